@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { type FakeModel, gate, startFakeModel } from '../tests/harness/fake-model.ts';
 import { closeAll, createSandbox, type Files, startApplication } from '../tests/harness/index.ts';
 import { answered, composer, openZarize, say } from '../tests/zarize/steps.ts';
-import { median, timed } from './measuring.ts';
+import { bareRequest, median, timed, timeToText } from './measuring.ts';
 
 const CHATS = 'data/Library/.vibe/.ai/chats';
 const PIECES = 1200;
@@ -57,36 +57,6 @@ async function openChat(page: Page, title: string): Promise<void> {
   await row(page, title).click();
   await page.locator('.vibe-row.on', { hasText: title }).waitFor();
   await sleep(1000);
-}
-
-/** Milliseconds from the click or key press that `act` makes until the last such element is painted with the text. */
-async function timeToText(page: Page, act: () => Promise<void>, selector: string, text: string): Promise<number> {
-  const watch = await page.evaluateHandle(
-    ([place, wanted]) => ({
-      time: new Promise<number>((done) => {
-        let began = 0;
-        const begin = ({ timeStamp }: Event) => {
-          began ||= timeStamp;
-        };
-        for (const type of ['click', 'keydown']) addEventListener(type, begin, { capture: true, once: true });
-        requestAnimationFrame(function look() {
-          const shown = [...document.querySelectorAll(place)].at(-1)?.textContent.includes(wanted);
-          if (began && shown) setTimeout(() => done(performance.now() - began));
-          else requestAnimationFrame(look);
-        });
-      }),
-    }),
-    [selector, text] as const,
-  );
-  await act();
-  return watch.evaluate(({ time }) => time);
-}
-
-async function bareRequest(model: FakeModel): Promise<void> {
-  model.reply('Bare');
-  const body = JSON.stringify({ model: 'any', stream: true, messages: [{ role: 'user', content: 'Hello' }] });
-  const response = await fetch(`${model.url}/chat/completions`, { method: 'POST', body });
-  for await (const piece of response.body!) if (Buffer.from(piece).includes('Bare')) return;
 }
 
 /** Streams an answer into the open chat, and gives its longest frame and the page's working time for each piece. */

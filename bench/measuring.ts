@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { chromium } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
+import type { FakeModel } from '../tests/harness/fake-model.ts';
 import { freePort, launch, type Sandbox } from '../tests/harness/index.ts';
 
 /** Where a program that only some machines have is missing, the file's rows are skipped, and the run says why. */
@@ -19,6 +20,42 @@ export async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;
+}
+
+/** Milliseconds from the click or key press that `act` makes until the last such element is painted with the text. */
+export async function timeToText(
+  page: Page,
+  act: () => Promise<void>,
+  selector: string,
+  text: string,
+): Promise<number> {
+  const watch = await page.evaluateHandle(
+    ([place, wanted]) => ({
+      time: new Promise<number>((done) => {
+        let began = 0;
+        const begin = ({ timeStamp }: Event) => {
+          began ||= timeStamp;
+        };
+        for (const type of ['click', 'keydown']) addEventListener(type, begin, { capture: true, once: true });
+        requestAnimationFrame(function look() {
+          const shown = [...document.querySelectorAll(place)].at(-1)?.textContent.includes(wanted);
+          if (began && shown) setTimeout(() => done(performance.now() - began));
+          else requestAnimationFrame(look);
+        });
+      }),
+    }),
+    [selector, text] as const,
+  );
+  await act();
+  return watch.evaluate(({ time }) => time);
+}
+
+/** What a message costs at least: the first words of an answer, asked for without an application. */
+export async function bareRequest(model: FakeModel): Promise<void> {
+  model.reply('Bare');
+  const body = JSON.stringify({ model: 'any', stream: true, messages: [{ role: 'user', content: 'Hello' }] });
+  const response = await fetch(`${model.url}/chat/completions`, { method: 'POST', body });
+  for await (const piece of response.body!) if (Buffer.from(piece).includes('Bare')) return;
 }
 
 /** Milliseconds in which a start is left alone: a debugger that listens would slow it down. */

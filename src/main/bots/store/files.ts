@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, rm } from 'node:fs/promises';
+import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
 import { appendLines, inOrder, makeFolder } from '../../save/index.ts';
@@ -58,9 +58,7 @@ export async function appendRows(file: string, rows: readonly object[]): Promise
   );
 }
 
-/** The good lines of a file; a crash may have torn one. Rejects when the file is there and can't be read. */
-export async function readRows<Row extends object>(file: string): Promise<Row[]> {
-  const text = (await readText(file)) ?? '';
+function rowsIn<Row extends object>(text: string): Row[] {
   return text.split('\n').flatMap((line) => {
     try {
       const row: unknown = JSON.parse(line);
@@ -69,6 +67,45 @@ export async function readRows<Row extends object>(file: string): Promise<Row[]>
       return [];
     }
   });
+}
+
+/** The good lines of a file; a crash may have torn one. Rejects when the file is there and can't be read. */
+export const readRows = async <Row extends object>(file: string): Promise<Row[]> =>
+  rowsIn<Row>((await readText(file)) ?? '');
+
+const CHUNK = 256 * 1024;
+const LINE_FEED = 10;
+
+/** The last good lines that are meant, without reading what stands before them. */
+export async function readLastRows<Row extends object>(
+  file: string,
+  count: number,
+  isMeant: (row: Row) => boolean = () => true,
+): Promise<Row[]> {
+  let handle: FileHandle;
+  try {
+    handle = await open(file, 'r');
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
+  }
+  try {
+    let rows: Row[] = [];
+    /** The end of a line that begins further up. */
+    let rest = Buffer.alloc(0);
+    for (let from = (await handle.stat()).size; from > 0 && rows.length < count; ) {
+      const length = Math.min(CHUNK, from);
+      from -= length;
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, from);
+      const part = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
+      const firstWhole = from === 0 ? 0 : part.indexOf(LINE_FEED) + 1 || part.length;
+      rest = part.subarray(0, firstWhole);
+      rows = [...rowsIn<Row>(part.toString('utf8', firstWhole)).filter(isMeant), ...rows];
+    }
+    return rows.slice(-count);
+  } finally {
+    await handle.close();
+  }
 }
 
 export async function namesIn(folder: string): Promise<string[]> {

@@ -225,3 +225,12 @@ it('keeps to the library’s bots’ folder, and tells of changes in it', async 
   await defs.trash('b_x');
   expect([await defs.list(), readdirSync(at('library/.trash')).length]).toEqual([[], 1]);
 });
+
+it('finds the last lines of a long chat, however the lines and the reads fall', async () => {
+  const { chats } = vault(createBotStore(at('bots')));
+  const long = (seq: number) => ({ ...line(seq), text: '茶'.repeat(seq % 3 === 0 ? 100_000 : 7_000 + seq) });
+  await chats.append('b_one', 'long', Array.from({ length: 40 }, (_, seq) => long(seq + 1)) as never);
+  const last = await chats.events('b_one', 'long', { limit: 7 });
+  expect(last).toEqual([34, 35, 36, 37, 38, 39, 40].map(long));
+  expect((await chats.events('b_one', 'long', { before: 4, limit: 7 })).map(({ seq }) => seq)).toEqual([1, 2, 3]);
+});

@@ -17,6 +17,7 @@ import {
   namesIn,
   prune,
   readJson,
+  readLastRows,
   readRows,
   removeFile,
   safe,
@@ -213,12 +214,16 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       remove: async (bot, chat) => removeFile(chatFile(bot, chat)),
       append: async (bot, chat, lines) => appendRows(chatFile(bot, chat, 'events.jsonl'), lines),
       async events(bot, chat, { after, before, limit } = {}) {
+        if (after === undefined && limit !== undefined && limit > 0)
+          return readLastRows<BotEvent>(
+            chatFile(bot, chat, 'events.jsonl'),
+            limit,
+            ({ seq }) => before === undefined || seq < before,
+          );
         const lines = (await readRows<BotEvent>(chatFile(bot, chat, 'events.jsonl'))).filter(
           ({ seq }) => (after === undefined || seq > after) && (before === undefined || seq < before),
         );
-        if (limit === undefined) return lines;
-        if (after !== undefined) return lines.slice(0, limit);
-        return limit > 0 ? lines.slice(-limit) : [];
+        return lines.slice(0, limit);
       },
       snapshot: async (bot, chat) => readJson(chatFile(bot, chat, 'snapshot.json')),
       saveSnapshot: async (bot, chat, snapshot) => writeJson(chatFile(bot, chat, 'snapshot.json'), snapshot, false),
