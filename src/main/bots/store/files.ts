@@ -76,11 +76,10 @@ export const readRows = async <Row extends object>(file: string): Promise<Row[]>
 const CHUNK = 256 * 1024;
 const LINE_FEED = 10;
 
-/** The last good lines that are meant, without reading what stands before them. */
-export async function readLastRows<Row extends object>(
+/** The good lines from the end up to the first that is enough, which is left out. What stands before is not read. */
+export async function readRowsBack<Row extends object>(
   file: string,
-  count: number,
-  isMeant: (row: Row) => boolean = () => true,
+  isEnough: (row: Row, found: number) => boolean,
 ): Promise<Row[]> {
   let handle: FileHandle;
   try {
@@ -90,19 +89,22 @@ export async function readLastRows<Row extends object>(
     throw error;
   }
   try {
-    let rows: Row[] = [];
+    const rows: Row[] = [];
     /** The end of a line that begins further up. */
     let rest = Buffer.alloc(0);
-    for (let from = (await handle.stat()).size; from > 0 && rows.length < count; ) {
+    for (let from = (await handle.stat()).size; from > 0; ) {
       const length = Math.min(CHUNK, from);
       from -= length;
       const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, from);
       const part = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
       const firstWhole = from === 0 ? 0 : part.indexOf(LINE_FEED) + 1 || part.length;
       rest = part.subarray(0, firstWhole);
-      rows = [...rowsIn<Row>(part.toString('utf8', firstWhole)).filter(isMeant), ...rows];
+      for (const row of rowsIn<Row>(part.toString('utf8', firstWhole)).reverse()) {
+        if (isEnough(row, rows.length)) return rows.reverse();
+        rows.push(row);
+      }
     }
-    return rows.slice(-count);
+    return rows.reverse();
   } finally {
     await handle.close();
   }

@@ -17,8 +17,8 @@ import {
   namesIn,
   prune,
   readJson,
-  readLastRows,
   readRows,
+  readRowsBack,
   removeFile,
   safe,
   updateJson,
@@ -214,16 +214,17 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       remove: async (bot, chat) => removeFile(chatFile(bot, chat)),
       append: async (bot, chat, lines) => appendRows(chatFile(bot, chat, 'events.jsonl'), lines),
       async events(bot, chat, { after, before, limit } = {}) {
-        if (after === undefined && limit !== undefined && limit > 0)
-          return readLastRows<BotEvent>(
-            chatFile(bot, chat, 'events.jsonl'),
-            limit,
-            ({ seq }) => before === undefined || seq < before,
-          );
-        const lines = (await readRows<BotEvent>(chatFile(bot, chat, 'events.jsonl'))).filter(
-          ({ seq }) => (after === undefined || seq > after) && (before === undefined || seq < before),
-        );
-        return lines.slice(0, limit);
+        const isBefore = ({ seq }: BotEvent) => before === undefined || seq < before;
+        const file = chatFile(bot, chat, 'events.jsonl');
+        if (after === undefined && limit === undefined) return (await readRows<BotEvent>(file)).filter(isBefore);
+        // Nobody asks for lines that lie far back by these, and the file may be long.
+        let count = 0;
+        const lines = await readRowsBack<BotEvent>(file, (line) => {
+          if (after !== undefined) return line.seq <= after;
+          if (isBefore(line)) count++;
+          return count > limit!;
+        });
+        return after === undefined ? lines.filter(isBefore) : lines.filter(isBefore).slice(0, limit);
       },
       snapshot: async (bot, chat) => readJson(chatFile(bot, chat, 'snapshot.json')),
       saveSnapshot: async (bot, chat, snapshot) => writeJson(chatFile(bot, chat, 'snapshot.json'), snapshot, false),
