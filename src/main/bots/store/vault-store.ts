@@ -17,6 +17,7 @@ import {
   namesIn,
   prune,
   readJson,
+  readOnce,
   readRows,
   readRowsBack,
   removeFile,
@@ -54,10 +55,13 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const effects = file('effects');
   void writeJson(file('vault.json'), { path: root }).catch(() => {});
 
-  async function allIn<Value>(kind: string): Promise<Value[]> {
+  async function allIn<Value>(kind: string, read = readJson): Promise<Value[]> {
     const names = (await namesIn(file(kind))).filter((name) => name.endsWith('.json') && isSafe(name));
-    return (await Promise.all(names.map((name) => readJson(file(kind, name))))).filter(isRecord) as Value[];
+    return (await Promise.all(names.map((name) => read(file(kind, name))))).filter(isRecord) as Value[];
   }
+
+  /** Runs at rest keep long conversations, and a start has several questions about them. */
+  const readRun = readOnce();
 
   /** Once a month, and after each start, what the owner no longer keeps is removed. */
   function monthly(log: string, keeps?: () => Promise<(month: string) => boolean>) {
@@ -76,7 +80,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const listRuns: VaultStore['runs']['list'] = async ({ botId, status = [], open } = {}) => {
     const found = new Map<string, RunFile>();
     for (const kind of open ? (['runs'] as const) : runFolders)
-      for (const one of await allIn<RunFile>(kind))
+      for (const one of await allIn<RunFile>(kind, kind === 'runs' ? readRun : readJson))
         if (isRecord(one.run) && !found.has(one.run.id)) found.set(one.run.id, one);
     return [...found.values()].filter(
       (one) =>

@@ -129,14 +129,20 @@ export async function checkOutsideEdit(
 
 /** Edits that were made while nobody watched. */
 export async function checkAllEdits(library: VaultState): Promise<void> {
-  const check = async (botId: BotId, file: string) =>
-    checkOutsideEdit(library, botId, file, await library.defs.read(keyOf(botId, file)));
-  await check(SHARED_MEMORY, 'memory.md');
-  for (const { bot, mine } of [...library.bots.values()]) {
-    if (!mine) continue;
-    await check(bot.id, 'bot.md');
-    await check(bot.id, 'memory.md');
-  }
+  const own = [...library.bots.values()].flatMap(({ bot, mine }) => (mine ? bot.id : []));
+  const files = own.flatMap((id): [BotId, string][] => [
+    [id, 'bot.md'],
+    [id, 'memory.md'],
+  ]);
+  const read = (key: string) => library.defs.read(key);
+  const suspects = await Promise.all(
+    [[SHARED_MEMORY, 'memory.md'] as [BotId, string], ...files].map(async ([id, file]) => {
+      const key = keyOf(id, file);
+      return hashOf(await read(key)) === (library.edits.hashes[key] ?? '') ? [] : [[id, file] as const];
+    }),
+  );
+  // Read anew, since the host itself may have written meanwhile.
+  for (const [id, file] of suspects.flat()) await checkOutsideEdit(library, id, file, await read(keyOf(id, file)));
 }
 
 /** Something in the `.bots` folder is another than before. */

@@ -141,8 +141,13 @@ async function loadState(library: VaultState): Promise<void> {
   library.edits = await vs.edits();
   library.inbox = await vs.inbox.get();
   const configs = new Map((await vs.config.list()).map((config) => [config.botId, config]));
-  for (const id of await defs.list())
-    await loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
+  const ids = await defs.list();
+  const load = (id: string) =>
+    loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
+  const loaded = await Promise.all(ids.map(load));
+  // In the order of the list, whichever was read first.
+  library.bots.clear();
+  for (const entry of loaded) if (entry) library.bots.set(entry.bot.id, entry);
 
   // Who was away when another computer took a bot over must not go on with its work.
   for (const id of Object.keys(library.released))

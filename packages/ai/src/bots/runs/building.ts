@@ -120,8 +120,9 @@ export function createBuilder({ options, records, say }: RunState) {
     records.changeGrants(
       chatId,
       (old) => {
-        const grants = old ?? emptyGrants(chatId, clock.now());
-        return { ...grants, taint: mergeTaint(grants.taint, taint), at: clock.now() };
+        const merged = mergeTaint(old?.taint, taint);
+        const isKnown = merged.length === old?.taint.length && merged.every((entry, n) => entry === old.taint[n]);
+        return isKnown ? old : { ...(old ?? emptyGrants(chatId, clock.now())), taint: merged, at: clock.now() };
       },
       'always',
     );

@@ -51,14 +51,19 @@ export function createRecords(
 
     grants: async (chatId: string): Promise<ChatGrants | null> =>
       kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)),
-    /** Rejects when it couldn't be stored, unless what has changed is only what the chat has read: that must count anyway. */
+    /**
+     * Rejects when it couldn't be stored, unless what has changed is only what the chat has read: that must count anyway.
+     * The old record given back writes nothing.
+     */
     changeGrants: (
       chatId: string,
       update: (old: ChatGrants | null) => ChatGrants,
       always?: 'always',
     ): Promise<ChatGrants> =>
       inTurn(chatId, async () => {
-        const next = update(kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId)));
+        const old = kept.get<ChatGrants>(grantsKey(chatId)) ?? (await grants.get(chatId));
+        const next = update(old);
+        if (next === old) return next;
         const write = () => grants.put(next);
         await (always ? kept.keep(grantsKey(chatId), next, write) : kept.write(write));
         return next;

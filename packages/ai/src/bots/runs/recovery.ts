@@ -107,18 +107,21 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
   }
 
   return async () => {
-    const settled: Settled[] = [];
+    const settled = new Map<RunFile, Settled>();
     // Whoever had a chat knows most of it; the others only add to that.
     const files = (await store.runs.list({ open: true })).toSorted((a, b) => Number(!a.joined) - Number(!b.joined));
-    for (const file of files) {
-      if (live.has(file.run.id) || dones.has(file.run.id)) continue;
-      try {
-        const one = await recoverRun(file);
-        if (one) settled.push(one);
-      } catch (error) {
-        note('bot-recover', file.run, error);
-      }
+    const left = files.filter(({ run }) => !live.has(run.id) && !dones.has(run.id));
+    async function recoverChat(own: RunFile[] = []): Promise<void> {
+      for (const file of own)
+        try {
+          const one = await recoverRun(file);
+          if (one) settled.set(file, one);
+        } catch (error) {
+          note('bot-recover', file.run, error);
+        }
     }
-    return settled;
+    // Chats know nothing of each other.
+    await Promise.all(Object.values(Object.groupBy(left, ({ run }) => run.chatId)).map(recoverChat));
+    return left.flatMap((file) => settled.get(file) ?? []);
   };
 }

@@ -133,13 +133,16 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
   }
 
-  async function audit(
+  /** Nothing but an act waits until the audit is written. */
+  let audited: Promise<unknown> = Promise.resolve();
+
+  function audit(
     phase: string,
     callId: string,
     action: PermAction | undefined,
     { verdict, why, ruleId }: { verdict: string; why: string; ruleId?: string },
     extra: Record<string, unknown> = {},
-  ): Promise<boolean> {
+  ): void {
     const { run } = context;
     const event: AuditEvent = {
       at: now(),
@@ -162,7 +165,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       ...(ruleId && { ruleId }),
       ...extra,
     };
-    return services.audit(event).catch(() => false);
+    audited = Promise.all([audited, services.audit(event).catch(() => false)]);
   }
 
   function permit(callId: string, action: PermAction): void {
@@ -217,6 +220,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     try {
       if (context.answer?.callId !== callId) await services.save();
       await services.append({ k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) });
+      await audited;
     } catch (error) {
       log('bot-ledger', callId, String(error).slice(0, 200));
       throw ownError(callId, callTexts.noRecord());
@@ -293,7 +297,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
 
     const action = await factsOf(tool, args, sub);
     if (!action) {
-      await audit('before', callId, undefined, { verdict: 'deny', why: 'no-record' }, { tool });
+      audit('before', callId, undefined, { verdict: 'deny', why: 'no-record' }, { tool });
       return block(callTexts.unknown());
     }
     let decision: GatewayDecision;
@@ -305,7 +309,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
     if (isEnding(context)) return block(stopped());
     const asksFromSub = sub && decision.verdict === 'ask';
-    await audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
+    audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
     if (!isCurrent(context)) return block(stopped());
 
     switch (decision.verdict) {
@@ -364,7 +368,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       await services.libraryTaint(touched).catch((error) => log('bot-library-taint', String(error).slice(0, 200)));
     const server = action.target?.mcp?.server;
     if (server) context.mcpUsed.add(server);
-    await audit(
+    audit(
       'outcome',
       callId,
       action,
@@ -409,7 +413,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     return { content: result.content, isError, details: result.details };
   }
 
-  return { hooks, guard, factsOf, afterPipeline, execApproved, audit };
+  return { hooks, guard, factsOf, afterPipeline, execApproved };
 }
 
 export type BotToolWrapper = ReturnType<typeof wrapBotTool>;

@@ -1,0 +1,158 @@
+import { type FileHandle, mkdir, open, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
+import { createBotHost } from '@lumivane/ai/bots/host';
+import { createMemoryPorts } from '@lumivane/ai/bots/in-memory';
+import type { BotPorts, RunFile, ToolsetPort } from '@lumivane/ai/bots/ports';
+import type { BotConfig, BotListEntry } from '@lumivane/core/bots';
+import { createBotStore, createDefinitions, vaultRef } from '../src/main/bots/store/index.ts';
+import { createSandbox } from '../tests/harness/index.ts';
+import { median, timed } from './measuring.ts';
+
+const CALLS = 60;
+const ENDED_RUNS = 5000;
+const OPEN_RUNS = 20;
+const ROUNDS = 5;
+
+const answer = { content: [{ type: 'text' as const, text: 'Done' }], details: undefined };
+
+/** A bot with one tool, which does nothing but counts as an act on the world. */
+const toolset: ToolsetPort = async () => ({
+  systemPrompt: 'You are a bot.',
+  tools: [
+    {
+      ...{ name: 'act', label: 'act', description: 'Acts' },
+      parameters: { type: 'object', properties: {} } as AgentTool['parameters'],
+      execute: async () => answer,
+    },
+  ],
+  recordOf: (tool, args) => ({
+    ...{ tool, effect: 'mcp_write', risk: 'low', family: 'act', key: JSON.stringify(args) },
+    ...{ reversible: false, leavesComputer: true, taintSensitive: false },
+  }),
+});
+
+async function startHost(folder: string, library: string, replies: FauxResponseStep[] = []) {
+  const faux = createFauxCore({});
+  faux.setResponses(replies);
+  const memory = createMemoryPorts({
+    models: {
+      pick: () => ({ provider: 'faux', model: 'faux' }),
+      resolve: async () => faux.getModel(),
+      effort: () => 'off',
+      streamFn: faux.streamSimple as BotPorts['models']['streamFn'],
+      complete: () => async () => ({ text: '', stopReason: 'stop' }),
+      isSubscription: () => false,
+    },
+  });
+  const host = createBotHost({
+    ports: { ...memory, store: createBotStore(folder), defs: ({ root }) => createDefinitions(root, () => {}) },
+    toolset: () => toolset,
+    gateway: () => async () => ({ verdict: 'allow', why: 'bench' }),
+    workspace: (name) => join(folder, 'work', name),
+    workspaceOk: () => true,
+    extraReadOk: () => true,
+  });
+  await host.start();
+  const mounted = await timed(() => host.mount(vaultRef(library)));
+  return { host, mounted };
+}
+
+async function flushed(file: FileHandle, text: string): Promise<void> {
+  await file.write(text);
+  await file.datasync();
+}
+
+/** The three writes that a call can't do without, as fast as they can be: the conversation, the intent, the outcome. */
+async function bareWrites(folder: string, run: string, row: string): Promise<number> {
+  const ledger = await open(join(folder, 'ledger.jsonl'), 'a');
+  const place = await open(folder, 'r');
+  const times: number[] = [];
+  for (let call = 0; call < CALLS; call++)
+    times.push(
+      await timed(async () => {
+        const file = await open(join(folder, 'run.new'), 'w');
+        await flushed(file, run);
+        await file.close();
+        await rename(join(folder, 'run.new'), join(folder, 'run.json'));
+        await place.sync();
+        await flushed(ledger, row);
+        await flushed(ledger, row);
+      }),
+    );
+  await Promise.all([ledger.close(), place.close()]);
+  return median(times);
+}
+
+export default async function* bots() {
+  const box = createSandbox();
+  const data = box.path('bots');
+  const library = box.path('own-library');
+  await mkdir(library, { recursive: true });
+  const runs = join(data, 'vaults', vaultRef(library).key, 'runs');
+
+  const asked: number[] = [];
+  let stored = '';
+  const acts =
+    (n: number): FauxResponseStep =>
+    () => {
+      asked.push(performance.now());
+      return fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
+    };
+  const done = Promise.withResolvers<void>();
+  const ends: FauxResponseStep = async () => {
+    asked.push(performance.now());
+    const [name] = await readdir(runs);
+    stored = await readFile(join(runs, name!), 'utf8');
+    done.resolve();
+    return fauxAssistantMessage('Done');
+  };
+  const { host } = await startHost(data, library, [...Array.from({ length: CALLS }, (_, n) => acts(n)), ends]);
+  host.attach({ id: 'bench', device: 'local', send: () => {} });
+  const ask = async (method: string, params: object) => {
+    const response = await host.handle('bench', { method, params });
+    if (!response.ok) throw new Error(response.error.message);
+    return response.result;
+  };
+  await ask('host.hello', { client: { name: 'bench', kind: 'window', caps: [] } });
+  const { config } = (await ask('bots.create', { name: 'Ada' })) as BotListEntry;
+  await ask('chat.send', { chatId: config!.primaryChat, text: 'Go' });
+  await done.promise;
+  const value = median(asked.slice(1).map((at, n) => at - asked[n]!));
+  const row = `${JSON.stringify({ k: 'intent', runId: 'r', callId: 'x'.repeat(40), key: 'x'.repeat(80), tool: 'act', at: 1 })}\n`;
+  const baseline = await bareWrites(data, stored.slice(0, stored.length / 2), row);
+  yield { name: 'a call that acts, against its three flushed writes', value, baseline, unit: 'ms', aim: 1.5 };
+  const others: BotConfig[] = [];
+  for (let n = 0; n < OPEN_RUNS; n++)
+    others.push(((await ask('bots.create', { name: `Bot ${n}` })) as BotListEntry).config!);
+  await host.quit();
+
+  const file = JSON.parse(stored) as RunFile;
+  const { messages = [] } = file.checkpoint ?? {};
+  const long = { role: 'user', content: 'x'.repeat(120_000), timestamp: 1 } as const;
+  const openRun = ({ botId, primaryChat = '' }: BotConfig): RunFile => ({
+    run: { ...file.run, id: `ro${botId}`, botId, chatId: primaryChat, status: 'interrupted' },
+    checkpoint: { ...file.checkpoint!, messages: [long, ...messages] },
+  });
+  const write = async (folder: string, one: RunFile) =>
+    writeFile(join(folder, `${one.run.id}.json`), JSON.stringify(one));
+  for (const config of others) await write(runs, openRun(config));
+  for (let n = 0; n < ENDED_RUNS; n++)
+    await write(join(dirname(runs), 'ended-runs'), { run: { ...file.run, id: `re${n}`, status: 'done' } });
+  const times: [number[], number[]] = [[], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    const { host: next, mounted } = await startHost(data, library);
+    times[0].push(mounted);
+    await next.quit();
+    const reading = async () => {
+      for (const name of await readdir(runs)) JSON.parse(await readFile(join(runs, name), 'utf8'));
+    };
+    times[1].push(await timed(reading));
+  }
+  yield {
+    name: 'the start with 5,000 ended runs, against reading the open ones',
+    ...{ value: median(times[0]), baseline: median(times[1]), unit: 'ms', aim: 1.5 },
+  };
+  await box.remove();
+}
