@@ -44,7 +44,7 @@ export const botMethods = {
   'screen.last': 'view',
   'screen.wake': 'operate',
   'screen.take': 'approve',
-  'screen.release': 'operate',
+  'screen.release': 'approve',
   'screen.openWindow': 'approve',
   'desktop.preview': 'view',
   'memory.get': 'view',

@@ -2,7 +2,7 @@ import type { BotCard, BotConfig, BotMemory, BotRun, TaintEntry } from '@lumivan
 import { DEFAULT_LIMITS, SHARED_MEMORY } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
-import { createMemoryPorts } from '../in-memory/index.ts';
+import { createMemoryPorts, createMemoryScreens } from '../in-memory/index.ts';
 import type { ActionFacts, BotMcpTool, LibraryPort, ModelPort, ToolsetContext } from '../ports/index.ts';
 import { appToolArgs, createToolset } from './index.ts';
 
@@ -51,12 +51,14 @@ async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {
     call: async (tool, args) => ({ text: `${tool} ${JSON.stringify(args)}`, touched: ['s1/a'], provenance: 'clean' }),
     rewind: async () => ({ restored: [], skipped: [] }),
   };
-  const ports = createMemoryPorts({ models: {} as ModelPort, library });
+  const screens = createMemoryScreens().provider;
+  const ports = createMemoryPorts({ models: {} as ModelPort, library, screens });
   ports.mcp.tools = async () => [send];
   const create = createToolset({
     ports,
     limits: () => DEFAULT_LIMITS,
     sets: () => sets,
+    useScreen: (bot) => screens.open(bot),
     memory: {
       read,
       async change(bot, change) {
@@ -90,18 +92,20 @@ const facts: ActionFacts = {
 it('offers what the bot may use, and can judge every tool that it offers', async () => {
   const all = await toolset({ tools: { mcp: ['mail'] } });
   const names = all.tools.map(({ name }) => name);
-  expect(names).toEqual(expect.arrayContaining(['bash', 'web_fetch', 'app_add_cards', 'mcp__mail__send', 'ask_owner']));
+  expect(names).toEqual(
+    expect.arrayContaining(['bash', 'web_fetch', 'browser_click', 'app_add_cards', 'mcp__mail__send', 'ask_owner']),
+  );
   expect(new Set(names).size).toBe(names.length);
   for (const name of names)
     expect(await all.recordOf(name, { command: 'ls', path: 'a', url: 'https://a.example' }, facts)).toBeDefined();
   expect(await all.recordOf('nothing', {}, facts)).toBeUndefined();
   const alone = await toolset(
-    { tools: { web: false, mcp: 'none' } },
+    { tools: { web: false, screen: false, mcp: 'none' } },
     { unattended: true, routineAllow: { hosts: [], sets: [] } },
   );
   const less = alone.tools.map(({ name }) => name);
   expect(less).toContain('routine_report');
-  for (const name of ['web_fetch', 'ask_owner', 'mcp__mail__send']) expect(less).not.toContain(name);
+  for (const name of ['web_fetch', 'browser_open', 'ask_owner', 'mcp__mail__send']) expect(less).not.toContain(name);
 });
 
 it('remembers what it learned from outside as such, and shows it in the next run', async () => {

@@ -1,3 +1,4 @@
+import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -5,6 +6,7 @@ import { useApprovalList } from '../../agents/chat/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
+import { useScreenView } from '../watching.ts';
 import { useSeenCards } from './answering.ts';
 import { BotCard } from './BotCard.tsx';
 
@@ -14,6 +16,7 @@ const DELAY_MS = 400;
 export function BotApprovalDock() {
   const { pending, bots, chats } = useBotsStore(useShallow(({ pending, bots, chats }) => ({ pending, bots, chats })));
   const seen = useSeenCards();
+  const watched = useScreenView(({ bot }) => bot);
   const platform = useAppStore((app) => app.platform);
   const mode = useAppStore((app) => app.mode);
   const covered = useAppStore((app) => app.settingsOpen);
@@ -25,7 +28,10 @@ export function BotApprovalDock() {
     void connectBots();
     return platform?.bots?.onOpen(({ botId, chatId }) => openBotChat(botId, chatId));
   }, [platform]);
-  const waiting = pending.filter(({ card }) => covered || !seen[card.id]);
+  // Who works on the bot's screen finishes there.
+  const isThere = ({ botId, card }: PendingCard) =>
+    botId === watched && (card.kind === 'computer' || card.status === 'human');
+  const waiting = pending.filter((one) => !isThere(one) && (covered || !seen[one.card.id]));
   const [front, ...others] = waiting;
   const id = front?.card.id ?? '';
   useEffect(() => {

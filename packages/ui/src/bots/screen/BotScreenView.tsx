@@ -68,6 +68,10 @@ function OpenView({ entry }: { entry: BotListEntry }) {
   const box = useRef<HTMLDivElement>(null);
   const state = useBotsStore(({ screens }) => screens[id]);
   const isHeld = useBotsStore((bots) => isHeldHere(bots, bots.screens[id]));
+  const task = useBotsStore(({ pending }) => {
+    const asked = pending.find(({ botId, card }) => botId === id && card.kind === 'computer')?.card;
+    return asked?.kind === 'computer' ? asked.task : '';
+  });
   const [isDrawn, setDrawn] = useState(() => newestFrame(id) !== undefined);
   useLayer(box, true, closeScreenView);
   useFocusInside(box);
@@ -89,6 +93,7 @@ function OpenView({ entry }: { entry: BotListEntry }) {
           <X size={18} aria-hidden />
         </IconButton>
       </header>
+      {task && <p className="screen-task">{task}</p>}
       <div className="screen-room">
         <div className={isHeld ? 'screen-picture held' : 'screen-picture'}>
           <ScreenCanvas botId={id} wish={WISH} onDrawn={() => setDrawn(true)} />
