@@ -1,7 +1,7 @@
 import type { BotListEntry, BotMethod, BotRequests, HostSnapshot } from '@lumivane/core/bots';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { type Application, startApplication } from '../harness/index.ts';
+import { type Application, freePort, startApplication } from '../harness/index.ts';
 import { startDav } from '../harness/webdav.ts';
 
 const ask = <Method extends BotMethod>(
@@ -27,8 +27,13 @@ it('a bot moves to another computer through the synced library, and back', { tim
   await using server = await startDav(context);
   const model = await startFakeModel(({ last }) => (last.includes('tea') ? 'Green tea it is' : 'All done'));
   onTestFinished(model.close);
+  const port = await freePort();
   const start = async (name: string) => {
-    const application = await startApplication({ language: 'en', env: { ...model.env, KQ_BOT_HWID: name } });
+    const application = await startApplication({
+      language: 'en',
+      env: { ...model.env, KQ_BOT_HWID: name, KQ_REMOTE_NO_LAN: '1' },
+      files: name === 'desk' ? { 'data/remote.json': JSON.stringify({ port, tunnel: false }) } : {},
+    });
     await application.page.evaluate(
       (settings) => window.kq.sync.configure({ ...settings, auto: false }),
       server.settings,
@@ -98,4 +103,17 @@ it('a bot moves to another computer through the synced library, and back', { tim
   expect(await ask(desk, 'routines.list')).toHaveLength(1);
   await sync(lap);
   await expect.poll(async () => [(await entryOn(desk))?.mine, (await entryOn(lap))?.mine]).toEqual([true, false]);
+
+  // Once they are paired it goes at once, and the sync only has to hear of it.
+  const pairing = await desk.page.evaluate(async () => {
+    await window.kq.remote.set({ enabled: true });
+    return (await window.kq.remote.newCode('approve')).code!;
+  });
+  await lap.page.evaluate(([at, by]) => window.kq.botLinks!.pair(at!, by!), [`127.0.0.1:${port}`, pairing]);
+  await lap.page.getByRole('region', { name: /On “/ }).waitFor();
+  await lap.page.getByRole('button', { name: /Ada/ }).first().click({ button: 'right' });
+  await lap.page.getByRole('menuitem', { name: 'Move to this computer' }).click();
+  await lap.page.getByText('“Ada” has moved').waitFor();
+  expect([(await entryOn(desk))?.mine, (await entryOn(lap))?.mine]).toEqual([false, true]);
+  expect(await linesOf(lap)).toHaveLength(4);
 });

@@ -160,9 +160,11 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     device: LOCAL_DEVICE,
     send(event) {
       if (event.t === 'chat.removed') botJobs.forget(sessionKey(event.botId, event.chatId));
-      if (event.t !== 'bot.removed') return;
+      const gone = event.t === 'bot' && !event.mine && event.bot.host.id !== me.id ? event.bot.id : '';
+      const id = event.t === 'bot.removed' ? event.id : gone;
+      if (!id) return;
       const chats = new Set(botJobs.jobs().map(({ sid }) => sid));
-      for (const sid of chats) if (sid.startsWith(`bot:${event.id}:`)) botJobs.forget(sid);
+      for (const sid of chats) if (sid.startsWith(`bot:${id}:`)) botJobs.forget(sid);
     },
   });
   let opened = '';

@@ -46,8 +46,10 @@ export default {
   '「{name}」在「{host}」上运行。要移过来，到那台电脑上把它交出来。':
     '“{name}” runs on “{host}”. To move it here, hand it over on that computer.',
   '导出…': 'Export…',
+  等一台电脑接手: 'Waits for a computer',
 
   // Importing
+  '从文件导入的，看过再打开': 'From a file: look at it, then switch it on',
   '导入 Bot': 'Import a bot',
   '正在导入…': 'Importing…',
   '文件里的 Bot 不带权限过来：它的规则等你接受，例行任务等你打开，它的对话和记忆算外部内容。':

@@ -42,8 +42,9 @@ export function botRowModel(
   const needs = !onScreen && (state.phrase === 'needs-you' || waits);
   const working = state.phrase === 'working';
   const shown = needs ? 'needs-you' : state.phrase;
-  const phrase =
-    host && !host.online ? tx('连不上') : shown && ((working && !needs && state.detail) || PHRASES[shown]());
+  const doing = shown && ((working && !needs && state.detail) || PHRASES[shown]());
+  const present = entry.handover ? tx('等一台电脑接手') : doing;
+  const phrase = host && !host.online ? tx('连不上') : present;
   return {
     entry,
     away: !mine,

@@ -34,6 +34,7 @@ const PAUSES: Record<string, () => string> = {
   absent: () => tx('Bot 离开时停下了'),
   crash: () => tx('让程序崩溃过，停下了'),
   failures: () => tx('连着出错，停下了'),
+  import: () => tx('从文件导入的，看过再打开'),
   'cost-spike': () => tx('花费突然变高，停下了'),
 };
 
