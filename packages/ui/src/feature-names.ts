@@ -52,6 +52,7 @@ export const featureNames: Record<string, () => string> = {
   'agents/widgets': () => tx('组件'),
   'agents/coding': () => tx('编程'),
   'agents/connectors': () => tx('连接器'),
+  'agents/desktop': () => tx('电脑操作'),
   'agents/hub-privacy': () => tx('隐私'),
   'library/sync': () => tx('同步'),
   'library/backup': () => tx('备份'),

@@ -49,6 +49,7 @@ import './agents/boards/register.ts';
 import './agents/widgets/register.ts';
 import './agents/coding/register.ts';
 import './agents/connectors/register.ts';
+import './agents/desktop/register.ts';
 import './agents/hub-privacy/register.ts';
 import './library/sync/register.ts';
 import './library/backup/register.ts';

@@ -143,9 +143,11 @@ def application_of(pid):
 
 def frame_of(window):
     application = application_of(window["pid"])
-    for index in range(application.get_child_count() if application else 0):
+    count = application.get_child_count() if application else 0
+    for index in range(count):
         frame = application.get_child_at_index(index)
-        if frame and frame.get_name() == window["title"]:
+        # Some programs add their own name to the title.
+        if frame and (count == 1 or frame.get_name() and window["title"].startswith(frame.get_name())):
             return frame, [index]
     raise Failure("WINDOW_NOT_FOUND", "its interface can't be read")
 

@@ -51,8 +51,25 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>) {
   });
   endLater(bus);
   const DBUS_SESSION_BUS_ADDRESS = String(await once(bus.stdout, 'data')).trim();
-  const env = { ...settings, DBUS_SESSION_BUS_ADDRESS, QT_LINUX_ACCESSIBILITY_ALWAYS_ON: '1' };
+  const env = {
+    ...settings,
+    DBUS_SESSION_BUS_ADDRESS,
+    QT_LINUX_ACCESSIBILITY_ALWAYS_ON: '1',
+    ACCESSIBILITY_ENABLED: '1',
+  };
   const tool = join(import.meta.dirname, 'agent-desktop.py');
+
+  async function openProgram(file: string, args: string[] = []): Promise<OpenProgram> {
+    const before = await desktop.windowCount();
+    const child = spawn(file, args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
+    endLater(child);
+    let text = '';
+    child.stdout.setEncoding('utf8').on('data', (part) => {
+      text += part;
+    });
+    while ((await desktop.windowCount()) <= before && child.exitCode === null) await sleep(50);
+    return { process: child, output: () => text };
+  }
 
   return {
     ...desktop,
@@ -73,20 +90,8 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>) {
     },
 
     /** Resolves once its window is there. */
-    async open(program: string, args: string[] = [], more: Record<string, string> = {}): Promise<OpenProgram> {
-      const before = await desktop.windowCount();
-      const child = spawn(needPeer(test, program), args, {
-        env: { ...env, ...more },
-        stdio: ['ignore', 'pipe', 'ignore'],
-      });
-      endLater(child);
-      let text = '';
-      child.stdout.setEncoding('utf8').on('data', (part) => {
-        text += part;
-      });
-      while ((await desktop.windowCount()) <= before && child.exitCode === null) await sleep(50);
-      return { process: child, output: () => text };
-    },
+    open: (program: string, args?: string[]) => openProgram(needPeer(test, program), args),
+    openProgram,
 
     /** The commands that an application has given its tool, in their order. */
     calls: (home: string): string[][] =>

@@ -12,6 +12,25 @@ export default {
   工作屏: 'Work screen',
   用真的鼠标: 'Use the real mouse',
 
+  // Settings
+  不需要: 'Not needed',
+  不清楚: 'Unknown',
+  系统权限: 'System permissions',
+  '系统的列表里没有 Lumivane Computer 的话，点「显示文件」，把它拖进去。':
+    'If Lumivane Computer is missing from the system’s list, choose “Show the file” and drag it there.',
+  辅助功能: 'Accessibility',
+  录屏: 'Screen Recording',
+  请求权限: 'Ask for the permissions',
+  显示文件: 'Show the file',
+  请求: 'Ask',
+  可以用: 'Ready',
+  不能用: 'Not available',
+  检查: 'Check',
+  '智能体第一次碰一个应用时会先问你；发送、删除、付款每次都问。密码、验证码和卡号只能你自己填，管密码的应用它碰不了。':
+    'Agents ask you before they touch an app for the first time, and every time before they send, delete or pay. Passwords, codes and card numbers are yours to type, and apps that keep passwords are out of reach.',
+  '让 Zarize 和 Bot 操作电脑': 'Let Zarize and bots operate the computer',
+  '显示 agent 光标': 'Show the agent’s pointer',
+
   // Cards
   '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',
   '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。':

@@ -1,0 +1,13 @@
+import { tx } from '@lumivane/core/i18n';
+import { MonitorCog } from 'lucide-react';
+import { registerSettingsPage, registerSettingsSection } from '../../frame/app/index.ts';
+import { lazy } from '../../kit/controls/index.ts';
+
+registerSettingsPage({ id: 'desktop', label: () => tx('电脑操作'), icon: MonitorCog, order: 17 });
+registerSettingsSection({
+  page: 'desktop',
+  id: 'desktop',
+  order: 0,
+  component: lazy(() => import('./ComputerSettings.tsx')),
+  when: ({ platform }) => platform?.desktop !== undefined,
+});
