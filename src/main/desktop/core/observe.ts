@@ -119,6 +119,7 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
     window: string | undefined,
     { elements: found }: CompactSnapshot,
     signal: AbortSignal,
+    asked: Promise<boolean> | undefined,
   ): Promise<void> {
     const isPartial = Boolean(root || (surface && surface !== 'window'));
     const reading = {
@@ -129,7 +130,7 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
       isFull: !isPartial && !skeleton && data.complete !== false,
     };
     const asks = isFront === undefined && window && views.asksForFront(state, reading);
-    const front = asks ? await lookups.isFront(window, app, signal) : Boolean(isFront);
+    const front = asks ? await (asked ?? lookups.isFront(window, app, signal)) : Boolean(isFront);
     views.record(state, { ...reading, isFront: front });
   }
 
@@ -140,6 +141,8 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
     if (state.dead) throw endedErr();
     await allowed(lookups, app);
     const signal = sigOf(state, caller);
+    // Most readings of a named window need it, and it takes as long as they do.
+    const asked = window_id && !root ? lookups.isFront(window_id, app, signal) : undefined;
     const answer = await read(state, options, signal);
     const { data, id } = answer;
     await allowed(lookups, answer.app);
@@ -160,7 +163,7 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
       elements,
       ...(bounds.size > 0 && { bounds }),
     });
-    await record(state, options, answer, window, compact, signal);
+    await record(state, options, answer, window, compact, signal, asked);
     const observed: Observed = { text: compact.text, snapshotId: id };
     if (!screenshot || !shoot) return observed;
     try {

@@ -23,6 +23,7 @@ export default {
   请求权限: 'Ask for the permissions',
   显示文件: 'Show the file',
   请求: 'Ask',
+  状态: 'Status',
   可以用: 'Ready',
   不能用: 'Not available',
   检查: 'Check',
