@@ -22,7 +22,7 @@ export function noteRun(
 ): void {
   if (isFinalRun(status)) library.runs.delete(runId);
   else library.runs.set(runId, { botId, chatId, status });
-  if (!isActiveRun(status)) leaveScreen(library, runId);
+  if (!isActiveRun(status)) leaveScreen(library, runId, status === 'paused');
   if (status !== 'paused') forgetWait(library, runId);
   else
     armExpiry(library, runId).catch((error) =>

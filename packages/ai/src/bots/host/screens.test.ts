@@ -171,3 +171,25 @@ it.each([
   expect(await lines()).toContain('text Signed in.');
   expect(JSON.stringify([[...world.disk.files], world.logs, events])).not.toContain(secret);
 });
+
+it('asks for a secret in place of a call that would type it, and keeps the screen for that run meanwhile', async () => {
+  const box = { name: 'Password', role: 'textbox', tag: 'INPUT', secret: true, editable: true, submit: false } as const;
+  const fillSecret = vi.fn(async () => ({}));
+  const describe = async () => ({ ...box, post: true, inFrame: false });
+  const { provider, get } = createMemoryScreens({ describe, fillSecret });
+  const replies = [calls('browser_tabs'), calls('browser_type', { ref: 3, text: 'a guess' }), says('Done.')];
+  const tools = { toolset: undefined, gateway: undefined };
+  const process = await createWorld().start({ replies, screens: provider, ...tools });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Sign in' });
+  await settle();
+  const [pending] = ((await process.ask('host.snapshot')) as HostSnapshot).pending;
+  expect(pending?.card).toMatchObject({ kind: 'secret', site: 'shop.test', field: 'Password', ref: 3, tab: 't1' });
+  expect(get(botId)?.state().busy).toBe(pending?.card.runId);
+  await process.ask('cards.secret', { cardId: pending!.card.id, value: secret });
+  await settle();
+  const expected = expect.objectContaining({ expect: { ...(await describe()), url: 'https://shop.test/' }, tab: 't1' });
+  expect(fillSecret).toHaveBeenCalledExactlyOnceWith(3, secret, expected);
+  expect(await linesOf(process, chatId)).toContain('text Done.');
+  expect(get(botId)?.state().busy).toBeUndefined();
+});

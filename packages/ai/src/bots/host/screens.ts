@@ -144,13 +144,13 @@ function endLease({ screens }: Engine, runId: RunId): void {
   lease?.release();
 }
 
-/** A run has stopped working. One that waits for its owner at the screen keeps that, until it sleeps. */
-export function leaveScreen(library: VaultState, runId: RunId): void {
-  const { leases } = library.host.screens;
-  const lease = leases.get(runId);
-  const isWaiting =
-    lease && screenCards(library, lease.botId, 'pending', 'human').some(({ card }) => card.runId === runId);
-  if (!isWaiting) endLease(library.host, runId);
+/** Cards after whose answer a run goes on where it was. */
+const NEEDS_SCREEN: ReadonlySet<string> = new Set(['approval', 'computer', 'secret']);
+
+/** A run has stopped working. One that waits for its owner over a step there keeps the screen, until that sleeps. */
+export function leaveScreen(library: VaultState, runId: RunId, isPaused: boolean): void {
+  const isWaiting = ({ card }: PendingCard) => card.runId === runId && NEEDS_SCREEN.has(card.kind);
+  if (!isPaused || !library.cards.values().some(isWaiting)) endLease(library.host, runId);
 }
 
 /** The bot's screen, awake, and for this run alone. */
