@@ -1,10 +1,18 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text as readText } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { InputEvent } from '@lumivane/core/bots';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, freePort, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
+import { openPhone } from '../harness/phone.ts';
+import { SITE_HOSTS, startSite } from '../harness/site.ts';
+import { typeCode } from '../remote/steps.ts';
 
 /** Asks the bots of this computer, or with a link those of another one. */
 const ask = <Result>(page: Page, method: string, params?: unknown, link?: string): Promise<Result> =>
@@ -16,8 +24,15 @@ const ask = <Result>(page: Page, method: string, params?: unknown, link?: string
     [method, params, link] as const,
   );
 
+/** The address and code by which other devices reach this computer. */
+const newCode = (page: Page): Promise<string> =>
+  page.evaluate(async () => {
+    await window.kq.remote.set({ enabled: true });
+    return (await window.kq.remote.newCode('approve')).code!;
+  });
+
 interface Chat {
-  pending: { card: { id: string } }[];
+  pending: { card: { id: string; kind: string } }[];
 }
 
 it('two computers pair, and what one is asked the other answers, once', { timeout: 240_000 }, async () => {
@@ -43,10 +58,7 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
   const log = () => readFileSync(`${workspace}/log.txt`, 'utf8');
 
   const line = await createLine(port);
-  const code = await host.page.evaluate(async () => {
-    await window.kq.remote.set({ enabled: true });
-    return (await window.kq.remote.newCode('approve')).code!;
-  });
+  const code = await newCode(host.page);
   await laptop.page.getByRole('button', { name: '设置' }).first().click();
   await laptop.page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
   await laptop.page.getByRole('button', { name: '连接…' }).click();
@@ -98,4 +110,117 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
   expect(await ask(laptop.page, 'host.snapshot', undefined, link).catch(String)).toContain('revoked: ');
   await laptop.page.evaluate((id) => window.kq.botLinks!.forget(id), link);
   expect(await laptop.page.evaluate(() => window.kq.botLinks!.list())).toEqual([]);
+});
+
+it('a bot’s screen is watched, used and signed in from another computer, and a phone hears that it waits', {
+  timeout: 240_000,
+}, async () => {
+  const site = await startSite({
+    '/': '<title>Sign in</title><input type=password id=pw aria-label=Password style="width: 400px; height: 200px">',
+  });
+  let hasRead = false;
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"allow"}';
+    if (last.includes('Open')) return { tools: [{ name: 'browser_open', args: { url: site.url() } }] };
+    const isNext = hasRead;
+    hasRead = last.includes('Sign in now');
+    if (hasRead) return { tools: [{ name: 'browser_read', args: {} }] };
+    return isNext ? { tools: [{ name: 'browser_type', args: { ref: 1, text: 'x' } }] } : 'Done';
+  });
+  onTestFinished(model.close);
+  const pushed: unknown[] = [];
+  const relay = createServer(async (request, response) => {
+    const text = await readText(request);
+    if (request.url === '/') pushed.push(JSON.parse(text));
+    response.end();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void relay.close());
+  await once(relay, 'listening');
+
+  const port = await freePort();
+  const { page } = await startApplication({
+    env: {
+      ...model.env,
+      ...SITE_HOSTS,
+      KQ_BOT_HWID: 'desk',
+      KQ_REMOTE_NO_LAN: '1',
+      KQ_RENDEZVOUS_URL: `http://127.0.0.1:${(relay.address() as AddressInfo).port}/`,
+      KQ_BOT_PUSH_MS: '1000',
+      KQ_BOT_FAKE_IDLE: '999',
+    },
+    files: { 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
+  });
+  const { bot, config } = await ask<{ bot: { id: string }; config: { primaryChat: string } }>(page, 'bots.create', {
+    name: 'Ada',
+  });
+  const chatId = config.primaryChat;
+  const code = await newCode(page);
+  const phone = await openPhone(port);
+  await typeCode(phone, code);
+  expect(await ask(phone, 'host.push', { on: true })).toMatchObject({
+    on: true,
+    link: expect.stringMatching(/^ntfy:.*jxp/),
+  });
+
+  const laptop = (await startApplication({ env: { KQ_BOT_HWID: 'laptop' } })).page;
+  const link = await laptop.evaluate(
+    async ([address, code]) => (await window.kq.botLinks!.pair(address!, code!)).id,
+    [`127.0.0.1:${port}`, await newCode(page)],
+  );
+  await ask(laptop, 'host.hello', { proto: 1, client: { name: 'test', kind: 'client', caps: ['cards-v2'] } }, link);
+  await ask(laptop, 'chat.send', { chatId, text: `Open ${site.url()}` }, link);
+  await expect.poll(() => site.requests.length, { timeout: 30_000 }).toBeGreaterThan(0);
+
+  const size = await laptop.evaluate(
+    async ([id, botId]) => {
+      const bridge = window.kq.botLinks!.bridge(id!);
+      const frame = new Promise<{ w: unknown; jpeg: Uint8Array }>((resolve) => {
+        bridge.onFrame((shot) => resolve(shot as never));
+      });
+      await bridge.rpc('screen.watch', { botId, fps: 5, maxWidth: 640 });
+      const { w, jpeg } = await frame;
+      return [w, jpeg[0]];
+    },
+    [link, bot.id],
+  );
+  expect(size).toEqual([640, 0xff]);
+
+  await ask(laptop, 'screen.take', { botId: bot.id }, link);
+  const box = await site.run<{ x: number; y: number }>(
+    '/',
+    '(({ x, y }) => ({ x: (x + 9) / 1280, y: (y + 9) / 800 }))(pw.getBoundingClientRect())',
+  );
+  const use = (events: InputEvent[]) =>
+    laptop.evaluate(([id, botId, all]) => window.kq.botLinks!.bridge(id).input(botId, all), [
+      link,
+      bot.id,
+      events,
+    ] as const);
+  await use((['move', 'down', 'up'] as const).map((kind) => ({ t: 'mouse', kind, ...box })));
+  await use([{ t: 'text', text: 'typed by hand' }]);
+  await expect.poll(() => site.run('/', 'pw.value')).toBe('typed by hand');
+  await ask(laptop, 'screen.release', { botId: bot.id }, link);
+
+  await ask(laptop, 'chat.send', { chatId, text: 'Sign in now' }, link);
+  const secretCard = async () =>
+    (await ask<Chat>(laptop, 'host.snapshot', undefined, link)).pending.find(({ card }) => card.kind === 'secret');
+  await expect.poll(secretCard, { timeout: 30_000 }).toBeTruthy();
+  const { card } = (await secretCard())!;
+  // It says how many, and nothing of what or whose.
+  await expect
+    .poll(() => pushed)
+    .toEqual([
+      {
+        topic: expect.stringMatching(/^jxp[\da-f]{32}$/),
+        title: 'Lumivane',
+        message: 'Lumivane：有 Bot 需要你',
+        click: `lumivane://bots/${bot.id}/${chatId}`,
+      },
+    ]);
+  const filled = await laptop.evaluate(
+    ([id, botId, cardId]) => window.kq.botLinks!.bridge(id!).secret(botId!, cardId!, 'hunter2'),
+    [link, bot.id, card.id],
+  );
+  expect(filled).toEqual({ ok: true, filled: true });
+  expect(await site.run('/', 'pw.value')).toBe('hunter2');
 });

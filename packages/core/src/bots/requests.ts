@@ -51,7 +51,8 @@ export interface BotRequests {
     limits: BotLimits;
   };
   'host.presence': (params: { active: boolean }) => void;
-  'host.push': (params?: { on?: boolean }) => { on: boolean };
+  /** Whether the asking phone is told of what waits; `link` is what its ntfy app subscribes with. */
+  'host.push': (params?: { on?: boolean }) => { on: boolean; link?: string };
   'host.stopAll': () => void;
   'host.resumeAll': () => void;
   'bots.create': (params: BotCardPatch & { name: string; config?: Partial<BotConfig> }) => BotListEntry;

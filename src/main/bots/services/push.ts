@@ -24,6 +24,13 @@ export const pushPort: PushPort = {
       ),
     );
   },
+  async link(id) {
+    const device = pushDevice(id);
+    const url = device && URL.parse(device.relay);
+    if (!url) return null;
+    const { pushTopic } = await import('@lumivane/core/remote');
+    return `ntfy://${url.host}/${pushTopic(device.rv)}${url.protocol === 'http:' ? '?secure=false' : ''}`;
+  },
   async localIdleSec() {
     const faked = process.env.KQ_USER_DATA && process.env.KQ_BOT_FAKE_IDLE?.trim();
     const seconds = faked ? Number(faked) : Number.NaN;

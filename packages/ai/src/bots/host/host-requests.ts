@@ -139,10 +139,14 @@ export const hostRequests: Handlers = {
   async 'host.push'({ ports }, { on }, { device }) {
     const id = device.replace(/^remote:/, '');
     const devices = await ports.store.pushDevices.get();
-    if (typeof on !== 'boolean') return { on: devices.includes(id) };
+    const answer = async (isOn: boolean) => {
+      const link = isOn && (await ports.push?.link(id));
+      return { on: isOn, ...(link && { link }) };
+    };
+    if (typeof on !== 'boolean') return answer(devices.includes(id));
     const others = devices.filter((other) => other !== id);
     await ports.store.pushDevices.set(on ? [...others, id] : others);
-    return { on };
+    return answer(on);
   },
 
   'host.stopAll': (host, _params, { device }) => stopAll(host, device),

@@ -132,6 +132,7 @@ it('tells the owner once of several cards, and phones when nobody is at the comp
   const push = {
     send: async (devices: string[], message: unknown) => void pushes.push([devices, message]),
     localIdleSec: async () => idle,
+    link: async () => null,
   };
   const process = await world.start({ replies: [calls('ask_owner'), calls('ask_owner')], push, pushMs: 60_000 });
   const { botId, chatId } = await newBot(process);

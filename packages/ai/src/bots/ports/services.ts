@@ -129,6 +129,8 @@ export interface SealPort {
 export interface PushPort {
   send(devices: string[], message: { count: number; botId: BotId; chatId: string }): Promise<void>;
   localIdleSec(): Promise<number>;
+  /** What a phone's ntfy app subscribes with; null for devices that get no pushes. */
+  link(device: string): Promise<string | null>;
 }
 
 /** Everything outside the engine, ids and chance included, so that it can be replayed. */

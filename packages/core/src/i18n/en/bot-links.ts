@@ -1,5 +1,10 @@
 /** The bots of other computers, and word of this computer's bots on phones. */
 export default {
+  锁屏时通知: 'Notify when locked',
+  '没人在电脑前时，经 ntfy 告诉这台手机有几件事在等你，不说是什么':
+    'While nobody is at the computer, ntfy tells this phone how many things wait for you, and nothing of what they are',
+  '要先装好 ntfy 应用': 'Needs the ntfy app',
+  '在 ntfy 里订阅': 'Subscribe in ntfy',
   那台电脑已经取消了配对: 'That computer has removed this one',
   '连接断了，不确定那边做成了没有。先看一眼再决定要不要重来。':
     'The connection broke, and it is not certain whether it was done over there. Look before you try again.',

@@ -6,7 +6,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
-import { askBots, botErrorText, connectBots, tryBots, useBotsStore } from '../store/index.ts';
+import { askBots, botErrorText, connectBots, LOCAL_HOST, tryBots, useBotsStore } from '../store/index.ts';
 
 interface HostAnswer {
   settings: HostSettings;
@@ -68,6 +68,41 @@ function KeepAliveRow() {
   return <SwitchRow label={tx('意外退出后自动重新打开')} checked={on} onChange={change} />;
 }
 
+/** Lets a phone hear that something waits while nobody sits at the computer. */
+function LockScreenRows() {
+  const isPhone = useAppStore((app) => app.platform?.viaRemote !== undefined);
+  const canPush = useBotsStore(({ hosts }) => hosts[LOCAL_HOST]?.caps.includes('push-v1') === true);
+  const [push, setPush] = useState<{ on: boolean; link?: string }>();
+  useEffect(() => {
+    if (isPhone && canPush)
+      askBots('host.push').then(setPush, () => {
+        setPush({ on: false });
+      });
+  }, [isPhone, canPush]);
+  if (!push) return null;
+  const change = async (on: boolean) => {
+    setPush({ on });
+    setPush((await tryBots('host.push', { on })) ?? push);
+  };
+  return (
+    <>
+      <SwitchRow
+        label={tx('锁屏时通知')}
+        note={tx('没人在电脑前时，经 ntfy 告诉这台手机有几件事在等你，不说是什么')}
+        checked={push.on}
+        onChange={change}
+      />
+      {push.link && (
+        <Row label={tx('要先装好 ntfy 应用')}>
+          <a className="btn s" href={push.link} rel="noreferrer">
+            {tx('在 ntfy 里订阅')}
+          </a>
+        </Row>
+      )}
+    </>
+  );
+}
+
 /** How this computer runs its bots. */
 export function BotHostSettings() {
   const [answer, setAnswer] = useState<HostAnswer>();
@@ -96,6 +131,7 @@ export function BotHostSettings() {
         {notify('needsYou', tx('需要你'))}
         {notify('result', tx('有新结果'))}
         {notify('problem', tx('出问题'))}
+        <LockScreenRows />
       </Section>
       <Section
         title={tx('这台电脑')}
