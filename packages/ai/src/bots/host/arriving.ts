@@ -70,7 +70,9 @@ async function importChat(
       at: now,
     }));
   if (!known.has(chatId) || lines.length > 0) {
-    const record = normalizeChatRecord(packed.chat, last, new Date(now).toISOString());
+    // Who helped it, or whom it helped, is not on this computer.
+    const { asker: _asker, helpers: _helpers, ...chat } = packed.chat;
+    const record = normalizeChatRecord(chat, last, new Date(now).toISOString());
     await vs.chats.put({ ...record, id: chatId, botId: id, ...(mode === 'file' && { importSeq: last }) });
   }
   return chatId;

@@ -198,7 +198,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
   async function leave(botId: BotId, reason: string): Promise<void> {
     // What began before the bot left.
     await Promise.allSettled([...atWork]);
-    for (;;) {
+    // Unless it stays after all.
+    while (!options.botOf(botId)) {
       const own: RunId[] = [];
       for (const id of dones.keys()) if ((await records.get(id))?.run.botId === botId) own.push(id);
       if (own.length === 0) break;

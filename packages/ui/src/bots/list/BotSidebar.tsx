@@ -7,7 +7,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
-import { exportItem, placementItems } from '../placement/index.ts';
+import { exportItem, placementItems, setPrimaryBot } from '../placement/index.ts';
 import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
@@ -26,7 +26,6 @@ function organize({ entry }: BotRowModel, change: object): void {
 function rowItems(row: BotRowModel): MenuItem[] {
   const { bot, config } = row.entry;
   const { pinned, hidden } = config?.organize ?? {};
-  const setPrimary = (id: string | null) => void tryBots('bots.setPrimary', { id });
   return [
     ...placementItems(row.entry),
     pinned
@@ -47,7 +46,7 @@ function rowItems(row: BotRowModel): MenuItem[] {
       label: bot.primary ? tx('取消主 Bot') : tx('设为主 Bot'),
       icon: <Heart size={15} />,
       disabled: row.away,
-      run: () => setPrimary(bot.primary ? null : bot.id),
+      run: () => void setPrimaryBot(bot.primary ? null : bot.id),
     },
     { id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) },
     { id: 'rename', label: tx('重命名…'), icon: <Pencil size={15} />, run: () => openDialog({ kind: 'rename', row }) },

@@ -1,4 +1,4 @@
-import type { BotListEntry } from '@lumivane/core/bots';
+import type { BotId, BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { askHost, botErrorText, botsState, hostsKnowing, LOCAL_HOST, useBotsStore } from '../store/index.ts';
@@ -27,6 +27,27 @@ const moveHosts = (): MoveHost[] =>
     ask: (method, params) => askHost(key, method, ...([params] as never)),
     reachable: () => reachable(key),
   }));
+
+/** One bot of all computers is the owner's primary one; null leaves none. A failure shows as a notice. */
+export async function setPrimaryBot(id: BotId | null): Promise<void> {
+  const { bots, via, hosts } = botsState();
+  if (id !== null) {
+    if (!bots[id]) return;
+    try {
+      await askHost(via[id] ?? LOCAL_HOST, 'bots.setPrimary', { id });
+    } catch (error) {
+      useAppStore.getState().showToast(botErrorText(error));
+      return;
+    }
+  }
+  const former = Object.values(bots).filter(({ bot }) => bot.primary && bot.id !== id);
+  const keys = new Set(former.map(({ bot }) => via[bot.id] ?? LOCAL_HOST));
+  if (id !== null) keys.delete(via[id] ?? LOCAL_HOST);
+  // Who can't be reached keeps its own until it is told again.
+  for (const key of keys)
+    if (hosts[key]?.online && hosts[key].caps.includes('search-v1'))
+      await askHost(key, 'bots.setPrimary', { id: null }).catch(() => {});
+}
 
 /** The computers to which a bot can be moved at once. */
 export function targetsFor({ bot, mine }: BotListEntry): { key: string; label: string }[] {

@@ -346,11 +346,15 @@ function PendingRules({ view, reload }: { view: RulesView; reload: () => void })
   const locked = view.broken !== undefined;
   return (
     <Section title={tx('导入的规则')}>
-      {pending.map(({ id, text, list }) => (
+      {pending.map(({ id, text, list, match }) => (
         <div key={id} className="bot-rule">
           <div>
             <span>{text}</span>
             <small>{list === 'ask' ? tx('始终询问') : tx('无需询问直接允许')}</small>
+            {/* The sentence may say less than the rule does. */}
+            <p className="bot-tags">
+              <MatchPills match={match} />
+            </p>
           </div>
         </div>
       ))}
