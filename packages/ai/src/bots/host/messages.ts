@@ -2,7 +2,7 @@ import { LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { ImageBlock } from '../../messages/index.ts';
 import { isActiveRun } from '../lines/index.ts';
-import { base64Of } from '../texts/index.ts';
+import { base64Of, isDiskFull } from '../texts/index.ts';
 import type { HostClient } from './clients.ts';
 import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
@@ -121,7 +121,8 @@ export async function sendMessage(library: VaultState, client: HostClient, param
   } catch (error) {
     if (error instanceof HostError) throw error;
     library.host.ports.log('bot-send-message', live.chat.id, String(error).slice(0, 300));
-    const why = error instanceof Error ? error.message : String(error);
-    throw new HostError('internal', tx('消息没存上，没有发给 Bot：{why}', { why }));
+    const reason = error instanceof Error ? error.message : String(error);
+    const why = isDiskFull(error) ? tx('磁盘满了，请腾出一些空间') : reason;
+    throw new HostError('conflict', tx('消息没存上，没有发给 Bot：{why}', { why }));
   }
 }

@@ -1,4 +1,6 @@
 import type { BotMethod, BotRequests, RpcRequest, RpcResponse } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { isDiskFull } from '../texts/index.ts';
 import { activityRequests } from './activity-requests.ts';
 import { botRequests } from './bot-requests.ts';
 import { chatRequests } from './chat-requests.ts';
@@ -46,6 +48,7 @@ export async function handleRequest(host: Engine, clientId: string, request: Rpc
     if (error instanceof HostError) return { ok: false, error: { code: error.code, message: error.message } };
     const { message, stack } = error instanceof Error ? error : new Error(String(error));
     host.ports.log('bot-rpc', method, (stack ?? message).slice(0, 500));
+    if (isDiskFull(error)) return { ok: false, error: { code: 'conflict', message: tx('磁盘满了，请腾出一些空间') } };
     return { ok: false, error: { code: 'internal', message } };
   }
 }

@@ -67,9 +67,16 @@ export async function rulesView({ host, v, vs }: VaultState): Promise<RulesView>
   return seal ? seal.state() : { book: await vs.rules() };
 }
 
+/** Without the key no change of the rules would count. */
+const needKey = async ({ ports }: Engine): Promise<void> =>
+  void (await ports.seal?.key().catch(() => {
+    throw new HostError('conflict', tx('现在读不到规则的密钥，钥匙串可能锁着：解锁以后再试'));
+  }));
+
 export async function resolveSeal(library: VaultState, trust: boolean, rev: string | undefined, by: string) {
   const { seal } = safeStore(library.host, library.v);
   if (!seal) throw new HostError('invalid');
+  await needKey(library.host);
   const { view, resolved } = await seal.resolve(trust, rev);
   if (resolved) await writeAudit(library, { by, k: 'rules-seal', op: trust ? 'trusted' : 'reset' });
   return view;
@@ -77,6 +84,7 @@ export async function resolveSeal(library: VaultState, trust: boolean, rev: stri
 
 /** The book that a change may build on. */
 async function bookOf(library: VaultState): Promise<RuleBook> {
+  await needKey(library.host);
   const { book, broken } = await rulesView(library);
   if (broken) throw new HostError('conflict', brokenText(broken.why));
   return book;

@@ -1,4 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { isDiskFull } from '../texts/index.ts';
 
 /** What the model reads in place of a call's result. Each says plainly what happened to the call. */
 export const callTexts = {
@@ -124,7 +125,6 @@ export const goOn = (): string =>
 
 /** Tells the owner why a run could not go on. */
 export function failureText(error: unknown): string {
-  const { code, message = String(error) } = (error ?? {}) as { code?: string; message?: string };
-  const isFull = code === 'ENOSPC' || code === 'EDQUOT';
-  return isFull ? tx('磁盘满了，这一轮停下了。腾出一些空间，再让它做一次。') : message;
+  const { message = String(error) } = (error ?? {}) as { message?: string };
+  return isDiskFull(error) ? tx('磁盘满了，这一轮停下了。腾出一些空间，再让它做一次。') : message;
 }

@@ -10,6 +10,9 @@ export const charCount = (text: string): number => {
   return count;
 };
 
+export const isDiskFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as { code?: string } | null)?.code ?? '');
+
 /** The value in a model's answer that is nothing but JSON, bare or in a code fence. */
 export function answerObject(answer: string): unknown {
   const text = answer.trim();

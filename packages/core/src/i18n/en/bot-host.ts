@@ -37,6 +37,8 @@ export default {
   记忆在别处改过: 'Its memory was changed elsewhere',
   记忆太长了: 'The memory is too long',
   消息是空的: 'The message is empty',
+  '现在读不到规则的密钥，钥匙串可能锁着：解锁以后再试':
+    'The key of the rules cannot be read now; the keychain may be locked. Unlock it and try again',
   '消息没存上，没有发给 Bot：{why}': 'The message could not be stored and was not sent to the bot: {why}',
   '这不是图片：{path}': 'This is no picture: {path}',
   '上传过期了，请重新上传': 'The upload has expired. Please upload it again',
