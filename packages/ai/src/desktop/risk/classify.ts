@@ -1,4 +1,6 @@
 // Judges each step by what it would press, with what the steps before it have done to the focus.
+
+import { isClearWord, isCommitLabel, isConfirmLabel, isSecurityLabel } from '../../ui-labels/index.ts';
 import { parseCombo } from '../chords.ts';
 import type { DesktopElement, DesktopStep, PointerAction, RiskCtx, StepCheck, StepRisk } from '../types.ts';
 import {
@@ -26,7 +28,6 @@ import {
   roleOf,
 } from './elements.ts';
 import { isBrowserApp, isChatApp, isIdeApp, isTerminalApp, isXcode } from './families.ts';
-import { isClearWord, isCommitLabel, isConfirmLabel, isSecurityLabel } from './labels.ts';
 import {
   appSendChord,
   commandsOf,

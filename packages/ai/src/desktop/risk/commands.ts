@@ -1,9 +1,17 @@
 // What runs code whatever it is called: command lines, run buttons, command palettes.
+
+import {
+  anywhere,
+  either,
+  exactly,
+  isSearchLabel,
+  normLabel,
+  wholeWords,
+  withoutBrackets,
+} from '../../ui-labels/index.ts';
 import type { DesktopElement } from '../types.ts';
 import { isTextInput, roleOf } from './elements.ts';
 import { isJetbrainsApp } from './families.ts';
-import { isSearchLabel } from './labels.ts';
-import { anywhere, either, exactly, normLabel, wholeWords, withoutBrackets } from './words.ts';
 
 type Element = DesktopElement | undefined;
 

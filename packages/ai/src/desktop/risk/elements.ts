@@ -1,6 +1,6 @@
-import type { AdNode } from '../tool.ts';
-import type { DesktopElement } from '../types.ts';
 import {
+  either,
+  exactly,
   isAddressLabel,
   isCommitLabel,
   isMessageLabel,
@@ -10,8 +10,10 @@ import {
   isSearchLabel,
   isSecretLabel,
   isSecurityLabel,
-} from './labels.ts';
-import { either, exactly, normLabel } from './words.ts';
+  normLabel,
+} from '../../ui-labels/index.ts';
+import type { AdNode } from '../tool.ts';
+import type { DesktopElement } from '../types.ts';
 
 type Element = DesktopElement | undefined;
 

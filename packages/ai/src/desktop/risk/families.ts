@@ -1,4 +1,4 @@
-import { anywhere, either, exactly } from './words.ts';
+import { anywhere, either, exactly } from '../../ui-labels/index.ts';
 
 const bare = (name = '') => name.trim().replace(/\.(?:app|exe)$/i, '');
 

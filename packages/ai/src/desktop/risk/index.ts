@@ -1,5 +1,3 @@
 export { checkSteps, maxRisk, stepsRisk, terminalPointerRisky } from './classify.ts';
 export { isPayEl, isRiskyEl, isSecureNode, isTextInput, loudEl } from './elements.ts';
 export { isTerminalApp } from './families.ts';
-export { isCommitLabel, isPayLabel, isSecurityLabel } from './labels.ts';
-export { normLabel } from './words.ts';

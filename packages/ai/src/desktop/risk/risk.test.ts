@@ -1,11 +1,10 @@
 import { describe, expect, it } from 'vitest';
+import { isCommitLabel, isConfirmLabel, isPayLabel, isSecurityLabel, normLabel } from '../../ui-labels/index.ts';
 import type { DesktopElement, DesktopStep, RiskCtx } from '../types.ts';
 import { isCommandPalette, isRunCommandLabel, isTerminalEl } from './commands.ts';
 import { isReplyOrOrderButton, isSearchField, isSecureNode } from './elements.ts';
 import { isBrowserApp, isChatApp, isIdeApp, isTerminalApp } from './families.ts';
 import { checkSteps, terminalPointerRisky } from './index.ts';
-import { isCommitLabel, isConfirmLabel, isPayLabel, isSecurityLabel } from './labels.ts';
-import { normLabel } from './words.ts';
 
 const el = (role: string, name?: string, more: Partial<DesktopElement> = {}): DesktopElement => ({
   ref: `e${name}`,

@@ -86,7 +86,7 @@ const COMMIT_CHINESE = anywhere(
 );
 const COMMIT_ENGLISH = wholeWords(
   either(`
-    submit, send, post, publish, tweet, delete, remove, clear all, deactivate, unsubscribe, subscribe, transfer, withdraw
+    submit, send, (?<!(?:next|previous|older|newer|latest|blog|read|view|full|this|the|a) )post, publish, tweet, delete, remove, clear all, deactivate, unsubscribe, subscribe, transfer, withdraw
     cancel (?:my |your |the )?(?:order|subscription|plan|booking), authori[sz]e, reset, format, close account
     confirm, sign ?out, log ?out, sign off, log off, empty trash, empty bin, empty deleted items, move to trash, move to bin
     move to deleted items, erase, uninstall, factory reset, discard, don['’]?t save`),
