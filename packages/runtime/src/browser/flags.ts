@@ -5,7 +5,7 @@ export interface Switches {
   debugPort?: number;
   /** Further host resolver rules, for tests with made-up host names. */
   hostRules?: string;
-  /** Of this computer, such as `127.0.0.1:8000`, that count as public for pages kept from it, in tests. */
+  /** Of this computer, such as `127.0.0.1:8000`, which alone count as public for pages kept from it, in tests. */
   publicAddresses?: string;
 }
 

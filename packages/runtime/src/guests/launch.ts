@@ -19,11 +19,13 @@ import type { GuestSession, GuestSessionOptions } from './types.ts';
 function publicOnlyFlags(): string[] {
   const checks = ['Checks', 'ChecksWebSockets', 'ChecksWebTransport', 'ChecksWebRTC', 'ForWorkers', 'ForNavigations'];
   const frames = ['ForSubframeNavigations', 'ForFencedFrameNavigations'];
+  // Made-up hosts lie on this computer.
+  const shown = publicAddresses() ?? (hostRules() && '127.0.0.0/8');
   const features = [...checks, ...frames].map((check) => `LocalNetworkAccess${check}`);
   return [
     `--enable-features=${features}`,
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
-    ...(publicAddresses() ? [`--ip-address-space-overrides=${publicAddresses()}=public`] : []),
+    ...(shown ? [`--ip-address-space-overrides=${shown}=public`] : []),
   ];
 }
 

@@ -5,7 +5,7 @@ import type { Access } from './access.ts';
 import { clean, type createNotes, isLocalAddress, isWebAddress } from './page-text.ts';
 import { maskedPicture } from './picture.ts';
 import type { Secrets } from './secrets.ts';
-import type { Tab, Tabs } from './tabs.ts';
+import { type Tab, type Tabs, visit } from './tabs.ts';
 
 const TITLE_LENGTH = 300;
 
@@ -68,8 +68,9 @@ export function createBrowser({ tabs, notes, secrets, words, access, acted }: Br
             ),
           );
         const current = inNewTab ? undefined : tabs.active();
-        opened = current ?? (await tabs.open(url));
-        await current?.guest.load(url).catch(() => {});
+        const isThere = current && (await visit(current, url));
+        opened = isThere ? current : await tabs.open(url);
+        if (!isThere) void current?.guest.close();
         tabs.activate(opened.id);
         return page(opened);
       },

@@ -1,4 +1,5 @@
 // The pages of one screen.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { mt } from '@lumivane/core/i18n';
 import type { Guest, GuestDialog } from '@lumivane/runtime/guests';
 import { SIZE } from './input.ts';
@@ -7,12 +8,20 @@ import { isWebAddress } from './page-text.ts';
 const MOST_TABS = 4;
 const MOST_RELOADS = 3;
 const RELOAD_DELAY = 300;
+const BLANK_PATIENCE = 5000;
+const REVIVAL = 800;
+const MOST_DIALOGS = 20;
+const DIALOGS_WITHIN = 10_000;
 
 export interface Tab {
   id: string;
   guest: Guest;
   opener?: string;
   usedAt: number;
+  /** Its page is not wanted back when its process ends. */
+  isLeft?: boolean;
+  /** Since it was last sent somewhere. */
+  hasDied?: boolean;
 }
 
 export interface TabPorts {
@@ -42,6 +51,31 @@ function answerDialog({ kind, message, answer }: GuestDialog, id: string, { note
           `Tab ${id} showed a dialog: "${text}" (cancelled automatically)`,
         ),
   );
+}
+
+async function emptied(guest: Guest): Promise<boolean> {
+  // A new page says nothing of its first one.
+  if (guest.state.url === '') return guest.send('Page.navigate', { url: 'about:blank' }).then(() => true);
+  await guest.load('about:blank');
+  const isEmpty = () => guest.state.url === 'about:blank' && !guest.state.loading;
+  for (const end = Date.now() + BLANK_PATIENCE; !isEmpty(); await sleep(10)) if (Date.now() > end) return false;
+  return true;
+}
+
+/**
+ * Opens the address as a link on an empty page would. The browser looks at where such a load leads, while one that
+ * comes from outside its pages may go anywhere, whatever its name turns out to mean. False for a page that is too busy
+ * to be left.
+ */
+export async function visit(tab: Tab, url: string): Promise<boolean> {
+  const { guest } = tab;
+  tab.isLeft = true;
+  if (!(await emptied(guest))) return false;
+  // A page that has just come back to life loses its first load.
+  if (tab.hasDied) await sleep(REVIVAL);
+  tab.hasDied = false;
+  await guest.evaluate(`void location.replace(${JSON.stringify(url)})`, { world: 'visit' });
+  return true;
 }
 
 export function createTabs(ports: TabPorts, count = 0) {
@@ -77,17 +111,41 @@ export function createTabs(ports: TabPorts, count = 0) {
 
   /** Revives a page whose process has died, but not for ever. */
   function followCrashes(tab: Tab): void {
+    const { id, guest } = tab;
     let crashes = 0;
-    let hadCrashed = false;
-    tab.guest.on('state', () => {
-      const { crashed } = tab.guest.state;
-      const isNew = crashed && !hadCrashed;
-      hadCrashed = crashed;
-      if (!isNew || tabs.get(tab.id) !== tab || isClosing) return;
+    function revive(): void {
+      // Another address may have been opened meanwhile.
+      if (tabs.get(id) !== tab || guest.isDestroyed() || !guest.state.crashed || tab.isLeft) return;
       if (++crashes > MOST_RELOADS)
-        return note(mt(`标签页 ${tab.id} 一直崩溃，没有再重开`, `Tab ${tab.id} keeps crashing; not reopened again`));
-      note(mt(`标签页 ${tab.id} 崩溃了，已重新载入`, `Tab ${tab.id} crashed and was reloaded`));
-      setTimeout(() => !tab.guest.isDestroyed() && tab.guest.reload().catch(() => {}), RELOAD_DELAY).unref();
+        note(mt(`标签页 ${id} 一直崩溃，没有再重开`, `Tab ${id} keeps crashing; not reopened again`));
+      else {
+        note(mt(`标签页 ${id} 崩溃了，已重新载入`, `Tab ${id} crashed and was reloaded`));
+        guest.reload().catch(() => {});
+      }
+    }
+    let hadCrashed = false;
+    guest.on('state', () => {
+      if (guest.state.crashed && !hadCrashed && !tab.isLeft) setTimeout(revive, RELOAD_DELAY).unref();
+      hadCrashed = guest.state.crashed;
+      tab.hasDied ||= hadCrashed;
+    });
+  }
+
+  /** A page that asks without end would keep itself and this process busy for as long as the screen is awake. */
+  function followDialogs(tab: Tab): void {
+    const { id, guest } = tab;
+    let times: number[] = [];
+    guest.on('navigated', () => {
+      tab.isLeft = false;
+    });
+    guest.on('dialog', (dialog) => {
+      times = [...times.slice(1 - MOST_DIALOGS), Date.now()];
+      if (times.length < MOST_DIALOGS || Date.now() - times[0]! > DIALOGS_WITHIN)
+        return answerDialog(dialog, id, ports);
+      times = [];
+      tab.isLeft = true;
+      note(mt(`标签页 ${id} 不停地弹对话框，已经停掉`, `Tab ${id} kept showing dialogs and was stopped`));
+      guest.send('Page.crash').catch(() => {});
     });
   }
 
@@ -97,7 +155,6 @@ export function createTabs(ports: TabPorts, count = 0) {
     // Behind another page it would stand still.
     guest.keepAwake().catch(() => {});
     guest.resize({ width: SIZE.w, height: SIZE.h, scale: 1 }).catch(() => {});
-    guest.on('dialog', (dialog) => answerDialog(dialog, id, ports));
     guest.on('fileChooser', () =>
       note(
         mt(
@@ -108,6 +165,7 @@ export function createTabs(ports: TabPorts, count = 0) {
     );
     guest.on('closed', (wasLost) => void gone(tab, wasLost).catch(() => {}));
     guest.on('state', ports.changed);
+    followDialogs(tab);
     followCrashes(tab);
     ports.changed();
     return tab;
@@ -133,7 +191,7 @@ export function createTabs(ports: TabPorts, count = 0) {
     if (tabs.size >= MOST_TABS) closeOldest();
     const guest = await ports.open();
     const tab = adopt(guest, { id });
-    if (isWebAddress(url)) await guest.load(url).catch(() => {});
+    if (isWebAddress(url)) await visit(tab, url).catch(() => {});
     return tab;
   }
 
