@@ -7,7 +7,7 @@ import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig } from './config.ts';
 import { claimOf, hashOf } from './definitions.ts';
-import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
+import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
 import { forgetWork, LINEAGE } from './leaving.ts';
 import { noticeOwner } from './notices.ts';
@@ -125,7 +125,7 @@ export async function claimBot(
 
   const away = released[id];
   const epochs = [old?.epoch ?? 0, isMove ? pack.epoch : 0, away ? away.epoch + 1 : 0];
-  const claim = { ...host.ports.host, epoch: 1 + Math.max(...epochs) };
+  const claim = { ...thisHost(host), epoch: 1 + Math.max(...epochs) };
   const wasElsewhere = pack !== undefined || (old !== undefined && old.id !== host.ports.host.id);
   // What it was at here is long past.
   if (wasElsewhere) await forgetWork(library, id);

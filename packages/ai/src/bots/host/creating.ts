@@ -6,7 +6,7 @@ import { newChat } from './chats.ts';
 import { removeBot } from './claims.ts';
 import { changedConfig, defaultConfig } from './config.ts';
 import { writeDefinition } from './definitions.ts';
-import { type BotEntry, botOf, ownBotOf, saveChat, type VaultState, writeAudit } from './engine.ts';
+import { type BotEntry, botOf, ownBotOf, saveChat, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { HostError, isRecord, type Params, textOf } from './params.ts';
 import { updateRoutines } from './routines.ts';
 import { botChanged, listEntry, summaryChanged } from './status.ts';
@@ -68,7 +68,7 @@ export async function createBot(library: VaultState, params: Params, by: string)
       updated: now,
       rev: 1,
     };
-    const claim = { ...host.ports.host, epoch: FIRST_EPOCH };
+    const claim = { ...thisHost(host), epoch: FIRST_EPOCH };
     const empty = { ...defaultConfig(host, def) };
     const config = isRecord(params.config) ? await changedConfig(library, empty, params.config) : empty;
     const live = newChat(library, id);

@@ -16,7 +16,7 @@ import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { lostClaim, removeBot } from './claims.ts';
 import { defaultConfig } from './config.ts';
-import { type BotEntry, type VaultState, writeAudit } from './engine.ts';
+import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetWork, parcelFile } from './leaving.ts';
 import { readMemory, showMemory } from './memories.ts';
 import { botChanged } from './status.ts';
@@ -41,6 +41,19 @@ export async function keepClaim(library: VaultState, { bot, mine }: BotEntry): P
   const isOlder = !written || (written.epoch !== bot.host.epoch && compareClaims(bot.host, written) < 0);
   if (mine && isOlder) await library.defs.write(path, JSON.stringify(bot.host));
 }
+
+/** Lets the other computers know this one by its new name. */
+export const renameClaims = (library: VaultState): Promise<void> =>
+  library.defQ(async () => {
+    const { name } = thisHost(library.host);
+    for (const entry of library.bots.values()) {
+      if (!entry.mine || entry.bot.host.name === name) continue;
+      const host = { ...entry.bot.host, name };
+      await library.defs.write(keyOf(entry.bot.id, 'host.json'), JSON.stringify(host));
+      entry.bot = { ...entry.bot, host };
+      botChanged(library, entry);
+    }
+  });
 
 /** The oldest edit from elsewhere that waits for the owner, with the hash of what the file holds now. */
 async function editToShow({ edits, defs }: VaultState, id: BotId): Promise<BotCard['externalEdit']> {

@@ -6,6 +6,7 @@ import type {
   BotId,
   BotLimits,
   BotListEntry,
+  HostRef,
   HostSettings,
   HostStatus,
   InboxItem,
@@ -155,6 +156,12 @@ export interface VaultState {
   /** Ends watchers and timers with the library. */
   closing: (() => void)[];
 }
+
+/** This computer, by the name that its owner has given it. */
+export const thisHost = ({ ports, settings }: Engine): HostRef => ({
+  id: ports.host.id,
+  name: settings?.name || ports.host.name,
+});
 
 export function currentLibrary({ current }: Engine): VaultState {
   if (!current) throw new HostError('offline', tx('尚未打开书库'));

@@ -2,7 +2,8 @@ import { type BotLimits, DEFAULT_HOST_SETTINGS, type HostSettings } from '@lumiv
 import { usageReport } from '../usage/index.ts';
 import { noteChat } from './chat-log.ts';
 import type { Subscription } from './clients.ts';
-import { type Engine, writeAudit } from './engine.ts';
+import { renameClaims } from './definitions.ts';
+import { type Engine, thisHost, writeAudit } from './engine.ts';
 import { idOf, isRecord, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
@@ -67,9 +68,8 @@ export const hostRequests: Handlers = {
       caps: textsOf(caps, 100),
     };
     const offered = await capsOf(host);
-    const { id, name: hostName } = host.ports.host;
     return {
-      host: { id, name: host.settings?.name || hostName },
+      host: thisHost(host),
       proto: PROTO,
       you: client.device,
       client: client.id,
@@ -120,6 +120,8 @@ export const hostRequests: Handlers = {
       const next = changedSettings(old, recordOf(params.settings));
       await store.saveSettings(next);
       host.settings = next;
+      if (next.name !== old.name && host.current)
+        await renameClaims(host.current).catch((error) => host.ports.log('bot-rename', String(error).slice(0, 300)));
     }
     if (params.limits !== undefined) {
       const before = await store.limits();

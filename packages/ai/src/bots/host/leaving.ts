@@ -7,7 +7,7 @@ import { showWaiting } from './cards.ts';
 import { letGo, runsOf } from './claims.ts';
 import { claimOf, loadBot } from './definitions.ts';
 import { restoreDrafts } from './drafts.ts';
-import { type BotEntry, botOf, ownBotOf, type VaultState, writeAudit } from './engine.ts';
+import { type BotEntry, botOf, ownBotOf, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { giveBack } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
 import { HostError } from './params.ts';
@@ -52,7 +52,7 @@ export async function packBot(library: VaultState, { bot, config }: BotEntry): P
   for (const chat of await vs.chats.list(id)) chats.push({ chat, ...(await packChat(library, id, chat.id)) });
   return createPack({
     at: away?.at ?? host.ports.clock.now(),
-    from: { hostId: host.ports.host.id, name: host.settings?.name || host.ports.host.name },
+    from: { hostId: host.ports.host.id, name: thisHost(host).name },
     epoch: away?.epoch ?? bot.host.epoch,
     ...(away && { lineage: [...(lineage[id] ?? []), away.nonce].slice(-LINEAGE) }),
     bot: { id, md: (await defs.read(`${id}/bot.md`)) ?? writeBotFile(def), memory: await defs.read(`${id}/memory.md`) },
@@ -191,7 +191,7 @@ export async function takeBack(library: VaultState, id: BotId, token: unknown, b
   const isTaken = claim && (claim.epoch > away.epoch || claim.id !== host.ports.host.id);
   if (isTaken || (typeof token === 'string' && token !== away.token)) throw elsewhere();
   // With a new claim the pack that is on its way is an old one.
-  const to = { ...host.ports.host, epoch: away.epoch + 1 };
+  const to = { ...thisHost(host), epoch: away.epoch + 1 };
   await defs.write(`${id}/host.json`, JSON.stringify(to));
   const { [id]: _, ...others } = released;
   await vs.released.put(others);

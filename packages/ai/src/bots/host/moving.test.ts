@@ -30,18 +30,23 @@ async function setUp() {
 
 it('moves a bot through the library and back, with its chats, memory, routine and rules', async () => {
   const { desk, lap, sync, botId, chatId, routine } = await setUp();
+  await (await desk.app()).ask('host.settings.set', { settings: { name: 'Study' } });
   const { code } = await (await desk.app()).ask('bots.handOver', { id: botId });
   expect((await (await desk.app()).ask('bots.handOver', { id: botId })).code).toBe(code);
   expect(await entryOn(desk, botId)).toMatchObject({ mine: false, handover: 'given' });
   await sync();
-  expect(await entryOn(lap, botId)).toMatchObject({ mine: false, handover: 'offered' });
+  expect(await entryOn(lap, botId)).toMatchObject({
+    mine: false,
+    handover: 'offered',
+    bot: { host: { name: 'Study' } },
+  });
   const there = await lap.app();
   expect(await there.answer('bots.takeOver', { id: botId, code: 'ABCD-EFGH-JKLM' })).toMatchObject({ ok: false });
   const { imported } = await there.ask('bots.takeOver', { id: botId, code: code.toLowerCase() });
   expect(imported).toEqual({ chats: 1, routines: 1, rules: 1, pendingRules: 0 });
   await sync();
   const entry = await entryOn(desk, botId);
-  expect([entry?.mine, entry?.handover, entry?.bot.host.name]).toEqual([false, undefined, 'lap']);
+  expect([entry?.mine, entry?.handover, entry?.bot.host.id]).toEqual([false, undefined, 'lap']);
 
   expect(await linesOf(there, chatId)).toEqual(['user I like tea', 'text Noted.', 'run done']);
   expect(await there.ask('memory.get', { botId })).toMatchObject({ entries: [{ text: 'Likes tea' }] });

@@ -3,9 +3,9 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { effortLabel, findModel, useAiStatus } from '../../agents/models/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { InlineTextInput } from '../InlineTextInput.tsx';
 import { AvatarPicker } from '../list/index.ts';
 import { type BotPatch, hostOf, tryBots, useBotsStore } from '../store/index.ts';
-import { InlineTextInput } from './fields.tsx';
 
 const permNotes: Record<BotPermMode, () => string> = {
   auto: () => tx('寻常的事由模型审，拿不准的问你。沙箱外的命令每条都问'),

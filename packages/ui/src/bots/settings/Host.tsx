@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { InlineTextInput } from '../InlineTextInput.tsx';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
 import { askBots, botErrorText, connectBots, LOCAL_HOST, tryBots, useBotsStore } from '../store/index.ts';
@@ -139,6 +140,21 @@ export function BotHostSettings() {
           'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
         )}
       >
+        <Row label={tx('名字')} note={tx('别的电脑这样称呼它')}>
+          <InlineTextInput
+            label={tx('名字')}
+            value={settings.name}
+            maxLength={40}
+            required
+            onSave={(name) => void save({ settings: { name } })}
+          />
+        </Row>
+        <SwitchRow
+          label={tx('当 Bot 主机')}
+          note={tx('不睡眠，关掉窗口以后也一直在后台运行')}
+          checked={settings.dedicated}
+          onChange={(dedicated) => void save({ settings: { dedicated } })}
+        />
         <KeepAliveRow />
         <PickerRow
           label={tx('你不在时的询问')}

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing } from '../kit/controls/index.ts';
 
 interface InlineTextInputProps {
   label: string;
