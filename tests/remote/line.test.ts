@@ -49,7 +49,8 @@ it('opens nothing to whoever has recorded all that passed, the pairing included'
 it('loses and repeats nothing on a line that breaks all the time', { timeout: 240_000 }, async () => {
   const model = await startFakeModel();
   onTestFinished(model.close);
-  const { app, port, sandbox } = await startForPhones({}, { env: model.env });
+  const large = new Uint8Array(60 * 2 ** 20).map((_, at) => at % 251);
+  const { app, port, sandbox } = await startForPhones({ 'data/Library/large.bin': large }, { env: model.env });
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'approve');
   const log = sandbox.path('home/log');
@@ -68,6 +69,10 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
       line.mend();
     }
   })();
+  const readLarge = phone.evaluate(async () => {
+    const bytes = await window.kq.fs.readBinary('large.bin');
+    return [bytes?.length, bytes?.findIndex((byte, at) => byte !== at % 251)];
+  });
   const answers: string[] = [];
   for (const turn of [1, 2, 3, 4]) {
     const words = Array.from({ length: 60 }, (_, word) => `t${turn}w${word} `);
@@ -82,5 +87,6 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
   await breaks;
   expect(readFileSync(log, 'utf8')).toBe('1\n2\n3\n4\n');
   const thread = (await phone.locator('.chat-thread').innerText()).replaceAll(/\s+/g, ' ');
+  expect(await readLarge).toEqual([large.length, -1]);
   for (const answer of answers) expect(thread.split(answer)).toHaveLength(2);
 });

@@ -72,20 +72,28 @@ export function placeOfOpen(path: string, file: FileHandle): string | null {
 const opened = promisify(openFile);
 const readPart = promisify(readOpen);
 const readWhole = promisify(readFile) as (file: number) => Promise<Buffer>;
-/** Up to here a file is read in one go. */
-const SMALL = 1024 * 1024;
+/** Node reads no larger files whole. */
+const LARGEST = 2 ** 31 - 2;
 
-/** Each trip to the thread pool costs more than reading a small file: one opens it, and one reads it. */
+/** To fill more memory at once would hold up the other threads. */
+const PIECE = 4 * 1024 * 1024;
+
+/** Each trip to the thread pool costs more than reading a small file: mostly one opens it, and one reads it. */
 export async function readRegular(place: string): Promise<Buffer> {
   const file = await opened(place, WITHOUT_WAITING);
   try {
     const info = fstatSync(file);
     requireRegular(info, place);
-    if (info.size > SMALL) return await readWhole(file);
+    if (info.size > LARGEST) return await readWhole(file);
     const bytes = Buffer.allocUnsafeSlow(info.size + 1);
-    const { bytesRead } = await readPart(file, bytes, 0, bytes.length, 0);
-    // It may have grown or shrunk since.
-    return bytesRead === info.size ? bytes.subarray(0, bytesRead) : await readWhole(file);
+    let size = 0;
+    do {
+      const { bytesRead } = await readPart(file, bytes, size, Math.min(PIECE, bytes.length - size), size);
+      if (bytesRead === 0) break;
+      size += bytesRead;
+    } while (size < info.size);
+    // A file that has grown meanwhile is read once more.
+    return size > info.size ? await readWhole(file) : bytes.subarray(0, size);
   } finally {
     closeSync(file);
   }

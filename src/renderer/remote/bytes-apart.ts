@@ -18,7 +18,7 @@ export async function fetchBytes(name: string, wants: () => boolean): Promise<Ui
     const answer = await fetch(`/bytes/${name}?from=${length}`, { cache: 'no-store', signal });
     if (answer.status === 404) return false;
     if (!answer.ok || !answer.body) throw new Error(String(answer.status));
-    whole ??= new Uint8Array(Number(answer.headers.get('content-length')));
+    whole ??= new Uint8Array(Number(answer.headers.get('x-bytes')));
     for (const reader = answer.body.getReader(); ; ) {
       const { value } = await reader.read();
       if (!value) return true;

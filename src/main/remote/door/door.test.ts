@@ -34,6 +34,7 @@ let ahead = 0;
 let open = true;
 let door: ReturnType<typeof setUp>;
 const opened = vi.fn();
+const BYTES = Buffer.from('0123456789'.repeat(20_000));
 const now = () => Date.now() + ahead;
 
 function setUp() {
@@ -78,7 +79,7 @@ function setUp() {
     guardContext: () => ({ hosts: [], devOrigins: [] }),
     isOpen: () => open,
     onSocket: opened,
-    bytesApart: (name) => (name === 'name' ? Buffer.from('0123456789') : undefined),
+    bytesApart: (name) => (name === 'name' ? BYTES : undefined),
     changed() {},
   });
   return { settings, devices, codes, login, server, bots, host };
@@ -234,8 +235,11 @@ it('opens one socket for each ticket, to the page that signed for it', async () 
 });
 
 it('hands out the rest of what a page was told to fetch, to whoever knows its name', async () => {
-  expect((await ask('/bytes/name?from=7')).text).toBe('789');
-  const statuses = ['/bytes/other', '/bytes/name?from=11', '/bytes/name?from=-1', '/bytes/name?from=x'].map(
+  expect((await ask('/bytes/name?from=199997')).text).toBe('789');
+  const packed = await fetch(`http://127.0.0.1:${door.server.state().port}/bytes/name?from=10`);
+  expect([packed.headers.get('content-encoding'), packed.headers.get('x-bytes')]).toEqual(['gzip', '199990']);
+  expect(Buffer.from(await packed.arrayBuffer()).equals(BYTES.subarray(10))).toBe(true);
+  const statuses = ['/bytes/other', '/bytes/name?from=200001', '/bytes/name?from=-1', '/bytes/name?from=x'].map(
     async (path) => (await ask(path)).status,
   );
   expect(await Promise.all(statuses)).toEqual([404, 404, 404, 404]);

@@ -7,6 +7,14 @@ export const headersOf = (request: IncomingMessage): Headers =>
     Object.entries(request.headersDistinct).map(([name, values]) => [name, values?.length === 1 ? values[0] : values]),
   );
 
+export const takesGzip = ({ headers }: IncomingMessage): boolean =>
+  String(headers['accept-encoding'] ?? '')
+    .split(',')
+    .some((item) => {
+      const [name = '', quality] = item.split(';');
+      return name.trim() === 'gzip' && (quality === undefined || Number(quality.replace(/^\s*q\s*=/i, '')) > 0);
+    });
+
 export function sendJson(response: ServerResponse, status: number, body: unknown, headers = {}): void {
   response
     .writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store', ...headers })

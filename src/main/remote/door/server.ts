@@ -11,6 +11,7 @@ import type { LoginDesk, PageAbout } from './login.ts';
 import type { createPairing } from './pairing.ts';
 import { answerQueryVector, type QueryVectors } from './query-vector.ts';
 import { headersOf, sendJson } from './requests.ts';
+import { sendBytes } from './send-bytes.ts';
 import { serveStatic } from './static-files.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
@@ -97,16 +98,6 @@ export function createRemoteServer(ports: ServerPorts) {
     await ports.live(request, response, address, who.device, who.signed);
   }
 
-  /** Whoever knows the name is the page for which the bytes are meant: it was told on its own line, until it has them. */
-  function sendBytes(response: ServerResponse, name: string, from: number): void {
-    const bytes = ports.isOpen() ? ports.bytesApart(name) : undefined;
-    const rest = bytes && from >= 0 && from <= bytes.length ? bytes.subarray(from) : undefined;
-    const headers = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
-    const about = { 'content-type': 'application/octet-stream', 'content-length': rest?.length };
-    if (rest) response.writeHead(200, { ...headers, ...about }).end(rest);
-    else sendJson(response, 404, {});
-  }
-
   async function route(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const refusal = refusalOf(request);
     if (refusal) return sendJson(response, Number(refusal.slice(0, 3)), {});
@@ -135,7 +126,7 @@ export function createRemoteServer(ports: ServerPorts) {
       return live(request, response, address).catch(fail(response, (message) => ({ error: message })));
     if (method !== 'GET') return sendJson(response, 405, {});
     if (path.startsWith(BYTES_PATH))
-      return sendBytes(response, path.slice(BYTES_PATH.length), Number(address.searchParams.get('from')));
+      return sendBytes(request, response, ports.isOpen() ? ports.bytesApart(path.slice(BYTES_PATH.length)) : undefined);
     await serveStatic(ports.pages, request, response, address);
   }
 

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
-import { sendJson } from './requests.ts';
+import { sendJson, takesGzip } from './requests.ts';
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -36,12 +36,6 @@ const isServed = (path: string): boolean =>
   path === '/widget-host.html' ||
   /^\/(assets|pdfjs)\/./.test(path) ||
   /^\/[\w.-]+\.(svg|png|ico|woff2?)$/.test(path);
-
-const takesGzip = (accepted = ''): boolean =>
-  accepted.split(',').some((item) => {
-    const [name = '', quality] = item.split(';');
-    return name.trim() === 'gzip' && (quality === undefined || Number(quality.replace(/^\s*q\s*=/i, '')) > 0);
-  });
 
 const fileAt = async (path: string): Promise<Stats | null> => {
   const info = await stat(path).catch(() => null);
@@ -76,7 +70,7 @@ export async function serveStatic(
     return sendJson(response, 503, { error: tx('电脑上的界面文件不完整：请重新安装 Lumivane') });
   }
   const isPage = path.endsWith('.html');
-  const packed = !isPage && takesGzip(request.headers['accept-encoding']) ? await fileAt(`${file}.gz`) : null;
+  const packed = !isPage && takesGzip(request) ? await fileAt(`${file}.gz`) : null;
   const sent = packed ?? info;
   const etag = `"${sent.size}-${sent.mtimeMs}"`;
   // Only names below `assets` change with their content: the others must be asked about after an update.
