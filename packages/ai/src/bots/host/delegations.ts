@@ -21,12 +21,16 @@ export function zarizeNoticeLine(text: string): string {
   return WENT_ON.includes(text) ? mt('Zarize 已继续运行', 'Zarize continued') : text;
 }
 
+/** Who may hand over work from a chat. */
+export const botsOf = ({ chat }: LiveChat): BotId[] => (chat.kind === 'group' ? (chat.members ?? []) : [chat.botId]);
+
 /** A delegated conversation reports to the chat that started it. */
 export const reportDelegation =
   (library: VaultState): DelegationReport =>
   async (run, delegation, text, finished, receipt) => {
     const live = library.chats.get(run.chatId);
-    if (!library.active || !library.bots.get(run.botId)?.mine || live?.chat.botId !== run.botId) return false;
+    if (!library.active || !live || !library.bots.get(run.botId)?.mine || !botsOf(live).includes(run.botId))
+      return false;
     const source = `Zarize ${delegation}`;
     const { clock, newId, log } = library.host.ports;
     const wake = {
@@ -45,6 +49,7 @@ export const reportDelegation =
           zarize: delegation,
           ...(!finished && { working: true }),
           runId: run.id,
+          ...(live.chat.kind === 'group' && { bot: run.botId }),
           ...(receipt !== undefined && { receipt }),
         }),
       )

@@ -6,7 +6,7 @@ import { showWaiting } from './cards.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
-import { reportDelegation } from './delegations.ts';
+import { botsOf, reportDelegation } from './delegations.ts';
 import { createDraft, restoreDrafts } from './drafts.ts';
 import { type Engine, type VaultState, writeAudit } from './engine.ts';
 import { restoreGroups } from './groups.ts';
@@ -169,8 +169,10 @@ async function cleanInbox(library: VaultState): Promise<void> {
 async function fetchReports(library: VaultState): Promise<void> {
   const { pendingZarize } = library.host.options;
   if (!pendingZarize) return;
-  for (const { chat } of [...library.chats.values()]) {
-    const { botId, id: chatId } = chat;
+  const owners = [...library.chats.values()].flatMap((live) =>
+    botsOf(live).map((botId) => ({ botId, chatId: live.chat.id })),
+  );
+  for (const { botId, chatId } of owners) {
     if (!library.bots.get(botId)?.mine) continue;
     for (const { runId, session, text, receipt, acknowledge } of await pendingZarize(library.v, botId, chatId))
       if (await reportDelegation(library)({ id: runId, botId, chatId }, session, text, true, receipt))
