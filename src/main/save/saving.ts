@@ -40,11 +40,19 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
   }
 }
 
+/** What takes longer to hand to another thread than to do. */
+const FEW_BYTES = 64 * 1024;
+
 export function createSaving(disk: Disk, diskNow: Disk) {
+  const { flush, flushFolder } = disk;
+  const diskForLines: Disk = { ...diskNow, flush, flushFolder };
+  const diskFor = (lines: readonly string[]) =>
+    lines.reduce((size, { length }) => size + length, 0) < FEW_BYTES ? diskForLines : disk;
+
   const writing: Writing = {
     save: async (path, content, options) => run(replace(disk, path, piecesOf(content), options)),
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
-    append: (path, lines) => run(append(disk, path, lines)),
+    append: (path, lines) => run(append(diskFor(lines), path, lines)),
     move: (from, to) => run(move(disk, from, to)),
   };
 

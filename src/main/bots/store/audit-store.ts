@@ -1,10 +1,10 @@
+import { statSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { chainLine, parseLine, verifyLines } from '@lumivane/ai/bots/audit';
 import type { AuditCheck, AuditEvent, AuditSink } from '@lumivane/ai/bots/ports';
 import { BOT_MAX } from '@lumivane/core/bots';
-import { inOrder, makeFolder } from '../../save/index.ts';
-import { monthFile, monthOf, monthsIn, readRows, readText } from './files.ts';
+import { inOrder } from '../../save/index.ts';
+import { inFolder, monthFile, monthOf, monthsIn, readRows, readText } from './files.ts';
 
 const CHUNK = 64 * 1024;
 const LINE_FEED = 10;
@@ -34,23 +34,16 @@ async function lastGoodLine(file: string): Promise<string | null> {
   }
 }
 
-const sizeOf = (file: string) =>
-  stat(file).then(
-    ({ size }) => size,
-    () => 0,
-  );
-
 /** The last lines that this process knows of, by file. Somebody who changes the end of one is found out by it. */
 const tails = new Map<string, string>();
 
 const append = (file: string, event: AuditEvent): Promise<void> =>
   inOrder([file], async (writing) => {
-    await makeFolder(dirname(file));
-    const isEmpty = (await sizeOf(file)) === 0;
+    const isEmpty = !statSync(file, { throwIfNoEntry: false })?.size;
     const previous = isEmpty ? null : (tails.get(file) ?? (await lastGoodLine(file)));
-    const line = await chainLine(previous, event);
+    const line = chainLine(previous, event);
     try {
-      await writing.append(file, [line]);
+      await inFolder(file, () => writing.append(file, [line]));
       tails.set(file, line);
     } catch (error) {
       tails.delete(file);

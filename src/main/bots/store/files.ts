@@ -67,11 +67,19 @@ export const removeFile = (path: string): Promise<void> =>
 
 export async function appendRows(file: string, rows: readonly object[]): Promise<void> {
   if (rows.length === 0) return;
-  await makeFolder(dirname(file));
-  await appendLines(
-    file,
-    rows.map((row) => JSON.stringify(row)),
-  );
+  const lines = rows.map((row) => JSON.stringify(row));
+  await inFolder(file, () => appendLines(file, lines));
+}
+
+/** Makes the file's folder only where it is missing. */
+export async function inFolder(file: string, write: () => Promise<void>): Promise<void> {
+  try {
+    await write();
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'ENOENT') throw error;
+    await makeFolder(dirname(file));
+    await write();
+  }
 }
 
 function rowsIn<Row extends object>(text: string): Row[] {

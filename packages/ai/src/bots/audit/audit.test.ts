@@ -6,7 +6,7 @@ async function chain(count: number, start: string[] = []): Promise<string[]> {
   const lines = [...start];
   for (let i = 0; i < count; i++) {
     const event: AuditEvent = { at: i, hostId: 'h', by: 'bot', k: 'call', prev: 'forged' };
-    lines.push(await chainLine(lines.findLast((line) => parseLine(line)) ?? null, event));
+    lines.push(chainLine(lines.findLast((line) => parseLine(line)) ?? null, event));
   }
   return lines;
 }

@@ -1,3 +1,5 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { AuditCheck, AuditEvent } from '../ports/index.ts';
 
 /** Computed beside the event loop, since a month may have tens of megabytes. */
@@ -16,10 +18,12 @@ export function parseLine(text: string): Record<string, unknown> | null {
   }
 }
 
+/** One line is hashed sooner than it is handed over. */
+const hashNow = (line: string) => bytesToHex(sha256(utf8ToBytes(line)));
+
 /** The text of a new line, which carries the hash of the good one before it. */
-export async function chainLine(previous: string | null, event: AuditEvent): Promise<string> {
-  return JSON.stringify({ ...event, prev: previous === null ? '' : await hashOf(previous) });
-}
+export const chainLine = (previous: string | null, event: AuditEvent): string =>
+  JSON.stringify({ ...event, prev: previous === null ? '' : hashNow(previous) });
 
 const BATCH = 500;
 

@@ -19,7 +19,7 @@ async function deliver(time: number) {
     world.start({
       toolset: undefined,
       replies: Array.from({ length: 20 }, () => ({ messages }) => {
-        known = (messages as Message[]).map(textOf).join('\n');
+        known = (messages as Message[]).map((message) => textOf(message)).join('\n');
         return says('Noted');
       }),
       tools: (_, given) => {

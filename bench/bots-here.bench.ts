@@ -1,0 +1,123 @@
+import { mkdtempSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AuditEvent } from '@lumivane/ai/bots/ports';
+import { createBotStore, vaultRef } from '../src/main/bots/store/index.ts';
+import { linesOf, rpc, until } from '../tests/bots/steps.ts';
+import { type ModelRequest, type Reply, startFakeModel } from '../tests/harness/fake-model.ts';
+import { startApplication } from '../tests/harness/index.ts';
+import { sandboxWithSets } from './libraries.ts';
+import { median, timed, timeToShelf } from './measuring.ts';
+
+const SET = 'Set 0';
+const FIRST_COUNTED = 10;
+const CALLS = 40;
+/** A bot that repeats itself is stopped. */
+const find = (card: number) => ({ name: 'app_find_cards', args: { set: SET, query: `card ${card}` } });
+
+/** For a bot and for an agent in the window, the usual time from the model's asking to its being told. */
+async function timeLibraryCalls(): Promise<{ bot: number; agent: number }> {
+  let script = (_: ModelRequest): Reply | string => '';
+  await using model = await startFakeModel((request) => (request.tools.length > 0 ? script(request) : 'Title'));
+  const app = await startApplication({ sandbox: sandboxWithSets(3), env: model.env, language: 'en' });
+  const { page } = app;
+  await page.getByText(SET, { exact: true }).first().waitFor({ state: 'attached' });
+
+  async function timesOf(go: () => Promise<unknown>): Promise<number> {
+    const times: number[] = [];
+    let asked = 0;
+    script = ({ last }) => {
+      if (asked > 0) times.push(performance.now() - asked);
+      if (asked > 0 && !last.includes('1 card(s) found')) throw new Error(`It answered: ${last.slice(0, 200)}`);
+      asked = performance.now();
+      return times.length < CALLS ? { tools: [find(times.length + 20)] } : 'Done';
+    };
+    await go();
+    return median(times.slice(FIRST_COUNTED - 1));
+  }
+  try {
+    const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: 'Ada' });
+    const chatId = config.primaryChat;
+    const bot = await timesOf(async () => {
+      await rpc(page, 'chat.send', { chatId, text: 'Go' });
+      await until(async () => (await linesOf(page, chatId)).find(({ t, status }) => t === 'run' && status === 'done'));
+    });
+    const agent = await timesOf(() =>
+      page.evaluate(async (root) => {
+        const sid = '.vibe::bench';
+        await window.kq.agent.configure(sid, { root, perm: 'bypass' });
+        await window.kq.agent.prompt(sid, 'Go');
+      }, app.sandbox.home),
+    );
+    return { bot, agent };
+  } finally {
+    await app.close();
+  }
+}
+
+const LINES = 1000;
+
+async function timeAudit(): Promise<{ audit: number; plain: number }> {
+  const folder = mkdtempSync(join(tmpdir(), 'lumivane-audit-'));
+  const event = (at: number): AuditEvent => ({
+    ...{ at, hostId: 'h_bench', by: 'bot', k: 'call', botId: 'b_ada', chatId: 'c1', runId: 'r1', callId: `call_${at}` },
+    ...{ tool: 'app_find_cards', effect: 'read_local', risk: 'low', verdict: 'allow', why: 'low', taint: [] },
+  });
+  try {
+    const { audit } = createBotStore(folder).vault(vaultRef(folder));
+    const now = Date.now();
+    await audit.append(event(now));
+    const kept = await timed(async () => {
+      for (let line = 0; line < LINES; line++) await audit.append(event(now + line));
+    });
+    await using file = await open(join(folder, 'plain.jsonl'), 'a');
+    const plain = await timed(async () => {
+      for (let line = 0; line < LINES; line++) {
+        await file.write(`${JSON.stringify({ ...event(now + line), chain: 'f'.repeat(64) })}\n`);
+        await file.sync();
+      }
+    });
+    return { audit: kept, plain };
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
+
+const STARTS = 3;
+
+async function timeStarts(): Promise<{ withBot: number; without: number }> {
+  const [plain, inhabited] = [sandboxWithSets(3), sandboxWithSets(3)];
+  const app = await startApplication({ sandbox: inhabited, language: 'en' });
+  const { bot } = await rpc<{ bot: { id: string } }>(app.page, 'bots.create', { name: 'Ada' });
+  const spec = { kind: 'daily', time: '04:00' };
+  await rpc(app.page, 'routines.create', { botId: bot.id, name: 'Water', prompt: 'Water the roses', spec });
+  await app.close();
+  const times = { withBot: [] as number[], without: [] as number[] };
+  for (let round = 0; round < STARTS; round++) {
+    times.without.push(await timeToShelf(plain, SET));
+    times.withBot.push(await timeToShelf(inhabited, SET));
+  }
+  return { withBot: median(times.withBot.slice(1)), without: median(times.without.slice(1)) };
+}
+
+export default async function* measure() {
+  const { bot, agent } = await timeLibraryCalls();
+  yield {
+    name: 'a bot finds a card, against an agent in the window',
+    value: bot,
+    baseline: agent,
+    unit: 'ms',
+    aim: 1.2,
+  };
+  const rounds = [await timeAudit(), await timeAudit(), await timeAudit()];
+  yield {
+    name: '1,000 audit lines, each flushed',
+    value: median(rounds.map(({ audit }) => audit)),
+    baseline: median(rounds.map(({ plain }) => plain)),
+    unit: 'ms',
+    aim: 1.3,
+  };
+  const { withBot, without } = await timeStarts();
+  yield { name: 'the shelf with a bot and a routine', value: withBot, baseline: without, unit: 'ms', aim: 1.05 };
+}
