@@ -84,7 +84,7 @@ async function timeAudit(): Promise<{ audit: number; plain: number }> {
   }
 }
 
-const STARTS = 3;
+const STARTS = 12;
 
 async function timeStarts(): Promise<{ withBot: number; without: number }> {
   const [plain, inhabited] = [sandboxWithSets(3), sandboxWithSets(3)];

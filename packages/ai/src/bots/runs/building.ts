@@ -168,7 +168,12 @@ export function createBuilder({ options, records, say }: RunState) {
     } as Partial<RunContext> as RunContext;
     const show = (line: NewBotLine) => void say(context.run, line);
 
+    const isKnown = ({ kind, ref }: TaintEntry) =>
+      [context.run.taint, context.grants.taint].every((list) =>
+        list.some((known) => known.kind === kind && known.ref === ref),
+      );
     async function taintRun(entries: TaintEntry[]): Promise<void> {
+      if (entries.every(isKnown)) return;
       context.run = { ...context.run, taint: mergeTaint(context.run.taint, entries) };
       context.grants = await addTaint(context.run);
     }
