@@ -5,6 +5,7 @@ import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumi
 import type { BotNotice, BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
 import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
 import { getFolder, showNotification } from '@lumivane/runtime';
+import { endDesktop } from '../desktop/index.ts';
 import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { syncSoon } from '../sync/index.ts';
@@ -154,17 +155,21 @@ export async function startHost(running: Running, summaryChanged: () => void): P
   await host.start();
   running.jobs = botJobs.running;
   onBotJobs({ notify: host.jobDone, changed: summaryChanged });
+  function forget(sid: string): void {
+    botJobs.forget(sid);
+    endDesktop(sid);
+  }
   // What runs for a chat or bot that is gone has nobody left to tell.
   host.attach({
     id: 'main:jobs',
     device: LOCAL_DEVICE,
     send(event) {
-      if (event.t === 'chat.removed') botJobs.forget(sessionKey(event.botId, event.chatId));
+      if (event.t === 'chat.removed') forget(sessionKey(event.botId, event.chatId));
       const gone = event.t === 'bot' && !event.mine && event.bot.host.id !== me.id ? event.bot.id : '';
       const id = event.t === 'bot.removed' ? event.id : gone;
       if (!id) return;
       const chats = new Set(botJobs.jobs().map(({ sid }) => sid));
-      for (const sid of chats) if (sid.startsWith(`bot:${id}:`)) botJobs.forget(sid);
+      for (const sid of chats) if (sid.startsWith(`bot:${id}:`)) forget(sid);
     },
   });
   let opened = '';

@@ -6,6 +6,7 @@ export {
   type PermEffect,
 } from './actions/action.ts';
 export { classifyAction, type ToolBinding } from './actions/classify.ts';
+export { classifyDesktopAction, type DesktopAct, type DesktopPort } from './actions/desktop.ts';
 export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export { classifyPageAction, type PageAct } from './actions/page.ts';
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';

@@ -1,8 +1,10 @@
 import { hostname } from 'node:os';
 import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
 import { sandboxSupported } from '../../commands/index.ts';
+import { desktopReady } from '../../desktop/index.ts';
 import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
+import { desktop } from './desktop.ts';
 import { download } from './download.ts';
 import { botFiles } from './files.ts';
 import { rootsOf } from './folders.ts';
@@ -32,7 +34,7 @@ async function info(): Promise<ComputerInfo> {
       confineWrites: sandbox,
       blockNetwork: sandbox,
       screens: MOST_AWAKE,
-      desktopControl: false,
+      desktopControl: desktopReady(),
       workScreen: false,
     },
   };
@@ -40,7 +42,7 @@ async function info(): Promise<ComputerInfo> {
 
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
 export const localComputer: Computer = {
-  ...{ info, exec, jobs, download, storm },
+  ...{ info, exec, jobs, download, storm, desktop },
   fs: botFiles,
   screens: createBotScreens({ ownFolder: (bot) => rootsOf(bot).own }),
 };

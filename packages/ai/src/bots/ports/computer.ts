@@ -1,5 +1,7 @@
 import type { BotId, BotUsage, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
+import type { DesktopActOpts, DesktopImage, DesktopObserveOpts, DesktopShotOpts } from '../../desktop/index.ts';
+import type { DesktopPort } from '../../guard/index.ts';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
 
 export interface ComputerInfo {
@@ -153,6 +155,15 @@ export interface StormRequest {
   timeoutMs: number;
 }
 
+/** Other programs on the computer. The key names the conversation; errors carry texts for the model. */
+export interface DesktopProvider extends DesktopPort {
+  apps(signal?: AbortSignal): Promise<string>;
+  launch(app: string, signal?: AbortSignal): Promise<string>;
+  observe(options: DesktopObserveOpts, signal?: AbortSignal): Promise<{ text: string; image?: DesktopImage }>;
+  act(options: DesktopActOpts, signal?: AbortSignal): Promise<string>;
+  screenshot(options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
+}
+
 /** The computer that a bot works on. */
 export interface Computer {
   info(): Promise<ComputerInfo>;
@@ -182,5 +193,6 @@ export interface Computer {
   };
   screens?: ScreenProvider;
   phone?: unknown;
-  desktop?: unknown;
+  /** Other programs, for the conversation of this key. Absent where agents can't operate them. */
+  desktop?(key: string): Promise<DesktopProvider>;
 }

@@ -1,6 +1,6 @@
 import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
 import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
-import type { ActionTarget, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
+import type { ActionTarget, DesktopAct, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
 import type { ActionFacts, Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
 
@@ -35,6 +35,12 @@ export interface PageBinding {
   act: PageAct;
 }
 
+/** Judged by what another program shows. */
+export interface DesktopBinding {
+  family: 'desktop';
+  act: DesktopAct;
+}
+
 export interface Reply {
   text: string;
   details?: ResultDetails;
@@ -49,7 +55,7 @@ export interface CallContext {
 
 export interface BotTool {
   tool: AgentTool;
-  binding: ToolBinding | OwnBinding | PageBinding;
+  binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding;
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

@@ -1,10 +1,17 @@
 import { type BotId, type BotLimits, type BotRun, type RunId, SHARED_MEMORY } from '@lumivane/core/bots';
-import { actionOf, classifyAction, classifyPageAction, normalizeAbsPath } from '../../guard/index.ts';
+import {
+  actionOf,
+  classifyAction,
+  classifyDesktopAction,
+  classifyPageAction,
+  normalizeAbsPath,
+} from '../../guard/index.ts';
 import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { browserTools } from './browser.ts';
 import { commandTools, fileTools } from './computer.ts';
+import { desktopTools } from './desktop.ts';
 import { dudorTool } from './dudor.ts';
 import { libraryTools } from './library.ts';
 import { mcpTools } from './mcp.ts';
@@ -76,6 +83,7 @@ export function createToolset({
       const use = () => useScreen(bot.id, run.id);
       return browserTools({ bot: bot.id, screens, clock: ports.clock, judged: context.judged, use });
     }
+    const desktop = info.caps.desktopControl && config.tools.desktop ? await computer.desktop?.(session) : undefined;
     const ownWork: BotTool[] = [
       ...fileTools(place),
       ...commandTools(place),
@@ -93,6 +101,7 @@ export function createToolset({
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
       ...screenTools(),
+      ...(desktop ? desktopTools(desktop) : []),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
@@ -114,6 +123,7 @@ export function createToolset({
           ...binding.judge?.(args, facts),
         });
       const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
+      if (binding.family === 'desktop') return desktop && classifyDesktopAction(name, args, binding.act, desktop);
       if (binding.family !== 'page') return classifyAction(name, args, known, binding);
       const screen = computer.screens?.get(bot.id);
       return classifyPageAction(name, args, { ...known, ...(screen && { page: screenPage(screen) }) }, binding.act);

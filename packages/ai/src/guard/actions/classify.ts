@@ -48,7 +48,8 @@ function rootOf(path: string | null, { roots }: ClassifyContext): 'own' | 'share
   });
 }
 
-function floorOfCommand(command: string, writes: string[]): PermEffect | null {
+/** What a command would set up or change for good, whatever else it does. */
+export function floorOfCommand(command: string, writes: string[]): PermEffect | null {
   const readings = invocationsOf(command).invocations.flatMap((invocation) => invocation.readings);
   const byName = FLOOR_COMMANDS.find(([, name]) => readings.some((words) => name.test(words.join(' ').slice(0, 500))));
   const paths = [...writes, ...readings.flatMap((words) => words.slice(1))];

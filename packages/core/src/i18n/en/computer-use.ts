@@ -32,6 +32,8 @@ export default {
   '让 Zarize 和 Bot 操作电脑': 'Let Zarize and bots operate the computer',
   '显示 agent 光标': 'Show the agent’s pointer',
 
+  可以操作电脑上的应用: 'May operate apps on this computer',
+
   // Cards
   '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',
   '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。':

@@ -21,6 +21,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const [config, setConfig] = useState(entry.config);
   const status = useAiStatus();
   const hasScreens = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('screens-v1'));
+  const operatesPrograms = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('desktop-v1'));
   useEffect(() => {
     if (entry.config) setConfig(entry.config);
     else void tryBots('bots.config.get', { id: bot.id }).then((loaded) => loaded && setConfig(loaded));
@@ -95,6 +96,13 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
                 label={tx('有自己的浏览器屏幕')}
                 checked={tools.screen !== false}
                 onChange={(screen) => void set({ tools: { ...tools, screen } })}
+              />
+            )}
+            {operatesPrograms && (
+              <SwitchRow
+                label={tx('可以操作电脑上的应用')}
+                checked={tools.desktop === true}
+                onChange={(desktop) => void set({ tools: { ...tools, desktop } })}
               />
             )}
             <SwitchRow

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest';
+import type { DesktopElement } from '../../desktop/index.ts';
+import { classifyDesktopAction, type DesktopPort } from './desktop.ts';
+
+const elements: DesktopElement[] = [
+  { ref: 'e1', role: 'textfield', name: '名字' },
+  { ref: 'e2', role: 'textfield', name: '密码', secure: true },
+  { ref: 'e3', role: 'button', name: '发送' },
+  { ref: 'e4', role: 'button', name: '付款' },
+  { ref: 'e5', role: 'textarea', name: 'Terminal 1, zsh' },
+];
+const desktopOf = (app: string): DesktopPort => ({
+  describe: (_, refs) => elements.filter(({ ref }) => refs.includes(ref)),
+  snapshotApp: (id) => (id === 's1' ? app : null),
+  riskCtx: () => ({ inView: elements.slice(0, 1) }),
+  pointerApp: () => 'Authy',
+});
+
+it.each([
+  ['Demo', [{ action: 'click', ref: 'e1' }], 'desktop_interact medium'],
+  ['Demo', [{ action: 'click', ref: 'e3' }], 'desktop_commit high'],
+  ['Demo', [{ action: 'click', ref: 'e4' }], 'payment floor'],
+  ['Demo', [{ action: 'type', ref: 'e2', text: 'x' }], 'secret floor'],
+  [
+    'Demo',
+    [
+      { action: 'type', ref: 'e5', text: 'ls' },
+      { action: 'type', ref: 'e2', text: 'x' },
+    ],
+    'secret floor',
+  ],
+  ['Terminal', [{ action: 'type', ref: 'e5', text: 'make' }], 'exec_unsandboxed high'],
+  ['Terminal', [{ action: 'type', ref: 'e5', text: 'crontab -e' }], 'persistence floor'],
+  ['1Password', [{ action: 'click', ref: 'e1' }], 'desktop_interact floor'],
+  ['Demo', [{ action: 'click' }], 'desktop_interact floor'],
+])('in %s %j is %s', (app, steps, expected) => {
+  const { effect, risk } = classifyDesktopAction(
+    'desktop_act',
+    { app, snapshot_id: 's1', steps },
+    'act',
+    desktopOf(app),
+  );
+  expect(`${effect} ${risk}`).toBe(expected);
+});
+
+it('binds an approval to what the elements are called', () => {
+  const call = () =>
+    classifyDesktopAction(
+      'desktop_act',
+      { app: 'Demo', snapshot_id: 's1', steps: [{ action: 'click', ref: 'e1' }] },
+      'act',
+      desktopOf('Demo'),
+    );
+  const { key, grantKey } = call();
+  expect([call().key, grantKey]).toEqual([key, 'desktop:demo']);
+  elements[0] = { ...elements[0]!, name: '下单' };
+  expect(call().key).not.toBe(key);
+  elements[0] = { ...elements[0], name: '名字' };
+});
+
+it.each([
+  [{ ref: 'e1', snapshot_id: 's1' }, 'desktop_pointer'],
+  [{ ref: '@s2:e1', snapshot_id: 's1' }, 'invalid'],
+  [{ x: 5 }, 'invalid'],
+  [{ x: 5, y: 5 }, 'blocked'],
+])('the mouse at %j', (input, expected) => {
+  const { effect, family, risk } = classifyDesktopAction('desktop_pointer', input, 'pointer', desktopOf('Demo'));
+  expect([effect, family]).toContain(expected);
+  expect(risk).toBe('floor');
+});

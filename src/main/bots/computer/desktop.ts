@@ -1,0 +1,18 @@
+import type { DesktopProvider } from '@lumivane/ai/bots/ports';
+import { desktopCore } from '../../desktop/index.ts';
+
+/** Other programs for one conversation of a bot, on the one core that Zarize uses too. */
+export async function desktop(key: string): Promise<DesktopProvider> {
+  const core = await desktopCore();
+  return {
+    apps: () => core.apps(key),
+    launch: (app, signal) => core.launch(key, app, signal),
+    observe: (options, signal) => core.observe(key, options, signal),
+    act: async (options, signal) => (await core.act(key, options, signal)).text,
+    screenshot: (options, signal) => core.screenshot(key, options, signal),
+    describe: (snapshot, refs) => core.describe(key, snapshot, refs),
+    snapshotApp: (snapshot) => core.snapshotApp(key, snapshot),
+    riskCtx: (app, snapshot) => core.riskCtx(key, app, snapshot),
+    pointerApp: () => null,
+  };
+}
