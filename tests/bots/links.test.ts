@@ -58,6 +58,11 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
   const log = () => readFileSync(`${workspace}/log.txt`, 'utf8');
 
   const line = await createLine(port);
+  const itself = host.page.evaluate(
+    ([address, code]) => window.kq.botLinks!.pair(address!, code!),
+    [`127.0.0.1:${port}`, await newCode(host.page)],
+  );
+  await expect(itself).rejects.toThrow('这就是这台电脑');
   const code = await newCode(host.page);
   await laptop.page.getByRole('button', { name: '设置' }).first().click();
   await laptop.page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();

@@ -69,6 +69,13 @@ export const remoteDevices = () => service?.status().devices ?? [];
 /** Where this computer can be reached; nowhere while remote access is off. */
 export const remoteAddrs = () => service?.remoteAddrs() ?? { lan: [], ts: null, pub: null };
 
+/** Whether a pairing answer came from this very computer, which then forgets that it was asked. */
+export function pairedWithItself(hostId: string, device: string): boolean {
+  if (service?.hostId() !== hostId) return false;
+  service.revokeDevice(device);
+  return true;
+}
+
 /** How a phone is told that something waits for its owner; null for computers and for devices that are gone. */
 export function pushDevice(id: string): { relay: string; rv: string } | null {
   const device = service?.devices.find(id);

@@ -334,6 +334,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     refreshTs,
     remoteAddrs,
     rendezvous: RENDEZVOUS,
+    hostId: (): string => settings.loadCfg().hostId,
     migrate: devices.migrateCfg,
     /** One place for a phone that may come back at any time. */
     phonesExpected: (): number => (server.exists() && settings.loadCfg().devices.length > 0 ? 1 : 0),

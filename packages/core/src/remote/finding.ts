@@ -15,6 +15,8 @@ const RELAY_MS = 8000;
 const LAN_MS = 3000;
 const TAILNET_MS = 5000;
 const PUBLIC_MS = 8000;
+/** A computer that stays away is looked for twice a minute; the relay is asked less often. */
+const RELAY_PAUSE_MS = 120_000;
 /** Of the addresses that were announced, so many of the newest are tried. */
 const NEWEST = 3;
 
@@ -103,8 +105,18 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
     return (['expired', 'revoked'] as const).find((check) => said.has(check)) ?? 'down';
   }
 
+  const asked = new Map<string, { at: number; sets: Announcement[] }>();
+
   /** What the host has announced, the newest first. */
-  async function announced({ rv, rendezvous }: HostLink): Promise<Announcement[]> {
+  async function announced(link: HostLink): Promise<Announcement[]> {
+    const known = asked.get(link.rv);
+    if (known && Math.abs(now() - known.at) < RELAY_PAUSE_MS) return known.sets;
+    const sets = await askRelay(link);
+    asked.set(link.rv, { at: now(), sets });
+    return sets;
+  }
+
+  async function askRelay({ rv, rendezvous }: HostLink): Promise<Announcement[]> {
     try {
       const answer = await send(`${rendezvous}/${rendezvousTopic(rv)}/json?poll=1&since=24h`, {}, RELAY_MS);
       const lines = answer.ok ? (await answer.text()).split('\n') : [];

@@ -16,6 +16,7 @@ import {
   chatsOf,
   connectBots,
   connectOthers,
+  LOCAL_HOST,
   mayHaveScreen,
   newBotChat,
   restoreSelection,
@@ -23,6 +24,7 @@ import {
   shownChat,
   tryBots,
   useBotsStore,
+  useHostOfBot,
   viewChat,
 } from './store/index.ts';
 
@@ -104,7 +106,8 @@ function Chat({ entry }: { entry: BotListEntry }) {
   // Follows the chosen chat, and what there is to choose from.
   const chatId = useBotsStore(() => shownChat(bot.id));
   const view = useBotsStore(({ views }) => views[chatId ?? '']);
-  const noModel = useAiStatus()?.available.length === 0;
+  const isHere = useHostOfBot(bot.id) === LOCAL_HOST;
+  const noModel = useAiStatus()?.available.length === 0 && isHere;
   const mayWrite = useMayDo('operate');
   const hasScreen = useBotsStore((bots) => bot.id in bots.screens && mayHaveScreen(bots, entry));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);

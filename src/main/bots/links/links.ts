@@ -16,6 +16,7 @@ import { createHostFinder, type HostLink } from '@lumivane/core/remote';
 import { type AppWindow, KeychainRefused, type Sender, showNotification } from '@lumivane/runtime';
 import { WebSocket } from 'ws';
 import { sendTo } from '../../channels/index.ts';
+import { pairedWithItself } from '../../remote/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import { type FrameFlow, frameFlow } from '../frame-flow.ts';
 import { machineName } from '../store/index.ts';
@@ -270,6 +271,7 @@ export function createBotLinks({ file, open }: LinksPorts) {
         kind: 'computer',
       },
     );
+    if (pairedWithItself(host.hostId, host.d)) throw new Error(`invalid: ${tx('这就是这台电脑')}`);
     const link: Link = { ...host, id: randomBytes(4).toString('hex'), added: Date.now() };
     const isSame = (other: Link) => other.hostId === link.hostId;
     const replaced = file.known().filter(isSame);

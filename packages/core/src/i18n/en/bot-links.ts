@@ -1,5 +1,6 @@
 /** The bots of other computers, and word of this computer's bots on phones. */
 export default {
+  这就是这台电脑: 'That is this very computer',
   锁屏时通知: 'Notify when locked',
   '没人在电脑前时，经 ntfy 告诉这台手机有几件事在等你，不说是什么':
     'While nobody is at the computer, ntfy tells this phone how many things wait for you, and nothing of what they are',

@@ -9,7 +9,7 @@ export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';
 export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
 export { ExactText, spellOutHidden } from './ExactText.tsx';
 export { Caret, Spinner } from './marks.tsx';
-export { chatImageUrl, releaseChatImage } from './media/chat-images.ts';
+export { chatImageUrl, provideBotFiles, releaseChatImage } from './media/chat-images.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
 export { PageFrame, PagePreview } from './media/PagePreview.tsx';
 export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';

@@ -23,6 +23,7 @@ import {
   ChatPlaceContext,
   chatImageUrl,
   MessageBody,
+  provideBotFiles,
   releaseChatImage,
   startScrolling,
   type ThreadScrolling,
@@ -34,10 +35,21 @@ import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
 import { BotCard } from '../cards/index.ts';
 import { BotAvatar } from '../list/index.ts';
-import { type ChatView, loadOlder, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
+import {
+  askBots,
+  type ChatView,
+  hostOfChat,
+  LOCAL_HOST,
+  loadOlder,
+  openBotChat,
+  tryBots,
+  useBotsStore,
+} from '../store/index.ts';
 import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
 
 const BLOCK = 40;
+
+provideBotFiles(async (request) => (await askBots('files.read', request)) as { bytes?: Uint8Array; mime?: string });
 
 const LINE_ICONS: Record<string, LucideIcon> = {
   pencil: Pencil,
@@ -77,7 +89,8 @@ function BotLine({ chatId, message }: { chatId: string; message: Of<'line'> }) {
       <span>{text}</span>
     </>
   );
-  const leave = zarize ? () => openZarize(zarize) : undefined;
+  // Work that was handed over on another computer shows there.
+  const leave = zarize && hostOfChat(chatId) === LOCAL_HOST ? () => openZarize(zarize) : undefined;
   const show = open && leadsOn ? () => openBotChat(open.botId, open.chatId) : leave;
   if (!show) return <p className="bot-line">{content}</p>;
   const link = (

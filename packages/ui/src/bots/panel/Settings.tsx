@@ -1,11 +1,12 @@
 import { BOT_MAX, type BotConfig, type BotListEntry, type BotPermMode } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { effortLabel, findModel, useAiStatus } from '../../agents/models/index.ts';
+import { effortLabel } from '../../agents/models/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { AvatarPicker } from '../list/index.ts';
 import { type BotPatch, hostOf, tryBots, useBotsStore } from '../store/index.ts';
+import { useBotModels } from './bot-models.ts';
 
 const permNotes: Record<BotPermMode, () => string> = {
   auto: () => tx('寻常的事由模型审，拿不准的问你。沙箱外的命令每条都问'),
@@ -19,7 +20,7 @@ type ConfigPatch = { [Key in keyof BotConfig]?: BotConfig[Key] | null };
 export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const { bot, mine } = entry;
   const [config, setConfig] = useState(entry.config);
-  const status = useAiStatus();
+  const available = useBotModels(bot.id);
   const hasScreens = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('screens-v1'));
   const operatesPrograms = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('desktop-v1'));
   useEffect(() => {
@@ -33,7 +34,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   };
   const refText = (ref: BotConfig['model']) => (ref ? JSON.stringify([ref.provider, ref.model]) : '');
   const chosen = refText(config?.model);
-  const models = (status?.available ?? []).map(({ provider, id, name }) => ({
+  const models = available.map(({ provider, id, name }) => ({
     value: JSON.stringify([provider, id]),
     label: name,
   }));
@@ -44,7 +45,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
     const [provider, model] = JSON.parse(value) as [string, string];
     return { provider, model };
   };
-  const levels = (config?.model && findModel(status, config.model)?.levels) || [];
+  const levels = available.find(({ provider, id }) => JSON.stringify([provider, id]) === chosen)?.levels ?? [];
   const tools = config?.tools ?? {};
   return (
     <fieldset className="bot-settings" disabled={!mine}>

@@ -5,6 +5,7 @@ export {
   askHost,
   botErrorCode,
   botErrorText,
+  hostOfChat,
   hostsKnowing,
   tryBots,
   tryEverywhere,
@@ -22,4 +23,13 @@ export {
   viewScreen,
 } from './screens.ts';
 export { chatsOf, newBotChat, openBotChat, restoreSelection, selectBot, shownChat } from './selection.ts';
-export { type BotsFields, botsState, type ChatView, type HostView, hostOf, LOCAL_HOST, useBotsStore } from './store.ts';
+export {
+  type BotsFields,
+  botsState,
+  type ChatView,
+  type HostView,
+  hostOf,
+  LOCAL_HOST,
+  useBotsStore,
+  useHostOfBot,
+} from './store.ts';

@@ -90,6 +90,9 @@ export const useBotsStore = create<BotsFields>(() => ({
 
 export const botsState = useBotsStore.getState;
 
-/** The computer through which a bot is reached. */
+/** The key of the computer through which a bot is reached. */
+export const useHostOfBot = (botId: BotId): string => useBotsStore(({ via }) => via[botId] ?? LOCAL_HOST);
+
+/** The same computer as it stands. */
 export const hostOf = ({ hosts, via }: Pick<BotsFields, 'hosts' | 'via'>, botId: BotId): HostView | undefined =>
   hosts[via[botId] ?? LOCAL_HOST];

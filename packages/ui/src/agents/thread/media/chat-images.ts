@@ -4,7 +4,13 @@ import { localImagePath } from '../paths.ts';
 import { agentBridge, type ChatPlace, serveProject } from '../place.ts';
 import { projectFileUrl } from './project-files.ts';
 
-type BotFiles = (method: 'files.read', request: { botId: string; path: string }) => Promise<unknown>;
+type BotFiles = (request: { botId: string; path: string }) => Promise<{ bytes?: Uint8Array; mime?: string } | null>;
+let readBotFile: BotFiles | undefined;
+
+/** Says how to read a file of a bot, on whatever computer that runs. */
+export function provideBotFiles(read: BotFiles): void {
+  readBotFile = read;
+}
 
 /** The object URLs made here. Those of library assets belong to the page. */
 const made = new Set<string>();
@@ -39,11 +45,7 @@ async function pagePicture(collection: string, reference: string): Promise<Blob 
 export async function chatImageUrl(collection: string, reference: string, botId?: string): Promise<string | undefined> {
   if (isWholeAddress(reference)) return reference;
   if (botId) {
-    const rpc = useAppStore.getState().platform?.bots?.rpc as BotFiles | undefined;
-    const file = (await rpc?.('files.read', { botId, path: reference })) as {
-      bytes?: Uint8Array;
-      mime?: string;
-    } | null;
+    const file = await readBotFile?.({ botId, path: reference });
     return urlOf(file?.bytes, file?.mime || 'image/png');
   }
   if (reference.startsWith('page:')) return urlOf(await pagePicture(collection, reference), 'image/jpeg');
