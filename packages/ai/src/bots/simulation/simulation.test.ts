@@ -6,7 +6,14 @@ const settle = () => new Promise<void>((done) => setImmediate(done));
 it('loses and repeats nothing, wherever the application dies', async () => {
   const { faults, points } = await playDeaths([], settle);
   expect(faults).toEqual([]);
-  for (let at = 1; at <= points; at++) expect([at, (await playDeaths([at], settle)).faults]).toEqual([at, []]);
+  let unsure = 0;
+  for (let at = 1; at <= points; at++) {
+    const { faults: found, doubts } = await playDeaths([at], settle);
+    expect([at, found]).toEqual([at, []]);
+    unsure += doubts;
+  }
+  // Only between an act and its outcome may it be unsure: two points for each of the six acts.
+  expect(unsure).toBeLessThanOrEqual(12);
 }, 60_000);
 
 /** Those that once found a fault are played besides the first 200. */

@@ -1,7 +1,7 @@
 import type { BotChatCard } from '@lumivane/core/bots';
 import type { Message } from '../../messages/index.ts';
 import { BOT, createLife, inspect, type Life, type LifeOptions } from './life.ts';
-import { createWorld, judgeActs, stepsOf, type World } from './world.ts';
+import { createWorld, doubtsOf, judgeActs, stepsOf, type World } from './world.ts';
 
 const CHATS = ['one', 'two'];
 const MOST_ROUNDS = 60;
@@ -78,7 +78,7 @@ async function orDeath(life: Life, work: Promise<unknown>): Promise<void> {
 export async function playDeaths(
   deaths: readonly number[],
   settle: Settle,
-): Promise<{ faults: string[]; points: number }> {
+): Promise<{ faults: string[]; points: number; doubts: number }> {
   const world = createWorld();
   let points = 0;
   for (const [index, diesAt] of [...deaths, Number.POSITIVE_INFINITY].entries()) {
@@ -98,7 +98,8 @@ export async function playDeaths(
     life.kill();
     points = life.points();
   }
-  return { faults: await finish(world, settle), points };
+  const faults = await finish(world, settle);
+  return { faults, points, doubts: doubtsOf(world).length };
 }
 
 /** A seed chooses what happens to the bots, and when it goes wrong. */

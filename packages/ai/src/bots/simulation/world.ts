@@ -106,6 +106,11 @@ export const simulatedModel =
     return events;
   };
 
+/** The steps of which a model was told that they may have been done. */
+export const doubtsOf = ({ claims }: World): number[] => [
+  ...new Set([...claims.values()].flatMap(({ step, text }) => (UNSURE.test(text) ? step : []))),
+];
+
 /** What must hold of all that was done and said. */
 export function judgeActs({ acts, claims }: World): string[] {
   const faults: string[] = [];
