@@ -1,6 +1,7 @@
 import { BOT_MAX } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useRef, useState } from 'react';
+import { ExactText } from '../../agents/thread/index.ts';
 import { isSendKey, useAppStore } from '../../frame/app/index.ts';
 import { ScreenThumb, useHoldFlag } from '../screen/index.ts';
 import { askBots, botErrorText, canUseScreens, isHeldHere, secretFor, useBotsStore } from '../store/index.ts';
@@ -49,7 +50,9 @@ export function ComputerCard({ botId, card, docked }: ViewProps<'computer'>) {
         </>
       }
     >
-      <p>{card.task || (REASONS[card.why]?.() ?? tx('要你在它的屏幕上操作一下'))}</p>
+      <p>
+        <ExactText text={card.task || (REASONS[card.why]?.() ?? tx('要你在它的屏幕上操作一下'))} />
+      </p>
       <ScreenThumb botId={botId} onOpen={open} flag={useHoldFlag(botId)} />
       {!canTake && <p className="chat-note">{tx('要接管屏幕，请到电脑上。')}</p>}
     </Waiting>

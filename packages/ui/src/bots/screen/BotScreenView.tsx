@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { ExactText } from '../../agents/thread/index.ts';
 import { forwardInput } from '../../browser/guest/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useFocusInside, useLayer } from '../../kit/controls/index.ts';
@@ -93,7 +94,11 @@ function OpenView({ entry }: { entry: BotListEntry }) {
           <X size={18} aria-hidden />
         </IconButton>
       </header>
-      {task && <p className="screen-task">{task}</p>}
+      {task && (
+        <p className="screen-task">
+          <ExactText text={task} />
+        </p>
+      )}
       <div className="screen-room">
         <div className={isHeld ? 'screen-picture held' : 'screen-picture'}>
           <ScreenCanvas botId={id} wish={WISH} onDrawn={() => setDrawn(true)} />
