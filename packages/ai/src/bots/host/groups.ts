@@ -6,7 +6,7 @@ import { escapeMarkers, markedBlock } from '../texts/index.ts';
 import { appendChatLine, chatChanged, emitLine } from './chat-log.ts';
 import { newChat } from './chats.ts';
 import { type BotEntry, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
-import { addToInbox, leaveInbox } from './inbox.ts';
+import { addToInbox, keepInInbox, leaveInbox } from './inbox.ts';
 import { HostError, type Params, textOf, textsOf } from './params.ts';
 import { dropRun } from './run-ends.ts';
 import { type StartOf, wakeChat } from './wakes.ts';
@@ -204,7 +204,7 @@ export async function queueMentions(library: VaultState, live: LiveChat, end: Ru
     live.botTurns = count;
     const at = library.host.ports.clock.now();
     const id = `t${end.runId}-${botId}`;
-    await addToInbox(library, [{ id, kind: 'turn', botId, chatId: chat.id, said: [], by: end.botId, count, at }]);
+    await keepInInbox(library, { id, kind: 'turn', botId, chatId: chat.id, said: [], by: end.botId, count, at });
   }
 }
 

@@ -94,7 +94,7 @@ async function judge(process: Process): Promise<string[]> {
     if (helpers) faults.push(`${id} still waits for others`);
     if (!asker) continue;
     const tasks = count(await linesIn(id), '⟦From Bot');
-    const answers = (await linesIn(asker.chatId)).filter((line) => line.startsWith('user ⟦Result handed back'));
+    const answers = (await linesIn(asker.chatId)).join().match(/⟦Result handed back/g) ?? [];
     if (tasks > 1) faults.push('a task was handed over twice');
     if (tasks !== answers.length) faults.push(`${tasks} tasks and ${answers.length} answers in ${asker.chatId}`);
   }

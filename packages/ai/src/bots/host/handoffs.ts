@@ -17,7 +17,7 @@ import { cutText, oneLine } from '../texts/index.ts';
 import { chatChanged, emitLine } from './chat-log.ts';
 import { newChat } from './chats.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
-import { addToInbox, leaveInbox } from './inbox.ts';
+import { addToInbox, keepInInbox, leaveInbox } from './inbox.ts';
 import { type StartOf, wakeChat } from './wakes.ts';
 
 /** How much may wait for one bot. */
@@ -230,7 +230,7 @@ async function answer(library: VaultState, from: Answering, text: string): Promi
     resumeOf: asker.runId,
     at: host.ports.clock.now(),
   };
-  await addToInbox(library, [item]);
+  await keepInInbox(library, item);
   wakeChat(library, asker.chatId);
 }
 
@@ -242,8 +242,8 @@ export const giveBack = (library: VaultState, { id, to, chatId, from, chain }: H
     handoffReplyText(status, '', nameOf(library, to)),
   );
 
-/** Whether something is still to come with which the run goes on: then its answer is not the last. */
-async function goesOn(library: VaultState, runId: string): Promise<boolean> {
+/** Whether the run goes on with something that has come or is still to come: then its answer is not the last. */
+async function goesOn(library: VaultState, botId: BotId, runId: string): Promise<boolean> {
   const waits = () =>
     library.inbox.some(
       (item) =>
@@ -251,8 +251,10 @@ async function goesOn(library: VaultState, runId: string): Promise<boolean> {
         (item.kind === 'request' && (item as HandoffItem).from.runId === runId),
     );
   if (waits()) return true;
-  const isAsked = (await openRequests(library)).some(({ chain }) => chain?.from?.runId === runId);
-  return isAsked || waits();
+  // A start may end runs once more that had ended before, and gone on since.
+  const files = await library.rt.list(library.isMounted ? { open: true } : { botId });
+  const hasGoneOn = files.some(({ run }) => run.resumeOf === runId);
+  return hasGoneOn || (await openRequests(library)).some(({ chain }) => chain?.from?.runId === runId) || waits();
 }
 
 /** A run has ended for good: whoever handed its task over gets the one answer. */
@@ -263,7 +265,7 @@ export async function answerHandoff(library: VaultState, end: RunEnd): Promise<v
   const bot = library.bots.get(botId)?.bot;
   if (!bot) return;
   if (end.reason === 'cut') await tellStopped(library, chain, bot.name, mt('被停下了', 'was stopped'));
-  else if (!(await goesOn(library, runId)))
+  else if (!(await goesOn(library, botId, runId)))
     await answer(
       library,
       { asker: chain.from, chain, botId, chatId, runId },

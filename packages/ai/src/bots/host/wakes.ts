@@ -49,8 +49,10 @@ export async function queueWake(
 export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
 
 /** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
-function nextItems({ inbox }: VaultState, chatId: string): InboxItem[] {
-  const waiting = inbox.filter((item) => item.chatId === chatId && item.kind !== 'note');
+function nextItems({ inbox, runs }: VaultState, chatId: string): InboxItem[] {
+  // A run that waits for its owner goes on itself, and only then with another bot's answer.
+  const isEarly = (item: InboxItem) => item.kind === 'reply' && runs.has((item as HandoffItem).resumeOf ?? '');
+  const waiting = inbox.filter((item) => item.chatId === chatId && item.kind !== 'note' && !isEarly(item));
   const first = waiting.find(({ kind }) => kind === 'wake') ?? waiting[0];
   if (!first) return [];
   if (isTurn(first))
