@@ -19,7 +19,7 @@ import { type BotEntry, botOf, type VaultState } from './engine.ts';
 import { parcelFile } from './leaving.ts';
 import { HostError, type Params } from './params.ts';
 import { updateRoutines } from './routines.ts';
-import { rulesView, takeRules } from './rules.ts';
+import { bookOf, takeRules } from './rules.ts';
 import { listEntry } from './status.ts';
 
 /** A file may come from anybody. What another computer of the owner hands over keeps its rights. */
@@ -177,7 +177,7 @@ export async function receiveBot(library: VaultState, id: BotId, given: unknown,
 }
 
 async function arrive(library: VaultState, pack: BotPack, mode: PackMode, by: string) {
-  if (pack.rules.length > 0) await rulesView(library);
+  if (pack.rules.length > 0) await bookOf(library);
   await writeFiles(library, pack, mode);
   const entry = await loadBot(library, pack.bot.id);
   if (!entry) throw new HostError('invalid', 'bot');
@@ -208,8 +208,6 @@ export async function takeOver(library: VaultState, id: BotId, code: string, by:
     if (parcel === null) throw new HostError('not-found', tx('它还没同步到这台电脑，过一会儿再试'));
     const pack = await openParcel(parcel, code, id);
     if (!pack) throw new HostError('invalid', tx('代码不对'));
-    const answer = await arrive(library, pack, 'handover', by);
-    await defs.remove(path).catch((error) => library.host.ports.log('bot-parcel', id, String(error).slice(0, 300)));
-    return answer;
+    return arrive(library, pack, 'handover', by);
   });
 }

@@ -9,7 +9,7 @@ import { defaultConfig, saveBotConfig } from './config.ts';
 import { claimOf, hashOf } from './definitions.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
-import { forgetWork, LINEAGE } from './leaving.ts';
+import { forgetWork, LINEAGE, parcelFile } from './leaving.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
 import { refreshDue } from './routines.ts';
@@ -147,6 +147,9 @@ export async function claimBot(
     await vs.released.put(left);
     library.released = left;
   }
+  const parcel = parcelFile(id, old?.epoch ?? 0);
+  if (await defs.has(parcel).catch(() => false))
+    await defs.remove(parcel).catch((error) => host.ports.log('bot-parcel', id, String(error).slice(0, 300)));
   await loadChats(library, id, true);
   const { externalEdit: _confirmed, ...bot } = entry.bot;
   entry.mine = true;

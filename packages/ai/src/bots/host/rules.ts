@@ -83,7 +83,7 @@ export async function resolveSeal(library: VaultState, trust: boolean, rev: stri
 }
 
 /** The book that a change may build on. */
-async function bookOf(library: VaultState): Promise<RuleBook> {
+export async function bookOf(library: VaultState): Promise<RuleBook> {
   await needKey(library.host);
   const { book, broken } = await rulesView(library);
   if (broken) throw new HostError('conflict', brokenText(broken.why));

@@ -45,6 +45,7 @@ export default {
   '「{host}」把「{name}」交了出来，等一台电脑接手。': '“{host}” has handed “{name}” over. It waits for a computer.',
   '「{name}」在「{host}」上运行。要移过来，到那台电脑上把它交出来。':
     '“{name}” runs on “{host}”. To move it here, hand it over on that computer.',
+  '还没有电脑运行「{name}」。': 'No computer runs “{name}” yet.',
   '导出…': 'Export…',
   等一台电脑接手: 'Waits for a computer',
   别的电脑这样称呼它: 'What other computers call it',

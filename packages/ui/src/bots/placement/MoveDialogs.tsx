@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog, copyText, isComposing, Modal } from '../../kit/controls/index.ts';
 import { askBots, askHost, botErrorText, LOCAL_HOST, selectBot, tryBots } from '../store/index.ts';
+import { claimHere } from './hosts.ts';
 
 interface DialogProps {
   entry: BotListEntry;
@@ -142,10 +143,7 @@ export function ClaimDialog({ entry: { bot }, onClose }: DialogProps) {
       cancelFirst
       onDone={(yes) => {
         onClose();
-        if (yes)
-          askHost(LOCAL_HOST, 'bots.claim', { id: bot.id }).catch((error) =>
-            useAppStore.getState().showToast(botErrorText(error)),
-          );
+        if (yes) claimHere(bot.id);
       }}
     />
   );

@@ -5,7 +5,7 @@ import { create } from 'zustand';
 import { exporting, fileNameOf, saveBytes, useMayDo } from '../../frame/app/index.ts';
 import type { MenuItem } from '../../kit/controls/index.ts';
 import { askBots, LOCAL_HOST, useBotsStore } from '../store/index.ts';
-import { moveTo, targetsFor } from './hosts.ts';
+import { claimHere, moveTo, targetsFor } from './hosts.ts';
 import { ClaimDialog, HandOverDialog, TakeBackDialog, TakeOverDialog } from './MoveDialogs.tsx';
 import './placement.css';
 
@@ -71,14 +71,22 @@ export function PlacementNotice({ entry }: { entry: BotListEntry }) {
   const given = isLeft
     ? tx('「{name}」交出去了，还没有电脑接手。', names)
     : tx('「{name}」正要移到「{host}」，那边还没有接手。', names);
+  const elsewhere = bot.host.id
+    ? tx('「{name}」在「{host}」上运行。要移过来，到那台电脑上把它交出来。', names)
+    : tx('还没有电脑运行「{name}」。', names);
   return (
     <div className="vibe-warning bot-placement" role="status">
       <Computer size={15} aria-hidden />
       {handover === 'given' && <span>{given}</span>}
       {handover === 'offered' && <span>{tx('「{host}」把「{name}」交了出来，等一台电脑接手。', names)}</span>}
-      {!handover && <span>{tx('「{name}」在「{host}」上运行。要移过来，到那台电脑上把它交出来。', names)}</span>}
+      {!handover && <span>{elsewhere}</span>}
       {isLeft && button('handOver', tx('显示代码'))}
       {handover === 'given' && button('takeBack', tx('收回'))}
+      {!handover && !bot.host.id && mayMove && (
+        <button type="button" className="dial" onClick={() => claimHere(bot.id)}>
+          {tx('在这里运行')}
+        </button>
+      )}
       {handover === 'offered' && button('takeOver', tx('接到这台电脑'))}
     </div>
   );

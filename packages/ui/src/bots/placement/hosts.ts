@@ -28,6 +28,12 @@ const moveHosts = (): MoveHost[] =>
     reachable: () => reachable(key),
   }));
 
+/** Has this computer run a bot, whoever did before. A failure shows as a notice. */
+export const claimHere = (id: BotId): void =>
+  void askHost(LOCAL_HOST, 'bots.claim', { id }).catch((error) =>
+    useAppStore.getState().showToast(botErrorText(error)),
+  );
+
 /** One bot of all computers is the owner's primary one; null leaves none. A failure shows as a notice. */
 export async function setPrimaryBot(id: BotId | null): Promise<void> {
   const { bots, via, hosts } = botsState();
