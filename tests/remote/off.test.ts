@@ -21,6 +21,11 @@ it('listens for no phone and loads nothing for one while it is switched off', { 
     );
   expect(loaded().some((url) => url.endsWith('main/remote/index.ts'))).toBe(true);
   expect([await answers(), ofPhones()]).toEqual(['nobody', []]);
+  // The same with bots, which other devices could reach.
+  await app.page.evaluate(() => window.kq.bots.rpc('bots.create', { name: 'Ada' }));
+  await app.page.evaluate(() => window.kq.botLinks!.list());
+  const others = /main\/remote\/(?!index|hooks)|ai\/src\/bots\/wire|bots\/links\/(?!index|addresses)|@noble\/c/;
+  expect([await answers(), loaded().filter((url) => others.test(url))]).toEqual(['nobody', []]);
   await app.page.evaluate(() => window.kq.remote.set({ enabled: true }));
   expect([await answers(), ofPhones().length > 20]).toEqual([200, true]);
   await app.page.evaluate(() => window.kq.remote.set({ enabled: false }));

@@ -20,6 +20,7 @@ export function registerBotLinks(botHost: () => Promise<BotHost | null>, open: L
   setBotSocketHandler(async (socket, device) => {
     const [host, { serveBotSocket }] = await Promise.all([botHost(), import('./sockets.ts')]);
     if (!host) socket.close(NOT_READY, 'bot host not ready');
+    // The device may have been removed while the bots started.
     else if (socket.readyState === socket.OPEN) serveBotSocket(socket, device, host);
   });
   onDeviceRevoked(async (device) => (await import('./sockets.ts')).forgetBotDevice(device));

@@ -26,7 +26,7 @@ export interface BotDevice {
   perm(): DevicePerm;
 }
 
-export type BotSocketHandler = (socket: WebSocket, device: BotDevice) => void;
+export type BotSocketHandler = (socket: WebSocket, device: BotDevice) => void | Promise<void>;
 
 export interface BotSocketPorts {
   devices: Devices;
@@ -62,7 +62,10 @@ export function createBotSockets({ devices, login, handler, changed }: BotSocket
       changed();
     });
     changed();
-    take(socket, { id, name, ...(rv && { rv }), perm: () => devices.permOf(id) });
+    Promise.try(take, socket, { id, name, ...(rv && { rv }), perm: () => devices.permOf(id) }).catch((error) => {
+      console.error('[remote]', error);
+      end(TRY_AGAIN_LATER, 'bot host not ready');
+    });
   }
 
   function serve(socket: WebSocket, request: IncomingMessage, received: number): void {

@@ -5,7 +5,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useBotsHere } from '../presence.ts';
 import { createMerging, fieldsOf, noFields, reduceHost } from './host-fields.ts';
-import { reportPresence } from './report-presence.ts';
+import { reportPresence, reportTo } from './report-presence.ts';
 import { askBots, askHost, type BotBridge, botErrorText, type Host, hostOfChat, hosts } from './requests.ts';
 import { followViewers, forgetScreen, renewWatches, showFrame } from './screens.ts';
 import { botsState, type ChatView, type HostView, LOCAL_HOST, useBotsStore } from './store.ts';
@@ -142,7 +142,10 @@ async function hello(host: Host): Promise<void> {
     const { host: computer, you: device, client, caps } = answer;
     changeHost(host, { ...computer, online: true, error: null, caps, me: { device, client } });
     if (isHere) useBotsStore.setState({ ready: true, error: null });
-    else if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
+    else {
+      reportTo(key);
+      if (snapshot.bots.length > 0) useBotsHere.setState({ here: true });
+    }
   } finally {
     const waiting = host.early ?? [];
     host.early = null;

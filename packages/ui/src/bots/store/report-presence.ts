@@ -5,9 +5,14 @@ const EVERY_MS = 60_000;
 let lastUse = Date.now();
 let isReporting = false;
 
-function report(): void {
+/** Tells one computer whether somebody is here. */
+export function reportTo(key: string): void {
   const active = !document.hidden && Date.now() - lastUse < 2 * EVERY_MS;
-  for (const key of hosts.keys()) if (key !== LOCAL_HOST) askHost(key, 'host.presence', { active }).catch(() => {});
+  askHost(key, 'host.presence', { active }).catch(() => {});
+}
+
+function report(): void {
+  for (const key of hosts.keys()) if (key !== LOCAL_HOST) reportTo(key);
 }
 
 /** Lets other computers know whether somebody looks at their bots here; else they would tell no phone. */
