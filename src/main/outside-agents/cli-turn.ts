@@ -71,7 +71,13 @@ export async function cliTurn(
     else if (started && typeof said.started === 'string') started(said.started);
     else if (typeof said.progress === 'string') progress(said.progress);
     else if (typeof error === 'string')
-      reject(Object.assign(new Error(error), typeof id === 'string' && id && { session: id }));
+      reject(
+        Object.assign(
+          new Error(error),
+          typeof id === 'string' && id && { session: id },
+          said.stopped === true && { stopped: true },
+        ),
+      );
     else if (typeof id === 'string' && typeof text === 'string') resolve(JSON.stringify({ id, text }));
     else reject(new Error('Invalid CLI response'));
   }

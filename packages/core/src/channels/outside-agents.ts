@@ -102,7 +102,8 @@ export type CliTurnReply =
   | { started: string }
   | { receipt: string; accepted: boolean }
   | { id: string; text: string }
-  | { error: string; id?: string };
+  /** `stopped` when the user has ended the turn. */
+  | { error: string; id?: string; stopped?: true };
 
 /** What the main process posts on it. */
 export type CliTurnInput =

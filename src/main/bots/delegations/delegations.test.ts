@@ -30,6 +30,7 @@ interface Turn extends TurnHooks {
 function setUp(report: Report = async () => true) {
   const turns: Turn[] = [];
   const held: [string, boolean][] = [];
+  const ended: string[] = [];
   const reports = vi.fn(report);
   const window = { isDestroyed: () => false } as AppWindow;
   let library = LIBRARY;
@@ -55,6 +56,7 @@ function setUp(report: Report = async () => true) {
       held.push([session, true]);
       return () => held.push([session, false]);
     },
+    endTurn: (session) => void ended.push(session),
     log() {},
   });
   let calls = 0;
@@ -68,14 +70,14 @@ function setUp(report: Report = async () => true) {
   const openOther = () => {
     library = '/other';
   };
-  return { sessions, turns, held, reports, start, control, openOther };
+  return { sessions, turns, held, ended, reports, start, control, openOther };
 }
 
 const finals = (reports: { mock: { calls: unknown[][] } }) =>
   reports.mock.calls.flatMap(([id, text, finished]) => (finished ? [[id, text]] : []));
 
 it('returns with the session, holds it to its rights before the turn begins, and reports its end once', async () => {
-  const { turns, held, reports, start, control } = setUp();
+  const { turns, held, ended, reports, start, control } = setUp();
   const id = await start('/a', { action: 'start', readOnly: true }, { callId: 'same' });
   expect([held, turns[0]!.sent]).toEqual([[[id, true]], ['begin']]);
   expect(await start('/a', { action: 'start' }, { callId: 'same' })).toBe(id);
@@ -83,12 +85,12 @@ it('returns with the session, holds it to its rights before the turn begins, and
   turns[0]!.end('x'.repeat(5000));
   await vi.waitFor(() => expect(store.read(LIBRARY, owner, id)).toMatchObject({ state: 'finished', delivered: true }));
   expect(finals(reports)).toEqual([[id, expect.stringMatching(/^Zarize .*\nx{1200}$/)]]);
-  expect(held.at(-1)).toEqual([id, false]);
+  expect([held.at(-1), ended]).toEqual([[id, false], []]);
   await expect(control(id, 'stop')).rejects.toThrow('No active delegated session');
 });
 
 it('lets nobody but its own chat reach a session', async () => {
-  const { turns, start, control, sessions } = setUp();
+  const { turns, ended, start, control, sessions } = setUp();
   const id = await start();
   for (const other of [
     { ...owner, chatId: 'c2' },
@@ -104,7 +106,7 @@ it('lets nobody but its own chat reach a session', async () => {
   expect(await steered).toBe('Accepted · steer');
   expect(await control(id, 'stop')).toBe('Requested · stop');
   await vi.waitFor(() => expect(store.read(LIBRARY, owner, id).state).toBe('cancelled'));
-  expect(sessions.isBotZarizeLive(LIBRARY, id)).toBe(false);
+  expect([sessions.isBotZarizeLive(LIBRARY, id), ended]).toEqual([false, [id]]);
 });
 
 it('lets one task at a time write a project', async () => {

@@ -17,7 +17,6 @@ import { delegationTools } from './tools.ts';
 
 const sidOf = (session: string) => `.vibe::${session}`;
 
-/** Also where its window is gone and can't do it. */
 function endTurn(session: string): void {
   turnOf(sidOf(session))?.stop();
   corvashIfLoaded()?.corvashAbort(sidOf(session));
@@ -52,17 +51,9 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
     request: cliRequest,
     pickWindow: () => execWindow(),
     turn: (window: AppWindow, ...turn) => cliTurn(window, ...turn),
-    hold(session, { readOnly, noCommit, scope }) {
-      const release = holdDelegation(sidOf(session), {
-        botReadOnly: readOnly,
-        botEditOnly: noCommit,
-        botTools: scope,
-      });
-      return () => {
-        endTurn(session);
-        release();
-      };
-    },
+    hold: (session, { readOnly, noCommit, scope }) =>
+      holdDelegation(sidOf(session), { botReadOnly: readOnly, botEditOnly: noCommit, botTools: scope }),
+    endTurn,
     log,
   });
   const ports = { sessions, store, servers: enabledMcpNames, mayUse: extraReadOk, remember: rememberFolder };

@@ -63,20 +63,45 @@ export interface SessionPorts {
   request(args: Record<string, unknown>): Promise<CliTurnRequest>;
   pickWindow(): Promise<AppWindow>;
   turn(window: AppWindow, request: CliTurnRequest, signal: AbortSignal, hooks: TurnHooks): Promise<string>;
-  /** Keeps a session within these limits until the function that it gives is called, which also ends its turn. */
+  /** Keeps a session within these limits until the function that it gives is called. */
   hold(session: string, limits: { readOnly?: boolean; noCommit?: boolean; scope?: BotToolScope }): () => void;
+  /** Ends a session's turn without its window, which may be gone. */
+  endTurn(session: string): void;
   log(tag: string, ...values: unknown[]): void;
 }
 
+const WINDOW_GONE = 'Lumivane window disconnected';
 const TAKEN_OVER = 'The user took over this session';
 const isSameChat = (one: DelegationOwner, other: DelegationOwner) =>
   one.botId === other.botId && one.chatId === other.chatId;
 
+/** Or else the bot would begin again. */
+class StoppedByOwner extends Error {}
+const stoppedByOwner = () =>
+  new StoppedByOwner(
+    mt(
+      '主人停下了这件事。他没有叫你，就不要再开始。',
+      'Your owner stopped this. Do not begin it again unless they ask.',
+    ),
+  );
+
 const failureText = (error: unknown): string =>
   error instanceof Error ? `${error.name}: ${error.message}` : String(error);
 
+const whyStopped = ({ reason }: AbortSignal, error: unknown): string =>
+  [reason, error].find((one) => one instanceof StoppedByOwner || one?.stopped)?.message ?? failureText(error);
+
 /** Hands coding work of the bots to Zarize sessions, which run in the user's windows and stay there. */
-export function createDelegations({ store, library: current, request, pickWindow, turn, hold, log }: SessionPorts) {
+export function createDelegations({
+  store,
+  library: current,
+  request,
+  pickWindow,
+  turn,
+  hold,
+  endTurn,
+  log,
+}: SessionPorts) {
   const active = new Set<Task>();
   let isQuitting = false;
 
@@ -127,6 +152,7 @@ export function createDelegations({ store, library: current, request, pickWindow
     const named = operation.session;
     const args = named ? { resume: named } : { engine: engine || undefined, shell: shell || undefined };
     const checked = await request({ project, prompt, ...args, interactive: true });
+    if (checked.project !== project) throw new Error('The project folder has been replaced');
     checkLibrary(library);
     const task: Task = { library, owner, abort: new AbortController(), receipts: new Map() };
     const receipt = receiptOf(owner);
@@ -214,8 +240,11 @@ export function createDelegations({ store, library: current, request, pickWindow
       } catch (error) {
         started.reject(error);
         if (!task.session) return null;
-        return task.abort.signal.aborted
-          ? ['cancelled', mt('Zarize 任务已取消', 'Zarize task cancelled'), failureText(error)]
+        // Otherwise the turn is over, and the next one may be the user's.
+        if (task.abort.signal.aborted || (error as Error).message === WINDOW_GONE) endTurn(task.session);
+        const isStopped = task.abort.signal.aborted || (error as { stopped?: boolean }).stopped;
+        return isStopped
+          ? ['cancelled', mt('Zarize 任务已取消', 'Zarize task cancelled'), whyStopped(task.abort.signal, error)]
           : ['failed', mt('Zarize 任务失败', 'Zarize task failed'), failureText(error)];
       } finally {
         clearTimeout(tooLate);
@@ -320,7 +349,7 @@ export function createDelegations({ store, library: current, request, pickWindow
       const fits = (wanted: string | undefined, has: string | undefined) => wanted === undefined || wanted === has;
       for (const { library: root, owner, session, abort } of active)
         if (fits(library, root) && fits(bot, owner.botId) && fits(chat, owner.chatId) && fits(id, session))
-          abort.abort();
+          abort.abort(stoppedByOwner());
     },
 
     /** Ends all work, which the next start then reports as interrupted. */

@@ -77,6 +77,13 @@ const waitingText = (title = '') =>
     .filter(Boolean)
     .join(' · ');
 
+/** Or else the bot would begin again. */
+const stoppedText = () =>
+  mt(
+    '主人在 Zarize 里停下了它。他没有叫你，就不要再开始。',
+    'Your owner stopped it in Zarize. Do not begin it again unless they ask.',
+  );
+
 /** Gives whether the words went in, or the queued message was taken back. */
 async function takeInput(key: string, mode: 'steer' | 'followUp' | 'withdraw', text: string): Promise<boolean> {
   if (mode === 'withdraw') {
@@ -127,6 +134,8 @@ export async function runDelegated(
     });
     reply({ id: chatId, text });
   } catch (error) {
-    reply({ error: cleanErrorText(error), id: key && splitKey(key).chatId });
+    const why = cleanErrorText(error);
+    const byUser = !cancelled && why === tx('已停止');
+    reply({ error: byUser ? stoppedText() : why, id: key && splitKey(key).chatId, ...(byUser && { stopped: true }) });
   }
 }
