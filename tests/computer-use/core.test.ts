@@ -38,6 +38,12 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   expect(done.ok).toBe(true);
   expect(done.text).toMatch(/1\. click e\d+ button 「7」 → 已送达[\s\S]*做完以后的界面：[\s\S]*15/);
   expect(calls().filter(([command]) => command === 'batch')).toHaveLength(1);
+  const nothing = {
+    app: 'galculator',
+    snapshot_id: /快照 (s\w+)/.exec(done.text)![1]!,
+    steps: [{ action: 'wait', ms: 1 }],
+  };
+  expect((await core.act('k', nothing)).text).toContain('界面上什么都没变');
 
   const form = await programs.open('zenity', [
     ...['--forms', '--title=登录', '--add-entry=名字', '--add-password=密码', '--ok-label=发送', '--text=填写'],

@@ -1,4 +1,5 @@
 export * from './apps.ts';
+export * from './changes.ts';
 export * from './chords.ts';
 export * from './compact.ts';
 export * from './declarations.ts';

@@ -1,6 +1,7 @@
 import {
   type AdBatchData,
   type AdEnvelope,
+  changesText,
   type DesktopActOpts,
   type DesktopElement,
   formatActResult,
@@ -25,15 +26,20 @@ const countLike = (elements: Iterable<DesktopElement>, { role, name }: DesktopEl
   [...elements].filter((other) => other.role === role && other.name === name).length;
 
 export function createAct({ keys, health, lookups, sessions }: Context, views: Views, { observeIn }: Observe) {
-  async function readAfter(state: KeyState, { app, window }: Snap, signal?: AbortSignal): Promise<string> {
+  async function readAfter(state: KeyState, before: Snap, signal?: AbortSignal): Promise<string> {
+    const { app, window } = before;
     const read = (window_id?: string) => observeIn(state, { app, ...(window_id && { window_id }) }, signal);
     try {
       // The window may have closed by what was done in it.
-      const { text } = await read(window).catch((error) => {
+      const { text, snapshotId } = await read(window).catch((error) => {
         if (!window || state.dead) throw error;
         return read();
       });
-      return text;
+      const after = state.snaps.get(snapshotId);
+      // Another window shows nothing of what has changed in this one.
+      const isSame = after && after.window === window;
+      const changes = isSame ? `${changesText(before.elements.values(), after.elements.values())}\n\n` : '';
+      return `${changes}${mt('做完以后的界面：', 'The UI afterwards:')}\n${text}`;
     } catch (error) {
       return failedReading(error);
     }
@@ -85,7 +91,7 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     const fresh = await readAfter(state, snap, caller);
     // A menu needs not be in the window's tree.
     if (batchDialog(answer)) views.markDialog(state, snap.app, window);
-    return { ...result, text: `${result.text}\n\n${mt('做完以后的界面：', 'The UI afterwards:')}\n${fresh}` };
+    return { ...result, text: `${result.text}\n\n${fresh}` };
   }
 
   return {
