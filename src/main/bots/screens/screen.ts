@@ -8,6 +8,7 @@ import { closedScreen, createAccess } from './access.ts';
 import { createBrowser } from './browser.ts';
 import { createFrames, type Frame } from './frames.ts';
 import { createInputQueue, SIZE } from './input.ts';
+import { drawLists } from './lists.ts';
 import { clean, createNotes, isWebAddress } from './page-text.ts';
 import { createSecrets } from './secrets.ts';
 import type { StoredScreen } from './stored.ts';
@@ -55,7 +56,11 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   const isLive = () => status === 'live' && !isGone();
 
   const tabs = createTabs(
-    { open: around.openPage, note: notes.add, words, changed, shown: frames.show, isLive, lost: () => sleepNow() },
+    {
+      ...{ open: around.openPage, note: notes.add, words, changed, shown: frames.show, isLive },
+      lost: () => sleepNow(),
+      arrived: (guest) => access.holder() !== 'bot' && drawLists(guest, true),
+    },
     stored?.next,
   );
 
@@ -67,6 +72,7 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
       async handedBack() {
         generation++;
         inputs.clear();
+        for (const { guest } of tabs.all()) drawLists(guest, false);
         await Promise.allSettled(tabs.all().map(({ id }) => browser.forgetNumbers(id)));
         if (status === 'live') void takeLast();
       },
@@ -209,7 +215,10 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
     last: () => last,
     control: {
       holder: access.holder,
-      take: access.take,
+      async take(person) {
+        await access.take(person);
+        for (const { guest } of tabs.all()) drawLists(guest, true);
+      },
       release: access.release,
       input(client, event) {
         const holder = access.holder();

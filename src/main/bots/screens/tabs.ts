@@ -31,6 +31,8 @@ export interface TabPorts {
   words(text: string, limit?: number): string;
   changed(): void;
   shown(guest: Guest | undefined): void;
+  /** The page has a new document. */
+  arrived(guest: Guest): unknown;
   /** The screen is awake and stays so. */
   isLive(): boolean;
   /** Its browser has ended under it. */
@@ -163,6 +165,7 @@ export function createTabs(ports: TabPorts, count = 0) {
         ),
       ),
     );
+    guest.on('navigated', () => ports.arrived(guest));
     guest.on('closed', (wasLost) => void gone(tab, wasLost).catch(() => {}));
     guest.on('state', ports.changed);
     followDialogs(tab);
