@@ -21,19 +21,22 @@ async function replay(port: number, bytes: Buffer): Promise<number> {
 }
 
 it('opens nothing to whoever has recorded all that passed, the pairing included', { timeout: 180_000 }, async () => {
-  const { app, port, sandbox } = await startForPhones();
+  const { app, port, sandbox } = await startForPhones({ 'data/Library/large.bin': 'x'.repeat(200_000) });
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'approve');
   await phone.evaluate(() => window.kq.fs.writeText('note.md', 'Written on the phone'));
   await phone.reload();
   await phone.locator('.composer').first().waitFor();
+  expect(await phone.evaluate(async () => (await window.kq.fs.readBinary('large.bin'))?.length)).toBe(200_000);
   await phone.context().close();
 
   const { devices } = JSON.parse(readFileSync(sandbox.path('data/remote.json'), 'utf8'));
   expect(devices).toHaveLength(1);
   expect(line.record().includes(devices[0].rv)).toBe(false);
-  const recorded = new Map(line.requests().map(({ path, bytes }) => [path.split('?')[0]!, bytes]));
-  const expected = { '/pair': 403, '/ticket': 401, '/check': 401, '/ws': 401 };
+  const recorded = new Map(
+    line.requests().map(({ path, bytes }) => [path.split('?')[0]!.replace(/^(\/bytes)\/.*/, '$1'), bytes]),
+  );
+  const expected = { '/pair': 403, '/ticket': 401, '/check': 401, '/ws': 401, '/bytes': expect.toBeOneOf([401, 404]) };
   const tryAll = async () => {
     const answers: Record<string, number> = {};
     for (const path of Object.keys(expected)) answers[path] = await replay(port, recorded.get(path)!);

@@ -113,7 +113,7 @@ export function createConnection(ports: ConnectionPorts) {
     arriving.add(n);
     const wanted = () => pending.has(id);
     try {
-      const all = await Promise.all(names.map(async (name) => [name, await fetchBytes(name, wanted)] as const));
+      const all = await Promise.all(names.map(async (name) => [name, await fetchBytes(login, name, wanted)] as const));
       const byName = new Map<string, Uint8Array>(all);
       settle(withBytes(frame, (text) => byName.get(text) ?? bytesOf(text)) as typeof frame, id);
     } catch (error) {
@@ -158,7 +158,13 @@ export function createConnection(ports: ConnectionPorts) {
 
   async function connect(): Promise<void> {
     const { ticket, s } = await login.getTicket(cid);
-    const query = new URLSearchParams({ ticket, cid, last: String(heldN()), ...(s && { s }), bytes: 'apart' });
+    const query = new URLSearchParams({
+      ticket,
+      cid,
+      last: String(heldN()),
+      ...(s && { s }),
+      bytes: login.get ? 'signed' : 'apart',
+    });
     const scheme = location.protocol === 'https:' ? 'wss' : 'ws';
     const socket = new WebSocket(`${scheme}://${location.host}/ws?${query}`);
     const ready = Promise.withResolvers<void>();

@@ -1,6 +1,8 @@
 import { createHostClient, type HostAddr } from '@lumivane/core/remote';
 
 export const HANDSHAKE_TIMEOUT_MS = 10_000;
+/** Whoever reads it sees for himself when nothing comes any more. */
+const LONGEST_DOWNLOAD_MS = 3_600_000;
 
 export interface Ticket {
   ticket: string;
@@ -13,6 +15,8 @@ export interface PageLogin {
   /** 200 when the computer accepts this device, 401 when it no longer does, 0 when it can't be reached. */
   authStatus(): Promise<number>;
   getTicket(cid: string): Promise<Ticket>;
+  /** Fetches beside the page's line; null when the computer can't be reached. Absent where the app signs. */
+  get?(path: string): Promise<Response | null>;
   /** Sends a request beside the page's line; null when the computer can't be reached. Absent where the app signs. */
   post?(path: string, body: object): Promise<{ status: number; body: unknown } | null>;
 }
@@ -94,6 +98,10 @@ export function recordLogin(record: HostAddr): PageLogin {
       const result = await client.requestTicket(HERE, record, cid, HANDSHAKE_TIMEOUT_MS);
       if ('error' in result) throw new Error(`ticket ${result.error}`);
       return { ticket: result.ticket, s: result.s ?? undefined };
+    },
+    async get(path) {
+      const result = await client.hostRequest(HERE, record, path, LONGEST_DOWNLOAD_MS);
+      return 'refused' in result ? null : result.res;
     },
     async post(path, body) {
       const headers = { 'content-type': 'application/json' };

@@ -34,6 +34,7 @@ let ahead = 0;
 let open = true;
 let door: ReturnType<typeof setUp>;
 const opened = vi.fn();
+let signer: string | undefined;
 const BYTES = Buffer.from('0123456789'.repeat(20_000));
 const now = () => Date.now() + ahead;
 
@@ -79,7 +80,7 @@ function setUp() {
     guardContext: () => ({ hosts: [], devOrigins: [] }),
     isOpen: () => open,
     onSocket: opened,
-    bytesApart: (name) => (name === 'name' ? BYTES : undefined),
+    bytesApart: (name) => (name === 'name' ? { bytes: BYTES, ...(signer && { onlyFor: signer }) } : undefined),
     changed() {},
   });
   return { settings, devices, codes, login, server, bots, host };
@@ -132,6 +133,7 @@ beforeEach(async () => {
   ahead = 0;
   open = true;
   opened.mockReset();
+  signer = undefined;
   vi.spyOn(console, 'warn').mockReturnValue();
   door = setUp();
   await door.server.start(0);
@@ -234,7 +236,7 @@ it('opens one socket for each ticket, to the page that signed for it', async () 
   expect((await connect('page', 'other'))[0]).toBe('Unexpected server response: 401');
 });
 
-it('hands out the rest of what a page was told to fetch, to whoever knows its name', async () => {
+it('hands out the rest of what a page was told to fetch, where the page can sign only to its device, and once', async () => {
   expect((await ask('/bytes/name?from=199997')).text).toBe('789');
   const packed = await fetch(`http://127.0.0.1:${door.server.state().port}/bytes/name?from=10`);
   expect([packed.headers.get('content-encoding'), packed.headers.get('x-bytes')]).toEqual(['gzip', '199990']);
@@ -243,6 +245,13 @@ it('hands out the rest of what a page was told to fetch, to whoever knows its na
     async (path) => (await ask(path)).status,
   );
   expect(await Promise.all(statuses)).toEqual([404, 404, 404, 404]);
+  const [phone, other] = [await pair(), await pair()];
+  signer = phone.device;
+  const headers = signature(phone, 'GET', '/bytes/name?from=199999');
+  const get = async (by?: Record<string, string>) =>
+    (await ask('/bytes/name?from=199999', by && { headers: by })).status;
+  expect([await get(), await get(signature(other, 'GET', '/bytes/name?from=199999'))]).toEqual([401, 404]);
+  expect([await get(headers), await get(headers)]).toEqual([200, 401]);
   open = false;
   expect((await ask('/bytes/name')).status).toBe(404);
 });

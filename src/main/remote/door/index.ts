@@ -3,4 +3,5 @@ export { createLogin, type LoginDesk, type LoginPorts, type PageAbout } from './
 export { createPairing, type PairingPorts } from './pairing.ts';
 export type { QueryVectors } from './query-vector.ts';
 export { readBody, sendJson, TooLarge } from './requests.ts';
+export type { BytesApart } from './send-bytes.ts';
 export { createRemoteServer, type RemoteServer, type ServerPorts } from './server.ts';

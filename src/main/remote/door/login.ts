@@ -41,9 +41,11 @@ export interface PageAbout {
   cid: string;
   /** The number of the last frame that it holds together with all before. */
   last: number;
-  /** Whether it fetches large bytes beside its line. */
-  apart: boolean;
+  /** Whether it fetches large bytes beside its line, and signs the requests for them. */
+  apart: 'signed' | 'unsigned' | false;
 }
+
+const APART: Record<string, PageAbout['apart']> = { signed: 'signed', apart: 'unsigned' };
 
 export type SocketLogin = { device: Device; page: PageAbout } | { refused: string };
 
@@ -232,7 +234,8 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     if (device) {
       accept(source, device);
       const last = Number(query.get('last'));
-      return { device, page: { cid, last: Math.max(last || 0, 0), apart: query.get('bytes') === 'apart' } };
+      const apart = APART[query.get('bytes') ?? ''] ?? false;
+      return { device, page: { cid, last: Math.max(last || 0, 0), apart } };
     }
     const refusal = tried ? bad(source) : { why: undefined };
     return { refused: refusal.why === 'limited' ? '429 Too Many Requests' : '401 Unauthorized' };

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
+import type { LoginDesk } from './login.ts';
 import { sendJson, takesGzip } from './requests.ts';
 
 /** As fast as a good wireless network, and a library's texts shrink to less than half. */
@@ -22,15 +23,22 @@ function* piecesOf(bytes: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += PIECE) yield bytes.subarray(at, at + PIECE);
 }
 
-/**
- * Sends what a page was told to fetch, from the place where it stopped before. Whoever knows its name is that page: it
- * was told on its own line, and the name is good until the page has it all.
- */
+export interface BytesApart {
+  bytes: Uint8Array;
+  /** The device that has to sign for them. Without one their name has to do, which nobody can guess. */
+  onlyFor?: string;
+}
+
+/** Sends what a page was told to fetch, from the place where it stopped before. It is kept until the page has it all. */
 export async function sendBytes(
+  login: Pick<LoginDesk, 'authenticate' | 'sendAuthFail'>,
   request: IncomingMessage,
   response: ServerResponse,
-  bytes: Uint8Array | undefined,
+  found: BytesApart | undefined,
 ): Promise<void> {
+  const who = found?.onlyFor === undefined ? undefined : login.authenticate(request, '/bytes');
+  if (who && !who.ok) return login.sendAuthFail(response, who);
+  const bytes = who && who.device.id !== found?.onlyFor ? undefined : found?.bytes;
   const from = Number(URL.parse(request.url ?? '', 'http://computer')?.searchParams.get('from'));
   if (!bytes || !(from >= 0 && from <= bytes.length)) return sendJson(response, 404, {});
   const rest = bytes.subarray(from);

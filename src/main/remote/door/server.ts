@@ -11,7 +11,7 @@ import type { LoginDesk, PageAbout } from './login.ts';
 import type { createPairing } from './pairing.ts';
 import { answerQueryVector, type QueryVectors } from './query-vector.ts';
 import { headersOf, sendJson } from './requests.ts';
-import { sendBytes } from './send-bytes.ts';
+import { type BytesApart, sendBytes } from './send-bytes.ts';
 import { serveStatic } from './static-files.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
@@ -29,7 +29,7 @@ export interface ServerPorts {
   /** A phone's page has opened its connection. */
   onSocket(socket: WebSocket, device: Device, page: PageAbout): void;
   /** Bytes that such a page was told to fetch. */
-  bytesApart(name: string): Uint8Array | undefined;
+  bytesApart(name: string): BytesApart | undefined;
   /** Takes the sockets of other bot hosts and phone apps. */
   bots?: Pick<BotSockets, 'onUpgrade' | 'stop'>;
   /** The routes below `/live/`. */
@@ -126,7 +126,12 @@ export function createRemoteServer(ports: ServerPorts) {
       return live(request, response, address).catch(fail(response, (message) => ({ error: message })));
     if (method !== 'GET') return sendJson(response, 405, {});
     if (path.startsWith(BYTES_PATH))
-      return sendBytes(request, response, ports.isOpen() ? ports.bytesApart(path.slice(BYTES_PATH.length)) : undefined);
+      return sendBytes(
+        login,
+        request,
+        response,
+        ports.isOpen() ? ports.bytesApart(path.slice(BYTES_PATH.length)) : undefined,
+      );
     await serveStatic(ports.pages, request, response, address);
   }
 

@@ -3,7 +3,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { type CallFrame, type HostCapabilities, openFrame } from '@lumivane/core/remote';
 import type { AppWindow } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
-import type { PageAbout } from '../door/index.ts';
+import type { BytesApart, PageAbout } from '../door/index.ts';
 import { type Device, type Devices, permOfDevice } from '../settings/index.ts';
 import type { AnswerCall } from './calls.ts';
 import { createVirtualWindow, type VirtualWindow } from './virtual-window.ts';
@@ -100,11 +100,11 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
     all: (): AppWindow[] => [...byKey.values()].map(({ window }) => window),
     ofPage: (page: number): VirtualWindow | undefined => [...byKey.values()].find(({ window }) => window.id === page),
     ofDevice: (id: string): VirtualWindow[] => [...byKey.values()].filter(({ device }) => device === id),
-    /** Bytes that a page still has to fetch; who knows their name has read it on the page's own line. */
-    bytesApart(name: string): Uint8Array | undefined {
+    /** Bytes that a page still has to fetch. */
+    bytesApart(name: string): BytesApart | undefined {
       for (const virtual of byKey.values()) {
-        const bytes = virtual.bytesApart(name);
-        if (bytes) return bytes;
+        const found = virtual.bytesApart(name);
+        if (found) return found;
       }
       return undefined;
     },

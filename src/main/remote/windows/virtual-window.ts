@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { HostFrame } from '@lumivane/core/remote';
 import type { AppWindow, WindowEvents } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
+import type { BytesApart, PageAbout } from '../door/index.ts';
 import { graceStep, mergeableDelta } from '../guards/index.ts';
 import { createFrameSender, createOutbox, type FrameSender, piecesOf } from './outbox.ts';
 
@@ -25,7 +26,7 @@ export interface VirtualWindow {
   seen(call: number): boolean;
   isConnected(): boolean;
   /** What an answer has only named. */
-  bytesApart(name: string): Uint8Array | undefined;
+  bytesApart(name: string): BytesApart | undefined;
   /** Connects the page, which holds every frame up to `last`. */
   attach(socket: WebSocket, last: number): void;
   detach(socket: WebSocket): void;
@@ -33,8 +34,7 @@ export interface VirtualWindow {
 }
 
 export interface VirtualPorts {
-  /** Whether the page fetches large bytes beside its line. */
-  apart: boolean;
+  apart: PageAbout['apart'];
   /** Whether something still needs the window while its phone is away. */
   isKept(window: AppWindow): boolean;
   /** It came or went, or its phone did. */
@@ -49,7 +49,7 @@ const nowhere = { x: 0, y: 0, width: 0, height: 0 };
  * connection, and the page then gets what it missed.
  */
 export function createVirtualWindow(id: number, device: string, cid: string, ports: VirtualPorts): VirtualWindow {
-  const outbox = createOutbox(ports.apart);
+  const outbox = createOutbox(ports.apart !== false);
   const calls = new Set<number>();
   const listeners = new Map<keyof WindowEvents, Set<() => void>>();
   let socket: WebSocket | undefined;
@@ -151,7 +151,10 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     cid,
     post,
     ack: outbox.ack,
-    bytesApart: outbox.bytesApart,
+    bytesApart(name) {
+      const bytes = outbox.bytesApart(name);
+      return bytes && { bytes, ...(ports.apart === 'signed' && { onlyFor: device }) };
+    },
     isConnected,
     close,
     seen(call) {

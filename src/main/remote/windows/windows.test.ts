@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
+import type { PageAbout } from '../door/index.ts';
 import type { Device, Devices } from '../settings/index.ts';
 import { type CallPorts, createCalls, createPhoneWindows, type GateVerdict, type PhoneWindows } from './index.ts';
 
@@ -48,7 +49,7 @@ beforeEach(async () => {
 afterEach(() => windows.closeAll());
 
 /** A phone's page: what it hears, and how it goes. */
-async function page(last = 0, cid = 'page', apart = false) {
+async function page(last = 0, cid = 'page', apart: PageAbout['apart'] = false) {
   const arrived = new Promise<WebSocket>((resolve) => void sockets.once('connection', resolve));
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const frames: Frame[] = [];
@@ -133,14 +134,14 @@ it('keeps large bytes for a page that fetches them, until it says that it has th
   const bytes = new Uint8Array(200_000).fill(7);
   const small = new Uint8Array([1, 2]);
   ran.mockReturnValue({ bytes, small });
-  const first = await page(0, 'page', true);
+  const first = await page(0, 'page', 'signed');
   const { n, v, apart } = await first.ask('fs:readBinary');
   const [name] = apart;
   expect([v.bytes.$b, v.small.$b]).toEqual([name, 'AQI=']);
   await first.leave();
-  expect(windows.bytesApart(name)).toEqual(bytes);
+  expect(windows.bytesApart(name)).toEqual({ bytes, onlyFor: 'd1' });
   expect(windows.bytesApart('other')).toBeUndefined();
-  const second = await page(n - 1, 'page', true);
+  const second = await page(n - 1, 'page', 'signed');
   await second.until(() => second.frames.at(-1).apart?.[0] === name);
   second.say({ ack: n });
   await second.until(() => !windows.bytesApart(name));
@@ -150,7 +151,7 @@ it('keeps large bytes for a page that fetches them, until it says that it has th
   const names = [await second.ask('fs:readBinary'), await second.ask('fs:readBinary')].map((frame) => frame.apart[0]);
   await second.leave();
   expect(names.map((kept) => !!windows.bytesApart(kept))).toEqual([false, true]);
-  const third = await page(n, 'page', true);
+  const third = await page(n, 'page', 'signed');
   await third.until(() => third.frames.at(-1).reload);
 });
 
