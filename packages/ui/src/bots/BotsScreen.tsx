@@ -107,7 +107,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
   const chatId = useBotsStore(() => shownChat(bot.id));
   const view = useBotsStore(({ views }) => views[chatId ?? '']);
   const isHere = useHostOfBot(bot.id) === LOCAL_HOST;
-  const noModel = useAiStatus()?.available.length === 0 && isHere;
+  const noModel = useAiStatus()?.available.length === 0 && isHere && entry.mine;
   const mayWrite = useMayDo('operate');
   const hasScreen = useBotsStore((bots) => bot.id in bots.screens && mayHaveScreen(bots, entry));
   useEffect(() => (chatId ? viewChat(chatId) : undefined), [chatId]);

@@ -7,6 +7,7 @@ import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts'
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
+import './settings.css';
 import { askBots, botErrorText, connectBots, LOCAL_HOST, tryBots, useBotsStore } from '../store/index.ts';
 
 interface HostAnswer {
@@ -141,13 +142,15 @@ export function BotHostSettings() {
         )}
       >
         <Row label={tx('名字')} note={tx('别的电脑这样称呼它')}>
-          <InlineTextInput
-            label={tx('名字')}
-            value={settings.name}
-            maxLength={40}
-            required
-            onSave={(name) => void save({ settings: { name } })}
-          />
+          <span className="bot-host-name">
+            <InlineTextInput
+              label={tx('名字')}
+              value={settings.name}
+              maxLength={40}
+              required
+              onSave={(name) => void save({ settings: { name } })}
+            />
+          </span>
         </Row>
         <SwitchRow
           label={tx('当 Bot 主机')}
