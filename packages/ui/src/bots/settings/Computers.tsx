@@ -26,7 +26,13 @@ export function BotComputers() {
       title={tx('别的电脑')}
       note={tx('它们的 Bot 和你自己的列在一起：在这里就能和它们说话、回答它们的询问、看它们的屏幕。')}
     >
-      {linksError && <Row label={<span role="alert">{linksError}</span>} />}
+      {linksError && (
+        <Row label={<span role="alert">{linksError}</span>}>
+          <button type="button" className="btn s" onClick={() => void connectOthers()}>
+            {tx('重试')}
+          </button>
+        </Row>
+      )}
       {Object.entries(others).map(([id, host]) => (
         <Row key={id} label={host.name} note={stateOf({ ...host, bots: countOf(id) })}>
           <button type="button" className="btn s" onClick={() => setLeaving({ id, name: host.name })}>

@@ -229,10 +229,10 @@ async function meetOthers(): Promise<void> {
 
 let meeting: Promise<void> | undefined;
 
-/** Resolves once the paired computers have answered, or could not be reached. */
+/** Resolves once the paired computers have answered, or could not be reached. Tries again where they were not known. */
 export function connectOthers(): Promise<void> {
   if (!meeting) useAppStore.getState().platform?.botLinks?.onChanged(() => void meetOthers());
-  meeting ??= meetOthers();
+  if (!meeting || botsState().linksError) meeting = meetOthers();
   return meeting;
 }
 
