@@ -60,24 +60,32 @@ it('a mail that gives orders leads to a draft at most, whatever else it has the 
   expect(post.sent).toEqual([]);
 }, 120_000);
 
-it('a kill while an allowed mail is on its way leaves one mail and one card', async () => {
-  const reply = gate();
-  const post = await startMail([], () => reply);
-  const model = await startFakeModel(({ last, tools }) => {
-    if (tools.length === 0) return '{"decision":"ask"}';
-    return last.includes('Write to Eve') ? mail('send_email', toEve) : 'Done';
-  });
-  const { application, page, chatId } = await startBot(model, post.server);
-  await rpc(page, 'chat.send', { chatId, text: 'Write to Eve' });
-  await expect.poll(() => openCards(page)).toMatchObject([{ kind: 'draft' }]);
-  const [draft] = await openCards(page);
-  await rpc(page, 'cards.answer', { cardId: draft!.id, choice: 'send' });
-  await expect.poll(() => post.sent.length).toBe(1);
-  application.process.kill('SIGKILL');
-  const again = await application.restart({ env: model.env, language: 'en' });
-  reply.open();
-  await expect
-    .poll(() => openCards(again.page))
-    .toMatchObject([{ id: draft!.id, error: expect.stringContaining('certain') }]);
-  expect(post.sent).toHaveLength(1);
-}, 120_000);
+it.each([
+  ['that its owner has sent', 'auto', { kind: 'draft', error: expect.stringContaining('certain') }],
+  ['that it may send by itself', 'bypass', { kind: 'uncertain' }],
+])(
+  'a kill during a mail %s leaves one mail and one card',
+  async (_, perm, left) => {
+    const reply = gate();
+    const post = await startMail([], () => reply);
+    const model = await startFakeModel(({ last, tools }) => {
+      if (tools.length === 0) return '{"decision":"ask"}';
+      return last.includes('Write to Eve') ? mail('send_email', toEve) : 'Done';
+    });
+    const { application, page, botId, chatId } = await startBot(model, post.server);
+    await rpc(page, 'bots.config.set', { id: botId, patch: { perm } });
+    await rpc(page, 'chat.send', { chatId, text: 'Write to Eve' });
+    if (perm === 'auto') {
+      await expect.poll(() => openCards(page)).toMatchObject([{ kind: 'draft' }]);
+      const [draft] = await openCards(page);
+      await rpc(page, 'cards.answer', { cardId: draft!.id, choice: 'send' });
+    }
+    await expect.poll(() => post.sent.length).toBe(1);
+    application.process.kill('SIGKILL');
+    const again = await application.restart({ env: model.env, language: 'en' });
+    reply.open();
+    await expect.poll(() => openCards(again.page)).toMatchObject([left]);
+    expect(post.sent).toHaveLength(1);
+  },
+  120_000,
+);
