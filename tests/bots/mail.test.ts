@@ -3,24 +3,11 @@ import { expect, it } from 'vitest';
 import { gate, type ModelRequest, startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 import { startMail } from '../harness/mail.ts';
-
-type Bots = { rpc(method: string, params?: unknown): Promise<never> };
-
-const rpc = <Result>(page: Page, method: string, params?: unknown): Promise<Result> =>
-  page.evaluate(
-    ([name, given]) =>
-      (window as unknown as { kq: { bots: Bots } }).kq.bots.rpc(name as string, given) as Promise<Result>,
-    [method, params] as const,
-  );
+import { rpc } from './steps.ts';
 
 interface Card {
   id: string;
   kind: string;
-  tool?: string;
-  tags?: string[];
-  to?: string[];
-  error?: string;
-  title?: string;
 }
 
 const openCards = async (page: Page) =>

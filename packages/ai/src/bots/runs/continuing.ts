@@ -28,7 +28,8 @@ async function applyGrants(
   const { run } = context;
   const { clock } = options.ports;
   const key = grant === 'chat' ? action.grantKey : undefined;
-  const host = OPENING.has(action.effect) ? action.target?.host : undefined;
+  // Where the bot may click and type throughout the chat, it may also go.
+  const host = OPENING.has(action.effect) ? action.target?.host : /^browser:(.+)/.exec(key ?? '')?.[1];
   const added = (list: string[], value: string | undefined) =>
     value === undefined || list.includes(value) ? list : [...list, value];
 
