@@ -193,3 +193,31 @@ it('asks for a secret in place of a call that would type it, and keeps the scree
   expect(await linesOf(process, chatId)).toContain('text Done.');
   expect(get(botId)?.state().busy).toBeUndefined();
 });
+
+it('does nothing on a screen that is given back once its owner has stopped it', async () => {
+  const open = vi.fn(async (url: string) => ({ tab: 't1', url, title: '', text: 'Shop' }));
+  const { provider, get } = createMemoryScreens({ open });
+  const replies = [
+    calls('browser_open', { url: 'https://a.test/' }),
+    calls('browser_open', { url: 'https://b.test/' }),
+  ];
+  const tools = { toolset: undefined, gateway: undefined };
+  const process = await createWorld().start({ replies: [...replies, says('Done.')], screens: provider, ...tools });
+  const { botId, chatId } = await newBot(process);
+  const { control } = await provider.open(botId);
+  const askHeld = async () => {
+    await control.take({ device: 'local', client: 'wc:1' });
+    await process.ask('chat.send', { chatId, text: 'Look' });
+    await settle();
+  };
+  await askHeld();
+  await process.ask('chat.stop', { chatId });
+  await control.release();
+  await settle();
+  await askHeld();
+  expect(open).not.toHaveBeenCalled();
+  expect(get(botId)?.state().holder).not.toBe('bot');
+  await control.release();
+  await settle();
+  expect(open.mock.calls.map(([url]) => url)).toEqual(['https://b.test/']);
+});

@@ -33,6 +33,8 @@ export interface ScreenDesk {
   leases: Map<RunId, { botId: BotId; release(): void }>;
   /** Runs that wait for the screen of a bot. */
   waits: Map<RunId, BotId>;
+  /** Called with the next change of any screen. */
+  changed: Set<() => void>;
 }
 
 export const createScreenDesk = (): ScreenDesk => ({
@@ -42,6 +44,7 @@ export const createScreenDesk = (): ScreenDesk => ({
   held: new Map(),
   leases: new Map(),
   waits: new Map(),
+  changed: new Set(),
 });
 
 export const screensOf = ({ ports }: Engine): ScreenProvider | undefined => ports.computer({ kind: 'local' }).screens;
@@ -153,14 +156,38 @@ export function leaveScreen(library: VaultState, runId: RunId, isPaused: boolean
   if (!isPaused || !library.cards.values().some(isWaiting)) endLease(library.host, runId);
 }
 
+/** Resolves once no person holds the screen. A call that was stopped meanwhile must not change what they have left there. */
+async function untilFree(
+  { screens: { changed } }: Engine,
+  { control }: BotScreen,
+  signal?: AbortSignal,
+): Promise<void> {
+  signal?.throwIfAborted();
+  while (control.holder() !== 'bot') {
+    const next = Promise.withResolvers<void>();
+    changed.add(next.resolve);
+    signal?.addEventListener('abort', () => next.resolve(), { once: true });
+    await next.promise;
+    signal?.throwIfAborted();
+  }
+}
+
 /** The bot's screen, awake, and for this run alone. */
-export async function useScreen(library: VaultState, botId: BotId, runId: RunId): Promise<BotScreen> {
+export async function useScreen(
+  library: VaultState,
+  botId: BotId,
+  runId: RunId,
+  signal?: AbortSignal,
+): Promise<BotScreen> {
   const { host } = library;
   const { leases, waits } = host.screens;
   const provider = screensOf(host);
   if (!provider) throw new Error('No screens here');
   const screen = await provider.open(botId);
-  if (leases.has(runId)) return screen;
+  if (leases.has(runId)) {
+    await untilFree(host, screen, signal);
+    return screen;
+  }
   const { busy } = screen.state();
   if (busy && busy !== runId) {
     waits.set(runId, botId);
@@ -174,6 +201,7 @@ export async function useScreen(library: VaultState, botId: BotId, runId: RunId)
   } finally {
     if (waits.delete(runId)) workChanged(library, botId);
   }
+  await untilFree(host, screen, signal);
   return screen;
 }
 
@@ -188,8 +216,10 @@ export function closeScreen(host: Engine, botId: BotId): void {
 /** A screen has changed, or is met for the first time. */
 export function onScreenState(host: Engine, state: ScreenState): void {
   const { botId, status, holder } = state;
-  const { states, told, held, leases } = host.screens;
+  const { states, told, held, leases, changed } = host.screens;
   states.set(botId, state);
+  for (const tell of changed) tell();
+  changed.clear();
   if (holder === 'bot') {
     held.get(botId)?.cancel();
     held.delete(botId);

@@ -122,7 +122,7 @@ export function libraryToolset(host: Engine, v: VaultRef, library: () => VaultSt
     sets: async () => (await options.sets?.(v)) ?? [],
     skill: extra?.skill,
     place: (run) => groupNote(library(), run.chatId, run.botId),
-    useScreen: (bot, run) => useScreen(library(), bot, run),
+    useScreen: (...use) => useScreen(library(), ...use),
     more: async (context) => [
       botSendTool(library(), context.run),
       ...(context.run().unattended ? [] : [botCreateTool(library(), context.run)]),

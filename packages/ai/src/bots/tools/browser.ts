@@ -13,7 +13,7 @@ export interface BrowserContext {
   clock: Clock;
   judged: ToolsetContext['judged'];
   /** The bot's screen, awake and for this run alone. */
-  use(): Promise<BotScreen>;
+  use(signal?: AbortSignal): Promise<BotScreen>;
 }
 
 /** Somebody who works there for long must not look like a run that hangs. */
@@ -39,13 +39,13 @@ export function browserTools({ bot, screens, clock, judged, use }: BrowserContex
   /** Whose element numbers the model has. */
   let generation: number | undefined;
 
-  async function onScreen<T>({ progress }: CallContext, work: (screen: BotScreen) => Promise<T>) {
+  async function onScreen<T>({ progress, signal }: CallContext, work: (screen: BotScreen) => Promise<T>) {
     const alive = clock.every(SIGN_OF_LIFE, () => {
       if ((screens.get(bot)?.control.holder() ?? 'bot') !== 'bot')
         progress(mt('主人正在操作这块屏幕…', 'Your owner is using the screen…'));
     });
     try {
-      const screen = await use();
+      const screen = await use(signal);
       const result = await work(screen);
       const changed = generation !== undefined && generation !== screen.gen();
       generation = screen.gen();

@@ -32,7 +32,7 @@ export interface ToolsetOptions {
   /** What the bot must know of the chat that it works in. */
   place?(run: BotRun): string | undefined;
   /** The bot's screen, awake and for this run alone. */
-  useScreen?(bot: BotId, run: RunId): Promise<BotScreen>;
+  useScreen?(bot: BotId, run: RunId, signal?: AbortSignal): Promise<BotScreen>;
   /** Further tools, such as those by which bots speak to each other. */
   more?(context: ToolsetContext): BotTool[] | Promise<BotTool[]>;
 }
@@ -80,7 +80,7 @@ export function createToolset({
     function screenTools(): BotTool[] {
       const { screens } = computer;
       if (!screens || !useScreen || config.tools.screen === false) return [];
-      const use = () => useScreen(bot.id, run.id);
+      const use = (signal?: AbortSignal) => useScreen(bot.id, run.id, signal);
       return browserTools({ bot: bot.id, screens, clock: ports.clock, judged: context.judged, use });
     }
     const desktop = info.caps.desktopControl && config.tools.desktop ? await computer.desktop?.(session) : undefined;
