@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
+import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 
 it('bots talk in a group, and hand work over that the owner follows and stops', async () => {
@@ -44,4 +44,36 @@ it('bots talk in a group, and hand work over that the owner follows and stops', 
   await helpers.waitFor({ state: 'detached' });
   await ada.getByRole('button', { name: 'Handed to “Ben”' }).click();
   expect(await ben.getByRole('button', { name: 'Allow once' }).count()).toBe(0);
+}, 120_000);
+
+it('two windows share a queued message, which waits for the bot also after a reload', async () => {
+  const rest = gate();
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '<title>Order</title>';
+    return last.includes('first') ? { after: rest, text: 'First done' } : 'Second done';
+  });
+  onTestFinished(model.close);
+  const application = await startApplication({ language: 'en', env: model.env });
+  const { page } = application;
+  await page.evaluate(() => window.kq.bots.rpc('bots.create', { name: 'Ada' }));
+  const other = await application.newWindow();
+  for (const window of [page, other]) {
+    await window.getByRole('button', { name: 'Bot', exact: true }).first().click();
+    await window.getByRole('button', { name: /^Ada/ }).first().click();
+  }
+  const composer = page.getByRole('textbox', { name: 'Message' });
+  await composer.fill('the first');
+  await composer.press('Enter');
+  await page.getByRole('button', { name: 'Stop' }).waitFor();
+  await composer.fill('the second');
+  await composer.press('Enter');
+  await other.locator('.queued').waitFor();
+  await other.getByRole('textbox', { name: 'Message' }).fill('half written');
+  await other.reload();
+  await other.locator('.user-bubble').waitFor();
+  expect(await other.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('half written');
+  expect(await other.locator('.user-bubble').allInnerTexts()).toEqual(['the first']);
+  rest.open();
+  await page.getByText('Second done').last().waitFor();
+  expect(await page.locator('.user-bubble').allInnerTexts()).toEqual(['the first', 'the second']);
 }, 120_000);

@@ -56,8 +56,11 @@ async function startOwnerRun(
   for (const [id, run] of library.runs)
     if (run.chatId === chat.id && run.status === 'interrupted') await library.rt.cancel(id);
 
-  const results = await routineResultsSince(library, live);
-  const notes = await inboxNotes(library, bot.id, live);
+  const [results, words, notes] = await Promise.all([
+    routineResultsSince(library, live),
+    ownerWords(library, live),
+    inboxNotes(library, bot.id, live),
+  ]);
   const run = await library.rt.start({
     bot,
     config,
@@ -68,7 +71,7 @@ async function startOwnerRun(
     before: [...notes.texts, ...(results?.before ?? []), ...filesNote(files)],
     from: device,
     shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
-    ownerSaid: [...(await ownerWords(library, live)), text].slice(-20),
+    ownerSaid: [...words, text].slice(-20),
     ...(results && { routineResults: results.routineResults }),
     ...(notes.ids.length > 0 && { inbox: notes.ids }),
   });

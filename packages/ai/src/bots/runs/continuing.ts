@@ -141,7 +141,8 @@ export const begun =
   async ({ context }) => {
     const messages: Message[] = [...(await records.transcript(run)), ...told];
     await begin(context, messages);
-    await say(run, { t: 'run', status: 'running' });
+    // Its place in the chat is taken; the model need not wait for the disk.
+    void say(run, { t: 'run', status: 'running' });
     return messages;
   };
 

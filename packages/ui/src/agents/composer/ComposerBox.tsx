@@ -6,7 +6,7 @@ import type { SlashItem } from '../chat-places/index.ts';
 import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { attachFiles, takeBackRestored } from './attachments.ts';
-import { isBlank, recallDraft, useDraft } from './drafts.ts';
+import { isBlank, useDraft } from './drafts.ts';
 import type { SendMode } from './keys.ts';
 import { cyclePerm } from './PermPicker.tsx';
 import { WritingField } from './WritingField.tsx';
@@ -119,7 +119,6 @@ function WritingBox(props: ComposerBoxProps) {
   const { asking, toCard } = useWayToCard(sessionKey, field);
 
   useEffect(() => {
-    void recallDraft(sessionKey);
     returnUnsent(sessionKey);
   }, [sessionKey]);
   useEffect(() => {

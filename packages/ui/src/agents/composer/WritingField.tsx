@@ -1,11 +1,19 @@
 import { tx } from '@lumivane/core/i18n';
 import { ArrowUp, Square } from 'lucide-react';
-import { type ClipboardEvent, type KeyboardEvent, type ReactNode, type RefObject, useId, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useState,
+} from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { RunningBorder } from '../../kit/glass/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
-import { setDraftText, useDraft } from './drafts.ts';
+import { recallDraft, setDraftText, useDraft } from './drafts.ts';
 import { GrowingTextBox } from './GrowingTextBox.tsx';
 import { type ComposerKeys, composerKeyDown, type SendMode } from './keys.ts';
 import { SlashMenu } from './SlashMenu.tsx';
@@ -48,6 +56,7 @@ export function WritingField(props: WritingFieldProps) {
   if (menu.text !== text) setMenu({ text, selected: 0, closed: false });
   const items = menu.closed ? [] : [...suggestions];
   const selected = Math.min(menu.selected, items.length - 1);
+  useEffect(() => void recallDraft(sessionKey), [sessionKey]);
   const select = (index: number) => setMenu({ ...menu, selected: index });
   const pick = (index: number) => onPick(items[index]!);
   const close = () => setMenu({ ...menu, closed: true });

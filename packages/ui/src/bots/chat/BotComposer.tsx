@@ -18,7 +18,15 @@ import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { tryBots, useBotsStore } from '../store/index.ts';
 import { Helpers } from './Helpers.tsx';
-import { draftKey, queuedSends, sendFromComposer, sendNextQueued, steerQueued, withdrawQueued } from './send.ts';
+import {
+  draftKey,
+  isFree,
+  queuedSends,
+  sendFromComposer,
+  sendNextQueued,
+  steerQueued,
+  withdrawQueued,
+} from './send.ts';
 
 interface BotComposerProps {
   botId: BotId;
@@ -69,9 +77,10 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
   useEffect(() => {
     if (!isPhoneShell()) field.current?.focus({ preventScroll: true });
   }, [key]);
+  const isIdle = useBotsStore(({ views }) => isFree(views[chatId ?? '']));
   useEffect(() => {
-    if (chatId && !running) void sendNextQueued(chatId);
-  }, [chatId, running]);
+    if (chatId && isIdle) void sendNextQueued(chatId);
+  }, [chatId, isIdle]);
   return (
     <WritingField
       sessionKey={key}

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type Draft, returnDraft, takeDraft } from '../../agents/composer/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
-import { askBots, botErrorCode, botErrorText, botsState, newBotChat } from '../store/index.ts';
+import { askBots, botErrorCode, botErrorText, botsState, type ChatView, newBotChat } from '../store/index.ts';
 import { isRunning } from './lines.ts';
 
 /** A message that waits until the bot has time for it. All windows share the queue. */
@@ -77,6 +77,10 @@ const send = (chatId: string, { text, images, files }: Omit<QueuedSend, 'id'>, m
     ...(files.length > 0 && { files }),
   });
 
+/** Whether the bot has time for what is queued. Of a chat whose lines have not come yet nobody knows. */
+export const isFree = (view: ChatView | undefined): boolean =>
+  view !== undefined && view.lines.length > 0 && !isRunning(view.messages);
+
 const sending = new Set<string>();
 
 /** Sends what the composer holds, or keeps it for later while the bot is at work and `steer` is not wanted. */
@@ -114,7 +118,7 @@ async function sendQueued(chatId: string, id: number | undefined, mode: 'new' | 
   await withQueue(async () => {
     const items = queuedSends.get()[chatId] ?? [];
     const item = id === undefined ? items[0] : items.find((one) => one.id === id);
-    if (!item || (mode === 'new' && isRunning(botsState().views[chatId]?.messages ?? []))) return;
+    if (!item || (mode === 'new' && !isFree(botsState().views[chatId]))) return;
     changeQueue(chatId, (all) => all.filter((one) => one.id !== item.id));
     try {
       await send(chatId, item, mode);
