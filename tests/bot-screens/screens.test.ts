@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getFolder, setSwitches } from '@lumivane/runtime';
@@ -148,4 +149,15 @@ it('lets the screen that was used least recently sleep for a fourth, and keeps i
   release();
   expect(await one.browser.read()).toMatchObject({ tab: id, title: 'Home' });
   expect(two.state().status).toBe('asleep');
+
+  // A browser that dies takes no page with it.
+  const [pid] = String(execFileSync('pgrep', ['-of', inData('partitions/bots')])).split('\n');
+  process.kill(Number(pid), 'SIGKILL');
+  await expect.poll(() => one.state().status, patiently).toBe('asleep');
+  expect(await one.browser.read()).toMatchObject({ tab: id, title: 'Home' });
+
+  // All at once, and still no more than three.
+  for (const bot of ['one', 'two', 'three', 'four']) await screens.close(bot);
+  const opened = await Promise.allSettled(['a', 'b', 'c', 'd'].map(open));
+  expect(opened.filter(({ status }) => status === 'fulfilled')).toHaveLength(3);
 }, 120_000);

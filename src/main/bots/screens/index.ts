@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import { join } from 'node:path';
 import type { ScreenProvider } from '@lumivane/ai/bots/ports';
 import type { BotId, ScreenState } from '@lumivane/core/bots';
+import { parseJson } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { getFolder, onApp } from '@lumivane/runtime';
 import type { Guest, GuestDownload, GuestSession } from '@lumivane/runtime/guests';
@@ -135,9 +136,9 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
 
   const awake = () => screens.values().filter((screen) => ['live', 'starting'].includes(screen.status()));
 
-  async function makeRoom(): Promise<void> {
+  async function makeRoom(begin: () => void): Promise<void> {
     const others = [...awake()];
-    if (others.length < MOST_AWAKE) return;
+    if (others.length < MOST_AWAKE) return begin();
     const idle = others
       .filter((screen) => screen.isLive() && !screen.isDozing() && !screen.access.isBusy() && !screen.access.leasedBy())
       .sort((one, other) => one.usedAt() - other.usedAt())[0];
@@ -149,6 +150,7 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
         ),
       );
     await idle.doze();
+    begin();
   }
 
   function sleepIdle(): void {
@@ -176,6 +178,7 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
     const file = inBots('screens.json');
     try {
       written = readScreens(file);
+      if (!parseJson(written)) throw new Error('damaged');
     } catch (error) {
       log('read', String(error));
       setAside(file);
@@ -195,7 +198,11 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
     clearTimeout(dueSave);
     const text = contents();
     isQuitting = true;
-    if (text !== written) saveFileNow(inBots('screens.json'), text);
+    try {
+      if (text !== written) saveFileNow(inBots('screens.json'), text);
+    } catch (error) {
+      log('save', String(error));
+    }
     waitFor(Promise.all(Array.from(screens.values(), (screen) => screen.end(false))));
   });
 

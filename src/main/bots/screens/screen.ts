@@ -16,8 +16,8 @@ import { createTabs, type Tab } from './tabs.ts';
 
 export interface Surroundings {
   openPage(): Promise<Guest>;
-  /** Puts another screen to sleep when too many are awake, or says that none may. */
-  makeRoom(): Promise<void>;
+  /** Calls `begin` once there is room for one more; may put another screen to sleep, or fail since none may. */
+  makeRoom(begin: () => void): Promise<void>;
   isQuitting(): boolean;
   /** `now`: whoever watches should know before anything else happens. */
   changed(bot: BotId, now?: boolean): void;
@@ -137,10 +137,11 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
     await dozing;
     if (status === 'live') return;
     if (isGone()) throw closedScreen();
-    await around.makeRoom();
-    if (isGone()) throw closedScreen();
-    status = 'starting';
-    failure = undefined;
+    await around.makeRoom(() => {
+      if (isGone()) throw closedScreen();
+      status = 'starting';
+      failure = undefined;
+    });
     around.changed(botId, true);
     try {
       await openSaved();

@@ -54,12 +54,12 @@ export function parseScreens(text: string): Map<BotId, StoredScreen> {
 export const writeScreens = (screens: Iterable<[BotId, StoredScreen]>): string =>
   JSON.stringify({ v: 1, screens: Object.fromEntries(screens) });
 
-/** Empty when there is no file. */
+/** As if it held none when there is no file. */
 export function readScreens(file: string): string {
   try {
     return readFileSync(file, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return writeScreens([]);
     throw error;
   }
 }

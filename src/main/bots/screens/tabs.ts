@@ -13,6 +13,14 @@ const REVIVAL = 800;
 const MOST_DIALOGS = 20;
 const DIALOGS_WITHIN = 10_000;
 
+/** Runs before a page's own scripts. What would ask the person at this computer answers as if they had cancelled. */
+const NO_NATIVE_DIALOGS = `(() => {
+  const cancelled = () => Promise.reject(new DOMException('The user aborted a request.', 'AbortError'));
+  const answers = { print() {}, showOpenFilePicker: cancelled, showSaveFilePicker: cancelled, showDirectoryPicker: cancelled };
+  for (const [name, apply] of Object.entries(answers))
+    if (typeof window[name] === 'function') window[name] = new Proxy(window[name], { apply });
+})()`;
+
 export interface Tab {
   id: string;
   guest: Guest;
@@ -157,6 +165,9 @@ export function createTabs(ports: TabPorts, count = 0) {
     // Behind another page it would stand still.
     guest.keepAwake().catch(() => {});
     guest.resize({ width: SIZE.w, height: SIZE.h, scale: 1 }).catch(() => {});
+    guest
+      .send('Page.addScriptToEvaluateOnNewDocument', { source: NO_NATIVE_DIALOGS, runImmediately: true })
+      .catch(() => {});
     guest.on('fileChooser', () =>
       note(
         mt(
