@@ -258,7 +258,7 @@ async function goesOn(library: VaultState, botId: BotId, runId: string): Promise
 }
 
 /** A run has ended for good: whoever handed its task over gets the one answer. */
-export async function answerHandoff(library: VaultState, end: RunEnd): Promise<void> {
+export async function handoffReply(library: VaultState, end: RunEnd): Promise<void> {
   const run = (await library.rt.get(end.runId))?.run;
   const { chain, handoff, botId, chatId, id: runId } = run ?? {};
   if (!chain?.from || handoff !== 'request' || !botId || !chatId || !runId) return;

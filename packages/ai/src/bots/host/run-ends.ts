@@ -6,7 +6,7 @@ import { emitLine } from './chat-log.ts';
 import type { VaultState } from './engine.ts';
 import { armExpiry } from './expiry.ts';
 import { queueMentions } from './groups.ts';
-import { answerHandoff } from './handoffs.ts';
+import { handoffReply } from './handoffs.ts';
 import { routineRunEnded } from './routine-runs.ts';
 import { leaveScreen } from './screens.ts';
 import { workChanged } from './status.ts';
@@ -65,7 +65,7 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
     await emitLine(library, end.botId, end.chatId, { t: 'error', message, runId: end.runId });
   }
   if (live.chat.routineId) await attempt('bot-routine-end', routineRunEnded(library, live, end));
-  await attempt('bot-handoff-reply', answerHandoff(library, end));
+  await attempt('bot-handoff-reply', handoffReply(library, end));
   if (live.chat.kind === 'group') await attempt('bot-group', queueMentions(library, live, end));
   // A title takes a model's time, which the next run need not wait for.
   if (end.status === 'done') void attempt('bot-title', titleChat(library, live));
