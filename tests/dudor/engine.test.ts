@@ -158,4 +158,11 @@ it('gives a bot’s read-only task nothing but a look, also in a project that wa
     false,
   ]);
   expect(readFileSync(home('trap/a.txt'), 'utf8')).toBe('one\n');
+
+  const write = { name: 'project_write', args: { path: 'a.txt', content: 'changed' } };
+  model.reply({ tools: [{ name: 'bash', args: { command: `touch ${ran}` } }] }, { tools: [write] });
+  const editing = { ...config, botReadOnly: undefined, botEditOnly: true, perm: 'manual' as const };
+  const second = await runTurn(app.page, '.vibe::editing', editing, '改一下', 'allow');
+  expect(second.cards).toMatchObject([{ tool: 'write_file', detail: home('trap/a.txt') }]);
+  expect([readFileSync(home('trap/a.txt'), 'utf8'), existsSync(ran)]).toEqual(['changed', false]);
 });
