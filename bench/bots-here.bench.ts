@@ -92,7 +92,7 @@ async function timeStarts(): Promise<{ withBot: number; without: number }> {
   const { bot } = await rpc<{ bot: { id: string } }>(app.page, 'bots.create', { name: 'Ada' });
   const spec = { kind: 'daily', time: '04:00' };
   await rpc(app.page, 'routines.create', { botId: bot.id, name: 'Water', prompt: 'Water the roses', spec });
-  await app.close();
+  await app.quit();
   const times = { withBot: [] as number[], without: [] as number[] };
   for (let round = 0; round < STARTS; round++) {
     times.without.push(await timeToShelf(plain, SET));
