@@ -1,3 +1,4 @@
+import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
@@ -7,9 +8,12 @@ import { appendLines, inOrder, makeFolder } from '../../save/index.ts';
 const MISSING = new Set(['ENOENT', 'ENOTDIR', 'EISDIR']);
 const isMissing = (error: unknown) => MISSING.has((error as { code?: string }).code ?? '');
 
+/** A small file is read sooner than another thread is asked for it. */
+const FEW_BYTES = 64 * 1024;
+
 export async function readText(file: string): Promise<string | null> {
   try {
-    return await readFile(file, 'utf8');
+    return statSync(file).size < FEW_BYTES ? readFileSync(file, 'utf8') : await readFile(file, 'utf8');
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
