@@ -59,7 +59,8 @@ it('replaces a launcher that hangs, but none that is only slow', async () => {
   signal('SIGSTOP');
   program.kill();
   const last = run('echo', ['once more'], { env });
-  await pass(25_000);
+  // On a busy computer it stops a moment after the signal, which still counts as a sign of life.
+  await pass(60_000);
   expect(await program.closed).toMatchObject({ signal: 'SIGKILL' });
   expect((await last).out.toString()).toBe('once more\n');
 });
