@@ -18,7 +18,7 @@ import { prepareViews, viewOf } from '../../guests/index.ts';
 import { isLocalAddress, isWebAddress, mayPopUp } from './page-text.ts';
 
 const PARTITION = 'persist:bots';
-const LOOKUP_PATIENCE = 2000;
+const LOOKUP_PATIENCE = 500;
 
 export interface SessionEvents {
   /** A page that only its opener's window can hold; it must be shown or closed. */
