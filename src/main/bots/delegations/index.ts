@@ -9,6 +9,7 @@ import { corvashIfLoaded } from '../../corvash/index.ts';
 import { holdDelegation, rememberFolder } from '../../guard/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { cliRequest, cliTurn, execWindow } from '../../outside-agents/index.ts';
+import { isInside, realOf } from '../../workspace/index.ts';
 import { extraReadOk } from '../computer/index.ts';
 import { vaultRef } from '../store/index.ts';
 import { createDelegations } from './sessions.ts';
@@ -20,6 +21,16 @@ const sidOf = (session: string) => `.vibe::${session}`;
 function endTurn(session: string): void {
   turnOf(sidOf(session))?.stop();
   corvashIfLoaded()?.corvashAbort(sidOf(session));
+}
+
+/** The application's own folder holds keys, but also the folders of chats that have no project. */
+function isProjectForBots(folder: string): boolean {
+  const [real, data, library] = [folder, getFolder('userData'), resolvedVaultRoot()].map(realOf) as [
+    string,
+    string,
+    string,
+  ];
+  return extraReadOk(folder) && (!isInside(real, data) || isInside(real, join(library, '.vibe', 'files')));
 }
 
 const openLibrary = () => vaultRef(resolvedVaultRoot()).root;
@@ -56,7 +67,7 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
     endTurn,
     log,
   });
-  const ports = { sessions, store, servers: enabledMcpNames, mayUse: extraReadOk, remember: rememberFolder };
+  const ports = { sessions, store, servers: enabledMcpNames, mayUse: isProjectForBots, remember: rememberFolder };
 
   /** The tools by which a run's bot hands over work. */
   function delegating(library: VaultRef, context: ToolsetContext, report: DelegationReport): BotTool[] {
