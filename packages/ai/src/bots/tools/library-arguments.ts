@@ -38,6 +38,10 @@ function importedPaths({ path, paths }: Args, resolve: LibraryScope['resolvePath
   });
 }
 
+/** Without the label before an id and the title after it, with which the tools print it. */
+const asPrinted = (label: 'map' | 'card', text: string): string =>
+  new RegExp(`^${label}\\s*[:：]\\s*(.+?)\\s*(?:[「"“].*)?$`, 'is').exec(text)?.[1] ?? text;
+
 /** A library tool's arguments as the library window takes them from a bot, which has no open collection of its own. */
 export function appToolArgs(tool: string, given: Args, { findSet, resolvePath }: LibraryScope): Args {
   const { open: _, ...args } = given;
@@ -52,7 +56,7 @@ export function appToolArgs(tool: string, given: Args, { findSet, resolvePath }:
   if (set) args.set = set;
 
   const inSet = (label: 'map' | 'card', value: unknown): string => {
-    const path = said(value)
+    const path = asPrinted(label, said(value))
       .replaceAll('\\', '/')
       .replace(/^\/+|\/+$/g, '');
     const slash = path.indexOf('/');

@@ -26,6 +26,8 @@ it.each<[string, object, object | RegExp]>([
   ['app_map_outline', { set: 's1', map: 'Poems/Light' }, /not in Collection s1/],
   ['app_read_cards', { set: 's1', cards: 'Atom' }, { set: 's1', cards: ['s1/Atom'] }],
   ['app_update_card', { set: 's1', card: 's1/Atom' }, { set: 's1', card: 's1/Atom' }],
+  ['app_update_card', { set: 's1', card: 'card:k1 "Atom/Ion"' }, { set: 's1', card: 's1/k1' }],
+  ['app_map_outline', { set: 's1', map: 'map: s1/m1' }, { set: 's1', map: 's1/m1' }],
   ['app_import_source', { set: 's1', path: 'a.pdf' }, { set: 's1', paths: ['/bots/one/a.pdf'], open: false }],
   ['app_import_source', { set: 's1', paths: many }, /At most 50/],
   ['app_import_source', { set: 's1', path: 'a.exe' }, /Importing .exe/],

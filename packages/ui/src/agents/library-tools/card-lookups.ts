@@ -8,7 +8,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { cardsShown, findNode, walkMapNodes } from '@lumivane/core/library';
 import { type CardLibrary, inverseKind, RELATION_KINDS } from '@lumivane/core/relations';
 import { type Args, app, cardOf, library } from './library.ts';
-import { findMap, givenSet, normalizeMapRef, type Purpose, resolveSetRef } from './lookups.ts';
+import { findMap, givenSet, normalizeMapRef, type Purpose, resolveSetRef, withoutSet } from './lookups.ts';
 import { cut, listed, quoted, textArg } from './wording.ts';
 
 /** Where card references are looked up. */
@@ -84,9 +84,10 @@ export function resolveCardRef(context: RelationContext, reference: unknown): st
 
   const all = cardsOfSet(context);
   const placed = all.filter((card) => context.placed.has(cardKey(card)));
-  const found = pickByTitle(placed, n) ?? pickByTitle(all, n);
+  const title = withoutSet(n, context.set);
+  const found = [n, title].flatMap((name) => pickByTitle(placed, name) ?? pickByTitle(all, name) ?? [])[0];
   if (found) return cardKey(found);
-  const similar = all.filter(({ title }) => title?.toLowerCase().includes(n.toLowerCase())).slice(0, 6);
+  const similar = all.filter((card) => card.title?.toLowerCase().includes(title.toLowerCase())).slice(0, 6);
   const list = listed(similar.map(cardMention));
   throw new Error(
     similar.length > 0

@@ -77,12 +77,17 @@ function defaultMap(set?: string): string {
   );
 }
 
+/** What remains of a title written as in a key, after its set. */
+export const withoutSet = (reference: string, set: string): string =>
+  reference.startsWith(`${set}/`) ? reference.slice(set.length + 1) : reference;
+
 /** The key of the map with this key, id or title. */
 export function findMap(r: string, set: string | undefined, purpose: Purpose): string | undefined {
   const vault = library();
   if (vault.map(r)) return r;
   const maps = set === undefined ? vault.allMaps() : vault.mapsOf(set);
-  const found = bestMatch(maps, [({ id, title }) => id === r || title === r], purpose, [r, mapKey]);
+  const isCalled = (name: string) => (map: MindMap) => map.id === name || map.title === name;
+  const found = bestMatch(maps, [isCalled(r), isCalled(withoutSet(r, set ?? ''))], purpose, [r, mapKey]);
   return found && mapKey(found);
 }
 

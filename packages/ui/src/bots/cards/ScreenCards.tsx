@@ -102,7 +102,12 @@ export function SecretCard({ botId, card, docked }: ViewProps<'secret'>) {
       actions={
         <>
           <Plain label={tx('跳过这一步')} run={() => answer('skipped')} />
-          {isHuman && isHeld && <Main label={tx('完成')} run={() => answer('done')} />}
+          {isHuman && isHeld && (
+            <>
+              <Plain label={tx('打开电脑')} run={() => openScreenView(botId)} />
+              <Main label={tx('完成')} run={() => answer('done')} />
+            </>
+          )}
           {canFill && (
             <>
               <Plain label={tx('填好并按回车')} disabled={isEmpty} run={() => fill(true)} />
