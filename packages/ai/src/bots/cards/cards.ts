@@ -71,7 +71,9 @@ export interface CardOptions {
 /** The words of a rule that "always" adds. */
 export const ruleText = (action: PermAction): string => {
   const target = approvalTarget(action);
-  return target === action.tool ? approvalTitle(action) : tx('{name}：{value}', { name: approvalTitle(action), value: target });
+  return target === action.tool
+    ? approvalTitle(action)
+    : tx('{name}：{value}', { name: approvalTitle(action), value: target });
 };
 
 export function approvalCard(

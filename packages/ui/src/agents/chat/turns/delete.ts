@@ -1,6 +1,7 @@
 import {
   chatPath,
   isHubChat,
+  liveTurn,
   platform,
   readChatFile,
   readChatFront,
@@ -63,6 +64,9 @@ export async function deleteChat(collection: string, chatId: string, cascade = t
 
   const known = collection === VIBE ? await lastKnown(key) : undefined;
   deletedKeys.add(key);
+  // Whoever waits for its answer must not take this for a failure.
+  const turn = liveTurn(key);
+  if (turn) turn.stopped = true;
   try {
     // Another window may run its turn, and would save it once more when that is stopped.
     await agent.sync.op(key, { type: 'deleted' });
