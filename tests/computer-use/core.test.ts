@@ -36,7 +36,7 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   const steps = ['7', '\\+', '8', '='].map((name) => ({ action: 'click', ref: refIn(text, `button 「${name}」`) }));
   const done = await core.act('k', { app: 'galculator', snapshot_id: snapshotId, steps });
   expect(done.ok).toBe(true);
-  expect(done.text).toMatch(/1\. click e\d+ button 「7」 → 已送达[\s\S]*做完以后的界面：[\s\S]*15/);
+  expect(done.text).toMatch(/1\. click e\d+ button 「7」 → 已送达[\s\S]*现在有：.*15[\s\S]*做完以后的界面：[\s\S]*15/);
   expect(calls().filter(([command]) => command === 'batch')).toHaveLength(1);
   const nothing = {
     app: 'galculator',
@@ -61,7 +61,7 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   ])
     await expect(act(refused)).rejects.toThrow('你不能替用户填');
   expect((await act([{ action: 'set_value', ref: name, value: '安娜 “x”' }])).ok).toBe(true);
-  await core.sameStill('k', shown.snapshotId, [refIn(shown.text, 'button 「发送」')]);
+  await core.sameStill('k', shown.snapshotId, [{ action: 'click', ref: refIn(shown.text, 'button 「发送」') }]);
   expect((await act([{ action: 'click', ref: refIn(shown.text, 'button 「发送」') }])).ok).toBe(true);
   await expect.poll(form.output).toBe('安娜 “x”|\n');
 

@@ -11,7 +11,7 @@ import type { Core } from './core/index.ts';
 import { desktopPaths, desktopPlatform } from './paths.ts';
 
 export type { Core } from './core/index.ts';
-export { secretStepText, snapGoneText, snapOwnerText } from './texts.ts';
+export { snapGoneText, snapOwnerText } from './texts.ts';
 
 const LONGEST_LOG = 1_000_000;
 const KEPT_LOG = 500_000;

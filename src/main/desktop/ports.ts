@@ -11,6 +11,7 @@ import type {
   DesktopPreview,
   DesktopScreenOpts,
   DesktopShotOpts,
+  DesktopStep,
   PointerTarget,
   RiskCtx,
   WindowHits,
@@ -114,8 +115,8 @@ export interface DesktopCore {
   ): Promise<{ text: string; snapshotId?: string; image?: DesktopImage }>;
   describe(key: string, snapshot: string, refs: string[]): DesktopElement[] | null;
   act(key: string, options: DesktopActOpts, signal?: AbortSignal): Promise<{ text: string; ok: boolean }>;
-  /** Throws when an element is no longer what the user was asked about while a card waited. */
-  sameStill(key: string, snapshot: string, refs: string[], signal?: AbortSignal): Promise<void>;
+  /** Throws when the steps would no longer do what the user was asked about while a card waited. */
+  sameStill(key: string, snapshot: string, steps: readonly DesktopStep[], signal?: AbortSignal): Promise<void>;
   screenshot(key: string, options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
   screen(key: string, options: DesktopScreenOpts, signal?: AbortSignal): Promise<string>;
   /** A press that would land on another program than `expect` names is refused. */

@@ -1,11 +1,5 @@
 import { mt } from '@lumivane/core/i18n';
 
-export const secretStepText = (index: number): string =>
-  mt(
-    `第 ${index + 1} 步是往密码、验证码、卡号这类框里填写：你不能替用户填。请用户自己输入，填好了再继续`,
-    `Step ${index + 1} fills in a password, verification code, card number or the like: you may not do that for the user. Ask the user to type it, then continue`,
-  );
-
 export const snapGoneText = (id: string): string =>
   mt(
     `快照 ${id} 已经不在了（太旧了，或者不是这段对话的）：重新 desktop_observe，用新的快照编号`,

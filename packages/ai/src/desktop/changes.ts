@@ -1,5 +1,6 @@
 import { mt } from '@lumivane/core/i18n';
 import { quoted } from './errors.ts';
+import { isTextInput } from './risk/index.ts';
 import type { DesktopElement } from './types.ts';
 
 const MOST_NAMED = 6;
@@ -16,10 +17,10 @@ const faceOf = ({ role, name = '', value = '', states = [] }: DesktopElement) =>
   JSON.stringify([role, name, value, states.filter((state) => state !== 'focused')]);
 
 /** Those of the first list that the second lacks, each counted as often as it is there. */
-function missing(from: Iterable<DesktopElement>, among: Iterable<DesktopElement>): DesktopElement[] {
+function missing(from: readonly DesktopElement[], among: readonly DesktopElement[]): DesktopElement[] {
   const counts = new Map<string, number>();
   for (const element of among) counts.set(faceOf(element), (counts.get(faceOf(element)) ?? 0) + 1);
-  return [...from].filter((element) => {
+  return from.filter((element) => {
     const left = counts.get(faceOf(element)) ?? 0;
     counts.set(faceOf(element), left - 1);
     return left <= 0;
@@ -27,8 +28,14 @@ function missing(from: Iterable<DesktopElement>, among: Iterable<DesktopElement>
 }
 
 /** Says what is different in a window after steps that were only delivered, or that nothing is. */
-export function changesText(before: Iterable<DesktopElement>, after: Iterable<DesktopElement>): string {
-  const [gone, come] = [missing(before, after), missing(after, before)];
+export function changesText(before: readonly DesktopElement[], after: readonly DesktopElement[]): string {
+  const gone = missing(before, after);
+  const come = missing(after, before);
+  const [old, focused] = [before, after].map((all) => all.find(({ states }) => states?.includes('focused')));
+  // A button has the focus after any press of it; a field is pressed for nothing else.
+  const isEntered = isTextInput(focused) && (!old || faceOf(old) !== faceOf(focused!));
+  if (gone.length + come.length === 0 && isEntered)
+    return mt(`现在可以往里打字：${named(focused!)}`, `Typing goes there now: ${named(focused!)}`);
   if (gone.length + come.length === 0)
     return mt(
       '界面上什么都没变：这些步骤可能没起作用。',

@@ -15,6 +15,8 @@ const USUAL = ['enabled', 'focusable', 'visible'];
 export interface CompactSnapshot {
   text: string;
   elements: Map<string, DesktopElement>;
+  /** Those and the mere texts between them, which have no `ref`, in their order. */
+  shown: DesktopElement[];
   bounds: Map<string, Rect>;
 }
 
@@ -23,15 +25,20 @@ const short = (text: string) => {
   return line.length > LONGEST_NAME ? `${line.slice(0, LONGEST_NAME)}…` : line;
 };
 
+/** Stands for whatever a secret field holds, which goes no further than here. */
+const HIDDEN = '•••';
+
 function elementOf(ref: string, node: AdNode): DesktopElement {
-  const { role = '', name, value, states = [], available_actions: actions = [] } = node;
+  const { role = '', name, states = [], available_actions: actions = [] } = node;
+  const isSecure = isSecureNode(node);
+  const value = isSecure && node.value ? HIDDEN : node.value;
   return {
     ref,
     role,
     ...(name && { name }),
     ...(value !== undefined && value !== '' && { value: String(value) }),
     ...(states.length > 0 && { states }),
-    ...(isSecureNode(node) && { secure: true }),
+    ...(isSecure && { secure: true }),
     ...(actions.length > 0 && { actions }),
     // The tool has one role for both kinds of fields.
     ...((role === 'textarea' || /[\r\n]/.test(String(value ?? ''))) && { multiline: true }),
@@ -50,23 +57,30 @@ function line({ ref, role, name, value, states = [], secure }: DesktopElement): 
 export function compactSnapshot({ snapshot_id, app, window, tree, complete }: AdSnapshotData): CompactSnapshot {
   const elements = new Map<string, DesktopElement>();
   const bounds = new Map<string, Rect>();
+  const all: DesktopElement[] = [];
   const lines: string[] = [];
 
-  function walk(node: AdNode, depth: number, above: string): void {
+  function walk(node: AdNode, depth: number, above: string, isHidden = false): void {
     if (depth > DEEPEST) return;
     const ref = parseRef(node.ref_id)?.ref;
     const { role = '', name = '', value } = node;
     if (ref) {
       const element = elementOf(ref, node);
       elements.set(ref, element);
+      all.push(element);
       if (node.bounds) bounds.set(ref, node.bounds);
       lines.push(line(element));
     } else {
       const told = short([name, value !== name && value].filter(Boolean).join(' '));
       // Most texts only repeat the name of what they label.
-      if (told && told !== above && !isSecureNode(node)) lines.push(`${role} ${quoted(told)}`);
+      if (told && told !== above && !isHidden && !isSecureNode(node)) {
+        all.push({ ref: '', role, name: told });
+        lines.push(`${role} ${quoted(told)}`);
+      }
     }
-    for (const child of node.children ?? []) walk(child, depth + 1, short(name) || above);
+    // What is typed into a field may be a text of its own below it.
+    const hides = isHidden || isSecureNode(node);
+    for (const child of node.children ?? []) walk(child, depth + 1, short(name) || above, hides);
   }
   if (tree) walk(tree, 0, short(window?.title ?? ''));
 
@@ -84,7 +98,7 @@ export function compactSnapshot({ snapshot_id, app, window, tree, complete }: Ad
     ...(rest > 0 ? [mt(`……还有 ${rest} 项：用 root 读其中一部分`, `…${rest} more: read a part of it with root`)] : []),
     ...(complete === false ? [mt('（界面没有读全）', '(The UI was not read completely)')] : []),
   ].join('\n');
-  return { text, elements, bounds };
+  return { text, elements, shown: all, bounds };
 }
 
 const DIALOGS = ['sheet', 'dialog', 'alert', 'alertdialog', 'systemdialog'];

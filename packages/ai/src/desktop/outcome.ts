@@ -40,6 +40,12 @@ function outcomeOf(entry: AdBatchEntry | undefined, stopped: string | undefined)
   return `${disposition ? deliveryText(disposition) : mt('完成', 'done')}${openSurfaces(entry)}`;
 }
 
+export const secretStepText = (index: number): string =>
+  mt(
+    `第 ${index + 1} 步是往密码、验证码、卡号这类框里填写：你不能替用户填。请用户自己输入，填好了再继续`,
+    `Step ${index + 1} fills in a password, verification code, card number or the like: you may not do that for the user. Ask the user to type it, then continue`,
+  );
+
 /** Tells the model what became of its steps. */
 export function formatActResult(
   steps: readonly DesktopStep[],

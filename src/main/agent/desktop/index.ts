@@ -12,13 +12,14 @@ import {
   maxRisk,
   parseRef,
   sameApp,
+  secretStepText,
   stepLine,
   validateSteps,
 } from '@lumivane/ai/desktop';
 import type { PermCall } from '@lumivane/ai/guard';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { type Core, desktopCore, secretStepText, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
+import { type Core, desktopCore, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { createPermits } from './permit.ts';
 
@@ -120,8 +121,7 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     else if (isRisky) await permits.permitRisky('desktop_act', app, lines, false, signal);
     else await permits.permitApp('desktop_act', app, lines, signal);
     // A card takes its time, and meanwhile a button may have become another one.
-    const refs = steps.flatMap(({ ref }) => ref ?? []);
-    if (Date.now() - asked > 300 && refs.length > 0) await core.sameStill(sid, snapshot, refs, signal);
+    if (Date.now() - asked > 300) await core.sameStill(sid, snapshot, steps, signal);
   }
 
   const calls: Partial<Record<DesktopToolName, (core: Core, args: Args, signal?: AbortSignal) => Promise<Out>>> = {

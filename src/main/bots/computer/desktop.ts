@@ -1,4 +1,5 @@
 import type { DesktopProvider } from '@lumivane/ai/bots/ports';
+import { validateSteps } from '@lumivane/ai/desktop';
 import { desktopCore } from '../../desktop/index.ts';
 
 /** Other programs for one conversation of a bot, on the one core that Zarize uses too. */
@@ -8,7 +9,12 @@ export async function desktop(key: string): Promise<DesktopProvider> {
     apps: () => core.apps(key),
     launch: (app, signal) => core.launch(key, app, signal),
     observe: (options, signal) => core.observe(key, options, signal),
-    act: async (options, signal) => (await core.act(key, options, signal)).text,
+    async act(options, signal) {
+      const checked = validateSteps(options.steps);
+      // Its owner may have answered hours after the window was read.
+      if (checked.ok) await core.sameStill(key, options.snapshot_id, checked.steps, signal);
+      return (await core.act(key, options, signal)).text;
+    },
     screenshot: (options, signal) => core.screenshot(key, options, signal),
     describe: (snapshot, refs) => core.describe(key, snapshot, refs),
     snapshotApp: (snapshot) => core.snapshotApp(key, snapshot),

@@ -2,16 +2,19 @@ import {
   type AdBatchData,
   type AdEnvelope,
   changesText,
+  checkSteps,
   type DesktopActOpts,
   type DesktopElement,
+  type DesktopStep,
   formatActResult,
+  maxRisk,
   STEP_LIMITS,
+  secretStepText,
   stepsRisk,
   toBatchEntries,
   validateSteps,
 } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
-import { secretStepText } from '../texts.ts';
 import type { Context } from './context.ts';
 import { type KeyState, type Snap, sigOf } from './keys.ts';
 import { snapIdOf } from './lookups.ts';
@@ -22,8 +25,20 @@ import { batchDialog, UNKNOWN, type Views } from './views.ts';
 /** A command line on Windows ends soon after. */
 const LONGEST_BATCH = 24_000;
 
-const countLike = (elements: Iterable<DesktopElement>, { role, name }: DesktopElement) =>
-  [...elements].filter((other) => other.role === role && other.name === name).length;
+const named = (element?: DesktopElement) => element && JSON.stringify([element.role, element.name]);
+
+/**
+ * Whether an element is still there under its name and in its place. Of several "Delete" only what stands beside them
+ * tells which one it is, and one neighbour may have changed by itself.
+ */
+function isStill(asked: DesktopElement, before: DesktopElement[], now: DesktopElement[]): boolean {
+  const like = (all: DesktopElement[]) => [...all.keys()].filter((index) => named(all[index]) === named(asked));
+  const [old, found] = [like(before), like(now)];
+  const at = before.indexOf(asked);
+  const index = found[old.indexOf(at)];
+  if (index === undefined || found.length < old.length) return false;
+  return [-1, 1].some((side) => named(before[at + side]) === named(now[index + side]));
+}
 
 export function createAct({ keys, health, lookups, sessions }: Context, views: Views, { observeIn }: Observe) {
   async function readAfter(state: KeyState, before: Snap, signal?: AbortSignal): Promise<string> {
@@ -38,7 +53,7 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       const after = state.snaps.get(snapshotId);
       // Another window shows nothing of what has changed in this one.
       const isSame = after && after.window === window;
-      const changes = isSame ? `${changesText(before.elements.values(), after.elements.values())}\n\n` : '';
+      const changes = isSame ? `${changesText(before.shown, after.shown)}\n\n` : '';
       return `${changes}${mt('做完以后的界面：', 'The UI afterwards:')}\n${text}`;
     } catch (error) {
       return failedReading(error);
@@ -98,26 +113,41 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     act,
 
     /**
-     * Reads the window again after a card has waited: a ref follows its element, whatever that is called by now. Throws
-     * when one of them is not what the user was asked about.
+     * Reads the window again after a card has waited: a ref follows its element, whatever that is called by now, and keys
+     * go wherever the focus is. Throws when the steps would do something else than the user was asked about.
      */
-    async sameStill(key: string, snapshot: string, refs: string[], signal?: AbortSignal): Promise<void> {
+    async sameStill(key: string, snapshot: string, steps: readonly DesktopStep[], signal?: AbortSignal): Promise<void> {
+      if (steps.every(({ action }) => action === 'wait')) return;
       const state = keys.state(key);
       const snap = ownedSnap(state, snapIdOf(snapshot));
-      const asked = refs.flatMap((ref) => snap.elements.get(ref) ?? []);
-      if (asked.length === 0) return;
-      const { snapshotId } = await observeIn(
-        state,
-        { app: snap.app, ...(snap.window && { window_id: snap.window }) },
-        signal,
-      );
-      const now = state.snaps.get(snapshotId)?.elements.values().toArray() ?? [];
-      const changed = asked.find((element) => countLike(now, element) < countLike(snap.elements.values(), element));
-      if (changed)
+      const { app, window, surface, shown } = snap;
+      const judge = () => checkSteps(steps, (ref) => snap.elements.get(ref), app, views.ctxOf(state, app, snap));
+      const asked = judge();
+      const options = { app, ...(window && { window_id: window }), ...(surface && { surface }) };
+      const { snapshotId } = await observeIn(state, options, signal);
+      const now = state.snaps.get(snapshotId)?.shown ?? [];
+      const changed = steps
+        .flatMap(({ ref }) => snap.elements.get(ref ?? '') ?? [])
+        .find((element) => !isStill(element, shown, now));
+      if (changed) {
+        const name = changed.name ?? changed.ref;
         throw new Error(
           mt(
-            `等用户同意的时候界面变了（「${changed.name ?? changed.ref}」不在了或改了名字）：什么也没按。重新 desktop_observe 再决定`,
-            `The UI changed while the user was asked ("${changed.name ?? changed.ref}" is gone or has another name): nothing was pressed. Run desktop_observe again and decide anew`,
+            `等用户同意的时候界面变了（「${name}」不在了、换了位置或改了名字）：什么也没按。重新 desktop_observe 再决定`,
+            `The UI changed while the user was asked ("${name}" is gone, has moved or has another name): nothing was pressed. Run desktop_observe again and decide anew`,
+          ),
+        );
+      }
+      const isWorse = judge().some(({ risk, terminal }, index) => {
+        const { risk: old, terminal: typed } = asked[index]!;
+        // What has become a secret is refused with words of its own.
+        return risk !== 'secret' && (maxRisk([old, risk]) !== old || Boolean(terminal && !typed));
+      });
+      if (isWorse)
+        throw new Error(
+          mt(
+            '等用户同意的时候界面变了，这些按键现在会按到别的东西：什么也没按。重新 desktop_observe 再决定',
+            'The UI changed while the user was asked, and these keys would now press something else: nothing was pressed. Run desktop_observe again and decide anew',
           ),
         );
     },

@@ -15,7 +15,7 @@ export { LIVE_OWNER } from './pictures.ts';
 export function createDesktopCore(deps: CoreDeps) {
   const context = createContext(deps);
   const { keys, notices, host, sessions, paths, settings, platform, place } = context;
-  const views = createViews(context.lookups);
+  const views = createViews(context.lookups, context.platform);
   const pictures = createPictures(context);
   const reading = createObserve(context, views, pictures.shootWindow);
   const acting = createAct(context, views, reading);

@@ -5,7 +5,11 @@ import type { Rect } from '@lumivane/core/channels';
 export interface Snap {
   app: string;
   window?: string;
+  /** What was read in place of the window, such as an open menu. */
+  surface?: string;
   elements: Map<string, DesktopElement>;
+  /** With the texts between them, in their order. */
+  shown: DesktopElement[];
   bounds?: Map<string, Rect>;
 }
 

@@ -156,11 +156,13 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
     if (state.dead) throw endedErr();
     const compact = compactSnapshot(data);
     const window = data.window?.id ?? (root ? undefined : window_id);
-    const { elements, bounds } = compact;
+    const { elements, shown, bounds } = compact;
     remember(state, id, {
       app: answer.app,
       ...(window && { window }),
+      ...(!root && options.surface && { surface: options.surface }),
       elements,
+      shown,
       ...(bounds.size > 0 && { bounds }),
     });
     await record(state, options, answer, window, compact, signal, asked);

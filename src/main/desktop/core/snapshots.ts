@@ -20,7 +20,9 @@ export function remember({ dead, snaps, latest }: KeyState, id: string, snap: Sn
     ? {
         app: old.app,
         window: old.window ?? snap.window,
+        ...(old.surface && { surface: old.surface }),
         elements: new Map([...old.elements, ...snap.elements]),
+        shown: [...old.shown.filter(({ ref }) => !snap.elements.has(ref)), ...snap.shown],
         ...((old.bounds ?? snap.bounds) && { bounds: new Map([...(old.bounds ?? []), ...(snap.bounds ?? [])]) }),
       }
     : snap;

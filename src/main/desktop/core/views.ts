@@ -44,11 +44,10 @@ export const batchDialog = ({ data }: AdEnvelope<AdBatchData>): boolean =>
 const keyOf = ({ role, name = '', value = '', states = [] }: DesktopElement) =>
   [role, name, value, [...states].sort().join()].join('\u0000');
 
-export function createViews({
-  windowsSeen,
-  windowsAt,
-  bundleOf,
-}: Pick<Lookups, 'windowsSeen' | 'windowsAt' | 'bundleOf'>) {
+export function createViews(
+  { windowsSeen, windowsAt, bundleOf }: Pick<Lookups, 'windowsSeen' | 'windowsAt' | 'bundleOf'>,
+  platform: string,
+) {
   function viewOf(state: KeyState, app: string): View {
     const found = state.views.get(appKey(app));
     if (found) return found;
@@ -173,6 +172,7 @@ export function createViews({
       const here = live.filter(([id]) => id === (snap?.window ?? UNKNOWN));
       return {
         ...seen,
+        platform,
         ...(bundle && { bundle }),
         ...(own && { inView: [...own, ...kept(live)], inWindow: [...own, ...kept(here)] }),
       };

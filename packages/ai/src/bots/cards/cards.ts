@@ -33,6 +33,16 @@ function delegationDetail({ project, rights, task, ...others }: Args): string {
   ].join('\n');
 }
 
+/** The steps as a person reads them. Texts that their lines cut short follow whole. */
+function stepsDetail({ command, app, steps = [] }: NonNullable<PermAction['target']>, given: unknown): string {
+  const lines = steps.map((line, index) => {
+    const { text, value } = Object((given as unknown[])[index]) as Args;
+    const whole = textOf(text ?? value) ?? '';
+    return `${index + 1}. ${line}${line.includes(whole) ? '' : `\n${whole}`}`;
+  });
+  return [command, app, ...lines].filter(Boolean).join('\n');
+}
+
 /** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */
 export function callDetail({ tool, effect, target = {} }: PermAction, args: Args): string {
   if (tool === 'bot_create') {
@@ -41,6 +51,7 @@ export function callDetail({ tool, effect, target = {} }: PermAction, args: Args
       .filter(Boolean)
       .join('\n');
   }
+  if (tool === 'desktop_act' && target.steps && Array.isArray(args.steps)) return stepsDetail(target, args.steps);
   if (tool === 'zarize_start') return delegationDetail(args);
   if (tool === 'zarize_control' && effect === 'delegate') {
     const { message: task, ...others } = args;

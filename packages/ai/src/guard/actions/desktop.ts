@@ -12,6 +12,7 @@ import {
   type RiskCtx,
   type StepCheck,
   sameApp,
+  secretStepText,
   stepLine,
   termCommand,
   validateSteps,
@@ -148,7 +149,11 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
   });
   const found = { seen: [...facts, levels.join()].join('\n') };
   const family = appKey(app);
-  if (highest === 4) return { ...found, classification: { family, target, ...onFloor('secret') } };
+  if (highest === 4) {
+    // The owner's consent would change nothing: only people fill in such fields.
+    const refusal = secretStepText(levels.indexOf(4));
+    return { ...found, classification: { family, target, refusal, ...onFloor('secret') } };
+  }
   if (checks.some(({ terminal }) => terminal))
     return { ...found, classification: classifyTyped(steps, highest, app, ctx, target) };
   if (highest === 3) return { ...found, classification: { family, target, ...onFloor('payment') } };

@@ -1,0 +1,84 @@
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type AdNode, DESKTOP_DEFAULTS } from '@lumivane/ai/desktop';
+import { expect, it } from 'vitest';
+import { createDesktopCore } from './index.ts';
+
+const button = (ref: string, name: string): AdNode => ({ role: 'button', name, ref_id: ref });
+const field = (ref: string, name: string, ...states: string[]): AdNode => ({
+  ...{ role: 'textfield', name, ref_id: ref, states, available_actions: ['TypeText'] },
+});
+const text = (name: string): AdNode => ({ role: 'statictext', name });
+
+/** A core whose tool answers every command with what the window shows. */
+function shop() {
+  const dir = mkdtempSync(join(tmpdir(), 'still-'));
+  const [bin, answer] = [join(dir, 'agent-desktop'), join(dir, 'answer')];
+  writeFileSync(bin, `#!/bin/sh\ncat "${answer}"\n`);
+  chmodSync(bin, 0o755);
+  let count = 0;
+  const core = createDesktopCore({
+    paths: () => ({ bin, helper: null, screen: null, pointer: null, dir, home: join(dir, 'home') }),
+    settings: DESKTOP_DEFAULTS,
+    saveSettings() {},
+    platform: 'linux',
+  });
+  return {
+    core,
+    show(...children: AdNode[]) {
+      count += 1;
+      const data = { snapshot_id: `s${count}`, app: 'Shop', window: { id: 'w-1' }, tree: { role: 'window', children } };
+      writeFileSync(answer, JSON.stringify({ version: '2.5', ok: true, command: 'x', data }));
+    },
+  };
+}
+
+const click = [{ action: 'click', ref: 'e1' }] as const;
+const key = (keys: string) => [{ action: 'press', keys }] as const;
+const mail = (...from: string[]) => from.flatMap((name, index) => [text(name), button(`e${index + 1}`, 'Archive')]);
+
+it.each([
+  ['a label that ticks', [text('0:01'), button('e1', 'Next')], [text('0:02'), button('e1', 'Next')], click, undefined],
+  ['a renamed button', [button('e1', 'Next')], [button('e1', 'Place order')], click, 'Next'],
+  [
+    'two that have changed places',
+    [button('e1', 'Next'), button('e2', 'Cancel')],
+    [button('e1', 'Cancel'), button('e2', 'Next')],
+    click,
+    'Next',
+  ],
+  ['a new line above one of several twins', mail('Ann', 'Bob'), mail('Eve', 'Ann', 'Bob'), click, 'Archive'],
+  [
+    'keys that would open a question',
+    [field('e1', 'Name', 'focused')],
+    [{ role: 'dialog', children: [button('e1', 'Delete all')] }],
+    key('return'),
+    '按键',
+  ],
+  [
+    'keys that go where they went',
+    [field('e1', 'Name', 'focused')],
+    [field('e1', 'Name', 'focused')],
+    key('a'),
+    undefined,
+  ],
+])('after a card has waited: %s', async (_, before, after, steps, refusal) => {
+  const { core, show } = shop();
+  show(...before);
+  const { snapshotId } = await core.observe('k', { app: 'Shop' });
+  show(...after);
+  const checked = core.sameStill('k', snapshotId, steps);
+  if (refusal) await expect(checked).rejects.toThrow(refusal);
+  else await checked;
+});
+
+it('sees the focus that has moved into a password field meanwhile', async () => {
+  const { core, show } = shop();
+  show(field('e1', 'Name', 'focused'), field('e2', 'Password'));
+  const { snapshotId } = await core.observe('k', { app: 'Shop' });
+  show(field('e1', 'Name'), field('e2', 'Password', 'focused'));
+  await core.sameStill('k', snapshotId, key('a'));
+  const act = core.act('k', { app: 'Shop', snapshot_id: snapshotId, steps: key('a') });
+  await expect(act).rejects.toThrow('你不能替用户填');
+});
