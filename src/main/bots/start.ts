@@ -5,7 +5,7 @@ import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumi
 import type { BotNotice, BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
 import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
 import { getFolder, showNotification } from '@lumivane/runtime';
-import { endDesktop } from '../desktop/index.ts';
+import { desktopConversations, endDesktop } from '../desktop/index.ts';
 import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { syncSoon } from '../sync/index.ts';
@@ -168,7 +168,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
       const gone = event.t === 'bot' && !event.mine && event.bot.host.id !== me.id ? event.bot.id : '';
       const id = event.t === 'bot.removed' ? event.id : gone;
       if (!id) return;
-      const chats = new Set(botJobs.jobs().map(({ sid }) => sid));
+      const chats = new Set([...botJobs.jobs().map(({ sid }) => sid), ...desktopConversations()]);
       for (const sid of chats) if (sid.startsWith(`bot:${id}:`)) forget(sid);
     },
   });

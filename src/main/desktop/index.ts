@@ -75,6 +75,9 @@ export const desktopCore = (): Promise<Core> => (loading ??= load());
 
 export const screenLikely = (): boolean => loaded?.screenLikely() ?? false;
 
+/** The conversations that have something open there. */
+export const desktopConversations = (): string[] => loaded?.keys() ?? [];
+
 /** Ends what a conversation has open in the outside tool. */
 export const endDesktop = (sid: string): void => void loaded?.end(sid).catch((error) => dlog('end', String(error)));
 

@@ -33,6 +33,9 @@ export function createDesktopCore(deps: CoreDeps) {
     screenshot: notices.told('screenshot', pictures.screenshot),
     preview: pictures.preview,
 
+    /** The conversations that have used it. */
+    keys: (): string[] => keys.all().map(({ key }) => key),
+
     async end(key: string): Promise<void> {
       const state = keys.remove(key);
       if (state) {

@@ -57,8 +57,16 @@ export function callDetail({ tool, effect, target = {} }: PermAction, args: Args
     const { message: task, ...others } = args;
     return delegationDetail({ ...others, project: target.path, task });
   }
-  const { command, url, element, path, set, setName, to, mcp } = target;
-  const lines = [command, url, element, path, setName ?? set, to?.join(', '), mcp && `${mcp.server} · ${mcp.tool}`];
+  const { command, url, element, app, path, set, setName, to, mcp } = target;
+  const lines = [
+    command,
+    url,
+    element ?? app,
+    path,
+    setName ?? set,
+    to?.join(', '),
+    mcp && `${mcp.server} · ${mcp.tool}`,
+  ];
   const shown = lines.filter((line): line is string => Boolean(line));
   const given = Object.entries(args).flatMap(([name, value]) => {
     const text = textOf(value);

@@ -36,4 +36,5 @@ const TITLES: Record<PermEffect, () => string> = {
   internal: () => tx('想做一件事'),
 };
 
-export const approvalTitle = ({ effect }: PermAction): string => TITLES[effect]();
+export const approvalTitle = ({ effect, target }: Pick<PermAction, 'effect' | 'target'>): string =>
+  effect === 'desktop_view' && target?.app ? tx('想看一个程序的窗口') : TITLES[effect]();

@@ -81,8 +81,9 @@ export function ownerRuleMatches(
 
 /** The narrowest permission that covers the action, or null when none may. */
 export function grantFor(action: PermAction, origin: string, roots: Roots): RuleMatch | null {
-  if (neverAllowed(action)) return null;
   const { tool, effect, target = {} } = action;
+  // A rule can't name a program, and would let the bot into all of them.
+  if (neverAllowed(action) || target.app) return null;
   const { command, mcp, path, set } = target;
   const hosts = hostsOf(action);
   const match: RuleMatch = { effects: [effect] };

@@ -61,6 +61,7 @@ it.each<[string, PermAction, RuleMatch | null]>([
     library('app_delete_nodes', 'delete'),
     { effects: ['delete'], sets: ['s1'], tools: ['app_delete_nodes'] },
   ],
+  ['a program', { ...fetch('https://a.example'), effect: 'desktop_view', target: { app: 'Mail' } }, null],
   ['a site', fetch('https://a.example/x'), { effects: ['read_external'], hosts: ['a.example'] }],
 ])('offers the narrowest permission for %s', (_, action, expected) => {
   const match = grantFor(action, 'owner', roots);

@@ -15,6 +15,7 @@ export default {
   想在网页上操作: 'Wants to use a web page',
   想在网页上提交: 'Wants to submit something on a web page',
   想看这台电脑的屏幕: "Wants to see this computer's screen",
+  想看一个程序的窗口: "Wants to look at a program's windows",
   想操作一个程序: 'Wants to use a program',
   想在一个程序里提交: 'Wants to submit something in a program',
   想移动窗口: 'Wants to move windows',
