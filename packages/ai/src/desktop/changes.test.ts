@@ -10,6 +10,8 @@ it('says what has changed, or that nothing has', () => {
     '现在有：textfield 「名字」 = 「安娜」\n不在了：button 「保存」、textfield 「名字」',
   );
   const name = field('e2', '安娜');
-  expect(changesText([save, name], [save, { ...name, states: ['focused'] }])).toContain('可以往里打字：textfield 「名字」');
+  expect(changesText([save, name], [save, { ...name, states: ['focused'] }])).toContain(
+    '可以往里打字：textfield 「名字」',
+  );
   expect(changesText([save], [save, save])).toBe('现在有：button 「保存」');
 });
