@@ -7,6 +7,7 @@ export default {
   确认: 'Confirm',
   '今天 {a}': 'Today {a}',
   '本月 {b}': 'This month {b}',
+  '各个 Bot': 'By bot',
   更早的: 'Earlier',
 
   // Routines

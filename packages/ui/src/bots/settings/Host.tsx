@@ -33,23 +33,29 @@ function UsageSection() {
     .filter(({ own }) => (own?.month.usd ?? 0) > 0)
     .sort((a, b) => b.own!.month.usd - a.own!.month.usd);
   return (
-    <Section title={tx('用量')}>
-      <Row label={tx('今天')}>{usage ? money(usage.today.usd) : '—'}</Row>
-      <Row label={tx('本月')}>{usage ? money(usage.month.usd) : '—'}</Row>
-      {spent.map(({ bot, own }) => (
-        <Row
-          key={bot.id}
-          label={
-            <span className="bot-line">
-              <BotAvatar avatar={bot.avatar} size={22} />
-              {bot.name}
-            </span>
-          }
-        >
-          {tx('今天 {a}', { a: money(own!.today.usd) })} · {tx('本月 {b}', { b: money(own!.month.usd) })}
-        </Row>
-      ))}
-    </Section>
+    <>
+      <Section title={tx('用量')}>
+        <Row label={tx('今天')}>{usage ? money(usage.today.usd) : '—'}</Row>
+        <Row label={tx('本月')}>{usage ? money(usage.month.usd) : '—'}</Row>
+      </Section>
+      {spent.length > 0 && (
+        <Section title={tx('各个 Bot')}>
+          {spent.map(({ bot, own }) => (
+            <Row
+              key={bot.id}
+              label={
+                <span className="bot-line">
+                  <BotAvatar avatar={bot.avatar} size={22} />
+                  {bot.name}
+                </span>
+              }
+            >
+              {tx('今天 {a}', { a: money(own!.today.usd) })} · {tx('本月 {b}', { b: money(own!.month.usd) })}
+            </Row>
+          ))}
+        </Section>
+      )}
+    </>
   );
 }
 
