@@ -6,7 +6,7 @@ import { importPack, type PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { defaultConfig, saveBotConfig } from './config.ts';
-import { claimOf, hashOf } from './definitions.ts';
+import { checkEdits, claimOf, noteSeen } from './definitions.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
 import { forgetWork, LINEAGE, parcelFile } from './leaving.ts';
@@ -112,7 +112,7 @@ export async function claimBot(
   pack?: BotPack,
   mode: PackMode = 'handover',
 ): Promise<{ bot: BotCard; imported?: BotImported }> {
-  const { host, defs, vs, edits, released } = library;
+  const { host, defs, vs, released } = library;
   const { id } = entry.bot;
   const isMove = pack !== undefined && mode === 'handover';
   const old = await claimOf(library, id);
@@ -132,14 +132,12 @@ export async function claimBot(
   const arrived = pack && (await importPack(library, entry, pack, mode, by));
   if (wasElsewhere) for (const chat of await vs.chats.list(id)) await closeChat(library, id, chat.id);
 
-  const { [id]: _, ...others } = library.lineage;
+  const { [id]: _former, ...others } = library.lineage;
   const lineage = isMove && pack.lineage ? { ...others, [id]: pack.lineage.slice(-LINEAGE) } : others;
   await vs.lineage.put(lineage);
   library.lineage = lineage;
   const config = (await vs.config.get(id)) ?? entry.config ?? defaultConfig(host, entry.bot);
-  for (const file of ['bot.md', 'memory.md']) edits.hashes[`${id}/${file}`] = hashOf(await defs.read(`${id}/${file}`));
-  edits.unconfirmed = edits.unconfirmed.filter(({ botId }) => botId !== id);
-  await vs.saveEdits(edits);
+  await noteSeen(library, id, pack, mode);
   await defs.write(`${id}/host.json`, JSON.stringify(claim));
   // Only now: a claim that could not be written leaves the bot where it was.
   if (away) {
@@ -151,11 +149,12 @@ export async function claimBot(
   if (await defs.has(parcel).catch(() => false))
     await defs.remove(parcel).catch((error) => host.ports.log('bot-parcel', id, String(error).slice(0, 300)));
   await loadChats(library, id, true);
-  const { externalEdit: _confirmed, ...bot } = entry.bot;
+  const { externalEdit: _, ...bot } = entry.bot;
   entry.mine = true;
   entry.handover = undefined;
   entry.bot = { ...bot, host: claim };
   await saveBotConfig(library, entry, config, by);
+  await checkEdits(library, id);
   await writeAudit(library, { by, k: 'claim', botId: id, ...(old && { from: old }), to: claim });
   refreshDue(library, await vs.routines());
   for (const chatId of arrived?.chatIds ?? []) {

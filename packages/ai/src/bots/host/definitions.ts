@@ -12,6 +12,8 @@ import { tx } from '@lumivane/core/i18n';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { readBotFile } from '../files/index.ts';
+import type { BotPack } from '../placement/index.ts';
+import type { PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { lostClaim, removeBot } from './claims.ts';
@@ -25,6 +27,9 @@ import { botChanged } from './status.ts';
 export const hashOf = (text: string | null): string => (text === null ? '' : bytesToHex(sha256(utf8ToBytes(text))));
 
 const keyOf = (botId: BotId, file: string) => `${botId}/${file}`;
+
+/** What tells a bot what to do. */
+const BOT_FILES = ['bot.md', 'memory.md'];
 
 /** Who runs a bot: the newest claim among the file and its copies. Of two equal ones all computers take the same. */
 export async function claimOf({ defs }: VaultState, botId: BotId): Promise<HostClaim | undefined> {
@@ -140,13 +145,38 @@ export async function checkOutsideEdit(
   return true;
 }
 
+/** Edits of a bot's files that were made while it was not this computer's. */
+export async function checkEdits(library: VaultState, id: BotId): Promise<void> {
+  for (const file of BOT_FILES) await checkOutsideEdit(library, id, file, await library.defs.read(keyOf(id, file)));
+}
+
+/**
+ * Notes what the owner has seen of the files of a bot that comes here, before it is this computer's. `checkEdits` then
+ * finds the rest.
+ */
+export async function noteSeen(library: VaultState, id: BotId, pack?: BotPack, mode?: PackMode): Promise<void> {
+  const { edits, defs, vs, wrote } = library;
+  const open = edits.unconfirmed.filter(({ botId }) => botId === id).map(({ file }) => file);
+  for (const file of BOT_FILES) {
+    const key = keyOf(id, file);
+    const isDuty = file === 'bot.md';
+    let seen = hashOf(await defs.read(key));
+    // The entries of a memory from a file are marked themselves.
+    if (pack && mode === 'file') seen = isDuty ? '' : seen;
+    else if (pack) seen = pack.unconfirmed?.includes(file) ? '' : hashOf(isDuty ? pack.bot.md : pack.bot.memory);
+    // A bot changes its own memory wherever it runs.
+    else if (isDuty || open.includes(file)) seen = edits.hashes[key] ?? seen;
+    edits.hashes[key] = seen;
+    wrote.delete(key);
+  }
+  edits.unconfirmed = edits.unconfirmed.filter(({ botId }) => botId !== id);
+  await vs.saveEdits(edits);
+}
+
 /** Edits that were made while nobody watched. */
 export async function checkAllEdits(library: VaultState): Promise<void> {
   const own = [...library.bots.values()].flatMap(({ bot, mine }) => (mine ? bot.id : []));
-  const files = own.flatMap((id): [BotId, string][] => [
-    [id, 'bot.md'],
-    [id, 'memory.md'],
-  ]);
+  const files = own.flatMap((id) => BOT_FILES.map((file): [BotId, string] => [id, file]));
   const read = (key: string) => library.defs.read(key);
   const suspects = await Promise.all(
     [[SHARED_MEMORY, 'memory.md'] as [BotId, string], ...files].map(async ([id, file]) => {
@@ -184,7 +214,8 @@ async function readChange(library: VaultState, path: string): Promise<void> {
   if (wasGiven && !entry.handover && !entry.mine) await forgetWork(library, botId);
   if (!wasMine && entry.mine) await loadChats(library, botId);
   if (file === 'host.json') await keepClaim(library, entry);
-  if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
+  if (!wasMine && entry.mine) await checkEdits(library, botId);
+  else if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
   botChanged(library, entry);
 }
 

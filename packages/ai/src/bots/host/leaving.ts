@@ -5,7 +5,7 @@ import { type BotPack, createPack, type PackedChat, parcelCode, sealParcel } fro
 import type { ReleasedBot } from '../ports/index.ts';
 import { showWaiting } from './cards.ts';
 import { letGo, runsOf } from './claims.ts';
-import { claimOf, loadBot } from './definitions.ts';
+import { checkEdits, claimOf, loadBot } from './definitions.ts';
 import { restoreDrafts } from './drafts.ts';
 import { type BotEntry, botOf, ownBotOf, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { giveBack } from './handoffs.ts';
@@ -41,7 +41,7 @@ async function packChat(library: VaultState, botId: BotId, chatId: string): Prom
 
 /** All that a bot has on this computer. */
 export async function packBot(library: VaultState, { bot, config }: BotEntry): Promise<BotPack> {
-  const { host, defs, vs, released, lineage } = library;
+  const { host, defs, vs, released, lineage, edits } = library;
   const { id } = bot;
   const away = released[id];
   const { host: _host, externalEdit: _edit, ...def } = bot;
@@ -61,6 +61,7 @@ export async function packBot(library: VaultState, { bot, config }: BotEntry): P
     routines: (await vs.routines()).filter(({ botId }) => botId === id),
     rules: [...book.ask, ...book.allow].filter(({ bots }) => !bots || bots.includes(id)),
     libraryTaint: await vs.libraryTaint.list().catch(() => []),
+    unconfirmed: edits.unconfirmed.filter(({ botId }) => botId === id).map(({ file }) => file),
   });
 }
 
@@ -200,6 +201,7 @@ export async function takeBack(library: VaultState, id: BotId, token: unknown, b
   await writeAudit(library, { by, k: 'claim', botId: id, to });
   const entry = await loadBot(library, id);
   if (!entry) return;
+  await checkEdits(library, id);
   await showWork(library, id);
   botChanged(library, entry);
 }

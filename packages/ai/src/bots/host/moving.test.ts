@@ -112,11 +112,12 @@ it('gives a bot from a file no rights, and takes what it brings for outside cont
   expect(entry).toMatchObject({
     mine: true,
     config: { perm: 'auto', notify: 'off', extraRead: [], primaryChat: chatId },
+    bot: { externalEdit: { file: 'bot.md' } },
   });
   expect((await there.ask('rules.get')).book).toMatchObject({ ask: [], allow: [], pending: [{ bots: [botId] }, {}] });
   expect(await there.ask('routines.list')).toMatchObject([{ paused: { why: 'import' }, afterWeb: true }]);
   expect(await there.ask('memory.get', { botId })).toMatchObject({ entries: [{ text: 'Likes tea', tainted: true }] });
-  expect(await linesOf(there, chatId)).toHaveLength(3);
+  expect((await linesOf(there, chatId)).slice(3)).toEqual(['line Its duties were changed elsewhere']);
   expect(await there.answer('bots.import', { pack })).toMatchObject({ error: { code: 'conflict' } });
   expect(await (await lap.app()).answer('bots.import', { pack: { ...pack, v: 2 } })).toMatchObject({ ok: false });
 });

@@ -43,6 +43,8 @@ export interface BotPack {
   rules: BotRule[];
   /** Library paths that outside content has reached. */
   libraryTaint: string[];
+  /** Those of its files that somebody has changed whom its owner has not confirmed. */
+  unconfirmed?: string[];
 }
 
 export const createPack = (content: Omit<BotPack, 'kind' | 'v'>): BotPack => ({ kind: PACK_KIND, v: 1, ...content });
@@ -137,7 +139,8 @@ function readRoutine(value: unknown, botId: BotId): BotRoutine[] {
 
 /** What of a pack makes sense, whoever wrote it. Null when it is none. */
 export function readPack(value: unknown): BotPack | null {
-  const { kind, v, at, from, epoch, lineage, bot, config, chats, routines, rules, libraryTaint } = fieldsOf(value);
+  const { kind, v, at, from, epoch, lineage, bot, config, chats, routines, rules, libraryTaint, unconfirmed } =
+    fieldsOf(value);
   const { id, md, memory = null } = fieldsOf(bot);
   const isBot = isRealBot(id) && isText(md) && md.trim() !== '' && (memory === null || isText(memory));
   if (kind !== PACK_KIND || v !== 1 || !isBot || !isCount(epoch)) return null;
@@ -154,6 +157,7 @@ export function readPack(value: unknown): BotPack | null {
     routines: listOf(routines).flatMap((routine) => readRoutine(routine, id)),
     rules: book.pending ?? [],
     libraryTaint: textsOf(libraryTaint, 1000),
+    ...(Array.isArray(unconfirmed) && { unconfirmed: textsOf(unconfirmed, 100) }),
   });
 }
 
