@@ -68,6 +68,17 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   const picture = await core.screenshot('k', { app: 'galculator' });
   expect(picture.text).toMatch(/^窗口 w-\d+ 「galculator」（galculator）· \d+×\d+ pt。图上 1 个像素就是 1 pt/);
   expect(readdirSync(`${dir}/shots`)).toEqual([]);
+
+  await programs.open('l3afpad');
+  const editor = await core.observe('k', { app: 'l3afpad' });
+  const saving = [
+    { action: 'press', keys: 'ctrl+s' },
+    { action: 'wait', ms: 1000 },
+  ];
+  const asked = await core.act('k', { app: 'l3afpad', snapshot_id: editor.snapshotId, steps: saving });
+  expect(asked.text).toMatch(/它的另一个窗口 w-\d+ 「Save As」/);
+  expect(asked.text).not.toContain('什么都没变');
+
   await core.end('k');
   await expect(core.act('k', { app: 'zenity', snapshot_id: shown.snapshotId, steps })).rejects.toThrow('已经不在了');
 });

@@ -11,7 +11,11 @@ it('says what has changed, or that nothing has', () => {
   );
   const name = field('e2', '安娜');
   expect(changesText([save, name], [save, { ...name, states: ['focused'] }])).toContain(
-    '可以往里打字：textfield 「名字」',
+    '现在的焦点在：textfield 「名字」',
+  );
+  expect(changesText([save], [save], true)).toBe('');
+  expect(changesText([save], [{ ...save, states: ['enabled'] }])).toBe(
+    '现在有：button 「保存」 [enabled]\n不在了：button 「保存」',
   );
   expect(changesText([save], [save, save])).toBe('现在有：button 「保存」');
 });

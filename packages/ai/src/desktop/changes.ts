@@ -6,7 +6,10 @@ import type { DesktopElement } from './types.ts';
 const MOST_NAMED = 6;
 const LONGEST = 40;
 
-const short = (text: string) => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text);
+const short = (text: string) => {
+  const line = text.replace(/\s+/g, ' ');
+  return line.length > LONGEST ? `${line.slice(0, LONGEST)}…` : line;
+};
 const named = ({ role, name, value, secure }: DesktopElement) =>
   [role, name && quoted(short(name)), !secure && value && value !== name && `= ${quoted(short(value))}`]
     .filter(Boolean)
@@ -27,27 +30,41 @@ function missing(from: readonly DesktopElement[], among: readonly DesktopElement
   });
 }
 
-/** Says what is different in a window after steps that were only delivered, or that nothing is. */
-export function changesText(before: readonly DesktopElement[], after: readonly DesktopElement[]): string {
+/**
+ * Says what is different in a window after steps that were only delivered, or that nothing is. What has opened beside it
+ * is told elsewhere, and then nothing need be different in the window itself.
+ */
+export function changesText(
+  before: readonly DesktopElement[],
+  after: readonly DesktopElement[],
+  hasOpened = false,
+): string {
   const gone = missing(before, after);
   const come = missing(after, before);
   const [old, focused] = [before, after].map((all) => all.find(({ states }) => states?.includes('focused')));
   // A button has the focus after any press of it; a field is pressed for nothing else.
   const isEntered = isTextInput(focused) && (!old || faceOf(old) !== faceOf(focused!));
-  if (gone.length + come.length === 0 && isEntered)
-    return mt(`现在可以往里打字：${named(focused!)}`, `Typing goes there now: ${named(focused!)}`);
-  if (gone.length + come.length === 0)
+  if (gone.length + come.length === 0) {
+    if (isEntered) return mt(`现在的焦点在：${named(focused!)}`, `The focus is now on ${named(focused!)}`);
+    if (hasOpened) return '';
     return mt(
       '界面上什么都没变：这些步骤可能没起作用。',
       'Nothing in the UI has changed: these steps may have had no effect.',
     );
-  const list = (elements: DesktopElement[]) => {
+  }
+  const list = (elements: DesktopElement[], others: DesktopElement[]) => {
+    const names = new Set(others.map(named));
+    const shown = elements.slice(0, MOST_NAMED).map((element) => {
+      const name = named(element);
+      const states = element.states?.filter((state) => state !== 'focused') ?? [];
+      return names.has(name) && states.length > 0 ? `${name} [${states.join(', ')}]` : name;
+    });
     const more = elements.length - MOST_NAMED;
-    return [...elements.slice(0, MOST_NAMED).map(named), ...(more > 0 ? [`… +${more}`] : [])].join(mt('、', ', '));
+    return [...shown, ...(more > 0 ? [`… +${more}`] : [])].join(mt('、', ', '));
   };
   return [
-    come.length > 0 && mt(`现在有：${list(come)}`, `There now: ${list(come)}`),
-    gone.length > 0 && mt(`不在了：${list(gone)}`, `Gone: ${list(gone)}`),
+    come.length > 0 && mt(`现在有：${list(come, gone)}`, `There now: ${list(come, gone)}`),
+    gone.length > 0 && mt(`不在了：${list(gone, come)}`, `Gone: ${list(gone, come)}`),
   ]
     .filter(Boolean)
     .join('\n');

@@ -8,6 +8,7 @@ import {
   type DesktopStep,
   formatActResult,
   maxRisk,
+  quoted,
   STEP_LIMITS,
   secretStepText,
   stepsRisk,
@@ -41,7 +42,7 @@ function isStill(asked: DesktopElement, before: DesktopElement[], now: DesktopEl
 }
 
 export function createAct({ keys, health, lookups, sessions }: Context, views: Views, { observeIn }: Observe) {
-  async function readAfter(state: KeyState, before: Snap, signal?: AbortSignal): Promise<string> {
+  async function readAfter(state: KeyState, before: Snap, hasDialog: boolean, signal?: AbortSignal): Promise<string> {
     const { app, window } = before;
     const read = (window_id?: string) => observeIn(state, { app, ...(window_id && { window_id }) }, signal);
     try {
@@ -53,8 +54,20 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       const after = state.snaps.get(snapshotId);
       // Another window shows nothing of what has changed in this one.
       const isSame = after && after.window === window;
-      const changes = isSame ? `${changesText(before.shown, after.shown)}\n\n` : '';
-      return `${changes}${mt('做完以后的界面：', 'The UI afterwards:')}\n${text}`;
+      const front = isSame && lookups.frontOf(app);
+      const other = front && front.id !== window && !(await lookups.isOwn(front.pid)) ? front : undefined;
+      const shown = other && `${other.id} ${quoted(other.title ?? '')}`;
+      return [
+        isSame && changesText(before.shown, after.shown, hasDialog || other !== undefined),
+        other &&
+          mt(
+            `现在最前面的是它的另一个窗口 ${shown}，按键会到那里：用 window_id 读它`,
+            `Another window of it is in front now, ${shown}, and keys go there: read it with window_id`,
+          ),
+        `${mt('做完以后的界面：', 'The UI afterwards:')}\n${text}`,
+      ]
+        .filter(Boolean)
+        .join('\n\n');
     } catch (error) {
       return failedReading(error);
     }
@@ -81,9 +94,13 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     const snap = ownedSnap(state, id, app);
     await allowed(lookups, snap.app);
     const elementOf = (ref: string) => snap.elements.get(ref);
+    const presses = steps.some(({ action }) => action === 'press');
+    // Since the window was read, its user may have gone into the password field.
+    if (presses && views.ctxOf(state, snap.app, snap).secureInView)
+      await observeIn(state, { app: snap.app }, caller).catch(() => {});
     const secret = stepsRisk(steps, elementOf, snap.app, views.ctxOf(state, snap.app, snap)).indexOf('secret');
     if (secret >= 0) throw new Error(secretStepText(secret));
-    const isShared = steps.some(({ action }) => action === 'press') && (await lookups.sharesName(snap.app));
+    const isShared = presses && (await lookups.sharesName(snap.app));
     const batch = JSON.stringify(toBatchEntries(steps, id, snap.app, isShared ? snap.window : undefined));
     if (batch.length > LONGEST_BATCH)
       throw new Error(
@@ -103,9 +120,10 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     const actions = steps.map(({ action }) => action);
     views.afterBatch(state, snap.app, window, actions, answer);
     if (observe_after === false || signal.aborted || state.dead || health.isStale()) return result;
-    const fresh = await readAfter(state, snap, caller);
+    const hasDialog = batchDialog(answer);
+    const fresh = await readAfter(state, snap, hasDialog, caller);
     // A menu needs not be in the window's tree.
-    if (batchDialog(answer)) views.markDialog(state, snap.app, window);
+    if (hasDialog) views.markDialog(state, snap.app, window);
     return { ...result, text: `${result.text}\n\n${fresh}` };
   }
 

@@ -128,6 +128,10 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     return own.length === 1 && own[0]!.id === id;
   }
 
+  /** A program's window that has the focus, by the last list. */
+  const frontOf = (app: string): AdWindow | undefined =>
+    windowsSeen.values().find((window) => window.is_focused && sameApp(window.app_name, app));
+
   /** Whether a program bears the same name as one of ours, so that the name alone may mean either. */
   async function sharesName(app: string): Promise<boolean> {
     const own = await ownProcesses();
@@ -151,6 +155,7 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     bundleOf,
     windowOf,
     isFront,
+    frontOf,
     sharesName,
     isOwn: async (pid: number | undefined) => pid !== undefined && (await ownProcesses()).includes(pid),
     displayName,

@@ -166,6 +166,8 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
       ...(bounds.size > 0 && { bounds }),
     });
     await record(state, options, answer, window, compact, signal, asked);
+    // With it the list of windows is as new as this reading.
+    await asked;
     const observed: Observed = { text: compact.text, snapshotId: id };
     if (!screenshot || !shoot) return observed;
     try {

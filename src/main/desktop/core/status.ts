@@ -247,7 +247,7 @@ export function createStatus(context: Context) {
     setLiveWanted(wanted: () => boolean): void {
       isWatched = wanted;
     },
-    screenLikely: (): boolean => screenHint ?? (isMac && paths().helper !== null),
+    screenLikely: (): boolean => place.screen !== undefined && (screenHint ?? (isMac && paths().helper !== null)),
 
     async quickStatus(): Promise<DesktopStatus> {
       const known = last ?? { platform: system, available: paths().bin !== null };

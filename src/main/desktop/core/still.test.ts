@@ -73,12 +73,11 @@ it.each([
   else await checked;
 });
 
-it('sees the focus that has moved into a password field meanwhile', async () => {
+it('sees that its user has gone into the password field meanwhile', async () => {
   const { core, show } = shop();
   show(field('e1', 'Name', 'focused'), field('e2', 'Password'));
   const { snapshotId } = await core.observe('k', { app: 'Shop' });
   show(field('e1', 'Name'), field('e2', 'Password', 'focused'));
-  await core.sameStill('k', snapshotId, key('a'));
   const act = core.act('k', { app: 'Shop', snapshot_id: snapshotId, steps: key('a') });
   await expect(act).rejects.toThrow('你不能替用户填');
 });
