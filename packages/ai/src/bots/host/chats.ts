@@ -1,7 +1,7 @@
 import type { BotChat, BotId } from '@lumivane/core/bots';
 import { LOCAL_DEVICE } from '@lumivane/core/bots';
 import { saveBotConfig } from './config.ts';
-import { chatOf, type LiveChat, type VaultState } from './engine.ts';
+import { type BotEntry, chatOf, type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { createQueue } from './queue.ts';
 import { dropRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
@@ -43,6 +43,25 @@ export function newChat(library: VaultState, botId: BotId, more: Partial<BotChat
   library.chats.set(chat.id, live);
   if (library.active) library.host.clients.push({ t: 'chat', chat: { ...chat } }, { botId, kind: 'state' });
   return live;
+}
+
+/** Where a bot reaches its owner outside a conversation. That chat may have been deleted, or never have come along. */
+export async function mainChat(library: VaultState, entry: BotEntry): Promise<string> {
+  const { chats } = library;
+  const { bot, config } = entry;
+  const { primaryChat = '' } = config ?? {};
+  if (!config || chats.has(primaryChat)) return primaryChat;
+  const own = Array.from(chats.values(), ({ chat }) => chat).filter(
+    ({ botId, kind, asker, archived }) => botId === bot.id && kind === 'chat' && !asker && !archived,
+  );
+  let latest = own.sort((one, other) => (one.updated < other.updated ? 1 : -1))[0];
+  if (!latest) {
+    const live = newChat(library, bot.id);
+    await saveChat(library, live);
+    latest = live.chat;
+  }
+  await saveBotConfig(library, entry, { ...config, primaryChat: latest.id }, LOCAL_DEVICE);
+  return latest.id;
 }
 
 /** Nobody has written into it yet. */

@@ -11,6 +11,7 @@ import { classifyAction, type PermAction, recipientValues, splitAddressList } fr
 import { textOf as wordsOf } from '../../messages/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
+import { mainChat } from './chats.ts';
 import type { HostClient } from './clients.ts';
 import { type BotEntry, chatOf, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
 import { HostError, isRecord, type Params, textOf } from './params.ts';
@@ -60,10 +61,9 @@ async function factsOf(library: VaultState, entry: BotEntry, card: DraftCard, ar
 }
 
 /** Where a draft waits: in its own conversation, or with the bot's owner when the run had none. */
-function draftChat(library: VaultState, { config }: BotEntry, chatId: string): string {
+async function draftChat(library: VaultState, entry: BotEntry, chatId: string): Promise<string> {
   const { kind } = chatOf(library, chatId).chat;
-  const primary = config?.primaryChat ?? '';
-  return kind !== 'chat' && library.chats.has(primary) ? primary : chatId;
+  return kind === 'chat' ? chatId : mainChat(library, entry);
 }
 
 /** Leaves a message for the owner to send. Nothing when this computer doesn't run the bot. */
@@ -72,7 +72,7 @@ export async function createDraft(library: VaultState, draft: OutboundDraft): Pr
   const { newId, clock } = library.host.ports;
   const entry = library.bots.get(botId);
   if (!entry?.mine || !entry.config) return undefined;
-  const chatId = draftChat(library, entry, runChat);
+  const chatId = await draftChat(library, entry, runChat);
 
   const earlier = await library.vs.chats.events(chatOf(library, chatId).chat.botId, chatId, { limit: 500 });
   const repeated = earlier.find(

@@ -8,7 +8,7 @@ import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStat
 import type { RunEnd } from '../runs/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
-import { newChat } from './chats.ts';
+import { mainChat, newChat } from './chats.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
@@ -136,10 +136,10 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const { failStreak, paused, notices } = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
 
   const bot = library.bots.get(botId);
-  const primary = bot?.config?.primaryChat ?? '';
   const summary = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
   const isNews = status === 'ok' || notices.length > 0;
-  if (isNews && summary && library.chats.has(primary)) {
+  const primary = bot && isNews ? await mainChat(library, bot) : '';
+  if (summary && primary) {
     // The same card again after a crash takes the place of the first.
     const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status } as const;
     await emitLine(library, botId, primary, { t: 'card', card }, true);

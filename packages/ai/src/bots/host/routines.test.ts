@@ -1,4 +1,4 @@
-import type { BotRoutine } from '@lumivane/core/bots';
+import type { BotConfig, BotRoutine } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
@@ -42,6 +42,16 @@ it('runs when it is due, and puts its result before the owner and before the nex
   await settle();
   const transcript = JSON.stringify([...world.disk.files].filter(([path]) => path.endsWith(`${chatId}/transcript`)));
   expect(transcript).toContain('Two mails.');
+});
+
+it('finds its owner after their conversation was deleted', async () => {
+  const process = await world.start({ replies: [says('Two mails.')] });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('chats.remove', { chatId });
+  await newRoutine(process, botId);
+  await pass(HOUR + 60_000);
+  const { primaryChat } = (await process.ask('bots.config.get', { id: botId })) as BotConfig;
+  expect(await linesOf(process, primaryChat!)).toEqual(['card routine']);
 });
 
 it('is skipped while it still runs, and goes on by a clock that was set back by a day', async () => {
