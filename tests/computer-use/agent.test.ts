@@ -26,6 +26,7 @@ it('asks once for a program, each time for sending, and never fills in a passwor
     return { cards: cards.map(({ title }: Approval) => title), text: results().at(-1) ?? '' };
   };
   expect(await call('desktop_apps', {})).toMatchObject({ cards: [], text: expect.stringContaining('- zenity') });
+  expect(model.requests[0]!.system).toContain('desktop_observe');
   expect((await call('desktop_observe', { app: 'Lumivane' })).text).toContain('app_');
   const seen = await call('desktop_observe', { app: 'zenity' });
   expect(seen.cards).toEqual(['让 AI 读取、操作「zenity」']);

@@ -1,7 +1,8 @@
 import { chmodSync, lstatSync, mkdirSync, mkdtempSync, statSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { desktopReady } from './index.ts';
 import { hostTmpFor, privateDir, tmpFallback } from './paths.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'paths-'));
@@ -18,6 +19,13 @@ it.each([
     falls ? `/tmp/jx-ad-${uid}/` : `${usual}/jx-ad/`,
   );
   expect(hostTmpFor('/tmp/', uid)).toBe('/tmp/jx-ad/');
+});
+
+it('is never there on Linux, whatever is installed', () => {
+  vi.stubEnv('KQ_AGENT_DESKTOP_BIN', process.execPath);
+  vi.stubEnv('KQ_DESKTOP_PLATFORM', 'linux');
+  expect(desktopReady()).toBe(false);
+  vi.unstubAllEnvs();
 });
 
 it('never works in a folder that somebody else has prepared', () => {

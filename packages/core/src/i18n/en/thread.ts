@@ -38,7 +38,7 @@ export default {
   技能: 'Skills',
   '子 agent': 'Subagent',
   组件: 'Widget',
-  电脑操作: 'Computer use',
+  电脑操作: 'Computer Control',
   手机操作: 'Phone control',
   '文件、命令与网页': 'Files, commands and the web',
   系统: 'System',
