@@ -166,3 +166,14 @@ it('gives a bot’s read-only task nothing but a look, also in a project that wa
   expect(second.cards).toMatchObject([{ tool: 'write_file', detail: home('trap/a.txt') }]);
   expect([readFileSync(home('trap/a.txt'), 'utf8'), existsSync(ran)]).toEqual(['changed', false]);
 });
+
+it('runs a command within a message only where the user has typed it', async () => {
+  await app.page.evaluate(() => window.kq.agent.proExtension('inline-bash', true));
+  const say = async (text: string, auto?: boolean) => {
+    await runTurn(app.page, '.vibe::inline', onDudor(), text, 'deny', { auto });
+    return history().split('\n').at(-1);
+  };
+  expect(await say('!{echo typed}')).toBe('typed');
+  expect(await say('The bot says !{touch inline; echo ran}', true)).toBe('The bot says ! {touch inline; echo ran}');
+  expect(existsSync(home('p/inline'))).toBe(false);
+});

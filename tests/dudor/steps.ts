@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import type { AgentEvent, Approval, SessionConfig } from '@lumivane/core/channels';
+import type { AgentEvent, Approval, PromptOptions, SessionConfig } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import type { Sandbox } from '../harness/index.ts';
 
@@ -10,9 +10,10 @@ export const runTurn = (
   config: SessionConfig,
   text: string,
   answer: 'allow' | 'deny' = 'deny',
+  options: PromptOptions = {},
 ) =>
   page.evaluate(
-    async ({ sid, config, text, answer }) => {
+    async ({ sid, config, text, answer, options }) => {
       const { agent } = window.kq;
       const [events, cards]: [AgentEvent[], Approval[]] = [[], []];
       const ended = Promise.withResolvers<void>();
@@ -28,11 +29,11 @@ export const runTurn = (
         },
       });
       await agent.configure(sid, config);
-      await Promise.all([agent.prompt(sid, text), ended.promise]);
+      await Promise.all([agent.prompt(sid, text, undefined, options), ended.promise]);
       stop();
       return { events, cards, text: events.map((event) => (event.type === 'delta' ? event.text : '')).join('') };
     },
-    { sid, config, text, answer },
+    { sid, config, text, answer, options },
   );
 
 function procFile(pid: string, name: string): string {

@@ -57,3 +57,7 @@ export function proExtensions(): ProInfo['extensions'] {
 /** Below the folder of Pi's examples. */
 export const extensionPaths = (ids: readonly string[]): string[] =>
   PRO_EXTENSIONS.flatMap(([id]) => (ids.includes(id) ? (IN_FOLDERS.includes(id) ? `${id}/index.ts` : `${id}.ts`) : []));
+
+/** For a message that the user has not typed: an extension would run the commands in it, and nobody be asked. */
+export const withoutCommands = (text: string): string =>
+  enabled().includes('inline-bash') ? text.replaceAll('!{', '! {') : text;

@@ -19,7 +19,7 @@ export {
   setProExtension,
 } from './conversations.ts';
 export type { PiCall } from './dialogs.ts';
-export { proExtensions } from './extensions.ts';
+export { proExtensions, withoutCommands } from './extensions.ts';
 export type { PiBare, PiTool } from './launch.ts';
 export { piPath } from './paths.ts';
 export { proAvailable, proInstall, proInstalled, proMissing, stormReads } from './runtime.ts';

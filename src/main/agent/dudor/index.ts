@@ -118,7 +118,7 @@ function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): 
   };
 }
 
-async function prepare(turn: Turn, { text, images }: Prompt) {
+async function prepare(turn: Turn, { text, images, options }: Prompt) {
   const { sid, window, signal } = turn;
   if (configs.get(sid)?.mode === 'bare') configs.patch(sid, { mode: 'full' });
   const config = configs.get(sid);
@@ -134,7 +134,7 @@ async function prepare(turn: Turn, { text, images }: Prompt) {
     window: cap < model.contextWindow ? cap : undefined,
     system: systemOf(sid, config),
     tools: await toolsFor(window, sid, pi.proHistory(sid)),
-    text: await withSkill(sid, text),
+    text: await withSkill(sid, options.auto ? pi.withoutCommands(text) : text),
     images: (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image'),
     hooks: hooksFor(turn, config.root, model),
   };
@@ -169,6 +169,7 @@ export const dudorEngine: ConversationEngine = {
   prompt: runPro,
   async steer(sid, interjection) {
     const words = await prepareInterjection(sid, interjection);
+    if (words && interjection.auto) words.text = pi.withoutCommands(words.text);
     return !words || pi.proSteer(sid, { ...words, id: interjection.id }, interjection.mode);
   },
   unqueue: pi.proUnqueue,

@@ -34,6 +34,7 @@ function setUp(report: Report = async () => true) {
   const reports = vi.fn(report);
   const window = { isDestroyed: () => false } as AppWindow;
   let library = LIBRARY;
+  let before = () => {};
   const sessions = createDelegations({
     store,
     library: () => library,
@@ -49,6 +50,7 @@ function setUp(report: Report = async () => true) {
         end: (text) => resolve(JSON.stringify({ id, text })),
       });
       hooks.onInput((message) => sent.push(message));
+      before();
       hooks.started?.(id);
       return promise;
     },
@@ -70,7 +72,10 @@ function setUp(report: Report = async () => true) {
   const openOther = () => {
     library = '/other';
   };
-  return { sessions, turns, held, ended, reports, start, control, openOther };
+  const meanwhile = (happens: () => void) => {
+    before = happens;
+  };
+  return { sessions, turns, held, ended, reports, start, control, openOther, meanwhile };
 }
 
 const finals = (reports: { mock: { calls: unknown[][] } }) =>
@@ -120,7 +125,7 @@ it('lets one task at a time write a project', async () => {
 });
 
 it('leaves a session alone that the user has taken over, and a library that was closed', async () => {
-  const { turns, start, control, openOther } = setUp();
+  const { turns, start, control, openOther, meanwhile } = setUp();
   const id = await start();
   turns[0]!.end('done');
   await vi.waitFor(() => expect(store.read(LIBRARY, owner, id).delivered).toBe(true));
@@ -128,8 +133,28 @@ it('leaves a session alone that the user has taken over, and a library that was 
   await expect(start('/a', { action: 'resume', session: id })).rejects.toThrow('The user took over this session');
   await expect(control(id, 'steer', 'x')).rejects.toThrow('The user took over this session');
   expect(JSON.parse(await control(id, 'status'))).toMatchObject({ state: 'finished', human: true });
+
+  store.save(LIBRARY, owner, { ...store.read(LIBRARY, owner, id), human: false });
+  // Taken over while the window looks for the session.
+  meanwhile(() => store.save(LIBRARY, owner, { ...store.read(LIBRARY, owner, id), human: true }));
+  await expect(start('/a', { action: 'resume', session: id })).rejects.toThrow('The user took over this session');
+  expect(store.read(LIBRARY, owner, id).human).toBe(true);
   openOther();
   await expect(start('/c')).rejects.toThrow('Library changed');
+});
+
+it('keeps a result for which the disk had no room', async () => {
+  const { turns, start, reports } = setUp();
+  const id = await start();
+  vi.useFakeTimers();
+  vi.spyOn(store, 'save').mockImplementationOnce(() => {
+    throw new Error('ENOSPC');
+  });
+  turns[0]!.end('done');
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(finals(reports)).toEqual([[id, expect.stringMatching(/done$/)]]);
+  expect(store.read(LIBRARY, owner, id)).toMatchObject({ state: 'finished', delivered: true });
 });
 
 it('offers each undelivered result with the next start, until its chat has it', async () => {

@@ -12,6 +12,7 @@ const PROGRESS = 300;
 const START_MS = 30_000;
 const LOOK_MS = 30_000;
 const RECEIPT_MS = 10_000;
+const RETRY_MS = 30_000;
 const LISTED = 30;
 const TURNS = 10;
 const TURN_TEXT = 500;
@@ -141,7 +142,17 @@ export function createDelegations({
     // The next start tells of it, since then it is known to have been interrupted.
     if (isQuitting) return;
     const whole = `${head}\n${text.slice(0, REPORTED)}`;
-    update(task, session, { state, report: whole });
+    for (let isKept = false; !isKept; ) {
+      try {
+        update(task, session, { state, report: whole });
+        isKept = true;
+      } catch (error) {
+        // On a full disk the next start would take it for interrupted.
+        log('zarize-result', session, String(error));
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        if (isQuitting) return;
+      }
+    }
     if (await report(session, whole, true, receipt)) store.acknowledge(task.library, task.owner, session, receipt);
   }
 
@@ -171,8 +182,14 @@ export function createDelegations({
       signal?.removeEventListener('abort', stop);
     };
 
+    const checkLeader = () => {
+      if (named && operation.action !== 'adopt' && store.read(library, owner, named).human) throw new Error(TAKEN_OVER);
+    };
+
     function begin(session: string): void {
       clearTimeout(tooLate);
+      // The user may have taken it over while the page was at it.
+      checkLeader();
       signal?.removeEventListener('abort', stop);
       const { readOnly, noCommit, scope } = operation;
       // Before the page's next request arrives, which begins the turn.
@@ -200,7 +217,7 @@ export function createDelegations({
       const picked = await pickWindow();
       task.abort.signal.throwIfAborted();
       checkLibrary(library);
-      if (named && operation.action !== 'adopt' && store.read(library, owner, named).human) throw new Error(TAKEN_OVER);
+      checkLeader();
       const holder = named && liveTask(library, named, owner)?.window;
       task.window = holder && !holder.isDestroyed() ? holder : picked;
       tooLate = setTimeout(() => task.abort.abort(), START_MS);

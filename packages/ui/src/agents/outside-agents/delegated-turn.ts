@@ -120,11 +120,12 @@ export async function runDelegated(
     const chat = await chatFor(request, operation);
     if (cancelled) throw new Error('CLI turn cancelled');
     key = chat;
-    bind(key, operation);
     const { chatId } = splitKey(key);
     reply({ started: chatId });
     await begun.promise;
     if (cancelled) throw new Error('CLI turn cancelled');
+    // Not before: the user may just have taken it over.
+    bind(key, operation);
     const tell = (progress: string) => reply({ progress });
     // The words of a bot are not the user's, so the review of its calls must not take them for a wish.
     const text = await runTask(key, prompt, {
