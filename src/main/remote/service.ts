@@ -177,7 +177,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     bots,
     bytesApart: windows.bytesApart,
     live: (request, response, address, device, signed) =>
-      live.liveRequest(request, response, address, { id: device.id, perm: permOfDevice(device) }, signed),
+      live.liveRequest(request, response, address, { id: device.id, perm: () => devices.permOf(device.id) }, signed),
     changed,
   });
 

@@ -35,7 +35,10 @@ let open = true;
 let door: ReturnType<typeof setUp>;
 const opened = vi.fn();
 let signer: string | undefined;
+let page = new AbortController();
 const BYTES = Buffer.from('0123456789'.repeat(20_000));
+/** More than a connection takes before anybody reads. */
+const LARGE = Buffer.alloc(2 ** 26);
 const now = () => Date.now() + ahead;
 
 function setUp() {
@@ -80,7 +83,10 @@ function setUp() {
     guardContext: () => ({ hosts: [], devOrigins: [] }),
     isOpen: () => open,
     onSocket: opened,
-    bytesApart: (name) => (name === 'name' ? { bytes: BYTES, ...(signer && { onlyFor: signer }) } : undefined),
+    bytesApart(name) {
+      const bytes = { name: BYTES, large: LARGE }[name];
+      return bytes && { bytes, until: page.signal, ...(signer && { onlyFor: signer }) };
+    },
     changed() {},
   });
   return { settings, devices, codes, login, server, bots, host };
@@ -134,6 +140,7 @@ beforeEach(async () => {
   open = true;
   opened.mockReset();
   signer = undefined;
+  page = new AbortController();
   vi.spyOn(console, 'warn').mockReturnValue();
   door = setUp();
   await door.server.start(0);
@@ -254,6 +261,12 @@ it('hands out the rest of what a page was told to fetch, where the page can sign
   expect([await get(headers), await get(headers)]).toEqual([200, 401]);
   open = false;
   expect((await ask('/bytes/name')).status).toBe(404);
+});
+
+it('breaks a download off with the page that it is for', async () => {
+  const answer = await fetch(`http://127.0.0.1:${door.server.state().port}/bytes/large`);
+  page.abort();
+  await expect(answer.arrayBuffer()).rejects.toThrow();
 });
 
 it('computes a query’s vector, for the very words that were signed', async () => {

@@ -27,6 +27,8 @@ export interface BytesApart {
   bytes: Uint8Array;
   /** The device that has to sign for them. Without one their name has to do, which nobody can guess. */
   onlyFor?: string;
+  /** The page's end, with which nothing more of them leaves. */
+  until: AbortSignal;
 }
 
 /** Sends what a page was told to fetch, from the place where it stopped before. It is kept until the page has it all. */
@@ -42,6 +44,9 @@ export async function sendBytes(
   const from = Number(URL.parse(request.url ?? '', 'http://computer')?.searchParams.get('from'));
   if (!bytes || !(from >= 0 && from <= bytes.length)) return sendJson(response, 404, {});
   const rest = bytes.subarray(from);
+  const stop = () => void response.destroy();
+  found?.until.addEventListener('abort', stop);
+  response.on('close', () => found?.until.removeEventListener('abort', stop));
   const headers = {
     'content-type': 'application/octet-stream',
     'cache-control': 'no-store',

@@ -16,6 +16,8 @@ import { serveStatic } from './static-files.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
 const BYTES_PATH = '/bytes/';
+/** Many more than the phones of one person need. Strangers could else use up what the computer needs to open files. */
+const MOST_CONNECTIONS = 1000;
 
 export interface ServerPorts {
   /** Folder of the built pages. */
@@ -57,7 +59,7 @@ export function createRemoteServer(ports: ServerPorts) {
   /** The status line of a refusal, or nothing when the request may pass. */
   function refusalOf(request: IncomingMessage): string | undefined {
     const headers = headersOf(request);
-    const path = (request.url ?? '').split('?')[0];
+    const path = (request.url ?? '').split('?')[0]?.slice(0, 200);
     const visit = request.method === 'GET' && path === '/' && headers['sec-fetch-dest'] === 'document';
     const verdict = guardRequest(headers, { ...ports.guardContext(), visit });
     if (verdict.ok) return undefined;
@@ -168,6 +170,7 @@ export function createRemoteServer(ports: ServerPorts) {
       const made = createServer((request, response) => {
         route(request, response).catch(fail(response, () => ({})));
       });
+      made.maxConnections = MOST_CONNECTIONS;
       server = made;
       sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
       made.on('upgrade', upgrade);

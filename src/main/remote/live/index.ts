@@ -25,6 +25,12 @@ export interface LivePorts {
   changed(): void;
 }
 
+export interface LiveDevice {
+  id: string;
+  /** What it may do at this moment; once it is removed, at most look. */
+  perm(): DevicePerm;
+}
+
 interface Push {
   cid: string;
   path: string;
@@ -69,7 +75,10 @@ export function createLive({ mergeInto, read, changed }: LivePorts) {
     if (!known) changed();
   }
 
-  async function onPush(request: IncomingMessage, response: ServerResponse, device: string, signed: boolean) {
+  async function onPush(request: IncomingMessage, response: ServerResponse, device: LiveDevice, signed: boolean) {
+    // It writes library files.
+    const mayWrite = () => permAllows(device.perm(), 'operate');
+    if (!mayWrite()) return sendJson(response, 403, {});
     const wrong = () => sendJson(response, 400, { error: tx('请求格式不对') });
     const body = await readBody(request, LARGEST).catch((error) => {
       if (error instanceof TooLarge) return null;
@@ -83,9 +92,11 @@ export function createLive({ mergeInto, read, changed }: LivePorts) {
     if (json === undefined) return wrong();
     const push = pushOf(json);
     if (!push) return sendJson(response, 400, { error: tx('不是手写文件') });
-    noteVisit(device);
+    // While its strokes were on their way the device may have been removed.
+    if (!mayWrite()) return sendJson(response, 403, {});
+    noteVisit(device.id);
     const { cid, path, data, delta = '', base = '' } = push;
-    const merged = await mergeInto(path, device, cid, (stored) =>
+    const merged = await mergeInto(path, device.id, cid, (stored) =>
       data === undefined ? mergeInkDelta(path, stored, delta, base) : mergeIncomingInk(path, stored, data),
     );
     if (merged === 'full') return sendJson(response, 409, { need: 'full' });
@@ -135,15 +146,13 @@ export function createLive({ mergeInto, read, changed }: LivePorts) {
       request: IncomingMessage,
       response: ServerResponse,
       { pathname, searchParams }: URL,
-      device: { id: string; perm: DevicePerm },
+      device: LiveDevice,
       signed: boolean,
     ): Promise<void> {
       const route = `${request.method} ${pathname}`;
       if (route === 'GET /live/wait') return onWait(response, searchParams, device.id);
       if (route !== 'POST /live/push') return sendJson(response, 404, {});
-      // It writes library files.
-      if (!permAllows(device.perm, 'operate')) return sendJson(response, 403, {});
-      await onPush(request, response, device.id, signed);
+      await onPush(request, response, device, signed);
     },
     /** Notes what has changed in the library, as far as it is handwriting; `client` is the device's that wrote it. */
     liveLocal: (paths: string[], client = COMPUTER): void => log.record(paths.filter(mergeableInk), client),

@@ -1,4 +1,5 @@
-import { createServer } from 'node:http';
+import { once } from 'node:events';
+import { createServer, request as httpRequest } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { inkDelta, inkHash, inkText } from '@lumivane/core/ink';
@@ -13,9 +14,13 @@ const ink = (...ids: string[]) => ({ ink: ids.map((id) => ({ id, pts: [1, 2, 3] 
 let files: Map<string, string>;
 let live: ReturnType<typeof createLive>;
 let place: string;
+let isRemoved: boolean;
+let asked: number;
 
 beforeEach(async () => {
   files = new Map();
+  isRemoved = false;
+  asked = 0;
   live = createLive({
     changed() {},
     read: async (asked) => files.get(asked) ?? null,
@@ -29,9 +34,10 @@ beforeEach(async () => {
     },
   });
   const server = createServer((request, response) => {
-    const perm = String(request.headers.perm) as DevicePerm;
+    const perm = () => (isRemoved ? 'view' : (String(request.headers.perm) as DevicePerm));
     const address = new URL(request.url!, 'http://computer');
     void live.liveRequest(request, response, address, { id: 'tablet', perm }, true);
+    asked++;
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
@@ -64,6 +70,18 @@ it('refuses devices that may only look, other files, and bodies that were not si
     expect((await push({ cid: 'a', path: wrong, data }))[0]).toBe(400);
   expect((await push({ cid: 'a', path, data: '[]' }))[0]).toBe(422);
   expect(files.size).toBe(0);
+});
+
+it('writes nothing for a device that is removed while its strokes arrive', async () => {
+  const body = JSON.stringify({ cid: 'a', path, data: inkText(ink('1')) });
+  const headers = { perm: 'operate', [BODY_SHA_HEADER]: sha256Hex(body) };
+  const request = httpRequest(`${place}/push`, { method: 'POST', headers });
+  request.write(body.slice(0, 20));
+  await expect.poll(() => asked).toBe(1);
+  isRemoved = true;
+  request.end(body.slice(20));
+  const [answer] = await once(request, 'response');
+  expect([answer.statusCode, files.size]).toEqual([403, 0]);
 });
 
 it('tells a waiting device of all that others write within a moment, and never of its own', async () => {

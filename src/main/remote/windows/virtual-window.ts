@@ -50,6 +50,7 @@ const nowhere = { x: 0, y: 0, width: 0, height: 0 };
  */
 export function createVirtualWindow(id: number, device: string, cid: string, ports: VirtualPorts): VirtualWindow {
   const outbox = createOutbox(ports.apart !== false);
+  const end = new AbortController();
   const calls = new Set<number>();
   const listeners = new Map<keyof WindowEvents, Set<() => void>>();
   let socket: WebSocket | undefined;
@@ -94,6 +95,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     clearTimeout(words?.timer);
     socket?.close(CLOSED_BY_COMPUTER, 'closed');
     outbox.clear();
+    end.abort();
     ports.closed();
     for (const listener of listeners.get('closed') ?? []) listener();
     ports.changed();
@@ -153,7 +155,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     ack: outbox.ack,
     bytesApart(name) {
       const bytes = outbox.bytesApart(name);
-      return bytes && { bytes, ...(ports.apart === 'signed' && { onlyFor: device }) };
+      return bytes && { bytes, until: end.signal, ...(ports.apart === 'signed' && { onlyFor: device }) };
     },
     isConnected,
     close,

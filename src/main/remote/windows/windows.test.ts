@@ -139,7 +139,7 @@ it('keeps large bytes for a page that fetches them, until it says that it has th
   const [name] = apart;
   expect([v.bytes.$b, v.small.$b]).toEqual([name, 'AQI=']);
   await first.leave();
-  expect(windows.bytesApart(name)).toEqual({ bytes, onlyFor: 'd1' });
+  expect(windows.bytesApart(name)).toMatchObject({ bytes, onlyFor: 'd1' });
   expect(windows.bytesApart('other')).toBeUndefined();
   const second = await page(n - 1, 'page', 'signed');
   await second.until(() => second.frames.at(-1).apart?.[0] === name);
