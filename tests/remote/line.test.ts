@@ -2,9 +2,12 @@ import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
+import { bookWith } from '../harness/book.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
+import { handOn, strokesOn } from '../ink/hand.ts';
+import { notebook } from '../ink/steps.ts';
 import { answered, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
 
@@ -92,4 +95,28 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
   const thread = (await phone.locator('.chat-thread').innerText()).replaceAll(/\s+/g, ' ');
   expect(await readLarge).toEqual([large.length, -1]);
   for (const answer of answers) expect(thread.split(answer)).toHaveLength(2);
+});
+
+it('saves what was written by hand while the line was down, also when the computer has started anew', {
+  timeout: 180_000,
+}, async () => {
+  const { app, port, sandbox } = await startForPhones(bookWith({ 'sources/n.inkbook': notebook }));
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  await phone.locator('.phone-modes button').first().tap();
+  await phone.getByText('Book', { exact: true }).first().tap();
+  const hand = await handOn(phone.locator('.ink-paper'));
+  await phone.locator('.ink-layer[data-tool]').waitFor();
+  line.cut();
+  for (const y of [0.2, 0.4, 0.6]) {
+    await hand.write([0.1, 0.5, 0.9].map((x) => [x, y]));
+    await sleep(500);
+  }
+  expect(await strokesOn(phone)).toBe(3);
+  await app.close();
+  await startApplication({ sandbox });
+  line.mend();
+  const stored = () =>
+    readFileSync(sandbox.path('data/Library/Book/sources/n.inkbook'), 'utf8').split('"pts"').length - 1;
+  await expect.poll(stored, { timeout: 60_000 }).toBe(3);
 });

@@ -131,7 +131,8 @@ function phonePlatform(kq: Api, extras: PhoneExtras): Platform {
   const fs = phoneFiles(shared(kq).fs, extras);
   // Dialogs would open on the computer.
   const here = { fs, openFiles: pickFiles, exporter: { ...shared(kq).exporter, save } };
-  return { ...shared(kq), ...here, shell: 'mobile', viaRemote: extras, local };
+  const reportUnsaved = (unsaved: boolean | 'asking') => extras.reportUnsaved(unsaved !== false);
+  return { ...shared(kq), ...here, reportUnsaved, shell: 'mobile', viaRemote: extras, local };
 }
 
 function windowPlatform(kq: Api): Platform {

@@ -18,12 +18,23 @@ const TURN_CHANNELS = ['remote:startKvrChat', 'remote:replyKvrChat'];
 /** Events that may come before the interface has subscribed to them. */
 const STICKY = ['chat:windows'];
 
+/** How long a page that the computer has forgotten may take to save what was written in it. */
+const SAVING_MS = 30_000;
+
+/**
+ * Whether a computer that may have carried the call out can be sent it again: it reads, or it writes only over the text
+ * that the page knew.
+ */
+const isRepeatable = (channel: string, args: unknown[]): boolean =>
+  /^fs:(read|list|splice|replace)/.test(channel) || (channel === 'fs:writeText' && args[2] !== undefined);
+
 export type Hello = HelloFrame['hello'];
 type Listener = Parameters<Ipc['on']>[1];
 
 interface PendingCall {
   text: string;
   isTurn: boolean;
+  isRepeatable: boolean;
   resolve(value: unknown): void;
   reject(error: Error): void;
   timer?: ReturnType<typeof setTimeout>;
@@ -80,6 +91,8 @@ export function createConnection(ports: ConnectionPorts) {
   let gone = false;
   let heard = 0;
   let retrying = false;
+  let unsaved = false;
+  let saved = Promise.withResolvers<void>();
 
   /** The last frame that is here together with all before. */
   const heldN = () => Math.min(lastN, ...[...arriving].map((n) => n - 1));
@@ -141,11 +154,23 @@ export function createConnection(ports: ConnectionPorts) {
     if (typeof frame.ev === 'string') dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
   }
 
+  /** Lets the interface save as before a window closes, and then starts it anew. */
+  async function saveAndReload(): Promise<void> {
+    dispatch('menu:command', ['save-all']);
+    await Promise.race([saved.promise, wait(SAVING_MS)]);
+    ports.reload();
+  }
+
   /** False when the computer has forgotten this page, which then starts anew. */
   function greeted(socket: WebSocket, next: Hello): boolean {
     if (hello && !next.resumed) {
-      ports.reload();
-      return false;
+      if (!unsaved || next.library !== hello.library) {
+        ports.reload();
+        return false;
+      }
+      lastN = 0;
+      for (const [id, call] of pending) if (!call.isRepeatable) pending.delete(id);
+      void saveAndReload();
     }
     hello = next;
     ports.permChanged();
@@ -276,7 +301,7 @@ export function createConnection(ports: ConnectionPorts) {
       const isTurn = TURN_CHANNELS.includes(ch);
       const text = encode({ id, ch, a });
       return new Promise((resolve, reject) => {
-        const call: PendingCall = { text, isTurn, resolve, reject };
+        const call: PendingCall = { text, isTurn, isRepeatable: isRepeatable(ch, a), resolve, reject };
         if (isTurn)
           call.timer = setTimeout(() => {
             pending.delete(id);
@@ -299,6 +324,12 @@ export function createConnection(ports: ConnectionPorts) {
     ipc,
     cid,
     hello: () => hello,
+    /** Notes whether something in this page is in no file yet. */
+    reportUnsaved(holdsWords: boolean): void {
+      if (holdsWords && !unsaved) saved = Promise.withResolvers();
+      if (!holdsWords) saved.resolve();
+      unsaved = holdsWords;
+    },
     /** Closes the line as a network would, for tests. */
     drop: () => sock?.close(4000),
     /** Tries until the computer answers. */
@@ -317,3 +348,5 @@ export function createConnection(ports: ConnectionPorts) {
     },
   };
 }
+
+export type Connection = ReturnType<typeof createConnection>;

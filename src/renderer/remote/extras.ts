@@ -1,7 +1,6 @@
-import type { Ipc } from '@lumivane/core/capabilities';
 import type { ListEntry } from '@lumivane/core/library';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
-import type { Hello } from './connection.ts';
+import type { Connection, Hello } from './connection.ts';
 import { createInkPush } from './live-ink.ts';
 import type { PageLogin } from './login.ts';
 import { tellApp } from './shell.ts';
@@ -22,7 +21,7 @@ const phoneNav = (hash: URLSearchParams) => ({
 
 /** What only a phone's page has, beside the capabilities of every window. */
 export function phoneExtras(
-  { ipc, cid }: { ipc: Ipc; cid: string },
+  { ipc, cid, reportUnsaved }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved'>,
   first: Hello,
   now: () => Hello,
   hash: URLSearchParams,
@@ -43,6 +42,7 @@ export function phoneExtras(
     queue: first.capabilities.remoteKvrQueue,
     listDir: (path?: string, hidden?: boolean) => ipc.invoke('remote:listDir', path, hidden),
     ...(post && { pushInk: createInkPush(cid, (body) => post('/live/push', body), isThere) }),
+    reportUnsaved,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
     ...(hash.has('modes') && { phoneNav: phoneNav(hash) }),
   };

@@ -29,6 +29,8 @@ export interface HelloFrame {
     device: string;
     /** Whether the computer still knew this page: if not, calls without an answer will never get one. */
     resumed: boolean;
+    /** The folder of the open library. */
+    library: string | null;
     perm: DevicePerm;
     capabilities: HostCapabilities;
   };

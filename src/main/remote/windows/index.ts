@@ -19,6 +19,7 @@ export interface PhoneWindowPorts {
   devices: Devices;
   answer: AnswerCall;
   capabilities: HostCapabilities;
+  library(): string | null;
   isKept(window: AppWindow): boolean;
   /** A phone came, left or lost its connection. */
   changed(): void;
@@ -86,7 +87,8 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
       const known = byKey.get(key);
       const virtual = known ?? open(key, device.id, page);
       const about = { os: process.platform, host: hostname(), device: device.id, resumed: !!known };
-      const hello = { ...about, perm: permOfDevice(device), capabilities: ports.capabilities };
+      const { capabilities, library } = ports;
+      const hello = { ...about, library: library(), perm: permOfDevice(device), capabilities };
       socket.send(JSON.stringify({ hello }));
       socket.on('message', (data) => hear(virtual, String(data)));
       socket.on('error', () => socket.terminate());

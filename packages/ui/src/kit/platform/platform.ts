@@ -16,6 +16,8 @@ export interface PhoneExtras {
    * holds more than this text now; undefined when it has to be written another way.
    */
   readonly pushInk?: (path: string, text: string, expected: string) => Promise<boolean | undefined>;
+  /** The page is loaded anew after a long absence, and saves first what it holds. */
+  readonly reportUnsaved: (holdsWords: boolean) => void;
   readonly [member: string]: unknown;
 }
 
