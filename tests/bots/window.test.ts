@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 
 it('a person makes a bot, talks with it, answers its card and allows the next one in a sentence', async () => {
   const model = await startFakeModel(({ last, tools }) => {
@@ -10,7 +10,9 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
     return last.includes('Write the log') ? { tools: [{ name: 'bash', args: { command: 'echo done' } }] } : 'All done';
   });
   onTestFinished(model.close);
-  const { page } = await startApplication({ language: 'en', env: model.env });
+  const sandbox = createSandbox();
+  const answers = [[sandbox.home], [sandbox.library]];
+  const { page } = await startApplication({ language: 'en', env: model.env, sandbox, answers });
   const mode = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   // A narrow window hides the list.
   await page.setViewportSize({ width: 500, height: 800 });
@@ -49,4 +51,11 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
   await page.keyboard.press('Escape');
   await say('Write the log');
   await expect.poll(() => page.locator('.answer', { hasText: 'All done' }).count()).toBe(2);
+
+  // This page, like a phone, hears of the other library only by what becomes of the bots.
+  const row = page.getByRole('button', { name: /^Ada.*All done/s });
+  await page.evaluate(() => window.kq.vault.choose());
+  await row.waitFor({ state: 'detached' });
+  await page.evaluate(() => window.kq.vault.choose());
+  await row.waitFor();
 }, 120_000);

@@ -58,7 +58,22 @@ function addLine(chatId: string, line: BotEvent): void {
   });
 }
 
+/** How long a host is quiet once it has opened another library. */
+const SETTLED = 300;
+
+/** No event names the chats, cards and routines of a library that the host opens. */
+function noteLibrary(host: Host, event: HostEvent): void {
+  const isUnknown = event.t === 'bot' && !event.fresh && !(event.bot.id in host.fields.bots);
+  if (!isUnknown && event.t !== 'bot.removed' && !host.renewal) return;
+  clearTimeout(host.renewal);
+  host.renewal = setTimeout(() => {
+    host.renewal = undefined;
+    if (hosts.get(host.key) === host) void greet(host);
+  }, SETTLED);
+}
+
 function apply(host: Host, event: HostEvent): void {
+  noteLibrary(host, event);
   const fields = reduceHost(host.fields, event);
   if (fields !== host.fields) {
     host.fields = fields;

@@ -25,6 +25,8 @@ export interface Host {
   /** Events that come while a handshake runs. */
   early: HostEvent[] | null;
   greeting?: Promise<void>;
+  /** Set while the host seems to open another library. */
+  renewal?: ReturnType<typeof setTimeout>;
   reset: number;
   stop(): void;
 }
