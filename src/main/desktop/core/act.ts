@@ -137,6 +137,8 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     async sameStill(key: string, snapshot: string, steps: readonly DesktopStep[], signal?: AbortSignal): Promise<void> {
       if (steps.every(({ action }) => action === 'wait')) return;
       const state = keys.state(key);
+      // Its user may have switched it off meanwhile.
+      await health.gate();
       const snap = ownedSnap(state, snapIdOf(snapshot));
       const { app, window, surface, shown } = snap;
       const judge = () => checkSteps(steps, (ref) => snap.elements.get(ref), app, views.ctxOf(state, app, snap));
