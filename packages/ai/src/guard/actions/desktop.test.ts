@@ -34,13 +34,21 @@ it.each([
   ['1Password', [{ action: 'click', ref: 'e1' }], 'desktop_interact floor'],
   ['Demo', [{ action: 'click' }], 'desktop_interact floor'],
 ])('in %s %j is %s', (app, steps, expected) => {
-  const { effect, risk } = classifyDesktopAction(
-    'desktop_act',
-    { app, snapshot_id: 's1', steps },
-    'act',
-    desktopOf(app),
-  );
+  const {
+    effect,
+    risk,
+    refusal = '',
+  } = classifyDesktopAction('desktop_act', { app, snapshot_id: 's1', steps }, 'act', desktopOf(app));
   expect(`${effect} ${risk}`).toBe(expected);
+  // Its owner's consent would change nothing.
+  expect(refusal.includes('你不能替用户填')).toBe(effect === 'secret');
+});
+
+it('does not take leave to look for leave to click', () => {
+  const look = classifyDesktopAction('desktop_observe', { app: 'Demo' }, 'look', desktopOf('Demo'));
+  const steps = [{ action: 'click', ref: 'e1' }];
+  const act = classifyDesktopAction('desktop_act', { app: 'Demo', snapshot_id: 's1', steps }, 'act', desktopOf('Demo'));
+  expect(look.grantKey).not.toBe(act.grantKey);
 });
 
 it('binds an approval to what the elements are called', () => {

@@ -56,7 +56,8 @@ const viewOf = (app: string): Classification => ({
   effect: 'desktop_view',
   risk: 'medium',
   family: appKey(app),
-  grantKey: `desktop:${appKey(app)}`,
+  // Who lets it look has not let it click.
+  grantKey: `desktop-view:${appKey(app)}`,
   target: { app },
 });
 
@@ -227,7 +228,7 @@ export function classifyDesktopAction(tool: string, input: Input, act: DesktopAc
   }
   const judged: Record<Exclude<DesktopAct, 'act'>, () => Classification> = {
     look: () => (app ? viewOf(app) : { effect: 'desktop_view', risk: 'low', family: 'apps' }),
-    launch: () => ({ ...viewOf(app), effect: 'desktop_interact' }),
+    launch: () => ({ ...viewOf(app), effect: 'desktop_interact', grantKey: `desktop:${appKey(app)}` }),
     screenshot: () => classifyShot(input),
     screen: () => ({
       effect: 'desktop_screen',
