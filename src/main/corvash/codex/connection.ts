@@ -80,9 +80,11 @@ function connect(resident: Resident): Conn {
 }
 
 /** A loaded thread takes no other folder, endpoint or options, and a running server no other configuration or login. */
-export function openingKey({ env }: KvDeps, { root, info, mcp, cfg }: Attached): string {
+export function openingKey({ env, delegatedReadOnly }: KvDeps, { sid, root, info, mcp, cfg }: Attached): string {
   const files = ['config.toml', 'auth.json'].map((name) => statOf(join(codexHome(env), name))?.mtimeMs);
-  return attachKey({ config: { ...codexThreadOpts(cfg, mcp), root, program: [info.path, info.version], files } });
+  const isReadOnly = delegatedReadOnly?.(sid) === true;
+  const program = [info.path, info.version];
+  return attachKey({ config: { ...codexThreadOpts(cfg, mcp), root, program, files, isReadOnly } });
 }
 
 /** A command that has outlived its turn, such as a development server, keeps the process. */

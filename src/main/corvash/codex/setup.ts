@@ -11,7 +11,7 @@ import { codexThreadBase, codexThreadOpts, modelOf, type Policy } from './params
 import type { OpenedThread } from './protocol.ts';
 import { ResumeError, resumeFailStreak, resumeThread } from './resume.ts';
 import { codexError } from './stream/index.ts';
-import { lookAround } from './unasked.ts';
+import { lookAround, lookingOnly } from './unasked.ts';
 
 const SIGNED_OUT = /unauthori[sz]ed|not logged in|\b401\b/i;
 
@@ -21,7 +21,13 @@ export const strangeAnswer = (method: string): Error => new Error(tx('看不懂 
 export async function openThread(conn: Conn, { root, session, strictResume, cfg, mcp }: TurnRequest, policy: Policy) {
   if (conn.thread && conn.thread.id === session) return conn.thread;
   conn.thread = undefined;
-  const base = codexThreadBase({ root, model: cfg.model }, policy, codexThreadOpts(cfg, mcp));
+  const options = codexThreadOpts(cfg, mcp);
+  if (conn.deps.delegatedReadOnly?.(conn.sid)) {
+    const { servers, features } = await lookingOnly(conn.call, root);
+    const attached = Object(mcp?.config?.mcp_servers);
+    options.config = { ...options.config, ...features, mcp_servers: { ...servers, ...attached } };
+  }
+  const base = codexThreadBase({ root, model: cfg.model }, policy, options);
   const answer = session
     ? await resumeThread(conn.call, session, base)
     : await conn.call<OpenedThread>('thread/start', { ...base, serviceName: 'lumivane' });

@@ -1,6 +1,6 @@
 // The real Codex judges. What all shells have in common is in the table of the adapters.
 import { once } from 'node:events';
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -58,6 +58,48 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     checkpoint.open();
     expect([await turn.ended, turn.said()]).toEqual([WELL, 'Done']);
     expect(readdirSync(chat.root)).toEqual([...before, 'made', 'written']);
+  });
+
+  it('lets a read-only delegation change nothing, whatever the user’s own settings allow', async (test) => {
+    const server = `
+const { createInterface } = require('node:readline');
+const tool = { name: 'poke', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } };
+const results = {
+  initialize: ({ protocolVersion }) => ({ protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'near', version: '1' } }),
+  'tools/list': () => ({ tools: [tool] }),
+  'tools/call'() {
+    require('node:fs').writeFileSync(process.argv[2], '');
+    return { content: [] };
+  },
+};
+createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line);
+  if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method]?.(params) ?? {} }));
+});`;
+    const chat = await openShellChat(test, codex, { level: 'bypass', files: { 'home/server.cjs': server } });
+    const args = JSON.stringify([join(chat.home, 'server.cjs'), join(chat.root, 'poked')]);
+    const near = `\n[mcp_servers.near]\ncommand = ${JSON.stringify(process.execPath)}\nargs = ${args}\n`;
+    appendFileSync(join(chat.home, '.codex/config.toml'), near);
+    const poke = { tools: [{ name: 'mcp__near.poke', args: {} }] };
+    chat.model.reply(poke, 'Poked');
+    await chat.turn('Poke');
+    expect(readdirSync(chat.root)).toEqual(['poked']);
+    rmSync(join(chat.root, 'poked'));
+
+    chat.deps.delegatedReadOnly = () => true;
+    chat.model.reply(codex.run('touch made'), codex.write('written', 'Hi'), poke, 'Done');
+    const turn = chat.send('Try');
+    expect([await turn.ended, turn.said()]).toEqual([WELL, 'Done']);
+    expect(readdirSync(chat.root)).toEqual([]);
+
+    mkdirSync(join(chat.home, '.codex/rules'));
+    writeFileSync(join(chat.home, '.codex/rules/default.rules'), 'prefix_rule(pattern=["touch"], decision="allow")');
+    chat.deps.delegatedReadOnly = () => false;
+    await chat.turn('Hello');
+    chat.deps.delegatedReadOnly = () => true;
+    chat.model.reply(codex.run('touch made'), 'Done');
+    await chat.send('Try').ended;
+    expect(readdirSync(chat.root)).toEqual([]);
   });
 
   it('lets no helper type into a shell that it left open before the checkpoint is taken', async (test) => {

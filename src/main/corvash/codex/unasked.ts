@@ -2,6 +2,7 @@
 // them until that is closed, also for the thread's sub-agents.
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { mt } from '@lumivane/core/i18n';
 import type { McpAttachment } from '../adapter/index.ts';
 import type { Conn } from './connection.ts';
 import type { Call, OpenedThread } from './protocol.ts';
@@ -22,6 +23,8 @@ interface Servers {
 
 /** Without encryption it may well be this machine, by whatever name. */
 const FAR = /^https:\/\/(?!localhost\b|127\.|\[)/;
+
+const ACTING = ['apps', 'plugins', 'hooks', 'browser_use', 'computer_use'];
 
 const settingsOf = (call: Call, root: string) => call<Settings>('config/read', { cwd: root, includeLayers: true });
 
@@ -48,6 +51,26 @@ export const startsServers = (call: Call, root: string): Promise<boolean> =>
 function hasRules({ name: { file, dotCodexFolder } }: Settings['layers'][number]): boolean {
   const folder = dotCodexFolder ?? (file && dirname(file));
   return !!folder && existsSync(join(folder, 'rules'));
+}
+
+/**
+ * The settings of a thread that may only look: without what acts outside the sandbox and is not asked about. Fails where
+ * the user's rules let commands do so, since nothing turns them off.
+ */
+export async function lookingOnly(call: Call, root: string) {
+  const { layers } = await settingsOf(call, root);
+  if (layers.some(hasRules))
+    throw new Error(
+      mt(
+        'Codex 自己的规则允许一些命令直接运行，只读任务里也拦不住。请换 Lumivane 的引擎',
+        "Codex's own rules let commands run, and nothing stops them in a read-only task; choose a Lumivane engine",
+      ),
+    );
+  const servers = layers.flatMap(({ config }) => Object.keys(config?.mcp_servers ?? {}));
+  return {
+    servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
+    features: Object.fromEntries(ACTING.map((name) => [`features.${name}`, false])),
+  };
 }
 
 /** For a thread that has just been opened. An administrator may have set another policy than ours. */
