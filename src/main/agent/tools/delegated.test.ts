@@ -88,3 +88,15 @@ it('keeps these limits for as long as the task lasts, whatever a window configur
   configure(sid, { root, perm: 'bypass' });
   expect(await names()).toContain('bash');
 });
+
+it('asks anew for a bot in a chat where the user has allowed everything', async () => {
+  const { sid, call, cards } = delegated({ botEditOnly: true }, 'allowAll');
+  const write = () => call('project_write', { path: 'a.txt', content: 'two' });
+  await write();
+  await write();
+  expect(cards).toHaveLength(1);
+  const release = holdDelegation(sid, { botEditOnly: true }, true);
+  await write();
+  expect(cards).toHaveLength(2);
+  release();
+});

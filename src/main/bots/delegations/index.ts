@@ -6,7 +6,7 @@ import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { turnOf } from '../../agent/index.ts';
 import { enabledMcpNames } from '../../connectors/index.ts';
 import { corvashIfLoaded } from '../../corvash/index.ts';
-import { holdDelegation, rememberFolder } from '../../guard/index.ts';
+import { forgetTrust, holdDelegation, rememberFolder } from '../../guard/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { cliRequest, cliTurn, execWindow } from '../../outside-agents/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
@@ -47,6 +47,7 @@ export async function delegationOwner(
   const record = store.read(library, { botId, chatId }, session);
   if (typeof human !== 'boolean' || human === Boolean(record.human)) return Boolean(record.human);
   store.save(library, { botId, chatId }, { ...record, human });
+  if (!human) forgetTrust(sidOf(session));
   if (record.runId) {
     const host = await startHost();
     await host?.delegationOwnerChanged(vaultRef(library), { id: record.runId, botId, chatId }, session, human);
@@ -62,8 +63,10 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
     request: cliRequest,
     pickWindow: () => execWindow(),
     turn: (window: AppWindow, ...turn) => cliTurn(window, ...turn),
-    hold: (session, { readOnly, noCommit, scope }) =>
-      holdDelegation(sidOf(session), { botReadOnly: readOnly, botEditOnly: noCommit, botTools: scope }),
+    hold(session, { action, readOnly, noCommit, scope }) {
+      const limits = { botReadOnly: readOnly, botEditOnly: noCommit, botTools: scope };
+      return holdDelegation(sidOf(session), limits, action === 'adopt');
+    },
     endTurn,
     log,
   });

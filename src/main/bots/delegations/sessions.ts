@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BotToolScope, CliTurnRequest, DelegatedAction, DelegatedTurn } from '@lumivane/core/channels';
+import type { CliTurnRequest, DelegatedAction, DelegatedTurn } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import type { TurnHooks } from '../../outside-agents/index.ts';
@@ -65,7 +65,7 @@ export interface SessionPorts {
   pickWindow(): Promise<AppWindow>;
   turn(window: AppWindow, request: CliTurnRequest, signal: AbortSignal, hooks: TurnHooks): Promise<string>;
   /** Keeps a session within these limits until the function that it gives is called. */
-  hold(session: string, limits: { readOnly?: boolean; noCommit?: boolean; scope?: BotToolScope }): () => void;
+  hold(session: string, operation: Operation): () => void;
   /** Ends a session's turn without its window, which may be gone. */
   endTurn(session: string): void;
   log(tag: string, ...values: unknown[]): void;
@@ -191,9 +191,9 @@ export function createDelegations({
       // The user may have taken it over while the page was at it.
       checkLeader();
       signal?.removeEventListener('abort', stop);
-      const { readOnly, noCommit, scope } = operation;
+      const { readOnly, noCommit } = operation;
       // Before the page's next request arrives, which begins the turn.
-      release = hold(session, { readOnly, noCommit, scope });
+      release = hold(session, operation);
       task.session = session;
       store.save(library, owner, {
         id: session,

@@ -1,13 +1,18 @@
 import { normalizePerm } from '@lumivane/ai/guard';
 import type { SessionConfig } from '@lumivane/core/channels';
+import { forgetTrust } from '../approvals/index.ts';
 
 export type DelegationLimits = Pick<SessionConfig, 'botReadOnly' | 'botEditOnly' | 'botTools'>;
 
 /** By conversation, what a bot's task that runs in it may do. No window and no chat file can widen that. */
 const held = new Map<string, DelegationLimits>();
 
-/** Holds until the function that it gives is called. */
-export function holdDelegation(sid: string, limits: DelegationLimits): () => void {
+/**
+ * Holds until the function that it gives is called. Where the conversation was the user's own before, what they allowed
+ * in it was not for a bot.
+ */
+export function holdDelegation(sid: string, limits: DelegationLimits, wasUsers = false): () => void {
+  if (wasUsers) forgetTrust(sid);
   held.set(sid, limits);
   return () => void (held.get(sid) === limits && held.delete(sid));
 }
