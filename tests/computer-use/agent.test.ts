@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Approval, SessionConfig } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
@@ -49,5 +50,21 @@ it('asks once for a program, each time for sending, and never fills in a passwor
   model.reply({ tools: [{ name: 'desktop_launch', args: { app: 'galculator' } }] });
   const { cards } = await runTurn(app.page, '.vibe::1', planned, '打开', 'allow');
   expect([cards, results().at(-1)]).toEqual([[], expect.stringContaining('exit_plan_mode')]);
+
+  // A crash ends what is under way, before it reaches the button.
+  const left = await programs.open('zenity', ['--forms', '--add-entry=名字', '--ok-label=发送', '--text=填写']);
+  const again = await call('desktop_observe', { app: 'zenity' });
+  const [, button] = /^(e\d+) button 「发送」/m.exec(again.text)!;
+  const steps = [
+    { action: 'wait', ms: 2500 },
+    { action: 'click', ref: button },
+  ];
+  const args = { app: 'zenity', snapshot_id: /快照 (\S+)/.exec(again.text)?.[1], steps };
+  model.reply({ tools: [{ name: 'desktop_act', args }] });
+  void runTurn(app.page, '.vibe::1', { ...config, perm: 'bypass' }, '试试').catch(() => {});
+  await expect.poll(() => programs.calls(app.sandbox.path('data/desktop/ad-home')).at(-1)?.[0]).toBe('batch');
+  app.process.kill('SIGKILL');
+  await sleep(4000);
+  expect([left.output(), left.process.exitCode]).toEqual(['', null]);
   await model.close();
 });

@@ -2,6 +2,7 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { extname } from 'node:path';
 import { promisify } from 'node:util';
 import { AD_PROTOCOL, type AdEnvelope, type AdRunOpts, adFailure, NOT_DELIVERED } from '@lumivane/ai/desktop';
+import { releaseGroup, startGroup } from '../../reaper/index.ts';
 import { parseEnvelope } from './envelope.ts';
 
 export interface AdConfig {
@@ -78,7 +79,15 @@ export function createAd({ bin, launcher, env: changes = {} }: AdConfig): Ad {
     ];
     let child: ChildProcess;
     try {
-      child = spawn(program, line, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+      // Should the application crash, nothing more is pressed.
+      child = startGroup(() =>
+        spawn(program, line, {
+          env,
+          stdio: ['ignore', 'pipe', 'pipe'],
+          windowsHide: true,
+          detached: process.platform !== 'win32',
+        }),
+      );
     } catch (error) {
       return adFailure(name, 'NOT_INSTALLED', (error as Error).message, NOT_DELIVERED);
     }
@@ -120,6 +129,7 @@ export function createAd({ bin, launcher, env: changes = {} }: AdConfig): Ad {
     child.on('close', (status) => ended.resolve({ status }));
 
     const { status } = await ended.promise;
+    releaseGroup(child);
     clearTimeout(timer);
     clearTimeout(killing);
     signal?.removeEventListener('abort', onAbort);
