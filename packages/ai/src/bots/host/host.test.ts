@@ -76,6 +76,21 @@ it('stops everything, restarts included, and goes on where it was', async () => 
   expect(routine.next).toBeLessThan(world.clock.now());
 });
 
+it('does not let a quit wait for a model that thinks for long, and asks it again afterwards', async () => {
+  const before = await world.start({ replies: [() => new Promise(() => {})] });
+  const { chatId } = await newBot(before);
+  await before.ask('chat.send', { chatId, text: 'Think' });
+  await settle();
+  const quit = before.host.quit();
+  await settle();
+  world.clock.advance(5000);
+  await quit;
+  before.die();
+  const after = await world.start({ replies: [says('I think.')] });
+  await settle();
+  expect((await linesOf(after, chatId)).slice(-2)).toEqual(['text I think.', 'run done']);
+});
+
 it('keeps a message out of the chat that the disk has no room for, and works on afterwards', async () => {
   const process = await world.start({ replies: [says('Hello.')] });
   const { chatId } = await newBot(process);

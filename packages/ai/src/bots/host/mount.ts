@@ -41,14 +41,20 @@ async function closeLibrary(library: VaultState, next: VaultRef): Promise<void> 
   await rt.close();
 }
 
-/** Lets every run finish its step before the application ends. */
+/** How long a quit waits for a step. The application ends soon after. */
+const QUIT_PATIENCE = 5000;
+
+/** Lets every run finish its step before the application ends. One that takes long is broken off, to begin anew then. */
 export async function quitLibrary(host: Engine): Promise<void> {
   const library = host.current;
   if (!library) return;
   library.active = false;
   for (const end of library.closing.splice(0)) end();
-  library.rt.halt([...library.dones.keys()], 'quit', true);
+  const halt = (gently: boolean) => library.rt.halt([...library.dones.keys()], 'quit', gently);
+  halt(true);
+  const cancel = host.ports.clock.after(QUIT_PATIENCE, () => halt(false));
   await Promise.all(library.dones.values());
+  cancel();
   await library.rt.close();
   await Promise.all([...library.chats.values()].map(({ q }) => q(() => {})));
 }

@@ -43,6 +43,13 @@ const SEALS: Record<string, () => string> = {
   key: () => tx('规则表要重新确认'),
 };
 
+const ROUTINES: Record<string, () => string> = {
+  create: () => tx('建了例行任务'),
+  update: () => tx('改了例行任务'),
+  remove: () => tx('删了例行任务'),
+  disable: () => tx('停用了例行任务'),
+};
+
 function draftLabel({ op, server, tool }: AuditEvent): string {
   const what = `${said(server)} · ${said(tool)}`;
   const labels: Record<string, () => string> = {
@@ -69,9 +76,9 @@ export function activityLabel(event: AuditEvent): string {
     case 'claim':
       return tx('改到 {name} 上运行', { name: said((event.to as { name?: unknown } | undefined)?.name) });
     case 'routine':
-      return tx('例行任务');
+      return (ROUTINES[said(op)] ?? ROUTINES.update!)();
     case 'stop-all':
-      return tx('全部暂停');
+      return tx('全部暂停了');
     case 'resume-all':
       return tx('全部恢复');
     case 'budget':
