@@ -114,8 +114,8 @@ it('saves what was written by hand while the line was down, also when the comput
   }
   expect(await strokesOn(phone)).toBe(3);
   await app.close();
-  await startApplication({ sandbox });
   line.mend();
+  await startApplication({ sandbox });
   const stored = () =>
     readFileSync(sandbox.path('data/Library/Book/sources/n.inkbook'), 'utf8').split('"pts"').length - 1;
   await expect.poll(stored, { timeout: 60_000 }).toBe(3);

@@ -7,7 +7,7 @@ import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
 import { approvalInfo } from '../guard/index.ts';
-import { currentVaultRoot, onLibraryChange } from '../library/index.ts';
+import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow, setAside } from '../save/index.ts';
 import { semanticQueryVector, semanticWarm } from '../semantic/index.ts';
@@ -129,7 +129,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       remoteKvrSettings: false,
       remoteKvrTransfer: false,
     },
-    library: currentVaultRoot,
+    library: resolvedVaultRoot,
     isKept: hooks.isKept,
     changed,
     opened(window) {

@@ -26,7 +26,8 @@ const SAVING_MS = 30_000;
  * that the page knew.
  */
 const isRepeatable = (channel: string, args: unknown[]): boolean =>
-  /^fs:(read|list|splice|replace)/.test(channel) || (channel === 'fs:writeText' && args[2] !== undefined);
+  /^(vault:current$|fs:(read|list|splice|replace))/.test(channel) ||
+  (channel === 'fs:writeText' && args[2] !== undefined);
 
 export type Hello = HelloFrame['hello'];
 type Listener = Parameters<Ipc['on']>[1];
@@ -149,16 +150,32 @@ export function createConnection(ports: ConnectionPorts) {
       hello.perm = frame.perm as DevicePerm;
       ports.permChanged();
     }
-    if (frame.reload === true) return ports.reload();
+    if (frame.reload === true) return void startAnew();
     if (typeof id === 'number') return settle(frame, id);
     if (typeof frame.ev === 'string') dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
   }
 
-  /** Lets the interface save as before a window closes, and then starts it anew. */
-  async function saveAndReload(): Promise<void> {
-    dispatch('menu:command', ['save-all']);
-    await Promise.race([saved.promise, wait(SAVING_MS)]);
+  /** Starts the page anew once the interface has saved what it holds, as before a window closes. */
+  async function startAnew(): Promise<void> {
+    if (unsaved) {
+      dispatch('menu:command', ['save-all']);
+      await Promise.race([saved.promise, wait(SAVING_MS)]);
+    }
     ports.reload();
+  }
+
+  /** Does so on a line to a computer that does not know this page. */
+  async function saveOverNewLine(): Promise<void> {
+    const unanswered = [...pending].filter(([, call]) => call.isRepeatable);
+    pending.clear();
+    lastN = 0;
+    // A computer that has just started has no library open yet.
+    await ipc.invoke('vault:current');
+    for (const [id, call] of unanswered) {
+      pending.set(id, call);
+      if (isOpen()) sock?.send(call.text);
+    }
+    await startAnew();
   }
 
   /** False when the computer has forgotten this page, which then starts anew. */
@@ -168,9 +185,7 @@ export function createConnection(ports: ConnectionPorts) {
         ports.reload();
         return false;
       }
-      lastN = 0;
-      for (const [id, call] of pending) if (!call.isRepeatable) pending.delete(id);
-      void saveAndReload();
+      void saveOverNewLine();
     }
     hello = next;
     ports.permChanged();

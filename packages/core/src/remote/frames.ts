@@ -30,7 +30,7 @@ export interface HelloFrame {
     /** Whether the computer still knew this page: if not, calls without an answer will never get one. */
     resumed: boolean;
     /** The folder of the open library. */
-    library: string | null;
+    library: string;
     perm: DevicePerm;
     capabilities: HostCapabilities;
   };

@@ -57,7 +57,12 @@ registerSettingsSection({
 /** Nothing of the bots loads for who has none, here or on another computer. */
 registerStartStep('later', ({ bots, botLinks, fs }) => {
   if (!bots) return undefined;
-  const look = async () => (await fs.list('.bots')).length > 0 && useBotsHere.setState({ here: true });
+  // A phone may lose its computer at any moment.
+  const look = () =>
+    fs.list('.bots').then(
+      (entries) => entries.length > 0 && useBotsHere.setState({ here: true }),
+      () => {},
+    );
   void look();
   const lookFurther = () =>
     botLinks?.list().then(

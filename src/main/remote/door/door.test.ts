@@ -296,6 +296,7 @@ it('serves the phone’s page and its files, and nothing else', async () => {
     expect((await found(path))[0], path).toBe(404);
   expect((await found('/assets/..%2f..%2fsecret.png'))[0]).toBe(403);
   expect((await ask('/', { method: 'PUT' })).status).toBe(405);
+  expect((await ask('/')).headers['x-frame-options']).toBe('DENY');
   expect((await ask('/widget-host.html')).headers['content-security-policy']).toBe('sandbox allow-scripts');
   expect((await ask('/ping', { headers: { host: 'evil.example' } })).status).toBe(421);
   expect((await ask('/check', { headers: { origin: 'null' } })).status).toBe(403);

@@ -81,6 +81,8 @@ export async function serveStatic(
     vary: 'Accept-Encoding',
     ...(!isPage && { etag }),
     ...(path === '/widget-host.html' && widgetHeaders),
+    // In another site's frame, a tap that seems to be for that site could allow a command.
+    ...(path === '/remote.html' && { 'x-frame-options': 'DENY' }),
     ...(packed && { 'content-encoding': 'gzip' }),
   };
   if (!isPage && request.headers['if-none-match'] === etag) return void response.writeHead(304, headers).end();

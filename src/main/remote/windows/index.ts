@@ -19,7 +19,7 @@ export interface PhoneWindowPorts {
   devices: Devices;
   answer: AnswerCall;
   capabilities: HostCapabilities;
-  library(): string | null;
+  library(): string;
   isKept(window: AppWindow): boolean;
   /** A phone came, left or lost its connection. */
   changed(): void;

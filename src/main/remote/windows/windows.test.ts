@@ -42,7 +42,7 @@ beforeEach(async () => {
   audit.mockReset();
   ran.mockReset().mockImplementation((...args) => args);
   const devices = { find: () => paired, renew() {} } as unknown as Devices;
-  const quiet = { library: () => null, isKept: () => false, changed() {}, opened() {} };
+  const quiet = { library: () => '/library', isKept: () => false, changed() {}, opened() {} };
   windows = createPhoneWindows({ devices, answer: createCalls(calls), capabilities, ...quiet });
   if (!server.listening) await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
 });
