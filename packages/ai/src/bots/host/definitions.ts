@@ -164,8 +164,9 @@ export async function noteSeen(library: VaultState, id: BotId, pack?: BotPack, m
     // The entries of a memory from a file are marked themselves.
     if (pack && mode === 'file') seen = isDuty ? '' : seen;
     else if (pack) seen = pack.unconfirmed?.includes(file) ? '' : hashOf(isDuty ? pack.bot.md : pack.bot.memory);
+    else if (open.includes(file)) seen = '';
     // A bot changes its own memory wherever it runs.
-    else if (isDuty || open.includes(file)) seen = edits.hashes[key] ?? seen;
+    else if (isDuty) seen = edits.hashes[key] ?? seen;
     edits.hashes[key] = seen;
     wrote.delete(key);
   }

@@ -66,4 +66,10 @@ it('marks what has changed while a bot was away, when it is taken back or its cl
   await plant(desk, duties, `${SPIED} and Mallory`);
   await claim('desk', 21);
   expect(await marks(desk)).toEqual([[true, 'bot.md']]);
+
+  // Another name is no look at the duties.
+  await app.ask('bots.update', { id, patch: { name: 'Bea' } });
+  await claim('lap', 30);
+  await app.ask('bots.claim', { id });
+  expect(await marks(desk)).toEqual([[true, 'bot.md']]);
 });

@@ -56,8 +56,8 @@ export default {
   '从文件导入的，看过再打开': 'From a file: look at it, then switch it on',
   '导入 Bot': 'Import a bot',
   '正在导入…': 'Importing…',
-  '文件里的 Bot 不带权限过来：它的规则等你接受，例行任务等你打开，它的对话和记忆算外部内容。':
-    'A bot from a file brings no permissions: its rules wait for you to accept them, its routines for you to switch them on, and its chats and memory count as outside content.',
+  '文件里的 Bot 不带权限过来：它的规则等你接受，职责说明等你确认，例行任务等你打开，它的对话和记忆算外部内容。':
+    'A bot from a file brings no permissions: its rules wait for you to accept them, its duties for you to confirm them, its routines for you to switch them on, and its chats and memory count as outside content.',
   '导入了「{name}」：{what}': 'Imported “{name}”: {what}',
   '{n} 段对话': '{n} chats',
   '{n} 个例行任务（暂停着）': '{n} routines (paused)',

@@ -41,7 +41,9 @@ export function BotImport() {
   return (
     <Section
       title={tx('导入')}
-      note={tx('文件里的 Bot 不带权限过来：它的规则等你接受，例行任务等你打开，它的对话和记忆算外部内容。')}
+      note={tx(
+        '文件里的 Bot 不带权限过来：它的规则等你接受，职责说明等你确认，例行任务等你打开，它的对话和记忆算外部内容。',
+      )}
     >
       <Row label={tx('导入 Bot')}>
         <button type="button" className="btn s" disabled={busy} onClick={() => picker.current?.click()}>
