@@ -144,7 +144,14 @@ function Chat({ entry }: { entry: BotListEntry }) {
         </div>
       </header>
       <PlacementNotice entry={entry} />
-      <BotThread key={chatId} botId={bot.id} chatId={chatId ?? ''} view={view} empty={welcome} />
+      <BotThread
+        key={chatId}
+        botId={bot.id}
+        chatId={chatId ?? ''}
+        view={view}
+        empty={welcome}
+        after={noModel && welcome}
+      />
       {entry.mine && (
         <BotComposer
           botId={bot.id}

@@ -179,6 +179,25 @@ it('stops all that came out of a chat, and only that', async () => {
   expect((await snapshot(process)).pending.map(({ chatId }) => chatId)).toEqual([chats.Cleo]);
 });
 
+it('gives for a task that ended early no answer of an earlier one', async () => {
+  const reply: Reply = (last, _all, name) => {
+    if (name === 'Ada') return /^(Look|Keep)/.test(last) ? hand('Ben', last) : says('I see.');
+    return last.includes('Look') ? says('Clouds.') : calls('memory_write', { text: 'Clouds' });
+  };
+  const { process, chats, ids } = await createTeam(reply, ['Ada', 'Ben']);
+  for (const text of ['Look', 'Keep']) {
+    await process.ask('chat.send', { chatId: chats.Ada!, text });
+    await settle();
+  }
+  await process.ask('bots.remove', { id: ids.Ben! });
+  await settle();
+  const answers = (await linesOf(process, chats.Ada!)).filter((line) => line.includes('handed back'));
+  expect(answers.map((line) => line.split('\n').slice(1, -1))).toEqual([
+    ['Clouds.'],
+    ['"Ben" was stopped and did not finish.'],
+  ]);
+});
+
 it('ends when two bots keep handing everything to each other', async () => {
   let asked = 0;
   const pingPong: Reply = (last, _all, name) => {

@@ -18,7 +18,9 @@ import { callTexts } from './texts.ts';
 import type { RunEnd } from './types.ts';
 
 export const endOf = ({ run, reason }: RunFile, messages: readonly Message[] = []): RunEnd => {
-  const answer = messages.findLast((message) => message.role === 'assistant' && textOf(message).trim());
+  // Before what it was told last stand the answers of earlier runs.
+  const own = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const answer = own.findLast((message) => message.role === 'assistant' && textOf(message).trim());
   return {
     runId: run.id,
     botId: run.botId,

@@ -265,10 +265,12 @@ interface BotThreadProps {
   chatId: string;
   view: ChatView | undefined;
   empty: ReactNode;
+  /** Stands below the messages, if there are any. */
+  after?: ReactNode;
 }
 
 /** The messages of a bot's chat, the last ones first drawn. */
-export function BotThread({ botId, chatId, view, empty }: BotThreadProps) {
+export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps) {
   const box = useRef<HTMLDivElement>(null);
   const [scrolling, setScrolling] = useState<ThreadScrolling>();
   const [away, setAway] = useState(false);
@@ -305,6 +307,7 @@ export function BotThread({ botId, chatId, view, empty }: BotThreadProps) {
                 </ErrorBoundary>
               </div>
             ))}
+            {messages.length > 0 && after && <div className="chat-row">{after}</div>}
           </ChatPlaceContext>
         </div>
       </div>
