@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import type { ExtensionAPI, ToolDefinition } from '@earendil-works/pi-coding-agent';
 
-type Declaration = Pick<ToolDefinition, 'name' | 'label' | 'description' | 'parameters'>;
+type Declaration = Pick<ToolDefinition, 'name' | 'label' | 'description' | 'parameters' | 'executionMode'>;
 
 const APPROVAL = 'lumivane:approval';
 const TOOL = 'lumivane:tool';

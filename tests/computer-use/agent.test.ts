@@ -51,8 +51,22 @@ it('asks once for a program, each time for sending, and never fills in a passwor
   const { cards } = await runTurn(app.page, '.vibe::1', planned, '打开', 'allow');
   expect([cards, results().at(-1)]).toEqual([[], expect.stringContaining('exit_plan_mode')]);
 
-  // A crash ends what is under way, before it reaches the button.
   const left = await programs.open('zenity', ['--forms', '--add-entry=名字', '--ok-label=发送', '--text=填写']);
+  // On Dudor too, two lists of steps are done one after the other.
+  const dudor: SessionConfig = { ...config, engine: 'pro', perm: 'bypass' };
+  model.reply({ tools: [{ name: 'desktop_observe', args: { app: 'zenity' } }] });
+  await runTurn(app.page, '.vibe::2', dudor, '看看');
+  const shown = results().at(-1)!;
+  const set = (value: string) => ({ action: 'set_value', ref: /^(e\d+) textfield/m.exec(shown)?.[1], value });
+  const fill = (...given: object[]) => ({
+    name: 'desktop_act',
+    args: { app: 'zenity', snapshot_id: /快照 (\S+)/.exec(shown)?.[1], steps: given },
+  });
+  model.reply({ tools: [fill(set('一'), { action: 'wait', ms: 1500 }, set('二')), fill(set('三'))] });
+  await runTurn(app.page, '.vibe::2', dudor, '填写');
+  expect(JSON.stringify(await programs.ask('snapshot', '--app', 'zenity'))).toContain('"三"');
+
+  // A crash ends what is under way, before it reaches the button.
   const again = await call('desktop_observe', { app: 'zenity' });
   const [, button] = /^(e\d+) button 「发送」/m.exec(again.text)!;
   const steps = [

@@ -29,6 +29,8 @@ export interface PiTool {
   label: string;
   description: string;
   parameters: object;
+  /** A sequential one is never called beside others. */
+  executionMode?: 'sequential' | 'parallel';
   /** For a tool that checks its arguments itself: Pi checks these in their place, and passes them on untouched. */
   placeholders?: object;
   run(args: unknown, signal: AbortSignal): Promise<unknown[]>;

@@ -49,8 +49,8 @@ async function toolsFor(window: AppWindow, sid: string, history?: Message[], pre
   const isKept = (name: string) => name === 'read_file' && isDelegation(configs.get(sid));
   return tools
     .filter(({ name }) => isKept(name) || (!NOT_HANDED.includes(name) && !OWN_TO_PI.test(name)))
-    .map(({ name, label, description, parameters, execute }) => ({
-      ...{ name, label, description, parameters },
+    .map(({ name, label, description, parameters, executionMode, execute }) => ({
+      ...{ name, label, description, parameters, executionMode },
       ...(name === SHOW_WIDGET && { placeholders: { title: '', fallback: '' } }),
       run: async (args, signal) => (await execute(`pro-${Date.now()}-${++proCallSeq}`, args as never, signal)).content,
     }));
