@@ -21,14 +21,13 @@ import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts'
 import { batchOf, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
+import { createRepeats } from './repeats.ts';
 import { createQueues } from './serial.ts';
 import type { RunState } from './state.ts';
 import { callTexts } from './texts.ts';
 import { addressesFound, type BotToolWrapper, wrapBotTool } from './wrapper.ts';
 
 const MINUTE = 60_000;
-/** How often the same call may have the same result, one time after the other. */
-const MAX_REPEATS = 6;
 
 export interface Owner {
   bot: BotCard;
@@ -100,19 +99,16 @@ export function createBuilder({ options, records, say }: RunState) {
     );
   }
 
-  /** Ends the run when the same call brings the same result again and again. */
+  /** Ends the run when the same calls bring the same results again and again. */
   function watchRepeats(context: RunContext): (event: LoopEvent) => void {
     const args = new Map<string, unknown>();
-    let last = '';
-    let repeats = 0;
+    const isRepeating = createRepeats(clock.now);
     return (event) => {
       if (event.type === 'tool_execution_start') args.set(event.toolCallId, event.args);
       if (event.type !== 'tool_execution_end') return;
       const call = JSON.stringify([event.toolName, args.get(event.toolCallId), textOf(event.result ?? {})]);
       args.delete(event.toolCallId);
-      repeats = call === last ? repeats + 1 : 1;
-      last = call;
-      if (repeats >= MAX_REPEATS && !isEnding(context)) context.stop = 'loop';
+      if (isRepeating(call) && !isEnding(context)) context.stop = 'loop';
     };
   }
 
