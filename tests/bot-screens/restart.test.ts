@@ -46,3 +46,14 @@ it('leaves no process and no secret behind, and keeps the screen for the person 
   await second.kill();
   await expect.poll(() => processes(sandbox), patiently).toEqual([]);
 }, 180_000);
+
+it('keeps the screen also when the application is killed as soon as somebody holds it', async () => {
+  const sandbox = createSandbox();
+  const site = await startSite({ '/': '<title>Sign in</title><input type=password aria-label=Password>' });
+  const program = { main: join(import.meta.dirname, 'program.ts'), args: [sandbox.data, site.url(), 'hunter2'] };
+  const app = launch(sandbox, program);
+  const file = join(sandbox.data, 'bots', 'screens.json');
+  await expect.poll(app.output, { ...patiently, interval: 10 }).toContain('held {');
+  await expect.poll(() => readFileSync(file, 'utf8'), { timeout: 500, interval: 10 }).toContain('Ada');
+  await app.kill();
+}, 120_000);

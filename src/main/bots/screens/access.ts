@@ -16,7 +16,8 @@ export interface AccessPorts {
   /** Before the bot goes on after a person: it must read its pages anew. */
   handedBack(): Promise<void>;
   used(): void;
-  changed(): void;
+  /** With `now`, something that must outlive whatever comes next. */
+  changed(now?: boolean): void;
 }
 
 interface Waiting {
@@ -78,7 +79,7 @@ export function createAccess(ports: AccessPorts, holder: ScreenHolder = 'bot') {
     } finally {
       handovers--;
       openGate();
-      ports.changed();
+      ports.changed(true);
     }
   }
 

@@ -121,10 +121,13 @@ export function createBotScreens({ ownFolder }: ScreenPorts): Required<ScreenPro
 
   function changed(bot: BotId, now = false): void {
     if (isQuitting) return;
-    dueSave ??= setTimeout(() => {
+    const saveNow = () => {
+      clearTimeout(dueSave);
       dueSave = undefined;
       void save();
-    }, SAVE_DELAY).unref();
+    };
+    if (now) saveNow();
+    else dueSave ??= setTimeout(saveNow, SAVE_DELAY).unref();
     const push = () => {
       dueStates.delete(bot);
       const screen = screens.get(bot);

@@ -48,7 +48,7 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
   const notes = createNotes();
   const secrets = createSecrets();
   const words = (text: string, limit?: number) => clean(secrets.hide(text), limit);
-  const changed = () => around.changed(botId);
+  const changed = (now = false) => around.changed(botId, now);
   function used(): void {
     usedAt = Date.now();
   }
