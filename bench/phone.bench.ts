@@ -36,7 +36,9 @@ async function timeStart(phone: Page): Promise<{ time: number; urls: string[] }>
   phone.on('request', note);
   await phone.reload({ waitUntil: 'commit' });
   const time = await phone.evaluate(async () => {
-    while (!document.querySelector('.composer')?.checkVisibility()) await new Promise(requestAnimationFrame);
+    // A page that another one covers draws once in a second.
+    while (!document.querySelector('.composer')?.checkVisibility())
+      await new Promise((resolve) => setTimeout(resolve, 2));
     return performance.now();
   });
   phone.off('request', note);
