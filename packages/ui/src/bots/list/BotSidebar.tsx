@@ -1,12 +1,12 @@
 import '../../agents/chat-frame/index.ts';
 import { type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2, Users } from 'lucide-react';
+import { EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, IconButton, type MenuItem, PromptDialog } from '../../kit/controls/index.ts';
 import { exportItem, placementItems, setPrimaryBot } from '../placement/index.ts';
 import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
@@ -14,6 +14,7 @@ import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
 import { askForNewBot, openDialog, useDialog } from './dialog-state.ts';
 import { openDrawer } from './drawer-state.ts';
 import { GroupChatDialog, GroupChatRow, MembersDialog } from './groups.tsx';
+import { ListRow } from './ListRow.tsx';
 import { NewBotDialog } from './NewBotDialog.tsx';
 import { type BotRowModel, botListLayout, botRowModel, shownGroups } from './rows.ts';
 
@@ -77,48 +78,25 @@ function rowItems(row: BotRowModel): MenuItem[] {
 
 function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; now: number }) {
   const { bot } = row.entry;
-  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   const mayChange = useMayDo('approve');
   return (
-    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'}>
-      <button
-        type="button"
-        className="vibe-row-open"
-        aria-current={selected || undefined}
-        onClick={() => selectBot(bot.id)}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          if (mayChange) setMenuAt({ x: event.clientX, y: event.clientY });
-        }}
-      >
-        <BotAvatar avatar={bot.avatar} size={36} working={row.working} />
-        <span className="bot-row-text">
-          <span className="bot-row-name">
-            <b>{bot.name}</b>
-            {bot.primary && <Heart size={11} fill="currentColor" aria-label={tx('主 Bot')} />}
-            {row.away && bot.host.name && <small className="chat-tag">{bot.host.name}</small>}
-            {row.at && <small>{timeAgo(row.at, now)}</small>}
-          </span>
-          <span className={row.needs ? 'bot-row-line needs' : 'bot-row-line'}>{row.phrase ?? row.preview}</span>
-        </span>
-        {(row.needs || row.unread) && <i className={row.needs ? 'bot-dot needs' : 'bot-dot'} aria-hidden />}
-      </button>
-      {mayChange && (
-        <button
-          type="button"
-          className="icon-btn vibe-row-more"
-          title={tx('更多')}
-          aria-label={tx('更多')}
-          onClick={({ currentTarget }) => {
-            const { left, bottom } = currentTarget.getBoundingClientRect();
-            setMenuAt({ x: left, y: bottom + 4 });
-          }}
-        >
-          <Ellipsis size={15} aria-hidden />
-        </button>
-      )}
-      {menuAt && <PopupMenu {...menuAt} items={rowItems(row)} onClose={() => setMenuAt(null)} />}
-    </li>
+    <ListRow
+      avatar={<BotAvatar avatar={bot.avatar} size={36} working={row.working} />}
+      name={
+        <>
+          <b>{bot.name}</b>
+          {bot.primary && <Heart size={11} fill="currentColor" aria-label={tx('主 Bot')} />}
+          {row.away && bot.host.name && <small className="chat-tag">{bot.host.name}</small>}
+          {row.at && <small>{timeAgo(row.at, now)}</small>}
+        </>
+      }
+      line={row.phrase ?? row.preview}
+      needs={row.needs}
+      unread={row.unread}
+      selected={selected}
+      onOpen={() => selectBot(bot.id)}
+      items={mayChange ? () => rowItems(row) : undefined}
+    />
   );
 }
 

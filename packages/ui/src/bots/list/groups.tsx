@@ -1,14 +1,15 @@
 import { type BotChat, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, Pencil, Trash2, Users } from 'lucide-react';
+import { Pencil, Trash2, Users } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, type MenuItem, Modal, PopupMenu, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, type MenuItem, Modal, PromptDialog } from '../../kit/controls/index.ts';
 import { selectBot, tryBots, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { openDialog } from './dialog-state.ts';
+import { ListRow } from './ListRow.tsx';
 
 const SHOWN = 3;
 
@@ -50,48 +51,24 @@ interface GroupRowProps {
 }
 
 export function GroupChatRow({ chat, selected, now }: GroupRowProps) {
-  const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   const waits = useBotsStore(({ pending }) => pending.some(({ chatId }) => chatId === chat.id));
   const mayChange = useMayDo('operate');
-  const needs = waits || chat.attention === 'needs-you';
   return (
-    <li className={selected ? 'vibe-row bot-row on' : 'vibe-row bot-row'}>
-      <button
-        type="button"
-        className="vibe-row-open"
-        aria-current={selected || undefined}
-        onClick={() => selectBot(GROUP_OWNER, chat.id)}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          if (mayChange) setMenuAt({ x: event.clientX, y: event.clientY });
-        }}
-      >
-        <GroupAvatar members={chat.members} size={36} />
-        <span className="bot-row-text">
-          <span className="bot-row-name">
-            <b>{chat.title}</b>
-            <small>{timeAgo(chat.updated, now)}</small>
-          </span>
-          <span className={needs ? 'bot-row-line needs' : 'bot-row-line'}>{chat.preview}</span>
-        </span>
-        {(needs || chat.attention === 'unread') && <i className={needs ? 'bot-dot needs' : 'bot-dot'} aria-hidden />}
-      </button>
-      {mayChange && (
-        <button
-          type="button"
-          className="icon-btn vibe-row-more"
-          title={tx('更多')}
-          aria-label={tx('更多')}
-          onClick={({ currentTarget }) => {
-            const { left, bottom } = currentTarget.getBoundingClientRect();
-            setMenuAt({ x: left, y: bottom + 4 });
-          }}
-        >
-          <Ellipsis size={15} aria-hidden />
-        </button>
-      )}
-      {menuAt && <PopupMenu {...menuAt} items={groupItems(chat)} onClose={() => setMenuAt(null)} />}
-    </li>
+    <ListRow
+      avatar={<GroupAvatar members={chat.members} size={36} />}
+      name={
+        <>
+          <b>{chat.title}</b>
+          <small>{timeAgo(chat.updated, now)}</small>
+        </>
+      }
+      line={chat.preview}
+      needs={waits || chat.attention === 'needs-you'}
+      unread={chat.attention === 'unread'}
+      selected={selected}
+      onOpen={() => selectBot(GROUP_OWNER, chat.id)}
+      items={mayChange ? () => groupItems(chat) : undefined}
+    />
   );
 }
 
