@@ -132,6 +132,8 @@ it('quotes pages in one line that can’t pass for ours, and never a secret', ()
   expect(hide('it is pä ss& or ?p=p%C3%A4%20ss%26 or p=p%C3%A4+ss%26 or p&auml; or pä ss&amp;')).toBe(
     'it is ••• or ?p=••• or p=••• or p&auml; or •••',
   );
+  add('a  ');
+  expect(hide('a cat')).toBe('a cat');
 });
 
 it('paints exactly the boxes black, with a margin', () => {

@@ -20,15 +20,17 @@ function formsOf(value: string): string[] {
  */
 export function createSecrets() {
   const values: string[] = [];
+  let forms: string[] = [];
   return {
     values: (): readonly string[] => values,
     add(value: string): void {
       if (value.length < SHORTEST || values.includes(value)) return;
       values.unshift(value);
       values.length = Math.min(values.length, MOST_VALUES);
+      const long = values.flatMap(formsOf).filter((form) => form.length >= SHORTEST);
+      forms = [...new Set(long)].sort((one, other) => other.length - one.length);
     },
     hide(text: string): string {
-      const forms = [...new Set(values.flatMap(formsOf))].sort((one, other) => other.length - one.length);
       return forms.reduce((hidden, form) => hidden.replaceAll(form, HIDDEN), text);
     },
   };
