@@ -1,30 +1,5 @@
-import type {
-  AdDisplay,
-  AdRun,
-  AdRunOpts,
-  DesktopActOpts,
-  DesktopElement,
-  DesktopImage,
-  DesktopObserveOpts,
-  DesktopPointAt,
-  DesktopPointerOpts,
-  DesktopPreview,
-  DesktopScreenOpts,
-  DesktopShotOpts,
-  DesktopStep,
-  PointerTarget,
-  RiskCtx,
-  WindowHits,
-} from '@lumivane/ai/desktop';
-import type {
-  DesktopActivity,
-  DesktopPermission,
-  DesktopRequests,
-  DesktopSettings,
-  DesktopStatus,
-  ScreenDisplay,
-  WorkScreenStatus,
-} from '@lumivane/core/channels';
+import type { AdDisplay, AdRun, AdRunOpts, WindowHits } from '@lumivane/ai/desktop';
+import type { DesktopSettings, ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 
 export interface DesktopPaths {
   /** `agent-desktop`. Like the others null where it isn't there. */
@@ -101,59 +76,6 @@ export interface WorkScreenOptions {
   idleMs?: number;
   pruneMs?: number;
   topology?(): void | Promise<void>;
-}
-
-/** What agents and bots do with other programs. `key` names the conversation; errors carry texts for the model. */
-export interface DesktopCore {
-  status(): Promise<DesktopStatus>;
-  apps(key: string): Promise<string>;
-  launch(key: string, app: string, signal?: AbortSignal): Promise<string>;
-  observe(
-    key: string,
-    options: DesktopObserveOpts,
-    signal?: AbortSignal,
-  ): Promise<{ text: string; snapshotId?: string; image?: DesktopImage }>;
-  describe(key: string, snapshot: string, refs: string[]): DesktopElement[] | null;
-  act(key: string, options: DesktopActOpts, signal?: AbortSignal): Promise<{ text: string; ok: boolean }>;
-  /** Throws when the steps would no longer do what the user was asked about while a card waited. */
-  sameStill(key: string, snapshot: string, steps: readonly DesktopStep[], signal?: AbortSignal): Promise<void>;
-  screenshot(key: string, options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
-  screen(key: string, options: DesktopScreenOpts, signal?: AbortSignal): Promise<string>;
-  /** A press that would land on another program than `expect` names is refused. */
-  pointer(key: string, options: DesktopPointerOpts, signal?: AbortSignal, expect?: string[]): Promise<string>;
-  end(key: string): Promise<void>;
-}
-
-export interface DesktopCoreFull extends DesktopCore {
-  /** Whether agents get the tools at all. Loads and runs nothing. */
-  ready(): boolean;
-  settings(): DesktopSettings;
-  setSettings(change: NonNullable<Parameters<DesktopRequests['desktop:set']>[0]>): Promise<DesktopSettings>;
-  quickStatus(): Promise<DesktopStatus>;
-  health(): Promise<DesktopStatus>;
-  permission(kind: DesktopPermission): Promise<DesktopStatus>;
-  setScreenLive(state: 'granted' | 'denied' | 'unknown'): void;
-  checkScreenLive(): Promise<'granted' | 'denied' | null>;
-  setLiveWanted(wanted: () => boolean): void;
-  screenUi(action: 'open' | 'close'): Promise<DesktopStatus>;
-  installDriver(): Promise<{ ok: boolean; error?: string }>;
-  appOfWindow(key: string, window: string): Promise<string | null>;
-  snapshotApp(key: string, snapshot: string): string | null;
-  riskCtx(key: string, app: string, snapshot?: string): RiskCtx;
-  /** Throws the reason why a program may not be touched. */
-  checkApp(app: string, pid?: number): Promise<void>;
-  pointerTargets(key: string, options: DesktopPointerOpts, signal?: AbortSignal): Promise<PointerTarget[]>;
-  pointerApp(key: string, at: DesktopPointAt): string | null;
-  screenLikely(): boolean;
-  quit(): Promise<void>;
-  restartHost(since?: number): Promise<void>;
-  busy(): boolean;
-  preview(owner: string, maxWidth: number): Promise<DesktopPreview>;
-  moveBackUi(window?: string | null): Promise<DesktopStatus>;
-  onActivity(listener: (activity: DesktopActivity) => void): () => void;
-  liveHold(): boolean;
-  startup(): Promise<void>;
-  onChanged(listener: () => void): () => void;
 }
 
 export interface ImageOps {

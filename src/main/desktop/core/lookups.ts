@@ -157,6 +157,7 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     isFront,
     frontOf,
     sharesName,
+    ownProcesses,
     isOwn: async (pid: number | undefined) => pid !== undefined && (await ownProcesses()).includes(pid),
     displayName,
     windowsSeen: windowsSeen as ReadonlyMap<string, AdWindow>,

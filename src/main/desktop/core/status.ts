@@ -141,8 +141,8 @@ export function createStatus(context: Context) {
     ]);
     if (!list.ok) throw errOf(list);
     const { apps: running = [] } = Object(list.data) as { apps?: AdApp[] };
-    const isOurs = await Promise.all(running.map(({ pid }) => lookups.isOwn(pid)));
-    const shown = running.filter((_, index) => !isOurs[index]);
+    const own = await lookups.ownProcesses();
+    const shown = running.filter(({ pid }) => pid === undefined || !own.includes(pid));
     const lines = shown.flatMap((app) => appLines(app, windows.filter(isVisible), displays));
     return [
       mt('正在运行的应用和窗口：', 'Running apps and their windows:'),

@@ -35,7 +35,6 @@ export type Refusal =
   | { ok: false; why?: 'expired' | 'revoked' | 'v1-locked' };
 export type Login = { ok: true; device: Device; signed: boolean } | Refusal;
 
-/** What opens a page's socket, or the line with which it is refused. */
 /** What a page says of itself as it connects. */
 export interface PageAbout {
   cid: string;
@@ -47,6 +46,7 @@ export interface PageAbout {
 
 const APART: Record<string, PageAbout['apart']> = { signed: 'signed', apart: 'unsigned' };
 
+/** What opens a page's socket, or the line with which it is refused. */
 export type SocketLogin = { device: Device; page: PageAbout } | { refused: string };
 
 export interface LoginPorts {

@@ -15,7 +15,7 @@ import { mergeTaint } from '../taint/index.ts';
 import { claimBot } from './claims.ts';
 import { changedConfig, defaultConfig } from './config.ts';
 import { claimOf, loadBot, writeDefinition } from './definitions.ts';
-import { type BotEntry, botOf, type VaultState } from './engine.ts';
+import { type BotEntry, botOf, taintChat, type VaultState } from './engine.ts';
 import { parcelFile } from './leaving.ts';
 import { HostError, type Params } from './params.ts';
 import { updateRoutines } from './routines.ts';
@@ -40,7 +40,7 @@ async function importChat(
   known: ReadonlySet<string>,
   mode: PackMode,
 ): Promise<string> {
-  const { vs, chats, rt, host } = library;
+  const { vs, chats, host } = library;
   const linesHere = async (chatId: string) => readLines(await vs.chats.events(id, chatId), chatId);
   const newsFor = async (chatId: string, lines = packed.events) => linesToAdd(chatId, await linesHere(chatId), lines);
 
@@ -63,12 +63,7 @@ async function importChat(
 
   const now = host.ports.clock.now();
   const taint = mergeTaint(packed.taint, mode === 'file' ? [{ kind: 'import', at: now }] : []);
-  if (taint.length > 0)
-    await rt.grants(chatId, (grants) => ({
-      ...(grants ?? { chatId, grants: [], okHosts: [] }),
-      taint: mergeTaint(grants?.taint, taint),
-      at: now,
-    }));
+  await taintChat(library, chatId, taint);
   if (!known.has(chatId) || lines.length > 0) {
     // Who helped it, or whom it helped, is not on this computer.
     const { asker: _asker, helpers: _helpers, ...chat } = packed.chat;

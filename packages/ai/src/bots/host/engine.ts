@@ -13,6 +13,7 @@ import type {
   PendingCard,
   RunId,
   RunStatus,
+  TaintEntry,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import type {
@@ -26,6 +27,7 @@ import type {
   VaultStore,
 } from '../ports/index.ts';
 import type { BotRuns, RunEnd } from '../runs/index.ts';
+import { mergeTaint } from '../taint/index.ts';
 import type { UsageLedger } from '../usage/index.ts';
 import type { Clients } from './clients.ts';
 import type { Upload } from './file-requests.ts';
@@ -199,6 +201,17 @@ export function writeAudit(
 }
 
 export const saveChat = (library: VaultState, { chat }: LiveChat): Promise<void> => library.vs.chats.put(chat);
+
+/** Notes what a chat has read. */
+export async function taintChat({ rt, host }: VaultState, chatId: string, taint: readonly TaintEntry[]): Promise<void> {
+  if (taint.length === 0) return;
+  const at = host.ports.clock.now();
+  await rt.grants(chatId, (old) => ({
+    ...(old ?? { chatId, grants: [], okHosts: [] }),
+    taint: mergeTaint(old?.taint, taint),
+    at,
+  }));
+}
 
 export const isWaitingCard = ({ kind, status }: BotChatCard): boolean =>
   status === 'pending' || (status === 'human' && ['computer', 'secret'].includes(kind));

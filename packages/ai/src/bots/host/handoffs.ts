@@ -12,13 +12,12 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { checkHandoff, handoffReplyText, handoffText } from '../handoffs/index.ts';
 import { isFinalRun } from '../lines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
-import { mergeTaint } from '../taint/index.ts';
 import { cutText, oneLine } from '../texts/index.ts';
 import { chatChanged, emitLine } from './chat-log.ts';
 import { newChat } from './chats.ts';
-import { type LiveChat, saveChat, type VaultState } from './engine.ts';
+import { type LiveChat, saveChat, taintChat, type VaultState } from './engine.ts';
 import { addToInbox, keepInInbox, leaveInbox } from './inbox.ts';
-import { type StartOf, wakeChat } from './wakes.ts';
+import { botOfItem, type StartOf, wakeChat } from './wakes.ts';
 
 /** How much may wait for one bot. */
 const MOST_WAITING = 20;
@@ -29,8 +28,6 @@ const TAINT_NAMES = 80;
 const isHandoff = (item: VaultState['inbox'][number]): item is HandoffItem => 'to' in item;
 const requestsIn = ({ inbox }: VaultState) => inbox.filter(isHandoff).filter(({ kind }) => kind === 'request');
 const nameOf = ({ bots }: VaultState, id: BotId) => bots.get(id)?.bot.name ?? id;
-
-export const handedText = (item: HandoffItem): string => handoffText(item);
 
 /** Where a bot does what one chat hands to it: apart from what its owner has said and allowed elsewhere. */
 async function handoffChat(library: VaultState, to: BotId, asker: ChatRef): Promise<BotChat> {
@@ -174,11 +171,7 @@ export async function inboxNotes(
   if (notes.length === 0 || chat.kind === 'routine-run') return { texts: [], ids: [] };
   const at = library.host.ports.clock.now();
   const ref = cutText([...new Set(notes.map(({ from }) => from.name))].join('、'), TAINT_NAMES);
-  await library.rt.grants(chat.id, (old) => ({
-    ...(old ?? { chatId: chat.id, grants: [], okHosts: [] }),
-    taint: mergeTaint(old?.taint, [{ kind: 'bot', ref, at }]),
-    at,
-  }));
+  await taintChat(library, chat.id, [{ kind: 'bot', ref, at }]);
   return { texts: notes.map(handoffText), ids: notes.map(({ id }) => id) };
 }
 
@@ -276,7 +269,7 @@ export async function handoffReply(library: VaultState, end: RunEnd): Promise<vo
 
 /** A bot is gone: what waits for it goes back, and it speaks in no group any more. */
 export async function forgetBot(library: VaultState, id: BotId): Promise<void> {
-  const concerned = library.inbox.filter((item) => ('to' in item ? item.to : item.botId) === id);
+  const concerned = library.inbox.filter((item) => botOfItem(item) === id);
   for (const item of concerned) if (item.kind === 'request') await giveBack(library, item as HandoffItem, 'cancelled');
   await leaveInbox(library, new Set(concerned.map((item) => item.id)));
   for (const live of library.chats.values()) {

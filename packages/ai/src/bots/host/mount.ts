@@ -25,6 +25,7 @@ import { botChanged, summaryChanged } from './status.ts';
 import { countCrashes, goOn, quarantineRun } from './stopping.ts';
 import { keepTidy } from './tidying.ts';
 import { libraryToolset } from './toolset.ts';
+import { botOfItem } from './wakes.ts';
 
 /** Ends all that works in a library, so that a later mount can go on with it. */
 async function closeLibrary(library: VaultState, next: VaultRef): Promise<void> {
@@ -164,7 +165,7 @@ async function loadState(library: VaultState): Promise<void> {
 
 /** What a stored run has taken before the application died leaves the inbox. */
 async function cleanInbox(library: VaultState): Promise<void> {
-  const bots = new Set(library.inbox.map((item) => ('to' in item ? item.to : item.botId)));
+  const bots = new Set(library.inbox.map(botOfItem));
   const taken = new Set<string>();
   for (const botId of bots)
     for (const { run } of await library.rt.list({ botId })) for (const id of run.inbox ?? []) taken.add(id);

@@ -9,13 +9,12 @@ import {
   LOCAL_DEVICE,
   type TaintEntry,
 } from '@lumivane/core/bots';
-import { chainAfterReplies } from '../handoffs/index.ts';
+import { chainAfterReplies, handoffText } from '../handoffs/index.ts';
 import type { RunRequest } from '../runs/index.ts';
-import { mergeTaint } from '../taint/index.ts';
 import { outsideContent } from '../texts/index.ts';
-import { type BotEntry, type Engine, isWorking, type LiveChat, type VaultState } from './engine.ts';
+import { type BotEntry, type Engine, isWorking, type LiveChat, taintChat, type VaultState } from './engine.ts';
 import { turnRequest } from './groups.ts';
-import { giveBack, handedText, inboxNotes, taskRequest } from './handoffs.ts';
+import { giveBack, inboxNotes, taskRequest } from './handoffs.ts';
 import { addToInbox, leaveInbox } from './inbox.ts';
 import { ownerWords } from './owner-words.ts';
 import { routineWords } from './routine-runs.ts';
@@ -114,19 +113,14 @@ async function resumeRequest(
     ...wakes.flatMap((wake) => wake.taint ?? []),
     ...replies.map(({ from }) => ({ kind: 'bot', ref: from.name, at })),
   ];
-  if (taint.length > 0)
-    await rt.grants(chatId, (old) => ({
-      ...(old ?? { chatId, grants: [], okHosts: [] }),
-      taint: mergeTaint(old?.taint, taint),
-      at,
-    }));
+  await taintChat(library, chatId, taint);
   const routine = routineId ? (await vs.routines()).find(({ id }) => id === routineId) : undefined;
   const isOwners = last.origin === 'owner' && kind !== 'group';
   const [reply, ...more] = replies;
   return {
     trigger: 'resume',
     resumeOf,
-    text: items.map((item) => (item.kind === 'wake' ? item.text : handedText(item))).join('\n\n'),
+    text: items.map((item) => (item.kind === 'wake' ? item.text : handoffText(item))).join('\n\n'),
     from: reply ? reply.from.botId : LOCAL_DEVICE,
     auto: reply ? 'bot' : 'resume',
     ...(reply && {

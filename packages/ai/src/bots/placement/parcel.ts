@@ -1,6 +1,7 @@
 import { scryptAsync } from '@noble/hashes/scrypt.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { base64Of } from '../texts/index.ts';
 import { type BotPack, readPack } from './pack.ts';
 
 /*
@@ -26,12 +27,6 @@ async function keyOf(code: string, salt: string): Promise<CryptoKey> {
   return crypto.subtle.importKey('raw', new Uint8Array(bytes), 'AES-GCM', false, ['encrypt', 'decrypt']);
 }
 
-function toBase64(bytes: Uint8Array): string {
-  let binary = '';
-  for (let at = 0; at < bytes.length; at += 0x8000) binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
-  return btoa(binary);
-}
-
 function fromBase64(text: string): Uint8Array<ArrayBuffer> {
   const binary = atob(text);
   const bytes = new Uint8Array(binary.length);
@@ -44,7 +39,7 @@ export async function sealParcel(pack: BotPack, code: string): Promise<string> {
   // From the content, since the same code may lock a second version.
   const iv = new Uint8Array(sha256(data).subarray(0, 12));
   const locked = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await keyOf(code, pack.bot.id), data);
-  return JSON.stringify({ v: 1, iv: toBase64(iv), data: toBase64(new Uint8Array(locked)) });
+  return JSON.stringify({ v: 1, iv: base64Of(iv), data: base64Of(new Uint8Array(locked)) });
 }
 
 /** Null for another code, and for what is no parcel of this bot. */

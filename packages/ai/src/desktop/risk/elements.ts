@@ -5,7 +5,6 @@ import {
   isCommitLabel,
   isMessageLabel,
   isOrderWord,
-  isPayLabel,
   isReplyWord,
   isSearchLabel,
   isSecretLabel,
@@ -72,9 +71,6 @@ export const isOrderButton = (element: Element): boolean =>
 
 export const isReplyOrOrderButton = (element: Element): boolean =>
   isOrderButton(element) || (isPlainButton(element) && (isReplyWord(element?.name) || isReplyWord(element?.value)));
-
-export const isPayEl = (element: Element): boolean =>
-  isPayLabel(element?.name) || isPayLabel(element?.value) || isOrderButton(element);
 
 export const isRiskyEl = (element: Element): boolean =>
   [element?.name, element?.value].some((label) => isCommitLabel(label) || isSecurityLabel(label)) ||
