@@ -3,13 +3,22 @@ export const mayUse: Record<string, string[]> = {
   'packages/core': [],
   'packages/runtime': [],
   'packages/ai': ['packages/core'],
-  'packages/ui': ['packages/core', 'packages/ai'],
+  'packages/tessik-client': ['packages/core'],
+  'packages/tessik-engine': ['packages/core', 'packages/tessik-client'],
+  'packages/ui': ['packages/core', 'packages/ai', 'packages/tessik-client'],
   'src/agent-socket': [],
   'src/cli': ['src/agent-socket'],
-  'src/main': ['packages/core', 'packages/ai', 'packages/runtime', 'src/agent-socket'],
+  'src/main': [
+    'packages/core',
+    'packages/ai',
+    'packages/runtime',
+    'packages/tessik-client',
+    'packages/tessik-engine',
+    'src/agent-socket',
+  ],
   'native/pi': ['packages/ai'],
   'src/bridge': ['packages/core', 'packages/runtime'],
-  'src/renderer': ['packages/core', 'packages/runtime', 'packages/ui', 'src/bridge'],
+  'src/renderer': ['packages/core', 'packages/runtime', 'packages/tessik-client', 'packages/ui', 'src/bridge'],
 };
 
 /** The areas of the interface. Each imports only those before it. */

@@ -1,0 +1,102 @@
+import type { Issue } from './errors.ts';
+import type { Actor } from './requests.ts';
+import type { MeterKind, RowPatch } from './rows.ts';
+
+export interface PrepareState {
+  seq: number;
+  building: boolean;
+  tracks: { track: string; done: number; total: number }[];
+}
+
+export interface PatchEvent {
+  ev: 'patch';
+  project: string;
+  version: number;
+  baseVersion: number;
+  patches: RowPatch[];
+  /** The receiver must load a snapshot. */
+  resync?: boolean;
+  /** The bars of the audio clips touched, by `audioClips/` and the clip's id. */
+  barsOf?: Record<string, [number, number]>;
+  kind: 'edit' | 'undo' | 'redo';
+  actor: Actor;
+  issues?: Issue[];
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export interface PositionEvent {
+  ev: 'position';
+  project: string;
+  /** On the engine's clock. */
+  tMs: number;
+  sample: number;
+  tick: number;
+  /** Grows at every jump of the playhead. */
+  jumpGen: number;
+  playing: boolean;
+  /** 0 while stopped. */
+  rate: number;
+  sampleRate: number;
+  loop: [number, number] | null;
+  loopTicks: [number, number] | null;
+  version: number;
+  realtime: boolean;
+  lateMaxMs: number;
+}
+
+/** `bin` holds peak left, peak right, rms left and rms right of each strip, then three more values of each. */
+export interface MetersEvent {
+  ev: 'meters';
+  project: string;
+  layout: number;
+  strips?: string[];
+  kinds?: MeterKind[];
+  extra?: 3;
+  tMs: number;
+}
+
+export interface SpectrumEvent {
+  ev: 'spectrum';
+  project: string;
+  strip: string;
+  fftSize: number;
+  sampleRate: number;
+}
+
+export interface RecordingReport {
+  sessionId: string;
+  ok: boolean;
+  error?: string;
+  errors?: { trackId: string; message: string }[];
+  /** Missing sound: where, and how many samples. */
+  gaps?: { trackId: string; atSample: number; samples: number }[];
+}
+
+export type RecordingEvent = { ev: 'recording'; project: string } & (
+  | { kind: 'levels'; data: { inputs: { channel: number; peak: number; clipped: boolean }[] } }
+  | { kind: 'state'; data: { phase: string } & Record<string, unknown> }
+  | { kind: 'finished'; data: RecordingReport }
+  | { kind: 'devices'; data: Record<string, unknown> }
+  | { kind: 'error'; data: { code: string; message: string } }
+);
+
+export type EngineEvent =
+  | { ev: 'progress'; id: number; fraction: number; text?: string }
+  | PatchEvent
+  | PositionEvent
+  | MetersEvent
+  | SpectrumEvent
+  | RecordingEvent
+  | { ev: 'lint'; project: string; track: string; version: number; issues: Issue[] }
+  | ({ ev: 'prepare'; project: string } & PrepareState)
+  | { ev: 'assets'; project: string }
+  | { ev: 'project'; project: string; state: 'closed' | 'saveFailed' | 'saved' | 'conflict'; message?: string }
+  | { ev: 'library'; event: { event: string } & Record<string, unknown> }
+  | { ev: 'separate'; event: { event: string; jobId: string } & Record<string, unknown> }
+  | { ev: 'engine'; state: 'stopping' | 'stopped' };
+
+export type Topic = EngineEvent['ev'];
+
+/** What only those get who asked for it. */
+export const SUBSCRIBED_TOPICS = ['position', 'meters', 'spectrum', 'recording'] as const;

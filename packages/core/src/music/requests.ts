@@ -1,0 +1,305 @@
+import type { Command } from './commands.ts';
+import type { ErrorRecord, Issue } from './errors.ts';
+import type { PrepareState } from './events.ts';
+import type { AutomationTarget, RowName, Tables } from './rows.ts';
+
+/** What the engine says of itself. Every field may be missing in an older one. */
+export interface EngineInfo {
+  version?: string;
+  pid?: number;
+  ppq?: number;
+  /** All that it answers, and no other. */
+  methods?: string[];
+  tools?: string[];
+  features?: string[];
+  clockMs?: number;
+}
+
+/** What the host is started with. */
+export interface HostOptions {
+  nativePath: string;
+  pluginWorker?: string;
+  libraryRoot: string;
+  library?: { locationDirName?: string; protectedPaths?: string[] };
+  lang?: 'zh' | 'en';
+  libraryDev?: boolean;
+  idleExitMs: number;
+  maxOutputGainDb?: number;
+  allowCrash?: boolean;
+}
+
+export interface OpenProject {
+  /** The handle by which later requests name the project. */
+  project: string;
+  path: string;
+  title?: string;
+  version?: number;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export interface ProjectSnapshot {
+  version: number;
+  tables: Tables;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export interface Actor {
+  kind: 'human' | 'agent';
+  /** The turn's mark of an agent; null for the user. */
+  user: string | null;
+}
+
+export interface Commit {
+  version: number;
+  baseVersion: number;
+  kind: 'edit';
+  actor: Actor;
+  label: string;
+  group: string | null;
+  resync: boolean;
+  issues: Issue[];
+  /** One for each command. */
+  outputs: { created: RowName[]; deleted: RowName[] }[];
+}
+
+export interface Flags {
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export interface Transacted extends Flags {
+  /** Null when nothing changed. */
+  commit: Commit | null;
+  version: number;
+}
+
+export interface HistoryItem {
+  label: string;
+  actor: Actor;
+  undone: boolean;
+  /** Milliseconds since 1970. */
+  time: number;
+}
+
+export interface TransportState {
+  playing: boolean;
+  position: { tick: number; sample: number };
+  loop: [number, number] | null;
+  loopTicks: [number, number] | null;
+  metronome: { on: boolean; gainDb: number };
+  version: number;
+  sampleRate: number;
+  latency: number;
+  prepare: PrepareState;
+  stats: { lastError?: string; late: number };
+}
+
+export interface AudioDevice {
+  id: string;
+  name: string;
+  default: boolean;
+  channels: number;
+}
+
+export interface PeakTile {
+  start: number;
+  frames: number;
+  samplesPerBin: number;
+  /** Equal as long as the sound is. */
+  key: string;
+  offset: number;
+  bins: number;
+}
+
+export interface AutomatableParam {
+  target: AutomationTarget;
+  name: { zh: string; en: string };
+  min: number;
+  max: number;
+  default: number;
+  unit: string;
+  curve?: 'linear' | 'log';
+}
+
+export interface Asset {
+  name: string;
+  type: 'sf2' | 'sfz' | 'one_shot' | 'loop' | 'ir' | 'synth';
+  path?: string;
+  absolutePath?: string;
+  pack?: { id: string; entry: string };
+  asset?: { packId?: string; path: string; type: string };
+  program?: number;
+  bank?: number;
+  family?: string;
+}
+
+export interface ExportOptions {
+  bitDepth?: 16 | 24 | '32f';
+  dither?: boolean;
+}
+
+export interface RecordingRecovery {
+  phase: 'idle' | 'preparing' | 'countIn' | 'recording' | 'finishing';
+  engine: { liveTracks: string[] };
+  recover: { count: number };
+  folder: string;
+}
+
+/** The answer to one request. */
+export type Reply = { ok: true; result: unknown; bin?: Uint8Array } | { ok: false; error: ErrorRecord };
+
+/** The answer of a `library.` verb, which never fails by itself. */
+export type LibraryReply = { ok: true; result: unknown } | { ok: false; error: { code: string; message: string } };
+
+export interface LibraryRequest {
+  args?: Record<string, unknown>;
+  project?: string;
+  actor?: string;
+}
+
+type Project<Params = object> = { project: string } & Params;
+
+/**
+ * Requests with their parameters and replies. The `library.` verbs are not listed: they all take `args`, `project` and
+ * `actor`, and answer a `LibraryReply`.
+ */
+export interface Requests {
+  'host.ping': [object, { clockMs: number }];
+  'host.subscribe': [Project<{ topics: string[] }>, object];
+  'host.unsubscribe': [Project<{ topics: string[] }>, object];
+  'engine.toolSpecs': [{ lang?: string }, { tools: ToolSpec[]; categories: Record<string, string> }];
+  'engine.setLang': [{ lang: string }, object];
+
+  'project.open': [{ path: string }, OpenProject];
+  'project.create': [
+    {
+      path: string;
+      new: { title: string; bpm: number; timeSignature: [number, number]; bars: number };
+      overwrite?: boolean;
+    },
+    OpenProject,
+  ];
+  'project.snapshot': [Project<{ version?: number }>, ProjectSnapshot];
+  'project.info': [Project, OpenProject];
+  'project.close': [Project, object];
+  'project.save': [Project, { path: string }];
+  'project.saveCopy': [Project<{ path: string }>, { path: string }];
+  'project.transact': [
+    Project<{ commands: Command[]; actor?: string; label?: string; expectedVersion?: number }>,
+    Transacted,
+  ];
+  'project.undo': [Project<{ actor?: string }>, Flags];
+  'project.redo': [Project<{ actor?: string }>, Flags];
+  'project.history': [Project, { items: HistoryItem[] }];
+  'project.view': [
+    Project<{ level?: 'L0'; scope?: { trackIds?: string[]; bars?: [number, number] } }>,
+    { json: { tracks: Record<string, unknown> }; text: string },
+  ];
+  'project.tool': [
+    Project<{ name: string; args: Record<string, unknown>; actor?: string; confinePaths?: boolean }>,
+    unknown,
+  ];
+  'project.audioTransients': [
+    Project<{ trackIds?: string[] }>,
+    {
+      tracks: { trackId: string; hits: { clipId: string; tick: number; strength: number; peak: number }[] }[];
+      skipped: { trackId: string; reason: string }[];
+    },
+  ];
+  'project.importUstx': [
+    Project<{ path: string; actor?: string }>,
+    { trackIds: string[]; notes: number; issues: Issue[] },
+  ];
+  'lyrics.split': [{ text: string; lang?: string }, { tokens: { text: string; lang: string }[] }];
+
+  'audio.start': [
+    Project<{ deviceId?: string | null; startPlaying?: boolean }>,
+    { alreadyRunning: boolean; prepare: PrepareState; silent?: string },
+  ];
+  'audio.stop': [Project, object];
+  'audio.devices': [object, { outputs: AudioDevice[]; inputs: AudioDevice[] }];
+  'audio.setOutputDevice': [Project<{ deviceId: string | null }>, object];
+
+  'transport.play': [Project, object];
+  'transport.stop': [Project, object];
+  'transport.seekTick': [Project<{ tick: number }>, object];
+  'transport.seekSample': [Project<{ sample: number }>, object];
+  'transport.seekBar': [Project<{ bar: number }>, object];
+  'transport.setLoopTicks': [Project<{ region: [number, number] | null }>, object];
+  'transport.setLoopBars': [Project<{ region: [number, number] | null }>, object];
+  'transport.setMetronome': [Project<{ on: boolean; gainDb?: number }>, object];
+  'transport.setOutputGain': [Project<{ db: number }>, object];
+  'transport.waitLive': [Project<{ timeoutMs: number }>, { live: boolean }];
+  'transport.position': [Project, unknown];
+  'transport.state': [Project, TransportState];
+  'transport.previewStrip': [
+    Project<{ strip: string; faderDb?: number; pan?: number; mute?: boolean; solo?: boolean }>,
+    object,
+  ];
+  'transport.audition': [
+    Project<{ track: string; midiPitch: number; on?: boolean; velocity?: number; durationMs?: number }>,
+    object,
+  ];
+  'transport.setSpectrum': [Project<{ strip: string | null; fftSize?: number; hz?: number }>, { on: boolean }];
+  'transport.referenceAb': [Project<Record<string, unknown>>, unknown];
+
+  'peaks.track': [
+    Project<{ track: string; start: number; end: number; samplesPerPixel: number }>,
+    { tiles: PeakTile[] },
+  ];
+  'peaks.audioClip': [
+    Project<{ audioClip: string; start: number; end: number; samplesPerPixel: number }>,
+    { tiles: PeakTile[] },
+  ];
+  'params.automatable': [Project<{ strip: string }>, AutomatableParam[]];
+  'plugins.status': [Project, { effects: { node: unknown; name: { zh: string; en: string } }[] }];
+  'assets.list': [Project<{ args: { dirs?: string[]; builtin?: boolean; types?: string[] } }>, { assets: Asset[] }];
+  'instrument.noteNames': [Project<{ track: string }>, { names: Record<string, string> }];
+
+  'record.start': [
+    Project<{
+      args: {
+        countInBars?: number;
+        preRollBars?: number;
+        midiMode?: 'replace' | 'overdub' | 'takes';
+        punchTicks?: [number, number];
+        loopTicks?: [number, number];
+      };
+    }>,
+    { recordFromSample: number },
+  ];
+  'record.stop': [Project<{ args?: { keepPlaying?: boolean } }>, unknown];
+  'record.calibrate': [Project<{ args?: Record<string, unknown> }>, unknown];
+  'record.calibrationResult': [Project, { result: { latencyMs: number } | null }];
+  'record.status': [Project, RecordingRecovery];
+  'record.recover': [Project<{ restore: boolean }>, { restored: number; left: number }];
+  'midi.start': [Project, { inputs: string[]; error?: string }];
+  'midi.key': [Project<{ key: number; down: boolean; octave?: number; velocity?: number }>, object];
+  'midi.step': [Project<{ args: Record<string, unknown> }>, { nextTick: number }];
+  'midi.captureLast': [Project<{ track: string; seconds: number; atTick: number }>, { ok: boolean; error?: string }];
+
+  'export.mix': [Project<{ path: string; options?: ExportOptions }>, { path: string }];
+  'export.midi': [Project<{ path: string }>, { path: string }];
+  'export.credits': [Project<{ path: string; lang?: string }>, { path: string }];
+  'export.ustx': [Project<{ path: string }>, { path: string }];
+  'export.dawproject': [Project<{ path: string }>, { path: string }];
+}
+
+export type Method = keyof Requests;
+export type Params<M extends Method> = Requests[M][0];
+export type Result<M extends Method> = Requests[M][1];
+
+/** An engine tool, as agents are told of it. */
+export interface ToolSpec {
+  name: string;
+  /** `R` reads, `E` edits, `H` is heavy. */
+  category: 'R' | 'E' | 'H';
+  label: string;
+  description: string;
+  /** JSON schema. */
+  parameters: Record<string, unknown>;
+  /** Arguments that name files or folders; a point leads into records, `[]` into lists. */
+  pathParams?: string[];
+}

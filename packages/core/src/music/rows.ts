@@ -1,0 +1,380 @@
+/** The tables of a song: what the engine keeps, sends to every client, and writes to disk. A field without a value is absent. */
+export const TABLES = [
+  'project',
+  'tracks',
+  'strips',
+  'clips',
+  'notes',
+  'audioClips',
+  'lanes',
+  'controlPoints',
+  'fxTransitions',
+  'sections',
+  'motifs',
+] as const;
+
+export type TableName = (typeof TABLES)[number];
+
+/** The id of the one row of table `project`. */
+export const PROJECT_ROW = '_';
+
+export const DEFAULT_PPQ = 960;
+export const DEFAULT_SAMPLE_RATE = 48_000;
+
+export interface MeterChange {
+  bar: number;
+  numerator: number;
+  denominator: number;
+}
+
+export interface TempoPoint {
+  position: { bar: number; tickInBar?: number };
+  bpm: number;
+  /** `linear` ramps to the next point. */
+  curve?: 'linear' | 'step';
+}
+
+export interface Timeline {
+  totalBars: number;
+  meterChanges: MeterChange[];
+  tempoAutomation: TempoPoint[];
+}
+
+export interface ReferenceRegion {
+  id: string;
+  name: string;
+  startSec: number;
+  endSec: number;
+  mixBars?: { startBar: number; endBar: number };
+}
+
+export interface Reference {
+  id: string;
+  name: string;
+  /** Relative to the project's folder, or absolute outside of it. */
+  path: string;
+  regions?: ReferenceRegion[];
+}
+
+export type MeterKind = 'peak' | 'rms' | 'vu' | 'k12' | 'k14' | 'k20';
+export type AutomationMode = 'off' | 'read' | 'touch' | 'latch' | 'write';
+
+export interface Folder {
+  id: string;
+  name: string;
+  parent?: string;
+  members: string[];
+  collapsed?: boolean;
+}
+
+export interface MixerState {
+  strips?: Record<
+    string,
+    {
+      frozen?: boolean;
+      automation?: AutomationMode;
+      meter?: MeterKind;
+      sends?: Record<string, { pan?: number }>;
+    }
+  >;
+  folders?: Record<string, Folder>;
+  groups?: Record<string, { members: string[] }>;
+  defaultMeter?: MeterKind;
+  automationFollowsClips?: boolean;
+}
+
+export interface ProjectRow {
+  metadata: {
+    title: string;
+    ppq: number;
+    sampleRate: number;
+    primaryLanguage?: string;
+    references?: Reference[];
+  };
+  timelineMap: Timeline;
+  trackOrder: string[];
+  mixer?: MixerState;
+}
+
+export type TrackKind = 'audio' | 'instrument' | 'vocal';
+
+export interface AssetReference {
+  packId?: string;
+  path: string;
+}
+
+export interface InstrumentSetting {
+  /** `synth` names a program of the built-in bank by `preset`. */
+  engine: 'synth' | 'sf2' | 'sfz' | 'one_shot' | 'sampler';
+  preset?: string;
+  asset?: AssetReference;
+  program?: number;
+  bank?: number;
+  /** What the quick sampler and the slicer keep of their material. */
+  sampler?: SamplerSetting;
+}
+
+export interface SamplerZone {
+  path: string;
+  startSeconds: number;
+  endSeconds: number;
+  rootKey: number;
+  lowKey: number;
+  highKey: number;
+  oneShot?: boolean;
+  loop?: { startSeconds: number; endSeconds: number };
+}
+
+export interface SamplerSetting {
+  zones: SamplerZone[];
+  attackMs?: number;
+  releaseMs?: number;
+  gainDb?: number;
+}
+
+export type Monitoring = 'off' | 'direct' | 'fx';
+
+export interface TrackRecord {
+  armed?: boolean;
+  monitor?: Monitoring;
+  inputDevice?: string;
+  inputChannels?: number[];
+}
+
+export interface TrackRow {
+  id: string;
+  name: string;
+  role?: string;
+  kind: TrackKind;
+  voicing?: 'mono' | 'poly';
+  colorSlot?: number;
+  instrument?: InstrumentSetting;
+  vocalBackend?: string;
+  vocal?: { voicebank?: { packId?: string; path?: string; assetId?: string }; speaker?: string };
+  voiceConversion?: Record<string, unknown>;
+  record?: TrackRecord;
+}
+
+/** The effects of an insert. */
+export type EffectNode =
+  | {
+      type: 'filter';
+      kind: 'highPass' | 'lowPass' | 'peak' | 'lowShelf' | 'highShelf';
+      freq: number;
+      q?: number;
+      gainDb?: number;
+    }
+  | { type: 'delay'; samples: number; feedback?: number; mix?: number }
+  | {
+      type: 'dynamics';
+      kind: 'compressor' | 'limiter' | 'gate';
+      thresholdDb: number;
+      ratio?: number;
+      attackMs?: number;
+      releaseMs?: number;
+      makeupDb?: number;
+    }
+  | { type: 'reverb'; seconds: number; damping?: number; mix?: number }
+  | { type: 'custom'; kind: 'hal.convolutionReverb' | 'tessik.cabSim'; irPath: string; mix?: number };
+
+export interface Insert {
+  id: string;
+  node: EffectNode;
+  /** What a tool noted about the block that it built; a change of the node drops it. */
+  record?: Record<string, unknown>;
+  bypass?: boolean;
+  sidechain?: { strip: string; tap: 'post' | 'pre' };
+}
+
+export interface Send {
+  id: string;
+  bus: string;
+  levelDb: number;
+  mute?: boolean;
+  tap?: 'post' | 'pre';
+}
+
+export const MASTER = 'master';
+
+export interface StripRow {
+  id: string;
+  kind: 'track' | 'aux' | 'folder' | 'master';
+  name?: string;
+  faderDb: number;
+  pan?: number;
+  mute?: boolean;
+  solo?: boolean;
+  output?: 'master' | { bus: string };
+  inserts?: Insert[];
+  sends?: Send[];
+}
+
+/** Clips of one track never overlap; both bars belong to the clip. */
+export interface ClipRow {
+  id: string;
+  trackId: string;
+  startBar: number;
+  endBar: number;
+  motifRef?: MotifReference;
+}
+
+export interface Lyric {
+  text: string;
+  lang?: string;
+  breathAfter?: boolean;
+}
+
+export interface Flow {
+  stress?: number;
+  nudge?: number;
+  sub?: number;
+  slot?: number;
+  tie?: boolean;
+}
+
+export type VocalMode = 'normal' | 'rap' | 'growl' | 'whisper';
+
+export interface NoteRow {
+  id: string;
+  clipId: string;
+  bar: number;
+  onsetTickInBar: number;
+  /** May reach past the bar and past the clip's end. */
+  durationTicks: number;
+  /** Absent: unpitched. */
+  midiPitch?: number;
+  velocity: number;
+  lyric?: Lyric;
+  vocalMode?: VocalMode;
+  flow?: Flow;
+  phonemes?: Record<string, unknown>[];
+}
+
+export interface Take {
+  id: string;
+  path: string;
+  sampleRate: number;
+  offsetSamples: number;
+  lengthSamples: number;
+  startTick: number;
+  name?: string;
+}
+
+export interface AudioClipRow {
+  id: string;
+  trackId: string;
+  startTick: number;
+  /** Both in samples of the source. */
+  offsetSamples: number;
+  lengthSamples: number;
+  source: { path: string; sampleRate: number };
+  loopMode?: { sourceBpm: number; followTempo: boolean };
+  gainDb?: number;
+  takes?: Take[];
+  /** Which take sounds from which tick on. */
+  comp?: { tick: number; takeId: string }[];
+}
+
+export type StripParam = 'fader_db' | 'pan' | 'mute';
+
+/** What a lane moves. `controller` is a key such as `sustain`, `pitch_bend`, `mod_wheel`, `aftertouch` or `cc11`. */
+export type AutomationTarget =
+  | { kind: 'strip'; stripId: string; param: StripParam }
+  | { kind: 'send' | 'sendPan' | 'sendMute'; stripId: string; bus: string }
+  | { kind: 'insert'; stripId: string; insertId: string; param: string }
+  | { kind: 'expression'; trackId: string; param: string }
+  | { kind: 'controller'; trackId: string; controller: string };
+
+export interface LaneRow {
+  id: string;
+  target: AutomationTarget;
+  off?: boolean;
+}
+
+export type Interpolation = 'gap' | 'step' | 'linear' | 'smooth';
+
+export interface ControlPointRow {
+  id: string;
+  laneId: string;
+  tick: number;
+  value: number;
+  interp: Interpolation;
+}
+
+export type SectionType = 'intro' | 'verse' | 'prechorus' | 'chorus' | 'bridge' | 'solo' | 'break' | 'outro';
+
+export interface Chord {
+  bar: number;
+  onsetTickInBar: number;
+  durationTicks: number;
+  roman: string;
+  symbol: string;
+}
+
+export interface SectionRow {
+  id: string;
+  type: SectionType;
+  startBar: number;
+  endBar: number;
+  keySignature?: { root: string; scale: string };
+  targetEnergy?: number;
+  chordProgression?: Chord[];
+}
+
+export interface MotifEvent {
+  tick: number;
+  durationTicks: number;
+  /** Steps of the scale above the tonic of `baseOctave`, or semitones where `chromatic` is set. */
+  degree?: number;
+  chromatic?: number;
+  velocity?: number;
+}
+
+export interface MotifRow {
+  id: string;
+  name?: string;
+  role?: string;
+  events: MotifEvent[];
+  lengthTicks: number;
+  baseOctave?: number;
+}
+
+export interface MotifReference {
+  motifId: string;
+  transforms?: Record<string, unknown>[];
+}
+
+export interface TransitionRow {
+  id: string;
+  atBar: number;
+  type: string;
+  style?: string;
+  audioClipId?: string;
+}
+
+export interface Rows {
+  project: ProjectRow;
+  tracks: TrackRow;
+  strips: StripRow;
+  clips: ClipRow;
+  notes: NoteRow;
+  audioClips: AudioClipRow;
+  lanes: LaneRow;
+  controlPoints: ControlPointRow;
+  fxTransitions: TransitionRow;
+  sections: SectionRow;
+  motifs: MotifRow;
+}
+
+export type Tables = { [T in TableName]: Record<string, Rows[T]> };
+
+/** One change of one row. `set` without a value (null) removes the field. */
+export type RowPatch =
+  | { table: TableName; id: string; op: 'insert'; row: Record<string, unknown> }
+  | { table: TableName; id: string; op: 'delete' }
+  | { table: TableName; id: string; op: 'set'; field: string; value: unknown };
+
+export interface RowName {
+  table: TableName;
+  id: string;
+}
