@@ -1,23 +1,83 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import type { TestContext } from 'vitest';
 import { connectX11, extensionOpcode, numbers, pair, property } from '../../packages/runtime/src/x11/index.ts';
 import { needPeer } from './peers.ts';
-import { createSandbox } from './sandbox.ts';
+import { createSandbox, type Sandbox } from './sandbox.ts';
 import { currentScope } from './scope.ts';
 
-/** An X11 desktop with a window manager, for what needs real windows. Start it before the application. */
-export async function startDesktop(test: Pick<TestContext, 'skip'>) {
-  const [xvfb, openbox] = [needPeer(test, 'Xvfb'), needPeer(test, 'openbox')];
-  const { env } = createSandbox();
-  const endLater = (child: ChildProcess) => currentScope().resources.defer(() => void child.kill());
-  const server = spawn(xvfb, ['-displayfd', '1', '-screen', '0', '1500x1000x24', '-nolisten', 'tcp', '-noreset'], {
-    env,
-    stdio: ['ignore', 'pipe', 'ignore'],
+export interface DesktopOptions {
+  /** A server with real outputs, to which a second monitor can be connected. */
+  monitors?: boolean;
+}
+
+const DRIVER = '/usr/lib/xorg/modules/drivers/dummy_drv.so';
+const SCREEN = `Section "Device"
+  Identifier "device"
+  Driver "dummy"
+  VideoRam 256000
+EndSection
+Section "Screen"
+  Identifier "screen"
+  Device "device"
+  DefaultDepth 24
+  SubSection "Display"
+    Virtual 5120 2160
+  EndSubSection
+EndSection
+`;
+/** The first is the main monitor's. */
+const MODES = [
+  [1500, 1000],
+  [1280, 800],
+  [1440, 900],
+  [1920, 1080],
+  [2560, 1440],
+] as const;
+
+function serverCommand(test: Pick<TestContext, 'skip'>, { monitors }: DesktopOptions, sandbox: Sandbox): string[] {
+  const shared = ['-displayfd', '1', '-nolisten', 'tcp', '-noreset'];
+  if (!monitors) return [needPeer(test, 'Xvfb'), ...shared, '-screen', '0', '1500x1000x24'];
+  if (!existsSync(DRIVER)) test.skip('xserver-xorg-video-dummy is missing; "npm run peers" fetches it');
+  sandbox.write({ 'xorg.conf': SCREEN });
+  const files = ['-config', sandbox.path('xorg.conf'), '-logfile', sandbox.path('xorg.log')];
+  return [needPeer(test, 'Xorg'), ...shared, ...files, '-novtswitch', '-sharevts'];
+}
+
+/** Both outputs take every mode, so that one call switches a monitor on. */
+function modeCalls(): string[][] {
+  return MODES.flatMap(([width, height]) => {
+    const name = `${width}x${height}`;
+    const across = [width, width + 8, width + 40, width + 80];
+    const down = [height, height + 3, height + 8, height + 20];
+    const clock = (across[3]! * down[3]! * 60) / 1e6;
+    const timing = [clock, ...across, ...down].map(String);
+    return [
+      ['--newmode', name, ...timing],
+      ['--addmode', 'DUMMY0', name, '--addmode', 'DUMMY1', name],
+    ];
   });
+}
+
+/** An X11 desktop with a window manager, for what needs real windows. Start it before the application. */
+export async function startDesktop(test: Pick<TestContext, 'skip'>, options: DesktopOptions = {}) {
+  const openbox = needPeer(test, 'openbox');
+  const sandbox = createSandbox();
+  const { env } = sandbox;
+  const endLater = (child: ChildProcess) => currentScope().resources.defer(() => void child.kill());
+  const [program, ...args] = serverCommand(test, options, sandbox);
+  const server = spawn(program!, args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
   endLater(server);
   const DISPLAY = `:${Number.parseInt(String(await once(server.stdout, 'data')), 10)}`;
+  const xrandr = (...given: string[]) => promisify(execFile)('xrandr', given, { env: { ...env, DISPLAY } });
+  if (options.monitors) {
+    needPeer(test, 'xrandr');
+    for (const call of modeCalls()) await xrandr(...call);
+    await xrandr('--output', 'DUMMY0', '--primary', '--mode', '1500x1000');
+  }
   endLater(spawn(openbox, { env: { ...env, DISPLAY }, stdio: 'ignore' }));
   const x11 = await connectX11(DISPLAY);
   currentScope().resources.defer(x11.end);
@@ -30,6 +90,12 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>) {
   return {
     /** For `startApplication`. */
     env: { DISPLAY, KQ_WINDOW_QUIET: '' },
+    /** Switches a second one on, right of the first, or off again. Only with `monitors`. */
+    async secondMonitor(mode: '1280x800' | '1440x900' | '1920x1080' | '2560x1440' | null): Promise<void> {
+      await xrandr('--output', 'DUMMY1', ...(mode ? ['--mode', mode, '--right-of', 'DUMMY0'] : ['--off']));
+    },
+    /** As many as are on. */
+    monitors: async () => (await xrandr('--listmonitors')).stdout.trim().split('\n').length - 1,
     windowCount: async () => (await property(x11, x11.root, '_NET_CLIENT_LIST')).length / 4,
     /** Four bytes a pixel: blue, green, red and one unused. */
     pixels: async (x: number, y: number, size = 1) =>

@@ -1,4 +1,4 @@
-#!/usr/bin/python3 -W ignore
+#!/usr/bin/python3 -BWignore
 """Speaks like `agent-desktop`, for programs on an X server: reads them over AT-SPI and moves the mouse with xdotool."""
 
 import json
@@ -13,6 +13,7 @@ import gi
 
 gi.require_version("Atspi", "2.0")
 from gi.repository import Atspi  # noqa: E402
+from x11 import ask as x11, clients, described, displays  # noqa: E402
 
 HOME = os.environ["AGENT_DESKTOP_HOME"]
 ROLES = {
@@ -72,10 +73,6 @@ class Failure(Exception):
         }
 
 
-def x11(*command):
-    return subprocess.run(command, capture_output=True, text=True).stdout
-
-
 def applications():
     desktop = Atspi.get_desktop(0)
     found = (desktop.get_child_at_index(index) for index in range(desktop.get_child_count()))
@@ -96,12 +93,13 @@ def windows(app=None):
     active = int(x11("xdotool", "getactivewindow").strip() or 0)
     known = applications()
     found = []
-    for number in reversed([int(one, 16) for one in re.findall("0x[0-9a-f]+", x11("xprop", "-root", "_NET_CLIENT_LIST_STACKING"))]):
-        described = x11("xwininfo", "-id", str(number))
-        place = re.search(r"Absolute upper-left X: +(-?\d+)\s+Absolute upper-left Y: +(-?\d+)[\s\S]*Width: (\d+)\s+Height: (\d+)", described)
+    for number in reversed(clients()):
+        shown = x11("xwininfo", "-id", str(number))
+        place = re.search(r"Absolute upper-left X: +(-?\d+)\s+Absolute upper-left Y: +(-?\d+)[\s\S]*Width: (\d+)\s+Height: (\d+)", shown)
         if not place:
             continue
-        pid = int(x11("xdotool", "getwindowpid", str(number)).strip() or 0)
+        # With its frame, as on a Mac.
+        pid, (left, right, top, bottom) = described(number)
         x, y, width, height = map(int, place.groups())
         found.append(
             {
@@ -110,9 +108,9 @@ def windows(app=None):
                 "app_name": name_of(pid, known),
                 "pid": pid,
                 "process_instance": str(pid),
-                "bounds": {"x": x, "y": y, "width": width, "height": height},
+                "bounds": {"x": x - left, "y": y - top, "width": width + left + right, "height": height + top + bottom},
                 "is_focused": number == active,
-                "visible": "IsViewable" in described,
+                "visible": "IsViewable" in shown,
                 "accessible": any(one.get_process_id() == pid for one in known),
             }
         )
@@ -309,17 +307,6 @@ def batch(args):
     return {"results": results}
 
 
-def displays():
-    found = []
-    for line in x11("xrandr", "--listmonitors").splitlines()[1:]:
-        index, primary, name, width, height, x, y = re.match(
-            r"\s*(\d+): \+(\*?)(\S+) (\d+)/\d+x(\d+)/\d+([+-]\d+)([+-]\d+)", line
-        ).groups()
-        place = {"x": int(x), "y": int(y), "width": int(width), "height": int(height)}
-        found.append({"id": name, "bounds": place, "scale": 1, "is_primary": bool(primary) or index == "0"})
-    return found
-
-
 def screenshot(args):
     identity = option(args, "--window-id")
     place = window_named(identity)["bounds"] if identity else displays()[int(option(args, "--screen"))]["bounds"]
@@ -418,8 +405,10 @@ def answer(args, headed):
         x11("xdotool", "windowmove", "--sync", option(args, "--window-id")[2:], option(args, "--x"), option(args, "--y"))
         return {}
     if command == "resize-window":
-        size = [option(args, "--width"), option(args, "--height")]
-        x11("xdotool", "windowsize", "--sync", option(args, "--window-id")[2:], *size)
+        window = option(args, "--window-id")[2:]
+        _, (left, right, top, bottom) = described(window)
+        size = [int(option(args, "--width")) - left - right, int(option(args, "--height")) - top - bottom]
+        x11("xdotool", "windowsize", "--sync", window, *map(str, size))
         return {}
     if headed:
         return mouse(command, args)

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { TestContext } from 'vitest';
-import { startDesktop } from '../desktop.ts';
+import { type DesktopOptions, startDesktop } from '../desktop.ts';
 import { needPeer } from '../peers.ts';
 import { createSandbox } from '../sandbox.ts';
 import { currentScope } from '../scope.ts';
@@ -33,13 +33,13 @@ export interface OpenProgram {
 
 /**
  * Real programs on a desktop of their own, with a stand-in for the outside tool that operates them. Start it before the
- * application, and give that `env`.
+ * application, and give that `env`. With `monitors` there can be a work screen.
  */
-export async function startPrograms(test: Pick<TestContext, 'skip'>) {
+export async function startPrograms(test: Pick<TestContext, 'skip'>, options: DesktopOptions = {}) {
   for (const program of ['xdotool', 'xwininfo', 'xrandr', 'dbus-daemon', 'galculator', 'zenity'])
     needPeer(test, program);
   if (!existsSync(BINDINGS)) test.skip('python3-gi is missing; "npm run peers" fetches it');
-  const desktop = await startDesktop(test);
+  const desktop = await startDesktop(test, options);
   const sandbox = createSandbox();
   const settings = { ...sandbox.env, DISPLAY: desktop.env.DISPLAY, AGENT_DESKTOP_HOME: sandbox.path('agent-desktop') };
   const endLater = (child: ChildProcess) => currentScope().resources.defer(() => void child.kill());
@@ -58,6 +58,7 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>) {
     ACCESSIBILITY_ENABLED: '1',
   };
   const tool = join(import.meta.dirname, 'agent-desktop.py');
+  const helper = join(import.meta.dirname, 'lumivane-desktop.py');
 
   async function openProgram(file: string, args: string[] = []): Promise<OpenProgram> {
     const before = await desktop.windowCount();
@@ -78,9 +79,12 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>) {
       ...desktop.env,
       DBUS_SESSION_BUS_ADDRESS,
       KQ_AGENT_DESKTOP_BIN: tool,
+      ...(options.monitors && { KQ_DESKTOP_HELPER_BIN: helper }),
       KQ_DESKTOP_PLATFORM: 'darwin',
     },
     tool,
+    /** Makes the second monitor and knows the windows at a point. Only with `monitors`. */
+    helper,
     /** The same for whoever runs the tool by itself. */
     toolEnv: env,
 
