@@ -1,0 +1,48 @@
+import { extname, isAbsolute } from 'node:path';
+import type { FileFilter, OpenDialog, SaveDialog } from '@lumivane/runtime';
+
+const several = (name: string, ...extensions: string[]): OpenDialog => ({
+  multiple: true,
+  filters: [{ name, extensions }],
+});
+const one = (name: string, ...extensions: string[]): OpenDialog => ({ filters: [{ name, extensions }] });
+
+const PICKS: Record<string, OpenDialog> = {
+  audio: several('Audio', 'wav', 'wave', 'flac', 'aif', 'aiff', 'aifc', 'caf', 'mp3', 'm4a', 'ogg', 'opus'),
+  image: one('Image', 'png', 'jpg', 'jpeg'),
+  ustx: one('OpenUtau', 'ustx'),
+  ir: one('Impulse response', 'wav', 'wave'),
+  wav: several('WAV', 'wav', 'wave'),
+  subtitle: several('Subtitles', 'srt', 'vtt', 'lrc'),
+  folder: { folders: true },
+  json: several('JSON', 'json'),
+};
+
+/** The dialog for choosing files of a kind; null for a kind that has none. */
+export const pickOptions = (kind: unknown): OpenDialog | null =>
+  typeof kind === 'string' && Object.hasOwn(PICKS, kind) ? (PICKS[kind] ?? null) : null;
+
+const MIDI: FileFilter = { name: 'MIDI', extensions: ['mid', 'midi'] };
+
+function stemOf(name: string): string {
+  const last = name.split(/[\\/]/).at(-1) ?? '';
+  const stem = last.slice(0, last.length - extname(last).length);
+  return [...stem.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()].slice(0, 80).join('');
+}
+
+/** The dialog for saving a file of a kind. */
+export function saveOptions(kind: unknown, suggested?: unknown): SaveDialog | null {
+  if (kind !== 'midi') return null;
+  const stem = typeof suggested === 'string' ? stemOf(suggested) : '';
+  return { defaultPath: `${stem || 'analysis'}.mid`, filters: [MIDI] };
+}
+
+/** The chosen path with the ending that its kind has. */
+export function savedPath(kind: unknown, chosen: unknown): string | null {
+  if (kind !== 'midi' || typeof chosen !== 'string' || !isAbsolute(chosen)) return null;
+  return /\.midi?$/i.test(extname(chosen)) ? chosen : `${chosen}.mid`;
+}
+
+/** Whether the dialog could not ask about replacing, since the path has got its ending afterwards. */
+export const needsReplaceAsk = (chosen: string, path: string | null, exists: (path: string) => boolean): boolean =>
+  path !== null && path !== chosen && exists(path);
