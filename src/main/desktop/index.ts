@@ -2,12 +2,14 @@
 import { appendFileSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { normalizeDesktopSettings } from '@lumivane/ai/desktop';
-import type { DesktopActivity } from '@lumivane/core/channels';
-import { browserProcesses, getFolder } from '@lumivane/runtime';
-import { broadcast, handle } from '../channels/index.ts';
+import type { DesktopPermission, DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { type AppWindow, allWindows, browserProcesses, getFolder, onApp, type Sender } from '@lumivane/runtime';
+import { broadcast, handle, sendTo } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { saveFileNow } from '../save/index.ts';
 import type { Core } from './core/index.ts';
+import type { LivePicture } from './live/index.ts';
 import { desktopPaths, desktopPlatform } from './paths.ts';
 
 export type { Core } from './core/index.ts';
@@ -17,6 +19,9 @@ const LONGEST_LOG = 1_000_000;
 const KEPT_LOG = 500_000;
 const LONGEST_LINE = 600;
 const CHANGES_MS = 150;
+const PERMISSIONS: DesktopPermission[] = ['request', 'settings', 'accessibility', 'screen', 'reveal', 'screen-live'];
+
+const isPhone = ({ role }: AppWindow) => role === 'phone';
 
 const settings = () => normalizeDesktopSettings(loadConfig().desktop);
 
@@ -42,11 +47,19 @@ export function desktopReady(): boolean {
   return desktopPaths().bin !== null && settings().enabled;
 }
 
-let loading: Promise<Core> | undefined;
-let loaded: Core | undefined;
+interface Desktop {
+  core: Core;
+  live: LivePicture;
+}
 
-async function load(): Promise<Core> {
-  const { createDesktopCore } = await import('./core/index.ts');
+let loading: Promise<Desktop> | undefined;
+let loaded: Desktop | undefined;
+
+async function load(): Promise<Desktop> {
+  const [{ createDesktopCore }, { createLivePicture }] = await Promise.all([
+    import('./core/index.ts'),
+    import('./live/index.ts'),
+  ]);
   const core = createDesktopCore({
     paths: desktopPaths,
     settings,
@@ -55,58 +68,73 @@ async function load(): Promise<Core> {
     ownProcesses: browserProcesses,
     log: dlog,
   });
+  const live = createLivePicture(core);
+  async function tellStatus(): Promise<void> {
+    const status = await core.quickStatus();
+    broadcast('desktop:changed', status);
+    await live.follow(status);
+  }
   let timer: NodeJS.Timeout | undefined;
   core.onChanged(() => {
     clearTimeout(timer);
-    timer = setTimeout(() => {
-      core.quickStatus().then(
-        (status) => broadcast('desktop:changed', status),
-        () => {},
-      );
-    }, CHANGES_MS);
+    timer = setTimeout(() => void tellStatus().catch(() => {}), CHANGES_MS);
   });
-  core.onActivity((activity: DesktopActivity) => broadcast('desktop:activity', activity));
-  loaded = core;
-  return core;
+  core.onActivity((activity) => {
+    for (const window of allWindows()) if (!isPhone(window)) sendTo(window, 'desktop:activity', activity);
+  });
+  onApp('willQuit', live.stop);
+  loaded = { core, live };
+  return loaded;
 }
 
-/** The one core of this process, loaded when it is first wanted. */
-export const desktopCore = (): Promise<Core> => (loading ??= load());
+const desktop = () => (loading ??= load());
 
-export const screenLikely = (): boolean => loaded?.screenLikely() ?? false;
+/** The one core of this process, loaded when it is first wanted. */
+export const desktopCore = async (): Promise<Core> => (await desktop()).core;
+
+export const screenLikely = (): boolean => loaded?.core.screenLikely() ?? false;
 
 /** The conversations that have something open there. */
-export const desktopConversations = (): string[] => loaded?.keys() ?? [];
+export const desktopConversations = (): string[] => loaded?.core.keys() ?? [];
 
 /** Ends what a conversation has open in the outside tool. */
-export const endDesktop = (sid: string): void => void loaded?.end(sid).catch((error) => dlog('end', String(error)));
+export const endDesktop = (sid: string): void =>
+  void loaded?.core.end(sid).catch((error) => dlog('end', String(error)));
+
+/** What holds as long as nobody has used it: only then is nothing open. */
+const unusedStatus = (): DesktopStatus => ({
+  platform: ({ darwin: 'mac', win32: 'windows' } as const)[desktopPlatform()] ?? 'other',
+  available: desktopPaths().bin !== null,
+  screen: { supported: false, open: false, windows: [] },
+  settings: settings(),
+});
+
+/** Refuses a phone what would open dialogs at the computer or change its screens. */
+function refusePhone({ window }: Sender, channel: keyof DesktopRequests): void {
+  if (window && isPhone(window)) throw new Error(tx('电脑上不能远程调用 {ch}', { ch: channel }));
+}
 
 export function registerDesktop(): void {
-  const withCore =
-    <Args extends unknown[], Result>(job: (core: Core, ...args: Args) => Promise<Result>) =>
-    async (_: unknown, ...args: Args) =>
-      job(await desktopCore(), ...args);
-  handle(
-    'desktop:status',
-    withCore((core) => core.status()),
-  );
-  handle(
-    'desktop:quick-status',
-    withCore((core) => core.quickStatus()),
-  );
-  handle(
-    'desktop:health',
-    withCore((core) => core.health()),
-  );
-  handle(
-    'desktop:permission',
-    withCore((core, kind) => core.permission(kind)),
-  );
-  handle(
-    'desktop:set',
-    withCore(async (core, change) => {
-      if (change && typeof change === 'object') await core.setSettings(change);
-      return core.status();
-    }),
-  );
+  handle('desktop:status', async () => (await desktopCore()).status());
+  // Every window asks for it when it opens.
+  handle('desktop:quick-status', () => loaded?.core.quickStatus() ?? unusedStatus());
+  handle('desktop:health', async () => (await desktopCore()).health());
+  handle('desktop:set', async (_, change) => {
+    const core = await desktopCore();
+    if (change && typeof change === 'object') await core.setSettings(change);
+    return core.status();
+  });
+  handle('desktop:permission', async (sender, kind) => {
+    refusePhone(sender, 'desktop:permission');
+    return (await desktopCore()).permission(PERMISSIONS.includes(kind) ? kind : 'settings');
+  });
+  handle('desktop:live', async (sender, wish) => {
+    refusePhone(sender, 'desktop:live');
+    if (sender.window && (loading || wish?.on)) (await desktop()).live.watch(sender.window, wish);
+  });
+  handle('desktop:live-source', (sender) => {
+    refusePhone(sender, 'desktop:live-source');
+    // The browser records a screen only if the user picks it in a dialog.
+    return null;
+  });
 }

@@ -10,6 +10,7 @@ import { createStatus } from './status.ts';
 import { createViews } from './views.ts';
 
 export { LIVE_OWNER } from './pictures.ts';
+export { screenCommand } from './system.ts';
 
 /** Reads and operates other programs for conversations and bots. Making it starts nothing. */
 export function createDesktopCore(deps: CoreDeps) {

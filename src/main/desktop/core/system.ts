@@ -15,10 +15,14 @@ const run = (program: string, args: string[], timeout: number): Promise<{ ok: bo
     execFile(program, args, { timeout }, (error, text) => resolve({ ok: !error, text: text ?? '' }));
   });
 
+/** False for a script in its place, as development builds may have one. */
+export const isProgram = (path: string): boolean => !/^\.[cm]?[jt]s$/.test(extname(path));
+
 /** The streamer's command, started so that the system asks in its own name. */
 export function screenCommand({ helper, screen }: DesktopPaths, args: string[]): string[] | null {
   if (!screen) return null;
-  return [...(helper ? [helper, 'run', '--'] : []), screen, ...args];
+  const line = [...(helper ? [helper, 'run', '--'] : []), screen, ...args];
+  return isProgram(line[0]!) ? line : [process.execPath, ...line];
 }
 
 export async function askStreamer(
@@ -45,8 +49,6 @@ export const openPane = (pane: 'Accessibility' | 'ScreenCapture'): void => void 
 /** Clears what the system remembers of an earlier copy: it would go on refusing while its list says yes. */
 export const forgetPermission = (service: 'Accessibility' | 'ScreenCapture', of: 'computer' | 'screen') =>
   run('/usr/bin/tccutil', ['reset', service, of === 'computer' ? COMPUTER_ID : SCREEN_ID], 10_000);
-
-export const isProgram = (path: string): boolean => !/^\.[cm]?[jt]s$/.test(extname(path));
 
 /** Shows a copy that people can drag into the system's list, which takes nothing from inside another program. */
 export async function revealBundle({ bin }: DesktopPaths): Promise<void> {
