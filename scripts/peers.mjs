@@ -33,6 +33,12 @@ const peers = [
   { program: 'python3', debian: 'python3' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },
   { program: 'latexmk', debian: 'latexmk' },
+  { program: 'pulseaudio', debian: 'pulseaudio' },
+  { program: 'parec', debian: 'pulseaudio-utils' },
+  { program: 'aubio', debian: 'aubio-tools' },
+  { program: 'sox', debian: 'sox' },
+  { program: 'fluidsynth', debian: 'fluidsynth' },
+  { program: 'midicsv', debian: 'midicsv' },
 ];
 
 /** What programs need to be read by others, each by one of its files. */
@@ -41,6 +47,7 @@ const parts = [
   { file: '/usr/libexec/at-spi2-registryd', debian: 'at-spi2-core' },
   { file: '/usr/share/doc/gir1.2-atspi-2.0', debian: 'gir1.2-atspi-2.0' },
   { file: '/usr/lib/xorg/modules/drivers/dummy_drv.so', debian: 'xserver-xorg-video-dummy' },
+  { file: '/usr/share/doc/libasound2-plugins', debian: 'libasound2-plugins' },
 ];
 
 /** Servers are only unpacked, into `.peers/servers`: installing them would start services. */
