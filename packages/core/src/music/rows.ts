@@ -56,7 +56,20 @@ export interface Reference {
   regions?: ReferenceRegion[];
 }
 
-export type MeterKind = 'peak' | 'rms' | 'vu' | 'k12' | 'k14' | 'k20';
+export const METER_KINDS = [
+  'sample_peak',
+  'vu',
+  'ppm_din',
+  'ppm_bbc',
+  'ppm_nordic',
+  'ppm_ebu',
+  'k12',
+  'k14',
+  'k20',
+  'lufs',
+] as const;
+
+export type MeterKind = (typeof METER_KINDS)[number];
 export type AutomationMode = 'off' | 'read' | 'touch' | 'latch' | 'write';
 
 export interface Folder {
@@ -183,7 +196,8 @@ export interface Insert {
   /** What a tool noted about the block that it built; a change of the node drops it. */
   record?: Record<string, unknown>;
   bypass?: boolean;
-  sidechain?: { strip: string; tap: 'post' | 'pre' };
+  /** `input` lies before the other strip's effects, `pre` after them, `post` after its fader. */
+  sidechain?: { strip: string; tap: 'input' | 'pre' | 'post' };
 }
 
 export interface Send {
