@@ -1,6 +1,7 @@
 // Computer use: agents and bots read and operate other programs.
-import { appendFileSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { normalizeDesktopSettings } from '@lumivane/ai/desktop';
 import type { DesktopPermission, DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
@@ -19,6 +20,9 @@ const LONGEST_LOG = 1_000_000;
 const KEPT_LOG = 500_000;
 const LONGEST_LINE = 600;
 const CHANGES_MS = 150;
+const LONGEST_QUIT = 3000;
+/** Tidying up does not slow down the start. */
+const START_PAUSE = 4000;
 const PERMISSIONS: DesktopPermission[] = ['request', 'settings', 'accessibility', 'screen', 'reveal', 'screen-live'];
 
 const isPhone = ({ role }: AppWindow) => role === 'phone';
@@ -92,7 +96,9 @@ const desktop = () => (loading ??= load());
 /** The one core of this process, loaded when it is first wanted. */
 export const desktopCore = async (): Promise<Core> => (await desktop()).core;
 
-export const screenLikely = (): boolean => loaded?.core.screenLikely() ?? false;
+/** Whether a work screen can be expected, as far as is known without asking anybody. */
+export const screenLikely = (): boolean =>
+  loaded?.core.screenLikely() ?? (desktopPlatform() === 'darwin' && desktopPaths().helper !== null);
 
 /** The conversations that have something open there. */
 export const desktopConversations = (): string[] => loaded?.core.keys() ?? [];
@@ -112,6 +118,21 @@ const unusedStatus = (): DesktopStatus => ({
 /** Refuses a phone what would open dialogs at the computer or change its screens. */
 function refusePhone({ window }: Sender, channel: keyof DesktopRequests): void {
   if (window && isPhone(window)) throw new Error(tx('电脑上不能远程调用 {ch}', { ch: channel }));
+}
+
+/** Whether an earlier run was ended before it had tidied up. */
+function hasLeftovers(): boolean {
+  const { dir } = desktopPaths();
+  try {
+    if (readdirSync(join(dir, 'shots')).length > 0) return true;
+  } catch {
+    // There never was one.
+  }
+  try {
+    return JSON.parse(readFileSync(join(dir, 'moved.json'), 'utf8')).moved.length > 0;
+  } catch {
+    return false;
+  }
 }
 
 export function registerDesktop(): void {
@@ -137,4 +158,24 @@ export function registerDesktop(): void {
     // The browser records a screen only if the user picks it in a dialog.
     return null;
   });
+  handle('desktop:screen', async (sender, action) => {
+    refusePhone(sender, 'desktop:screen');
+    return (await desktopCore()).screenUi(action === 'close' ? 'close' : 'open');
+  });
+  handle('desktop:install-driver', async (sender) => {
+    refusePhone(sender, 'desktop:install-driver');
+    return (await desktopCore()).installDriver();
+  });
+  handle('desktop:move-back', async (sender, window) => {
+    refusePhone(sender, 'desktop:move-back');
+    return (await desktopCore()).moveBackUi(window || null);
+  });
+  // Windows on the work screen go home, and the screen with them.
+  onApp('willQuit', (waitFor) => {
+    const core = loaded?.core;
+    if (core?.busy()) waitFor(Promise.race([core.quit(), sleep(LONGEST_QUIT)]));
+  });
+  setTimeout(() => {
+    if (hasLeftovers()) desktopCore().then((core) => core.startup(), console.error);
+  }, START_PAUSE).unref();
 }

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getFolder, isPackaged } from '@lumivane/runtime';
 import type { DesktopPaths } from './ports.ts';
@@ -52,6 +52,10 @@ export function hostTmpFor(
   const folder = `${join(temporary, 'jx-ad')}/`;
   return folder.length + SOCKET + String(uid).length <= LONGEST_SOCKET ? folder : fallback(String(uid));
 }
+
+/** A development build may be given a script in place of a program. Our own runtime then runs it. */
+export const programCommand = (path: string): string[] =>
+  /^\.[cm]?[jt]s$/.test(extname(path)) ? [process.execPath, path] : [path];
 
 const present = (path: string | undefined): string | null => (path && existsSync(path) ? path : null);
 

@@ -21,6 +21,12 @@ export interface RunOpts extends AdRunOpts {
   by?: number;
 }
 
+/** What `ScreenDriver.open` may throw. Its message is for the model, the reason becomes words for people. */
+export interface ScreenOpenError extends Error {
+  reason?: string;
+  detail?: string;
+}
+
 /** A whole screen of its own for the agents, which each system makes in its way. */
 export interface ScreenDriver {
   probe(): Promise<Pick<WorkScreenStatus, 'supported' | 'driver' | 'error'>>;
@@ -75,7 +81,11 @@ export interface WorkScreenOptions {
   log?(...values: unknown[]): void;
   idleMs?: number;
   pruneMs?: number;
+  /** Told when displays have come or gone. */
   topology?(): void | Promise<void>;
+  platform?: string;
+  /** Processes whose windows are our own: they are never moved there. */
+  ownProcesses?(): Promise<number[]>;
 }
 
 export interface ImageOps {

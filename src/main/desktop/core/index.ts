@@ -5,6 +5,7 @@ import { snapIdOf } from './lookups.ts';
 import { createObserve } from './observe.ts';
 import { createPermission } from './permission.ts';
 import { createPictures } from './pictures.ts';
+import { createScreen } from './screen.ts';
 import { describeRefs } from './snapshots.ts';
 import { createStatus } from './status.ts';
 import { createViews } from './views.ts';
@@ -21,6 +22,7 @@ export function createDesktopCore(deps: CoreDeps) {
   const reading = createObserve(context, views, pictures.shootWindow);
   const acting = createAct(context, views, reading);
   const status = createStatus(context);
+  const screen = createScreen(context, status);
   const snapOf = (key: string, id: string) => keys.find(key)?.snaps.get(snapIdOf(id));
 
   return {
@@ -33,6 +35,13 @@ export function createDesktopCore(deps: CoreDeps) {
     sameStill: acting.sameStill,
     screenshot: notices.told('screenshot', pictures.screenshot),
     preview: pictures.preview,
+    screen: notices.told('screen', screen.screen),
+    screenUi: screen.screenUi,
+    moveBackUi: screen.moveBackUi,
+    installDriver: screen.installDriver,
+    startup: screen.startup,
+    busy: screen.busy,
+    quit: screen.quit,
 
     /** The conversations that have used it. */
     keys: (): string[] => keys.all().map(({ key }) => key),
@@ -43,7 +52,7 @@ export function createDesktopCore(deps: CoreDeps) {
         state.dead = true;
         state.ac.abort();
       }
-      await place.screen?.moveBack(key, 'all').catch(() => {});
+      await place.screen.moveBack(key, 'all').catch(() => {});
       if (state) await sessions.endSession(state);
     },
 

@@ -124,7 +124,7 @@ export function createPictures({ deps, paths, settings, keys, host, health, look
   }
 
   function indexOf(displays: AdDisplay[], screen: DesktopShotOpts['screen']): number {
-    const work = place.screen?.display()?.id;
+    const work = place.screen.display()?.id;
     const index =
       screen === 'main'
         ? Math.max(
@@ -209,7 +209,7 @@ export function createPictures({ deps, paths, settings, keys, host, health, look
 
     /** What the work screen shows, for those whose conversation uses it. Never fails. */
     async preview(owner: string, maxWidth: number): Promise<DesktopPreview> {
-      const work = place.screen?.display();
+      const work = place.screen.display();
       if (!work) {
         place.key = undefined;
         return { open: false, mine: false };

@@ -41,7 +41,7 @@ export function createStatus(context: Context) {
   let isWatched = () => false;
   let screenHint: boolean | undefined;
 
-  const screenOf = async () => (await place.screen?.status().catch(() => undefined)) ?? NO_SCREEN;
+  const screenOf = () => place.screen.status().catch(() => NO_SCREEN);
   const system = PLATFORMS[platform] ?? 'other';
 
   const whole = (known: NonNullable<typeof last>, screen: WorkScreenStatus): DesktopStatus => ({
@@ -230,7 +230,7 @@ export function createStatus(context: Context) {
     });
     deps.saveSettings(after);
     if (after.cursor !== before.cursor) switchCursors(after.cursor);
-    if (before.enabled && !after.enabled && place.screen?.busy()) void place.screen.close().catch(() => {});
+    if (before.enabled && !after.enabled && place.screen.busy()) void place.screen.close().catch(() => {});
     notices.changed();
     return after;
   }
@@ -247,7 +247,7 @@ export function createStatus(context: Context) {
     setLiveWanted(wanted: () => boolean): void {
       isWatched = wanted;
     },
-    screenLikely: (): boolean => place.screen !== undefined && (screenHint ?? (isMac && paths().helper !== null)),
+    screenLikely: (): boolean => screenHint ?? (isMac && paths().helper !== null),
 
     async quickStatus(): Promise<DesktopStatus> {
       const known = last ?? { platform: system, available: paths().bin !== null };

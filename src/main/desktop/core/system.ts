@@ -2,8 +2,9 @@
 import { execFile } from 'node:child_process';
 import { mkdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { openOutside, showInFolder } from '@lumivane/runtime';
+import { programCommand } from '../paths.ts';
 import type { DesktopPaths } from '../ports.ts';
 
 const COMPUTER_ID = 'app.lumivane.computer';
@@ -16,13 +17,12 @@ const run = (program: string, args: string[], timeout: number): Promise<{ ok: bo
   });
 
 /** False for a script in its place, as development builds may have one. */
-export const isProgram = (path: string): boolean => !/^\.[cm]?[jt]s$/.test(extname(path));
+export const isProgram = (path: string): boolean => programCommand(path).length === 1;
 
 /** The streamer's command, started so that the system asks in its own name. */
 export function screenCommand({ helper, screen }: DesktopPaths, args: string[]): string[] | null {
   if (!screen) return null;
-  const line = [...(helper ? [helper, 'run', '--'] : []), screen, ...args];
-  return isProgram(line[0]!) ? line : [process.execPath, ...line];
+  return helper ? [...programCommand(helper), 'run', '--', screen, ...args] : [...programCommand(screen), ...args];
 }
 
 export async function askStreamer(

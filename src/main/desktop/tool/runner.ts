@@ -1,8 +1,8 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { extname } from 'node:path';
 import { promisify } from 'node:util';
 import { AD_PROTOCOL, type AdEnvelope, type AdRunOpts, adFailure, NOT_DELIVERED } from '@lumivane/ai/desktop';
 import { releaseGroup, startGroup } from '../../reaper/index.ts';
+import { programCommand } from '../paths.ts';
 import { parseEnvelope } from './envelope.ts';
 
 export interface AdConfig {
@@ -65,8 +65,7 @@ export function createAd({ bin, launcher, env: changes = {} }: AdConfig): Ad {
   const env: NodeJS.ProcessEnv = { ...process.env, ...changes };
   for (const [name, value] of Object.entries(env))
     if (value === undefined || (FOREIGN.includes(name) && !changes[name])) delete env[name];
-  const isScript = /^\.[cm]?[jt]s$/.test(extname(bin));
-  const start = [...(launcher ? [launcher, 'run', '--'] : []), ...(isScript ? [process.execPath] : []), bin];
+  const start = [...(launcher ? [launcher, 'run', '--'] : []), ...programCommand(bin)];
 
   async function run(args: string[], { timeoutMs = 30_000, signal, session, headed }: AdRunOpts = {}) {
     const name = commandName(args);

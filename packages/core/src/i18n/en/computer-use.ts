@@ -57,4 +57,8 @@ export default {
   '（看不出会输入什么）': '(no telling what will be typed)',
   '有些步骤看不出会往命令行里输入什么（补全、历史、粘贴等），实际跑的可能和下面显示的不一样。':
     'Some steps don’t show what they will type into the command line (completion, history, paste and so on), so what actually runs may differ from what’s shown below.',
+  '电脑操作关着：先打开「让 Zarize 和 Bot 操作电脑」':
+    'Computer use is off: turn on “Let Zarize and bots operate the computer” first',
+  '开不了工作屏：{e}': 'Couldn’t open the work screen: {e}',
+  这台电脑不用装虚拟屏驱动: 'This computer needs no virtual display driver',
 };

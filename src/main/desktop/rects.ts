@@ -1,0 +1,14 @@
+import type { Rect } from '@lumivane/core/channels';
+
+export const centreOf = ({ x, y, width, height }: Rect): { x: number; y: number } => ({
+  x: x + width / 2,
+  y: y + height / 2,
+});
+
+/** The right and the lower edge lie outside. */
+export const contains = (area: Rect, { x, y }: { x: number; y: number }): boolean =>
+  x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
+
+/** Whether a window lies there: its centre decides. */
+export const liesIn = (area: Rect, window: Rect | undefined): boolean =>
+  window !== undefined && contains(area, centreOf(window));
