@@ -15,7 +15,7 @@ export async function startSmallApplication(html: string, userData?: string) {
   writeFileSync(join(pages, 'widget-host.html'), '<script>parent.postMessage("widget", "*")</script>');
   const bridge = join(folder, 'bridge.js');
   if (!existsSync(bridge)) await buildBridge(folder);
-  process.env.KQ_WINDOW_QUIET = '1';
+  process.env.KQ_WINDOW_QUIET ??= '1';
   setFolder('userData', folder);
   await startRuntime({ pages: { folder: pages }, bridge });
   return { folder };

@@ -17,6 +17,7 @@ export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSave
 export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
 export { handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
+export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSystem } from './screen/index.ts';
 export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
 export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';

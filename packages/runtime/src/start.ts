@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
 import { debugPort, hasDisplay } from './browser/index.ts';
 import { answersSettled } from './messages/index.ts';
+import { hearDisplays } from './screen/index.ts';
 import { openPages, serverPort, startServer } from './server/index.ts';
 import type { StartOptions } from './types.ts';
 import {
@@ -34,7 +35,10 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   });
   const profile = join(getFolder('userData'), 'browser');
   const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
-  const opened = openStage(place, hearHelper).catch((error) => {
+  const opened = openStage(place, (news) => {
+    hearHelper(news);
+    hearDisplays(news);
+  }).catch((error) => {
     console.error(error.message);
     process.exit(1);
   });

@@ -7,6 +7,40 @@ export interface Bounds {
   height: number;
 }
 
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Display {
+  readonly id: string;
+  readonly isPrimary: boolean;
+  /** Pixels for each of the points in which windows are measured. */
+  readonly scale: number;
+  readonly bounds: Bounds;
+  /** What windows may cover. */
+  readonly workArea: Bounds;
+}
+
+export interface BannerOptions {
+  /** Its page, of this size; the browser adds a thin frame. The page's scripts may call `tell` with a text. */
+  html: string;
+  width: number;
+  height: number;
+  /** Chooses the corner from the size that the window has got. */
+  place(bounds: Bounds): Promise<Point>;
+  tell(text: string): void;
+  /** The user has closed it. */
+  closed(): void;
+}
+
+/** A small window above all others, also those of other programs. It is none of the application's `allWindows`. */
+export interface Banner {
+  bounds(): Promise<Bounds>;
+  move(to: Point): Promise<void>;
+  close(): Promise<void>;
+}
+
 export interface WindowOptions {
   /** Path, query and hash below the application's own origin, such as `/index.html?role=uihost`. */
   address: string;

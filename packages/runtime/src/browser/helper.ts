@@ -22,6 +22,7 @@ const forWindows: HelperFiles = {
   files: {
     'worker.js': `for (const name of ['onFocusChanged', 'onBoundsChanged'])
   chrome.windows[name].addListener((value) => globalThis.tell?.(JSON.stringify({ name, value })));
+chrome.system.display.onDisplayChanged.addListener(() => globalThis.tell?.('{"name":"onDisplayChanged"}'));
 chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.stringify({ name: 'onClicked', value })));
 `,
   },

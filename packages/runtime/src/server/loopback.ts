@@ -14,6 +14,10 @@ const ticketPath = '/.open/';
 /** Where a page opens its connection; its token follows. */
 export const socketPath = '/.page/';
 
+/** An empty page, for a window that the runtime fills itself. */
+const blankPath = '/.blank';
+export const blankAddress: string = `${origins.app}${blankPath}`;
+
 const widgetHostHeaders = new Map([
   // Framed without its sandbox attribute, the page would otherwise run as the application.
   ['Content-Security-Policy', 'sandbox allow-scripts'],
@@ -51,6 +55,11 @@ export async function startServer(pages: Pages, giveKey: () => void): Promise<vo
       tickets.delete(path);
       await goal.ready;
       return void response.writeHead(302, { Location: goal.address, 'Cache-Control': 'no-store' }).end();
+    }
+    if (path === blankPath) {
+      return void response
+        .writeHead(200, { 'Content-Type': 'text/html' })
+        .end('<!doctype html><title>Lumivane</title>');
     }
     // A widget could carry data out of its frame in a query.
     if (path.startsWith('/widget-host.html?')) return void response.writeHead(403).end();

@@ -1,4 +1,5 @@
 export { setBridge } from './bridge.ts';
+export { concealWindow } from './conceal.ts';
 export { reserveName } from './downloads.ts';
 export { createEmitter } from './emitter.ts';
 export {
@@ -11,8 +12,9 @@ export {
   windowOfPage,
 } from './list.ts';
 export { openPage, type Page } from './page.ts';
+export { workAreas } from './placement.ts';
 export { idleSeconds, keepAwake, showNotification } from './presence.ts';
 export { answerOwnRequests } from './requests.ts';
-export { giveKey, openStage, stage } from './stage.ts';
+export { expectPage, giveKey, hearSession, openStage, stage, type Target } from './stage.ts';
 export { isDark, setThemeSource } from './theme.ts';
 export type { OwnWindow } from './window.ts';

@@ -25,9 +25,9 @@ const sessions = new Map<string, Listener>();
 /** Waits for the browser, so windows may be asked for at any time. */
 export const stage: Promise<Stage> = begun.promise;
 
-/** The page that will open at `address`, still standing before its first request. */
-export function expectPage(address: string, greet: (target: Target) => void): void {
-  expected.set(address, greet);
+/** The page that will open at this address, or from the page with this id, still standing before its first request. */
+export function expectPage(addressOrOpener: string, greet: (target: Target) => void): void {
+  expected.set(addressOrOpener, greet);
 }
 
 /** Events of one session; the result ends this. */
@@ -92,9 +92,10 @@ export async function openStage(
 }
 
 function greet(browser: Instance, { sessionId, targetInfo, waitingForDebugger }: Fields): void {
-  const welcome = expected.get(targetInfo.url);
-  if (welcome) {
-    expected.delete(targetInfo.url);
+  const mark = [targetInfo.url, targetInfo.openerId].find((one) => expected.has(one));
+  if (mark) {
+    const welcome = expected.get(mark)!;
+    expected.delete(mark);
     welcome({ id: targetInfo.targetId, session: sessionId });
     return;
   }

@@ -32,3 +32,10 @@ export function withdrawWindow(title: string): Promise<number | undefined> {
 
 export const returnWindow = (window: number): Promise<void> =>
   withX11(async (x11) => x11.tell(request.mapWindow, 0, numbers(window)));
+
+/** Where the mouse stands on the whole desktop. */
+export const pointerPlace = (): Promise<{ x: number; y: number }> =>
+  withX11(async (x11) => {
+    const answer = await x11.ask(request.queryPointer, 0, numbers(x11.root));
+    return { x: answer.readInt16LE(16), y: answer.readInt16LE(18) };
+  });
