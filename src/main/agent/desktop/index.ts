@@ -124,6 +124,12 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     if (Date.now() - asked > 300) await core.sameStill(sid, snapshot, steps, signal);
   }
 
+  async function permitScreen(action: 'open' | 'close', signal?: AbortSignal): Promise<void> {
+    const detail = tx('工作屏是一块你看不见的虚拟屏幕，接在你的屏幕旁边：AI 把要操作的窗口移进去，做完放回原位。');
+    const title = action === 'open' ? tx('打开工作屏') : tx('关闭工作屏');
+    await permits.permitOnce('screen', 'desktop_screen', title, detail, signal);
+  }
+
   const calls: Partial<Record<DesktopToolName, (core: Core, args: Args, signal?: AbortSignal) => Promise<Out>>> = {
     async desktop_apps(core) {
       denied({ tool: 'desktop_apps', input: {} });
@@ -205,6 +211,24 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
       await permits.permitApp('desktop_screenshot', target.app, tx('截取窗口'), signal);
       const { text, ...image } = await core.screenshot(sid, target, signal);
       return result(text, image);
+    },
+
+    async desktop_screen(core, args, signal) {
+      const action = textOf(args.action);
+      if (action !== 'move_in') {
+        const chosen = given({ app: textOf(args.app), window_id: textOf(args.window_id) });
+        denied({ tool: 'desktop_screen', input: { action, ...given({ app: chosen.app }) } });
+        if (action === 'open' || action === 'close') await permitScreen(action, signal);
+        return result(await core.screen(sid, { action, ...chosen }, signal));
+      }
+      const target = await appFor(core, args);
+      if (!target.app) throw new Error(mt('move_in 要 app 或 window_id', 'move_in needs app or window_id'));
+      await refuseBlocked(core, target.app);
+      denied({ tool: 'desktop_screen', input: { action, ...target } });
+      await permits.permitApp('desktop_screen', target.app, tx('把窗口移进工作屏'), signal);
+      const status = await core.quickStatus().catch(() => undefined);
+      if (!status?.screen.open) await permitScreen('open', signal);
+      return result(await core.screen(sid, { action, ...target }, signal));
     },
   };
 

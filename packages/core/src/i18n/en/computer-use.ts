@@ -61,4 +61,9 @@ export default {
     'Computer use is off: turn on “Let Zarize and bots operate the computer” first',
   '开不了工作屏：{e}': 'Couldn’t open the work screen: {e}',
   这台电脑不用装虚拟屏驱动: 'This computer needs no virtual display driver',
+  打开工作屏: 'Open the work screen',
+  关闭工作屏: 'Close the work screen',
+  把窗口移进工作屏: 'Move a window into the work screen',
+  '工作屏是一块你看不见的虚拟屏幕，接在你的屏幕旁边：AI 把要操作的窗口移进去，做完放回原位。':
+    'The work screen is a virtual screen you can’t see, attached next to your screens: the AI moves the windows it works on into it and puts them back when it’s done.',
 };
