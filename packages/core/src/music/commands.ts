@@ -13,6 +13,7 @@ import type {
   MeterKind,
   MotifReference,
   MotifRow,
+  Reference,
   SectionRow,
   Send,
   StripRow,
@@ -20,6 +21,7 @@ import type {
   TrackKind,
   TrackRecord,
   TrackRow,
+  TransitionRow,
   VocalMode,
 } from './rows.ts';
 
@@ -86,7 +88,9 @@ export type ClipCommand =
   | { cmd: 'duplicateClips'; clipIds: string[]; deltaBars: number; toTrackId?: string }
   | { cmd: 'splitClip'; clipId: string; atBar: number }
   | { cmd: 'mergeClips'; clipIds: string[] }
-  | { cmd: 'deleteClips'; clipIds: string[] };
+  | { cmd: 'deleteClips'; clipIds: string[] }
+  /** Makes the notes of clips that follow a motif their own, so that they can be edited. */
+  | { cmd: 'realizeClips'; clipIds: string[] };
 
 export type NoteCommand =
   | { cmd: 'addNotes'; trackId: string; startBar: number; endBar: number; bars: Bar[] }
@@ -95,17 +99,25 @@ export type NoteCommand =
   | ({ cmd: 'setNoteProps'; noteIds: string[] } & NoteProps)
   | { cmd: 'setNotes'; edits: ({ noteId: string; tick?: number } & NoteProps)[] }
   | { cmd: 'deleteNotes'; noteIds: string[] }
-  | { cmd: 'setPhonemeOverride'; noteId: string; phonemes: Record<string, unknown>[] | null };
+  | { cmd: 'setPhonemeOverride'; noteId: string; phonemes: string[] | null; offsets?: number[] | null };
 
 export type AudioCommand =
-  | { cmd: 'addAudioClip'; trackId: string; startTick: number; path: string }
+  /** What is left out is read from the file. Sound from outside of the project's folder is copied into it. */
+  | ({
+      cmd: 'addAudioClip';
+      trackId: string;
+      startTick: number;
+      path: string;
+      id?: string;
+      sampleRate?: number;
+    } & Partial<Pick<AudioClipRow, 'offsetSamples' | 'lengthSamples' | 'loopMode' | 'gainDb' | 'takes' | 'comp'>>)
   | ({ cmd: 'updateAudioClip'; audioClipId: string } & Changes<AudioClipRow, Exclude<keyof AudioClipRow, 'id'>>)
   | { cmd: 'duplicateAudioClips'; audioClipIds: string[]; deltaTicks: number; toTrackId?: string }
   | { cmd: 'splitAudioClip'; audioClipId: string; atTick: number }
   | { cmd: 'deleteAudioClips'; audioClipIds: string[] };
 
 export type SongCommand =
-  | { cmd: 'setMetadata'; title?: string; primaryLanguage?: string }
+  | { cmd: 'setMetadata'; title?: string; primaryLanguage?: string; references?: Reference[] }
   | { cmd: 'setTempo'; points: TempoPoint[] }
   | { cmd: 'setMeters'; changes: MeterChange[] }
   | { cmd: 'setTotalBars'; totalBars: number }
@@ -115,14 +127,21 @@ export type SongCommand =
   | { cmd: 'setChords'; sectionId: string; bars: { startBar: number; endBar: number }; chords: Chord[] }
   | { cmd: 'setMotif'; motif: Omit<MotifRow, 'id'> & { id?: string }; replace?: boolean }
   | { cmd: 'deleteMotif'; motifId: string }
+  | { cmd: 'addTransition'; transition: Omit<TransitionRow, 'id'> & { id?: string } }
+  /** Their sound goes with them. */
   | { cmd: 'removeTransitions'; ids: string[] };
 
 export type MixerOperation =
-  | { op: 'setRecordArm'; trackId: string; armed: boolean }
-  | { op: 'setFolder'; folder: Folder }
-  | { op: 'removeFolder'; folderId: string }
-  | { op: 'setGroup'; groupId: string; members: string[] }
+  | { op: 'setRecordArm'; stripId: string; on: boolean; ungrouped?: boolean }
+  /** Makes the folder if need be; fields that are left out stay. */
+  | ({ op: 'setFolder'; id: string } & Changes<Folder, 'name' | 'parent' | 'collapsed'> & { members?: string[] })
+  | { op: 'removeFolder'; id: string }
+  /** Without members the group is gone. */
+  | { op: 'setGroup'; id: string; members: string[] }
+  /** Without a strip for all that have no kind of their own. */
   | { op: 'setMeter'; stripId?: string; kind: MeterKind | null }
+  /** Plays a rendered file in place of the track, which then refuses edits; null thaws it. */
+  | { op: 'setFrozen'; stripId: string; path: string | null }
   | { op: 'setAutomationMode'; stripId: string; mode: AutomationMode }
   | { op: 'setAutomationFollowsClips'; on: boolean };
 

@@ -169,7 +169,7 @@ export interface Requests {
   'host.ping': [object, { clockMs: number }];
   'host.subscribe': [Project<{ topics: string[] }>, object];
   'host.unsubscribe': [Project<{ topics: string[] }>, object];
-  'engine.toolSpecs': [{ lang?: string }, { tools: ToolSpec[]; categories: Record<string, string> }];
+  'engine.toolSpecs': [{ lang?: string }, ToolSpecs];
   'engine.setLang': [{ lang: string }, object];
 
   'project.open': [{ path: string }, OpenProject];
@@ -291,15 +291,26 @@ export type Method = keyof Requests;
 export type Params<M extends Method> = Requests[M][0];
 export type Result<M extends Method> = Requests[M][1];
 
+export type ToolCategory = 'read' | 'edit' | 'heavy';
+
+export interface Texts {
+  zh: string;
+  en: string;
+}
+
 /** An engine tool, as agents are told of it. */
 export interface ToolSpec {
   name: string;
-  /** `R` reads, `E` edits, `H` is heavy. */
-  category: 'R' | 'E' | 'H';
-  label: string;
-  description: string;
+  category: ToolCategory;
+  label: Texts;
+  description: Texts;
   /** JSON schema. */
   parameters: Record<string, unknown>;
-  /** Arguments that name files or folders; a point leads into records, `[]` into lists. */
+  /** Arguments that name files or folders: `outDir`, or `references[].path` for a field of every record of a list. */
   pathParams?: string[];
+}
+
+export interface ToolSpecs {
+  tools: ToolSpec[];
+  categories: Record<ToolCategory, string[]>;
 }

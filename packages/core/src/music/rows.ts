@@ -85,6 +85,8 @@ export interface MixerState {
     string,
     {
       frozen?: boolean;
+      /** What plays in the place of a frozen track. */
+      frozenPath?: string;
       automation?: AutomationMode;
       meter?: MeterKind;
       sends?: Record<string, { pan?: number }>;
@@ -261,7 +263,9 @@ export interface NoteRow {
   lyric?: Lyric;
   vocalMode?: VocalMode;
   flow?: Flow;
-  phonemes?: Record<string, unknown>[];
+  phonemes?: string[];
+  /** Ticks by which each phoneme is moved. */
+  phonemeOffsets?: number[];
 }
 
 export interface Take {
@@ -336,26 +340,37 @@ export interface SectionRow {
 }
 
 export interface MotifEvent {
-  tick: number;
+  /** From the motif's start. */
+  offsetTicks: number;
   durationTicks: number;
-  /** Steps of the scale above the tonic of `baseOctave`, or semitones where `chromatic` is set. */
-  degree?: number;
-  chromatic?: number;
-  velocity?: number;
+  /** 1 is the key's root in the motif's octave, 8 the one above; absent: unpitched. */
+  scaleDegree?: number;
+  /** Semitones added to the degree. */
+  chromaticAlter?: number;
+  /** 0 to 1, else 0.5. */
+  accentWeight?: number;
 }
 
+/** A short idea in steps of the scale, which sounds in the key of the place where it lands. Its id is also its name. */
 export interface MotifRow {
   id: string;
-  name?: string;
   role?: string;
   events: MotifEvent[];
   lengthTicks: number;
   baseOctave?: number;
 }
 
+export type MotifTransform =
+  | { op: 'transpose_diatonic'; steps: number }
+  | { op: 'invert'; pivotDegree: number }
+  | { op: 'rhythmic_scale'; factor: number }
+  | { op: 'apply_groove'; grooveId: string; strength?: number }
+  | { op: 'answer'; endDegree: number }
+  | { op: 'tension'; steps: number };
+
 export interface MotifReference {
   motifId: string;
-  transforms?: Record<string, unknown>[];
+  transforms?: MotifTransform[];
 }
 
 export interface TransitionRow {

@@ -75,7 +75,7 @@ export function barAt(map: BarMap, tick: number): { bar: number; tickInBar: numb
 export const tickOf = (map: BarMap, { bar, tickInBar = 0 }: TempoPoint['position']): number =>
   barStartTick(map, bar) + tickInBar;
 
-interface TempoSegment {
+export interface TempoSegment {
   tick: number;
   /** Unbounded for the last one. */
   length: number;
@@ -116,6 +116,15 @@ export function tempoSegments({ tempoAutomation }: Pick<Timeline, 'tempoAutomati
 export function secondsAt(segments: readonly TempoSegment[], tick: number, ppq: number): number {
   const segment = segments.findLast((one) => one.tick <= tick) ?? segments[0];
   return segment.seconds + secondsWithin(segment, tick - segment.tick, ppq);
+}
+
+/** The reverse of `secondsAt`. */
+export function tickAtSeconds(segments: readonly TempoSegment[], seconds: number, ppq: number): number {
+  const { tick, length, from, to, seconds: start } = segments.findLast((one) => one.seconds <= seconds) ?? segments[0];
+  const beats = (seconds - start) / 60;
+  if (from === to) return tick + beats * from * ppq;
+  const slope = (to - from) / length;
+  return tick + (from / slope) * Math.expm1(beats * ppq * slope);
 }
 
 export function bpmAt(segments: readonly TempoSegment[], tick: number): number {

@@ -1,13 +1,18 @@
 import type {
+  BarMap,
   Command,
   EngineEvent,
   EngineInfo,
   HostOptions,
+  LibraryReply,
+  LibraryRequest,
   Method,
   Params,
   PatchEvent,
   Reply,
   Result,
+  Rows,
+  TableName,
   Tables,
   ToolSpec,
   Transacted,
@@ -48,18 +53,28 @@ export interface WithBytes<T> {
   bin: Uint8Array;
 }
 
-/** Methods that one part of the engine answers. A refusal is a thrown `TessikError`. */
+/** Methods that one part of the engine answers. A refusal is a thrown `TessikError`, best made by `refusal`. */
 export type Methods = {
   [M in Method]?: (
     params: Params<M>,
     call: Call,
   ) => Result<M> | WithBytes<Result<M>> | Promise<Result<M> | WithBytes<Result<M>>>;
+} & {
+  [verb: `library.${string}`]: (params: LibraryRequest, call: Call) => LibraryReply | Promise<LibraryReply>;
 };
 
 /** A tool for views (`human`) and agents: everything about it in one record, so that no path can be forgotten. */
 export interface Tool {
-  spec: { zh: ToolSpec; en: ToolSpec };
+  spec: ToolSpec;
   run(song: Song, args: Record<string, unknown>, call: Call & { actor: string }): Promise<unknown> | unknown;
+}
+
+export interface TransactOptions {
+  /** `human`, or `agent:` and the turn's mark. */
+  actor?: string;
+  /** What the history shows. */
+  label?: string;
+  expectedVersion?: number;
 }
 
 export interface Song {
@@ -70,11 +85,21 @@ export interface Song {
   readonly version: number;
   /** Rows are replaced, never changed in place. */
   readonly tables: Tables;
-  transact(commands: Command[], options?: { actor?: string; label?: string; expectedVersion?: number }): Transacted;
+  /** Where the song's bars begin; another one after each change of its length or meters. */
+  readonly bars: BarMap;
+  /**
+   * The rows that belong to another one: a track's `clips`, `audioClips` and `lanes`, a clip's `notes`, a lane's
+   * `controlPoints`. In no order. Lanes belong to the strip or track that they move.
+   */
+  rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][];
+  /** Throws a `TessikError`, and then has changed nothing. */
+  transact(commands: Command[], options?: TransactOptions): Transacted;
   /** Called after each commit, undo and redo; gives the function that ends it. */
   onChange(listener: (change: PatchEvent) => void): () => void;
   onClose(listener: () => void): void;
 }
+
+export type OwnedTable = Extract<TableName, 'clips' | 'audioClips' | 'notes' | 'lanes' | 'controlPoints'>;
 
 /** The songs that are open. */
 export interface Songs {
@@ -88,7 +113,9 @@ export interface Context {
   options: HostOptions;
   ports: EnginePorts;
   songs: Songs;
+  /** Milliseconds; the same in every thread of the process. */
   clockMs(): number;
+  lang(): 'zh' | 'en';
 }
 
 /** One part of the engine: the document, the sound, and so on. */
@@ -98,3 +125,8 @@ export interface Part {
   features?: string[];
   shutdown?(): Promise<void>;
 }
+
+export type MakePart = (context: Context) => Part;
+
+/** The part that holds the songs for all others. */
+export type MakeDocument = (context: Omit<Context, 'songs'>) => Part & { songs: Songs };

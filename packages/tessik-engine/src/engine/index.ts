@@ -1,1 +1,3 @@
 export type * from './contract.ts';
+export { engineOf } from './create.ts';
+export { issueOf, Refusal, type Remark, refusal } from './refusal.ts';

@@ -1,0 +1,228 @@
+import {
+  barAt,
+  barStartTick,
+  buildBarMap,
+  type Chord,
+  REFUSALS,
+  type SectionRow,
+  type SongCommand,
+  type Timeline,
+  tickOf,
+} from '@lumivane/core/music';
+import Type from 'typebox';
+import { refusal } from '../../engine/index.ts';
+import { type Commands, type Edit, withFields } from '../edit.ts';
+import {
+  bar,
+  chords,
+  each,
+  erasable,
+  flag,
+  id,
+  ids,
+  list,
+  meterChange,
+  motifFields,
+  optional,
+  path,
+  record,
+  sectionFields,
+  tempoPoint,
+  text,
+} from '../schemas.ts';
+import { removeAudioClip } from './tracks.ts';
+
+const seconds = Type.Number({ minimum: 0 });
+const references = list(
+  record({
+    id,
+    name: text,
+    path,
+    regions: optional(
+      list(
+        record({
+          id,
+          name: text,
+          startSec: seconds,
+          endSec: seconds,
+          mixBars: optional(record({ startBar: bar, endBar: bar })),
+        }),
+      ),
+    ),
+  }),
+  { maxItems: 100 },
+);
+
+const setTimeline = (edit: Edit, fields: Partial<Timeline>) =>
+  edit.setProject({ timelineMap: { ...edit.store.project.timelineMap, ...fields } });
+
+/** Sound and automation are kept by tick: they stay in their bar when bars get another length. */
+function keepBars(edit: Edit, change: () => void): void {
+  const before = edit.bars;
+  change();
+  const after = edit.bars;
+  const moved = (tick: number) => {
+    const { bar: at, tickInBar } = barAt(before, tick);
+    return barStartTick(after, at) + tickInBar;
+  };
+  const { audioClips, controlPoints } = edit.store.tables;
+  for (const clip of Object.values(audioClips)) {
+    const startTick = moved(clip.startTick);
+    if (startTick !== clip.startTick) edit.put('audioClips', { ...clip, startTick });
+  }
+  for (const point of Object.values(controlPoints)) {
+    const end = barStartTick(after, barAt(before, point.tick).bar + 1);
+    // A bar that got shorter would else put its last points behind the first ones of the next.
+    const tick = Math.min(moved(point.tick), end - 1);
+    if (tick !== point.tick) edit.put('controlPoints', { ...point, tick });
+  }
+}
+
+const byTime = (a: Chord, b: Chord) => a.bar - b.bar || a.onsetTickInBar - b.onsetTickInBar;
+
+function checkSection({ id: sectionId, startBar, endBar }: SectionRow): void {
+  if (endBar < startBar)
+    throw refusal(
+      REFUSALS.badRequest,
+      '段落的止在起之前',
+      `The section ends before it starts: ${sectionId}`,
+      `bar:${startBar}`,
+    );
+}
+
+export const songCommands: Commands<SongCommand['cmd']> = {
+  setMetadata: {
+    fields: { title: optional(text), primaryLanguage: optional(text), references: optional(references) },
+    run(edit, { cmd: _, ...fields }) {
+      edit.setProject({ metadata: withFields(edit.store.project.metadata, fields) });
+    },
+  },
+
+  setTempo: {
+    fields: { points: list(tempoPoint, { minItems: 1, maxItems: 10_000 }) },
+    run(edit, { points }) {
+      const at = new Map(points.map((point) => [tickOf(edit.bars, point.position), point]));
+      const sorted = [...at].sort(([a], [b]) => a - b).map(([, point]) => point);
+      setTimeline(edit, { tempoAutomation: sorted });
+    },
+  },
+
+  setMeters: {
+    fields: { changes: list(meterChange, { minItems: 1, maxItems: 10_000 }) },
+    run(edit, { changes }) {
+      const { totalBars } = edit.store.project.timelineMap;
+      const { meters } = buildBarMap({ totalBars, meterChanges: changes });
+      keepBars(edit, () => setTimeline(edit, { meterChanges: meters }));
+    },
+  },
+
+  setTotalBars: {
+    fields: { totalBars: bar },
+    run(edit, { totalBars }) {
+      edit.lengthGiven = true;
+      setTimeline(edit, { totalBars });
+    },
+  },
+
+  addSection: {
+    fields: {
+      section: record({
+        id: optional(id),
+        ...each(sectionFields, optional),
+        type: sectionFields.type,
+        startBar: bar,
+        endBar: bar,
+      }),
+    },
+    run(edit, { section }) {
+      const row = { ...section, id: edit.freeId('sections', section.id) };
+      checkSection(row);
+      edit.put('sections', row);
+    },
+  },
+
+  updateSection: {
+    fields: {
+      sectionId: id,
+      ...each(sectionFields, erasable),
+      ...each({ type: sectionFields.type, startBar: bar, endBar: bar }, optional),
+    },
+    run(edit, { cmd: _, sectionId, ...fields }) {
+      const row = withFields(edit.need('sections', sectionId), fields);
+      checkSection(row);
+      edit.put('sections', row);
+    },
+  },
+
+  deleteSection: {
+    fields: { sectionId: id },
+    run(edit, { sectionId }) {
+      edit.need('sections', sectionId);
+      edit.store.remove('sections', sectionId);
+    },
+  },
+
+  setChords: {
+    fields: { sectionId: id, bars: record({ startBar: bar, endBar: bar }), chords },
+    run(edit, { sectionId, bars: { startBar, endBar }, chords: given }) {
+      const section = edit.need('sections', sectionId);
+      const inside = (chord: Chord) => startBar <= chord.bar && chord.bar <= endBar;
+      const stray = given.find((chord) => !inside(chord));
+      if (stray)
+        throw refusal(
+          REFUSALS.outOfRange,
+          '和弦不在给的小节里',
+          'A chord lies outside of the bars to set',
+          `bar:${stray.bar}`,
+        );
+      const kept = (section.chordProgression ?? []).filter((chord) => !inside(chord));
+      const chordProgression = [...kept, ...given].sort(byTime);
+      edit.update('sections', sectionId, { chordProgression: chordProgression.length > 0 ? chordProgression : null });
+    },
+  },
+
+  setMotif: {
+    fields: { motif: record({ id: optional(id), ...motifFields }), replace: optional(flag) },
+    run(edit, { motif, replace }) {
+      const known = motif.id !== undefined && replace && edit.store.get('motifs', motif.id);
+      edit.put('motifs', { ...motif, id: known ? known.id : edit.freeId('motifs', motif.id) });
+    },
+  },
+
+  deleteMotif: {
+    fields: { motifId: id },
+    run(edit, { motifId }) {
+      edit.need('motifs', motifId);
+      for (const clip of Object.values(edit.store.tables.clips))
+        if (clip.motifRef?.motifId === motifId) edit.update('clips', clip.id, { motifRef: null });
+      edit.store.remove('motifs', motifId);
+    },
+  },
+
+  addTransition: {
+    fields: {
+      transition: record({
+        id: optional(id),
+        atBar: bar,
+        type: text,
+        style: optional(text),
+        audioClipId: optional(id),
+      }),
+    },
+    run(edit, { transition }) {
+      if (transition.audioClipId !== undefined) edit.need('audioClips', transition.audioClipId);
+      edit.put('fxTransitions', { ...transition, id: edit.freeId('fxTransitions', transition.id) });
+    },
+  },
+
+  removeTransitions: {
+    fields: { ids },
+    run(edit, { ids: transitionIds }) {
+      for (const transitionId of new Set(transitionIds)) {
+        const { audioClipId } = edit.need('fxTransitions', transitionId);
+        edit.store.remove('fxTransitions', transitionId);
+        if (audioClipId !== undefined) removeAudioClip(edit, audioClipId);
+      }
+    },
+  },
+};

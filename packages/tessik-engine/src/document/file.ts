@@ -1,0 +1,188 @@
+import { createHash } from 'node:crypto';
+import {
+  DEFAULT_PPQ,
+  DEFAULT_SAMPLE_RATE,
+  MASTER,
+  PROJECT_ROW,
+  type ProjectRow,
+  REFUSALS,
+  type Rows,
+  TABLES,
+  type TableName,
+  type Tables,
+} from '@lumivane/core/music';
+import { refusal } from '../engine/index.ts';
+import type { StoredHistory } from './history.ts';
+import { emptyTables } from './store.ts';
+
+export const ENDING = '.tessik.json';
+const FORMAT = 'tessik-project';
+const VERSION = 1;
+
+export const hashOf = (content: Uint8Array): string => createHash('sha256').update(content).digest('hex');
+
+export const historyPathOf = (path: string): string => `${path.slice(0, -ENDING.length)}.tessik.history.json`;
+
+/** What a file holds beside the tables that this version knows, so that it is written back. */
+export interface Foreign {
+  fields: Record<string, unknown>;
+  tables: Record<string, unknown>;
+}
+
+export interface ProjectFile {
+  tables: Tables;
+  foreign: Foreign;
+  /** Rows that can't be used and are left out. */
+  damaged: string[];
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
+
+/** What the engine can't do without in a row. */
+const NEEDED: {
+  [T in Exclude<TableName, 'project'>]: (row: Partial<Record<string, unknown>>, tables: Tables) => boolean;
+} = {
+  tracks: (row) => isText(row.kind),
+  strips: (row) => isText(row.kind) && isNumber(row.faderDb),
+  clips: (row, tables) =>
+    isText(row.trackId) && row.trackId in tables.tracks && isNumber(row.startBar) && isNumber(row.endBar),
+  notes: (row, tables) =>
+    isText(row.clipId) &&
+    row.clipId in tables.clips &&
+    [row.bar, row.onsetTickInBar, row.durationTicks, row.velocity].every(isNumber),
+  audioClips: (row, tables) =>
+    isText(row.trackId) &&
+    row.trackId in tables.tracks &&
+    [row.startTick, row.offsetSamples, row.lengthSamples].every(isNumber) &&
+    isRecord(row.source) &&
+    isText(row.source.path) &&
+    isNumber(row.source.sampleRate),
+  lanes: (row) => isRecord(row.target) && (isText(row.target.stripId) || isText(row.target.trackId)),
+  controlPoints: (row, tables) =>
+    isText(row.laneId) && row.laneId in tables.lanes && isNumber(row.tick) && isNumber(row.value),
+  fxTransitions: (row) => isNumber(row.atBar),
+  sections: (row) => isNumber(row.startBar) && isNumber(row.endBar),
+  motifs: (row) => Array.isArray(row.events),
+};
+
+function withoutNulls(row: Record<string, unknown>): Record<string, unknown> {
+  return Object.values(row).includes(null)
+    ? Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null))
+    : row;
+}
+
+const isProject = (row: unknown): row is ProjectRow =>
+  isRecord(row) && isRecord(row.metadata) && isRecord(row.timelineMap) && Array.isArray(row.trackOrder);
+
+const broken = () => refusal(REFUSALS.fileFormat, '这不是能读的音乐工程', 'This is no music project that can be read');
+
+/** Reads a project file; throws for what is none, or one of a later version. */
+export function readProject(content: Uint8Array): ProjectFile {
+  let file: unknown;
+  try {
+    file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content));
+  } catch {
+    throw broken();
+  }
+  if (!isRecord(file) || file.format !== FORMAT || !isNumber(file.version) || !isRecord(file.tables)) throw broken();
+  const { format: _, version, tables: stored, ...fields } = file;
+  if ((version as number) > VERSION)
+    throw refusal(
+      REFUSALS.newerProject,
+      '这个工程是更新版本的 Lumivane 存的：先更新',
+      'A newer version of Lumivane saved this project: update first',
+    );
+  const tables = emptyTables();
+  const damaged: string[] = [];
+  const project = isRecord(stored.project) ? stored.project[PROJECT_ROW] : undefined;
+  if (!isProject(project)) throw broken();
+  tables.project[PROJECT_ROW] = completed(project);
+  for (const table of TABLES) {
+    if (table === 'project') continue;
+    const rows = isRecord(stored[table]) ? stored[table] : {};
+    for (const [id, row] of Object.entries(rows)) {
+      if (isRecord(row) && NEEDED[table](row, tables))
+        (tables[table] as Record<string, object>)[id] = { ...withoutNulls(row), id };
+      else damaged.push(`${table}/${id}`);
+    }
+  }
+  restoreStrips(tables);
+  const known = new Set<string>(TABLES);
+  const unknown = Object.entries(stored).filter(([name]) => !known.has(name));
+  return { tables, foreign: { fields, tables: Object.fromEntries(unknown) }, damaged };
+}
+
+function completed(project: ProjectRow): ProjectRow {
+  const { metadata, timelineMap } = project;
+  return {
+    ...(withoutNulls(project as never) as unknown as ProjectRow),
+    metadata: {
+      ...metadata,
+      title: metadata.title ?? '',
+      ppq: metadata.ppq || DEFAULT_PPQ,
+      sampleRate: metadata.sampleRate || DEFAULT_SAMPLE_RATE,
+    },
+    timelineMap: {
+      ...timelineMap,
+      totalBars: Math.max(1, Math.floor(timelineMap.totalBars || 1)),
+      meterChanges: timelineMap.meterChanges ?? [],
+      tempoAutomation: timelineMap.tempoAutomation ?? [],
+    },
+  };
+}
+
+/** Every track has a strip and a place in the order, and there is a master. */
+function restoreStrips(tables: Tables): void {
+  const { strips, tracks, project } = tables;
+  strips[MASTER] ??= { id: MASTER, kind: 'master', faderDb: 0 };
+  for (const id of Object.keys(tracks)) strips[id] ??= { id, kind: 'track', faderDb: 0 };
+  const row = project[PROJECT_ROW];
+  const listed = [...new Set(row.trackOrder)].filter((id) => id in tracks);
+  const missing = Object.keys(tracks).filter((id) => !listed.includes(id));
+  if (listed.length !== row.trackOrder.length || missing.length > 0)
+    project[PROJECT_ROW] = { ...row, trackOrder: [...listed, ...missing] };
+}
+
+const lines = new WeakMap<object, string>();
+
+/** Rows are replaced, never changed, so each is put into words once. */
+function lineOf(id: string, row: object): string {
+  const known = lines.get(row);
+  if (known) return known;
+  const line = `${JSON.stringify(id)}: ${JSON.stringify(row)}`;
+  lines.set(row, line);
+  return line;
+}
+
+/** One row per line, in the order of their ids: so versions of a song can be compared. */
+export function writeProject(tables: Tables, { fields, tables: unknown }: Foreign): Uint8Array {
+  const parts = TABLES.map((table) => {
+    const rows = tables[table] as Record<string, Rows[TableName]>;
+    const written = Object.keys(rows)
+      .sort()
+      .map((id) => lineOf(id, rows[id]));
+    return `"${table}": {${written.length > 0 ? `\n${written.join(',\n')}\n` : ''}}`;
+  });
+  for (const [name, rows] of Object.entries(unknown)) parts.push(`${JSON.stringify(name)}: ${JSON.stringify(rows)}`);
+  const rest = Object.entries(fields).map(([name, value]) => `${JSON.stringify(name)}: ${JSON.stringify(value)}`);
+  const head = [`"format": "${FORMAT}"`, `"version": ${VERSION}`, `"tables": {\n${parts.join(',\n')}\n}`];
+  return new TextEncoder().encode(`{\n${[...head, ...rest].join(',\n')}\n}\n`);
+}
+
+/** The steps that fit exactly this content of the project; nothing when they belong to another one. */
+export function readHistory(content: Uint8Array, projectHash: string): StoredHistory | undefined {
+  try {
+    const file = JSON.parse(new TextDecoder().decode(content));
+    const fits = isRecord(file) && file.hash === projectHash && Array.isArray(file.done) && Array.isArray(file.undone);
+    return fits ? (file as unknown as StoredHistory) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const writeHistory = (steps: string, projectHash: string): Uint8Array =>
+  new TextEncoder().encode(`{\n"hash": "${projectHash}",\n${steps}\n}\n`);

@@ -1,0 +1,152 @@
+import type { HistoryItem, RowPatch, TableName } from '@lumivane/core/music';
+import { actorOf } from './actor.ts';
+import { patchesOf, type RowChange, type Store, sameValue } from './store.ts';
+
+const LIMIT = 200;
+
+/** One step of undo. */
+export interface Step {
+  label: string;
+  /** `human`, or `agent:` and the turn's mark. */
+  actor: string;
+  time: number;
+  changes: readonly RowChange[];
+}
+
+function joined(first: readonly RowChange[], second: readonly RowChange[]): RowChange[] {
+  const byRow = new Map(first.map((change) => [`${change.table}/${change.id}`, change]));
+  for (const { table, id, before, after } of second) {
+    const key = `${table}/${id}`;
+    const earlier = byRow.get(key);
+    const from = earlier ? earlier.before : before;
+    byRow.set(key, { table, id, ...(from && { before: from }), ...(after && { after }) });
+  }
+  return [...byRow.values()].filter(({ before, after }) => !sameValue(before, after));
+}
+
+/** The steps that can be taken back and made again: one list for the user and the agents. */
+export class History {
+  private done: Step[] = [];
+  private undone: Step[] = [];
+  /** Whether the next call of the same turn of an agent belongs to the last step. */
+  private open = false;
+
+  get canUndo(): boolean {
+    return this.done.length > 0;
+  }
+
+  get canRedo(): boolean {
+    return this.undone.length > 0;
+  }
+
+  add(step: Step): void {
+    this.undone = [];
+    const last = this.done.at(-1);
+    if (this.open && last && last.actor === step.actor && actorOf(step.actor).kind === 'agent')
+      this.done[this.done.length - 1] = { ...last, time: step.time, changes: joined(last.changes, step.changes) };
+    else this.done.push(step);
+    if (this.done.length > LIMIT) this.done.shift();
+    this.open = true;
+  }
+
+  undo(): Step | undefined {
+    const step = this.done.pop();
+    if (step) this.undone.push(step);
+    this.open = false;
+    return step;
+  }
+
+  redo(): Step | undefined {
+    const step = this.undone.pop();
+    if (step) this.done.push(step);
+    this.open = false;
+    return step;
+  }
+
+  /** Oldest first, then what was taken back in the order in which it would come again. */
+  items(): HistoryItem[] {
+    const item = (undone: boolean) => (step: Step) => ({
+      label: step.label,
+      actor: actorOf(step.actor),
+      undone,
+      time: step.time,
+    });
+    return [...this.done.map(item(false)), ...this.undone.toReversed().map(item(true))];
+  }
+
+  /** A text that `read` understands, as long as the song is as it is now. */
+  write(): string {
+    const lines = (steps: readonly Step[]) => `[\n${steps.map(lineOf).join(',\n')}\n]`;
+    return `"done": ${lines(this.done)},\n"undone": ${lines(this.undone)}`;
+  }
+
+  read({ done, undone }: StoredHistory, store: Store): void {
+    const rows = new Map<string, object | undefined>();
+    const rowOf = (table: TableName, id: string) => {
+      const key = `${table}/${id}`;
+      return rows.has(key) ? rows.get(key) : store.get(table, id);
+    };
+    // From the song as it is, each step is known by what its patches make of the rows.
+    const walk = (steps: readonly StoredStep[], way: 'undo' | 'redo') =>
+      steps.toReversed().map(({ undo, redo, ...rest }): Step => {
+        const patched = apply(way === 'undo' ? undo : redo, rowOf);
+        const changes = [...patched].map(([key, to]): RowChange => {
+          const table = key.slice(0, key.indexOf('/')) as TableName;
+          const id = key.slice(table.length + 1);
+          const from = rowOf(table, id);
+          const [before, after] = way === 'undo' ? [to, from] : [from, to];
+          return { table, id, ...(before && { before }), ...(after && { after }) };
+        });
+        for (const [key, row] of patched) rows.set(key, row);
+        return { ...rest, changes };
+      });
+    this.done = walk(done, 'undo').reverse();
+    rows.clear();
+    this.undone = walk(undone, 'redo').reverse();
+  }
+}
+
+interface StoredStep {
+  label: string;
+  actor: string;
+  time: number;
+  undo: RowPatch[];
+  redo: RowPatch[];
+}
+
+export interface StoredHistory {
+  done: StoredStep[];
+  undone: StoredStep[];
+}
+
+const lines = new WeakMap<Step, string>();
+
+/** Steps never change, so each is put into words once. */
+function lineOf(step: Step): string {
+  const known = lines.get(step);
+  if (known) return known;
+  const { label, actor, time, changes } = step;
+  const stored: StoredStep = { label, actor, time, undo: patchesOf(changes, 'undo'), redo: patchesOf(changes, 'redo') };
+  const line = JSON.stringify(stored);
+  lines.set(step, line);
+  return line;
+}
+
+/** What patches make of rows; undefined for a row that they delete. */
+export function apply(
+  patches: readonly RowPatch[],
+  rowOf: (table: TableName, id: string) => object | undefined,
+): Map<string, object | undefined> {
+  const rows = new Map<string, object | undefined>();
+  for (const patch of patches) {
+    const key = `${patch.table}/${patch.id}`;
+    if (patch.op === 'insert') rows.set(key, patch.row);
+    else if (patch.op === 'delete') rows.set(key, undefined);
+    else {
+      const row = rows.has(key) ? rows.get(key) : rowOf(patch.table, patch.id);
+      const { [patch.field]: _, ...others } = (row ?? {}) as Record<string, unknown>;
+      rows.set(key, patch.value === null ? others : { ...others, [patch.field]: patch.value });
+    }
+  }
+  return rows;
+}

@@ -1,0 +1,36 @@
+import type { MakeDocument } from '../engine/index.ts';
+import { OpenSongs } from './songs.ts';
+
+/** The songs: their tables, commands, history and files. */
+export const makeDocument: MakeDocument = (context) => {
+  const songs = new OpenSongs(context);
+  return {
+    songs,
+    methods: {
+      'project.open': async ({ path }) => songs.describe(await songs.open(path)),
+      'project.create': async (params) => songs.describe(await songs.create(params)),
+      'project.snapshot': ({ project }) => {
+        const { version, tables, flags } = songs.get(project);
+        return { version, tables, ...flags };
+      },
+      'project.info': ({ project }) => songs.describe(songs.get(project)),
+      'project.close': async ({ project }) => {
+        await songs.close(project);
+        return {};
+      },
+      'project.save': async ({ project }) => {
+        await songs.save(project);
+        return { path: songs.get(project).path };
+      },
+      'project.saveCopy': async ({ project, path }) => {
+        await songs.saveCopy(project, path);
+        return { path };
+      },
+      'project.transact': ({ project, commands, ...options }) => songs.get(project).transact(commands, options),
+      'project.undo': ({ project, actor }) => songs.get(project).undo(actor),
+      'project.redo': ({ project, actor }) => songs.get(project).redo(actor),
+      'project.history': ({ project }) => ({ items: songs.get(project).items() }),
+    },
+    shutdown: () => songs.shutdown(),
+  };
+};

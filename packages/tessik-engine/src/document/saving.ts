@@ -1,0 +1,141 @@
+import { access, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { Context } from '../engine/index.ts';
+import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
+
+/** Quiet time after a change before it is saved, and how long it waits at most while changes go on. */
+const REST_MS = 1000;
+const MOST_MS = 10_000;
+
+type State = 'saveFailed' | 'saved' | 'conflict';
+
+export interface SavingOptions {
+  path: string;
+  /** Of the file as it was read; absent for a new song. */
+  hash?: string | undefined;
+  save: Context['ports']['save'];
+  log(line: string): void;
+  content(): Uint8Array;
+  history(): string;
+  tell(state: State, zh: string, en: string): void;
+}
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+/** `Song (2026-12-27 23-05).tessik.json`, or the next free name. */
+async function nameBeside(path: string): Promise<string> {
+  const now = new Date();
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('-');
+  const stem = `${path.slice(0, -ENDING.length)} (${day} ${[now.getHours(), now.getMinutes()].map(twoDigits).join('-')}`;
+  let name = `${stem})${ENDING}`;
+  for (let number = 2; await exists(name); number++) name = `${stem}, ${number})${ENDING}`;
+  return name;
+}
+
+function reasonOf(error: unknown): { zh: string; en: string } {
+  const { code, message } = error as NodeJS.ErrnoException;
+  if (code === 'ENOSPC' || code === 'EDQUOT') return { zh: '磁盘满了', en: 'the disk is full' };
+  if (code === 'ENOENT') return { zh: '文件夹不在了', en: 'its folder is gone' };
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS')
+    return { zh: '没有写入的权限', en: 'writing is not allowed there' };
+  return { zh: message, en: message };
+}
+
+/** Keeps the file of one open song up to date, without anybody asking. */
+export class Saving {
+  private readonly options: SavingOptions;
+  private hash: string | undefined;
+  private changes = 0;
+  private savedChanges = 0;
+  private firstChange = 0;
+  private timer: NodeJS.Timeout | undefined;
+  private running: Promise<void> = Promise.resolve();
+  private failed = false;
+  private stopped = false;
+
+  constructor(options: SavingOptions) {
+    this.options = options;
+    this.hash = options.hash;
+  }
+
+  get pending(): boolean {
+    return !this.stopped && this.changes !== this.savedChanges;
+  }
+
+  changed(): void {
+    if (!this.pending) this.firstChange = Date.now();
+    this.changes++;
+    this.schedule(Math.min(REST_MS, this.firstChange + MOST_MS - Date.now()));
+  }
+
+  /** Saves what isn't saved yet. Rejects when the disk won't take it; the song then stays to be saved. */
+  flush(): Promise<void> {
+    clearTimeout(this.timer);
+    const done = this.running.then(() => (this.pending ? this.save() : undefined));
+    this.running = done.catch(() => undefined);
+    return done;
+  }
+
+  /** Ends all saving; what is still pending is given up. */
+  stop(): void {
+    this.stopped = true;
+    clearTimeout(this.timer);
+  }
+
+  /** Writes foreign content beside the song, so that nothing of it is lost. */
+  async keepBeside(content: Uint8Array): Promise<void> {
+    const beside = await nameBeside(this.options.path);
+    await this.options.save(beside, content);
+    const name = beside.slice(dirname(beside).length + 1);
+    this.options.tell(
+      'conflict',
+      `工程在别处改过：那一版留在旁边的“${name}”`,
+      `The project was changed elsewhere: that version is kept beside it as “${name}”`,
+    );
+  }
+
+  private schedule(delay: number): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.flush().catch(() => undefined), Math.max(0, delay));
+  }
+
+  private async save(): Promise<void> {
+    const { path, save, content, history, log, tell } = this.options;
+    try {
+      // A save must never bring back a folder that was moved or thrown away.
+      await access(dirname(path));
+      const found = await readFile(path).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'ENOENT') return undefined;
+        throw error;
+      });
+      if (found && hashOf(found) !== this.hash) {
+        await this.keepBeside(found);
+        this.hash = hashOf(found);
+      }
+      // Taken together, so that the steps fit the song.
+      const written = content();
+      const steps = history();
+      const hash = hashOf(written);
+      this.savedChanges = this.changes;
+      await save(path, written);
+      this.hash = hash;
+      if (this.failed) tell('saved', '工程又存好了', 'The project is saved again');
+      this.failed = false;
+      await save(historyPathOf(path), writeHistory(steps, hash)).catch((error: unknown) => log(`history: ${error}`));
+    } catch (error) {
+      this.savedChanges = -1;
+      log(`save ${path}: ${error}`);
+      const { zh, en } = reasonOf(error);
+      if (!this.failed) tell('saveFailed', `工程存不了：${zh}`, `The project can't be saved: ${en}`);
+      this.failed = true;
+      if (!this.stopped) this.schedule(MOST_MS);
+      throw error;
+    }
+  }
+}

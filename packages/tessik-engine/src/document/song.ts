@@ -1,0 +1,202 @@
+import { dirname } from 'node:path';
+import {
+  type BarMap,
+  barAt,
+  type Command,
+  type Commit,
+  type Flags,
+  type HistoryItem,
+  type PatchEvent,
+  REFUSALS,
+  type Rows,
+  type Tables,
+  type Transacted,
+} from '@lumivane/core/music';
+import { type Context, issueOf, type OwnedTable, refusal, type Song, type TransactOptions } from '../engine/index.ts';
+import { actorOf } from './actor.ts';
+import { checkCommand, runCommand } from './commands/index.ts';
+import { Edit } from './edit.ts';
+import { History, type Step, type StoredHistory } from './history.ts';
+import { settle } from './settle.ts';
+import { patchesOf, type RowChange, Store } from './store.ts';
+
+type Output = Commit['outputs'][number];
+
+export interface SongOptions {
+  id: string;
+  path: string;
+  tables: Tables;
+  history?: StoredHistory | undefined;
+  lang: Context['lang'];
+  emit(event: PatchEvent): void;
+  /** Refuses what an agent may not name. */
+  checkAgent(commands: readonly Command[]): void;
+}
+
+/** An open song: its tables, its history and who listens to them. */
+export class OpenSong implements Song {
+  readonly id: string;
+  readonly path: string;
+  readonly history = new History();
+  private readonly store: Store;
+  private readonly options: SongOptions;
+  private readonly listeners = new Set<(change: PatchEvent) => void>();
+  private readonly closing = new Set<() => void>();
+  private revision = 1;
+
+  constructor(options: SongOptions) {
+    this.options = options;
+    this.id = options.id;
+    this.path = options.path;
+    this.store = new Store(options.tables);
+    if (options.history) this.history.read(options.history, this.store);
+  }
+
+  get folder(): string {
+    return dirname(this.path);
+  }
+
+  get version(): number {
+    return this.revision;
+  }
+
+  get tables(): Tables {
+    return this.store.tables;
+  }
+
+  get bars(): BarMap {
+    return this.store.time.bars;
+  }
+
+  get flags(): Flags {
+    return { canUndo: this.history.canUndo, canRedo: this.history.canRedo };
+  }
+
+  rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][] {
+    return this.store.rowsOf(table, owner);
+  }
+
+  transact(commands: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
+    if (expectedVersion !== undefined && expectedVersion !== this.revision)
+      throw refusal(
+        REFUSALS.versionConflict,
+        `工程已经是第 ${this.revision} 版`,
+        `The project is at version ${this.revision}`,
+      );
+    for (const command of commands) checkCommand(command);
+    if (actorOf(actor).kind === 'agent') this.options.checkAgent(commands);
+    const edit = new Edit(this.store);
+    const outputs: Output[] = [];
+    try {
+      for (const command of commands) {
+        runCommand(edit, command);
+        outputs.push(this.store.takeOutput());
+      }
+      settle(edit);
+    } catch (error) {
+      this.store.rollBack();
+      throw error;
+    }
+    const changes = this.store.takeChanges();
+    if (changes.length === 0) return { commit: null, version: this.revision, ...this.flags };
+
+    const lang = this.options.lang();
+    const issues = edit.remarks.map((remark) => issueOf(remark, lang));
+    const step: Step = { label: label || this.defaultLabel(), actor, time: Date.now(), changes };
+    this.history.add(step);
+    const baseVersion = this.revision;
+    this.announce(changes, 'redo', 'edit', actor, issues);
+    const commit: Commit = {
+      version: this.revision,
+      baseVersion,
+      kind: 'edit',
+      actor: actorOf(actor),
+      label: step.label,
+      group: actorOf(actor).user,
+      resync: false,
+      issues,
+      outputs,
+    };
+    return { commit, version: this.revision, ...this.flags };
+  }
+
+  undo(actor = 'human'): Flags {
+    return this.travel('undo', actor);
+  }
+
+  redo(actor = 'human'): Flags {
+    return this.travel('redo', actor);
+  }
+
+  items(): HistoryItem[] {
+    return this.history.items();
+  }
+
+  onChange(listener: (change: PatchEvent) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  onClose(listener: () => void): void {
+    this.closing.add(listener);
+  }
+
+  /** Tells everybody who holds something of the song. */
+  end(): void {
+    for (const listener of this.closing) listener();
+    this.closing.clear();
+    this.listeners.clear();
+  }
+
+  private travel(way: 'undo' | 'redo', actor: string): Flags {
+    const step = way === 'undo' ? this.history.undo() : this.history.redo();
+    if (step) {
+      this.store.apply(step.changes, way);
+      this.announce(step.changes, way, way, actor);
+    }
+    return this.flags;
+  }
+
+  private announce(
+    changes: readonly RowChange[],
+    way: 'undo' | 'redo',
+    kind: PatchEvent['kind'],
+    actor: string,
+    issues: PatchEvent['issues'] = [],
+  ): void {
+    const barsOf = this.barsOfSound(changes);
+    const event: PatchEvent = {
+      ev: 'patch',
+      project: this.id,
+      version: this.revision + 1,
+      baseVersion: this.revision,
+      patches: patchesOf(changes, way),
+      ...(barsOf && { barsOf }),
+      kind,
+      actor: actorOf(actor),
+      ...(issues.length > 0 && { issues }),
+      ...this.flags,
+    };
+    this.revision++;
+    this.options.emit(event);
+    for (const listener of this.listeners) listener(event);
+  }
+
+  /** Where the touched audio clips sound, before and after. */
+  private barsOfSound(changes: readonly RowChange[]): PatchEvent['barsOf'] {
+    const edit = new Edit(this.store);
+    const bars = changes
+      .filter((change) => change.table === 'audioClips')
+      .map(({ id, before, after }): [string, [number, number]] => {
+        const rows = [before, after].filter((row) => row !== undefined) as Rows['audioClips'][];
+        const first = Math.min(...rows.map((row) => row.startTick));
+        const end = Math.max(...rows.map((row) => edit.endOfSound(row)));
+        return [`audioClips/${id}`, [barAt(this.bars, first).bar, barAt(this.bars, end - 1).bar]];
+      });
+    return bars.length > 0 ? Object.fromEntries(bars) : undefined;
+  }
+
+  private defaultLabel(): string {
+    return this.options.lang() === 'zh' ? '编辑' : 'Edit';
+  }
+}

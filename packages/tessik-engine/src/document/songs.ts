@@ -1,0 +1,231 @@
+import { access, readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import {
+  DEFAULT_PPQ,
+  DEFAULT_SAMPLE_RATE,
+  ENGINE_ERRORS,
+  type EngineEvent,
+  MASTER,
+  type OpenProject,
+  type Params,
+  PROJECT_ROW,
+  REFUSALS,
+  type Tables,
+} from '@lumivane/core/music';
+import { type Context, refusal, type Songs } from '../engine/index.ts';
+import { checkAgentPaths } from './agents.ts';
+import { ENDING, type Foreign, hashOf, historyPathOf, readHistory, readProject, writeProject } from './file.ts';
+import { withPathsFrom } from './paths.ts';
+import { Saving } from './saving.ts';
+import { OpenSong } from './song.ts';
+import { emptyTables } from './store.ts';
+
+type Base = Omit<Context, 'songs'>;
+
+interface Entry {
+  song: OpenSong;
+  saving: Saving;
+  foreign: Foreign;
+  key: string;
+}
+
+const NOTHING: Foreign = { fields: {}, tables: {} };
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+function checkName(path: string): void {
+  if (path.endsWith(ENDING) && basename(path) !== ENDING) return;
+  throw refusal(
+    REFUSALS.pathRefused,
+    `工程文件的名字要以 ${ENDING} 结尾`,
+    `The name of a project file must end in ${ENDING}`,
+  );
+}
+
+/** One file has one key, by whatever link it is reached. */
+async function keyOf(path: string): Promise<string> {
+  const folder = await realpath(dirname(path)).catch(() => undefined);
+  if (!folder) throw refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
+  const inside = join(folder, basename(path));
+  return realpath(inside).catch(() => inside);
+}
+
+function newTables({
+  title,
+  bpm,
+  timeSignature: [numerator, denominator],
+  bars,
+}: Params<'project.create'>['new']): Tables {
+  const tables = emptyTables();
+  tables.strips[MASTER] = { id: MASTER, kind: 'master', faderDb: 0 };
+  tables.project[PROJECT_ROW] = {
+    metadata: { title, ppq: DEFAULT_PPQ, sampleRate: DEFAULT_SAMPLE_RATE },
+    timelineMap: {
+      totalBars: Math.max(1, Math.floor(bars)),
+      meterChanges: [{ bar: 1, numerator, denominator }],
+      tempoAutomation: [{ position: { bar: 1 }, bpm }],
+    },
+    trackOrder: [],
+  };
+  return tables;
+}
+
+/** The songs that are open, each once, and their files. */
+export class OpenSongs implements Songs {
+  private readonly context: Base;
+  private readonly entries = new Map<string, Entry>();
+  /** Opening and closing of one file happen one after the other. */
+  private readonly turns = new Map<string, Promise<unknown>>();
+  private last = 0;
+
+  constructor(context: Base) {
+    this.context = context;
+  }
+
+  get(id: string): OpenSong {
+    return this.entry(id).song;
+  }
+
+  all(): OpenSong[] {
+    return [...this.entries.values()].map(({ song }) => song);
+  }
+
+  describe({ id, path, tables, version, flags }: OpenSong): OpenProject {
+    return { project: id, path, title: tables.project[PROJECT_ROW].metadata.title, version, ...flags };
+  }
+
+  async open(path: string): Promise<OpenSong> {
+    checkName(path);
+    const key = await keyOf(path);
+    return this.inTurn(key, async () => this.withKey(key)?.song ?? (await this.load(path, key)));
+  }
+
+  async create({ path, new: wanted, overwrite }: Params<'project.create'>): Promise<OpenSong> {
+    checkName(path);
+    const key = await keyOf(path);
+    return this.inTurn(key, async () => {
+      if (await isThere(path)) {
+        if (!overwrite)
+          throw refusal(REFUSALS.pathRefused, '这里已经有同名的工程', 'A project of this name is already here');
+        this.drop(this.withKey(key));
+      }
+      const tables = newTables(wanted);
+      const content = writeProject(tables, NOTHING);
+      await this.context.ports.save(path, content);
+      return this.add({ path, key, tables, foreign: NOTHING, hash: hashOf(content) });
+    });
+  }
+
+  async close(id: string): Promise<void> {
+    const entry = this.entry(id);
+    await this.inTurn(entry.key, async () => {
+      await entry.saving.flush();
+      this.drop(entry);
+    });
+  }
+
+  /** Saves now, whatever the clock says. */
+  async save(id: string): Promise<void> {
+    await this.entry(id).saving.flush();
+  }
+
+  async saveCopy(id: string, path: string): Promise<void> {
+    checkName(path);
+    const { song, foreign } = this.entry(id);
+    if (this.withKey(await keyOf(path))) throw refusal(REFUSALS.pathRefused, '这个工程正开着', 'This project is open');
+    const tables = dirname(path) === song.folder ? song.tables : withPathsFrom(song.tables, song.folder, dirname(path));
+    await this.context.ports.save(path, writeProject(tables, foreign));
+  }
+
+  async shutdown(): Promise<void> {
+    await Promise.allSettled([...this.entries.values()].map(({ saving }) => saving.flush()));
+    for (const entry of [...this.entries.values()]) this.drop(entry);
+  }
+
+  private entry(id: string): Entry {
+    const entry = this.entries.get(id);
+    if (entry) return entry;
+    throw refusal(ENGINE_ERRORS.notOpen, '这个工程没有打开', 'This project is not open');
+  }
+
+  private withKey(key: string): Entry | undefined {
+    return [...this.entries.values()].find((entry) => entry.key === key);
+  }
+
+  private inTurn<T>(key: string, job: () => Promise<T>): Promise<T> {
+    const done = (this.turns.get(key) ?? Promise.resolve()).then(job);
+    const settled = done
+      .catch(() => undefined)
+      .then(() => {
+        if (this.turns.get(key) === settled) this.turns.delete(key);
+      });
+    this.turns.set(key, settled);
+    return done;
+  }
+
+  private async load(path: string, key: string): Promise<OpenSong> {
+    const content = await readFile(path).catch(() => {
+      throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
+    });
+    const { tables, foreign, damaged } = readProject(content);
+    const hash = hashOf(content);
+    const steps = await readFile(historyPathOf(path)).catch(() => undefined);
+    const history = steps && readHistory(steps, hash);
+    const song = this.add({ path, key, tables, foreign, hash, ...(history && { history }) });
+    if (damaged.length > 0) {
+      this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
+      await this.entry(song.id).saving.keepBeside(content);
+    }
+    return song;
+  }
+
+  private add(options: {
+    path: string;
+    key: string;
+    tables: Tables;
+    foreign: Foreign;
+    hash: string;
+    history?: ReturnType<typeof readHistory>;
+  }): OpenSong {
+    const { ports, lang } = this.context;
+    const { path, key, tables, foreign, hash, history } = options;
+    const id = `p${++this.last}`;
+    const emit = (event: EngineEvent) => ports.emit(event);
+    const saving = new Saving({
+      path,
+      hash,
+      save: ports.save,
+      log: ports.log,
+      content: () => writeProject(song.tables, foreign),
+      history: () => song.history.write(),
+      tell: (state, zh, en) => emit({ ev: 'project', project: id, state, message: lang() === 'zh' ? zh : en }),
+    });
+    const song = new OpenSong({
+      id,
+      path,
+      tables,
+      history,
+      lang,
+      emit: (event) => {
+        saving.changed();
+        emit(event);
+      },
+      checkAgent: (commands) => checkAgentPaths(commands, dirname(path), this.context),
+    });
+    this.entries.set(id, { song, saving, foreign, key });
+    return song;
+  }
+
+  private drop(entry: Entry | undefined): void {
+    if (!entry) return;
+    const { id } = entry.song;
+    entry.saving.stop();
+    this.entries.delete(id);
+    entry.song.end();
+    this.context.ports.emit({ ev: 'project', project: id, state: 'closed' });
+  }
+}

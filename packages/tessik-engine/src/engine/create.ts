@@ -1,0 +1,118 @@
+import { DEFAULT_PPQ, REFUSALS, type Reply, type ToolSpecs } from '@lumivane/core/music';
+import type { Context, CreateEngine, Engine, MakeDocument, MakePart, Methods, Part, Tool } from './contract.ts';
+import { errorRecord, refusal } from './refusal.ts';
+
+const VERSION = '0.1.0';
+
+type Handler = (
+  params: object,
+  call: { signal: AbortSignal; progress(fraction: number, text?: string): void },
+) => unknown;
+
+const isWithBytes = (answer: unknown): answer is { result: unknown; bin: Uint8Array } =>
+  typeof answer === 'object' && answer !== null && 'bin' in answer && answer.bin instanceof Uint8Array;
+
+function toolMethods(tools: Map<string, Tool>, context: Context, setLang: (lang: string) => void): Methods {
+  return {
+    'engine.setLang': ({ lang }) => {
+      setLang(lang);
+      return {};
+    },
+    'engine.toolSpecs': () => {
+      const categories: ToolSpecs['categories'] = { read: [], edit: [], heavy: [] };
+      const specs = [...tools.values()].map(({ spec }) => spec);
+      for (const { category, name } of specs) categories[category].push(name);
+      return { tools: specs, categories };
+    },
+    'project.tool': ({ project, name, args, actor = 'human' }, call) => {
+      const song = context.songs.get(project);
+      const tool = tools.get(name);
+      if (!tool)
+        throw refusal(REFUSALS.notAvailable, `引擎没有这个工具：${name}`, `The engine doesn't have this tool: ${name}`);
+      return tool.run(song, args ?? {}, { ...call, actor });
+    },
+  };
+}
+
+/** Joins the parts to an engine. What it says that it can do is made from what they have. */
+export const engineOf =
+  (makeDocument: MakeDocument, makeParts: MakePart[]): CreateEngine =>
+  (options, ports): Engine => {
+    let lang = options.lang ?? 'zh';
+    const clockMs = () => performance.timeOrigin + performance.now();
+    const base = { options, ports, clockMs, lang: () => lang };
+    const document = makeDocument(base);
+    const context: Context = { ...base, songs: document.songs };
+    const parts: Part[] = [document, ...makeParts.map((make) => make(context))];
+
+    const tools = new Map(parts.flatMap((part) => part.tools ?? []).map((tool) => [tool.spec.name, tool]));
+    const own = toolMethods(tools, context, (wanted) => {
+      lang = wanted === 'en' ? 'en' : 'zh';
+    });
+    const methods = new Map<string, Handler>();
+    methods.set('host.ping', () => ({ clockMs: clockMs() }));
+    for (const part of [own, ...parts.map((one) => one.methods)])
+      for (const [name, handler] of Object.entries(part)) methods.set(name, handler as Handler);
+
+    const running = new Map<number, AbortController>();
+    let last = 0;
+    let stopping = false;
+
+    async function run(handle: number, method: string, params: object, signal: AbortSignal): Promise<Reply> {
+      try {
+        const handler = methods.get(method);
+        if (!handler) throw refusal(REFUSALS.badRequest, `没有这个方法：${method}`, `unknown method: ${method}`);
+        if (stopping) throw refusal(REFUSALS.cancelled, '引擎正在关闭', 'The engine is closing');
+        const progress = (fraction: number, text?: string) => {
+          if (running.has(handle)) ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }) });
+        };
+        const answer = await handler(params ?? {}, { signal, progress });
+        return isWithBytes(answer) ? { ok: true, ...answer } : { ok: true, result: answer };
+      } catch (error) {
+        const cancelled = refusal(REFUSALS.cancelled, '已取消', 'Canceled');
+        const record = errorRecord(signal.aborted ? cancelled : error, lang);
+        if (record.code === 'engine.failed')
+          ports.log(`${method}: ${error instanceof Error ? error.stack : String(error)}`);
+        return { ok: false, error: record };
+      }
+    }
+
+    return {
+      info: {
+        version: VERSION,
+        pid: process.pid,
+        ppq: DEFAULT_PPQ,
+        methods: [...methods.keys()],
+        tools: [...tools.keys()],
+        features: ['toolSpecs', 'tool.confinePaths', ...parts.flatMap((part) => part.features ?? [])],
+      },
+      clockMs,
+      request(method, params, reply) {
+        const handle = ++last;
+        const abort = new AbortController();
+        running.set(handle, abort);
+        // Even an unknown method is answered only after this function has returned.
+        void Promise.resolve()
+          .then(() => run(handle, method, params, abort.signal))
+          .then((answer) => {
+            running.delete(handle);
+            reply(answer);
+          });
+        return handle;
+      },
+      cancel(handle) {
+        running.get(handle)?.abort();
+      },
+      shutdown(done) {
+        if (stopping) return;
+        stopping = true;
+        for (const abort of running.values()) abort.abort();
+        // What records puts its take into the song before the document is saved.
+        const inOrder = async () => {
+          for (const part of parts.toReversed())
+            await part.shutdown?.().catch((error: unknown) => ports.log(`shutdown: ${String(error)}`));
+        };
+        void inOrder().then(done);
+      },
+    };
+  };

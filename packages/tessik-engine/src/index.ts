@@ -1,0 +1,9 @@
+import { makeDocument } from './document/index.ts';
+import { engineOf, type MakePart } from './engine/index.ts';
+
+export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
+
+/** Every part beside the document, in the order in which they start. */
+const parts: MakePart[] = [];
+
+export const createEngine = engineOf(makeDocument, parts);
