@@ -34,6 +34,7 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'guests',
       'linkTargets',
       'mediaUrl',
+      'music',
       'newWindow',
       'onConnection',
       'pageScript',

@@ -1,7 +1,9 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { getLang, isFirstLaunch } from '@lumivane/core/i18n';
 import { mergeableInk, spliceBetween } from '@lumivane/core/ink';
+import { connectWindow } from '@lumivane/tessik-client/window';
 import { download, type PhoneExtras, type Platform } from '@lumivane/ui/kit/platform';
+import { desktopMusic } from './desktop-music.ts';
 import { pickFiles } from './web.ts';
 
 const systems: Record<string, Platform['os']> = { darwin: 'mac', win32: 'win' };
@@ -141,7 +143,7 @@ function windowPlatform(kq: Api): Platform {
     shell: 'desktop',
     mediaUrl,
     local: kq.local,
-    // Music joins with the engine's client, which `desktopMusic` needs to connect.
+    music: desktopMusic(kq.music, connectWindow),
     remoteHost: kq.remote,
     extAgents: kq.extAgents,
     updater: kq.updater,

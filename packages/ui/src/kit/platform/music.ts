@@ -1,10 +1,12 @@
+import type { EngineClient } from '@lumivane/tessik-client/client';
+
 /** Music files, the microphone and the instrument library, beside what travels over the engine's own port. */
 export interface MusicBridge {
   status(): Promise<unknown>;
   onStatus(handler: (status: unknown) => void): () => void;
   retry(): Promise<unknown>;
   /** Hands the engine's port to a client, again after each restart; gives the function that ends this. */
-  connect(client: unknown): () => void;
+  connect(client: EngineClient): () => void;
   projects: {
     list(): Promise<unknown>;
     reserve(title: string): Promise<unknown>;
