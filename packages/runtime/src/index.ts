@@ -23,6 +23,7 @@ export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './sh
 export { startRuntime } from './start.ts';
 export { createTray, type TrayOptions } from './tray/index.ts';
 export type * from './types.ts';
+export { startUtility } from './utility/index.ts';
 export {
   allWindows,
   focusedWindow,

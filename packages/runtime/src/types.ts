@@ -81,6 +81,39 @@ export interface Port {
   readonly closed: Promise<void>;
 }
 
+/** `left`: the page has closed its port, or is gone itself. `lost`: it is still there, and may want another one. */
+export type PortEnding = 'left' | 'lost';
+
+/** An end of a message port between a utility process and whoever speaks with it. */
+export interface UtilityPort {
+  /** Does nothing once the port is closed. */
+  postMessage(message: unknown): void;
+  /** What came before the first listener reaches it as soon as it is there. */
+  on(event: 'message', listener: (message: unknown) => void): void;
+  /** Called once, whichever end has closed the port or was lost. */
+  on(event: 'close', listener: () => void): void;
+  close(): void;
+}
+
+/** A program of ours in a process of its own. */
+export interface Utility {
+  readonly pid: number | undefined;
+  readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  postMessage(message: unknown): void;
+  /** A port between both processes, whose other end arrives there together with `message`. */
+  openPort(message: unknown): UtilityPort;
+  kill(signal?: NodeJS.Signals): void;
+}
+
+export interface UtilityOptions {
+  /** By which the system lists the process. */
+  name: string;
+  env?: NodeJS.ProcessEnv;
+  hear(message: unknown): void;
+  /** Gets each line of its error output, which otherwise joins that of this process. */
+  print?(line: string): void;
+}
+
 /** One window of the application with the page it shows. */
 export interface AppWindow {
   /** Number of the page: stable over reloads, never used again. */
@@ -111,6 +144,11 @@ export interface AppWindow {
   send(channel: string, ...args: unknown[]): void;
   /** The same with one end of a new message port, which listeners find in their event's `ports`. */
   sendWithPort(channel: string, args: unknown[], onMessage: (message: unknown) => void): Port;
+  /**
+   * The same with a port to a utility process, which gets its end together with `message`. What travels there never
+   * passes through the main process. Resolves once the port has come to its end.
+   */
+  sendPortTo(utility: Utility, channel: string, args: unknown[], message: unknown): Promise<PortEnding>;
   /** A picture of the page or a part of it (CSS pixels), as PNG or JPEG. */
   capture(part?: Bounds, format?: 'png' | 'jpeg'): Promise<Uint8Array>;
   /** Returns the function that removes the listener. */

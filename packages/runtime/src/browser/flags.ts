@@ -51,8 +51,9 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--no-default-browser-check',
     '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch',
     '--disable-blink-features=AutomationControlled',
-    // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it.
-    '--enable-blink-features=BlockingFocusWithoutUserActivation',
+    // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it; and nobody
+    // would hear that the other end of a message port was closed.
+    '--enable-blink-features=BlockingFocusWithoutUserActivation,MessagePortCloseEvent',
     // A stuck widget would otherwise hold up all others, in the process that they share.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document',
     ...(language ? [`--accept-lang=${language}`] : []),

@@ -3,7 +3,7 @@ import { pack, unpack } from './values.ts';
 /** What a socket carries: text, or the bytes that belong to the text before them. */
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
-/** One text frame, then one binary frame for each byte array in the message. */
+/** One text frame, then one binary frame for each byte array in the message, which is a list or a record. */
 export function toFrames(message: unknown): Frame[] {
   const { text, bytes } = pack(message);
   return [`${bytes.length || ''}${text}`, ...(bytes as Uint8Array<ArrayBuffer>[])];
@@ -28,3 +28,7 @@ export function frameReader(deliver: (message: unknown) => void): (frame: Frame)
     if (missing === 0) deliver(unpack(text, bytes));
   };
 }
+
+/** A frame as the package `ws` gives it. */
+export const fromSocket = (data: Buffer, binary: boolean): Frame =>
+  binary ? new Uint8Array(data.buffer as ArrayBuffer, data.byteOffset, data.byteLength) : data.toString();

@@ -1,2 +1,2 @@
-export { type Frame, frameReader, toFrames } from './frames.ts';
+export { type Frame, frameReader, fromSocket, toFrames } from './frames.ts';
 export { type FromPage, own, type ToPage } from './messages.ts';

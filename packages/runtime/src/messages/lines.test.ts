@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished } from 'vitest';
+import type { Duplex } from 'node:stream';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { AppWindow } from '../types.ts';
 import { acceptSocket, handle, openLine } from './index.ts';
@@ -9,7 +10,9 @@ import { acceptSocket, handle, openLine } from './index.ts';
 /** A page's line, with a way to connect to it as a page would; `heard` are the messages that arrive there. */
 async function startLine() {
   const server = createServer().listen(0, '127.0.0.1');
-  server.on('upgrade', (request, stream, head) => acceptSocket(request.url!.slice(1), request, stream, head));
+  server.on('upgrade', (request, stream, head) => {
+    if (!acceptSocket(request.url!.slice(1), request, stream, head)) stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
   await once(server, 'listening');
   onTestFinished(() => void server.close());
   const line = openLine({ id: 1 } as AppWindow);
@@ -83,4 +86,26 @@ it('answers over the next connection what was asked over a broken one, and says 
   await expect.poll(() => heard.at(-1)).toEqual(['done', 1, 'later']);
   second.send(JSON.stringify(['tell', 'runtime:left', []]));
   await expect.poll(() => hasLeft).toBe(true);
+});
+
+it('hands a socket on to another process for a ticket that is good once, for the page that has it', async () => {
+  const [page, other] = [await startLine(), await startLine()];
+  const handOver = vi.fn((_message, _request, stream: Duplex) => stream.end('HTTP/1.1 418 Taken\r\n\r\n') !== null);
+  const offer = async () => {
+    const ending = page.line.sendPortTo({ handOver } as never, 'port', [], 'note');
+    await expect.poll(() => page.heard.length).toBeGreaterThan(0);
+    const [, , [, ticket]] = page.heard.splice(0)[0] as [string, string, [number, string]];
+    return { ending, ticket };
+  };
+  const answerTo = ({ connect }: typeof page, ticket: string) =>
+    connect(`?port=${ticket}`).catch((error) => Number(error.message.slice(-3)));
+  await page.connect();
+  const { ending, ticket } = await offer();
+  expect([await answerTo(other, ticket), handOver.mock.calls.length]).toEqual([403, 0]);
+  expect([await answerTo(page, ticket), await answerTo(page, ticket)]).toEqual([418, 403]);
+  expect(handOver.mock.calls).toMatchObject([['note', { method: 'GET' }, {}, {}]]);
+
+  const late = await offer();
+  await page.connect();
+  expect([await answerTo(page, late.ticket), await ending, await late.ending]).toEqual([403, 'left', 'left']);
 });

@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { type Frame, type FromPage, frameReader, own, type ToPage, toFrames } from '../codec/index.ts';
+import { type Frame, type FromPage, frameReader, fromSocket, own, type ToPage, toFrames } from '../codec/index.ts';
 import type { AppWindow } from '../types.ts';
 import { answer, hear } from './handlers.ts';
+import { createHandovers } from './handovers.ts';
 import { createPorts } from './ports.ts';
 
 /** The connection between one page and the main process; it outlives the page's reloads. */
@@ -13,6 +14,7 @@ export interface Line {
   readonly token: string;
   send(channel: string, ...args: unknown[]): void;
   sendWithPort: AppWindow['sendWithPort'];
+  sendPortTo: AppWindow['sendPortTo'];
   /** Lets the page send its last messages and waits for their answers, three seconds at most. */
   leave(): Promise<void>;
   /** The page has broken down: nobody is there to be waited for. */
@@ -23,6 +25,8 @@ export interface Line {
 interface OpenLine extends Line {
   /** `again` when the page is still the same and only its connection broke. */
   accept(socket: WebSocket, again: boolean): void;
+  /** Passes a socket on to the utility process that its ticket names; false when the ticket is good no more. */
+  handOver(ticket: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean;
 }
 
 const lines = new Map<string, OpenLine>();
@@ -63,6 +67,7 @@ export function openLine(window: AppWindow): Line {
   let back = () => {};
   let gone = () => {};
   const ports = createPorts((channel, ...args) => line.send(channel, ...args));
+  const handovers = createHandovers((channel, ...args) => line.send(channel, ...args));
 
   const write = (message: ToPage) => {
     const frames = toFrames(message);
@@ -83,7 +88,7 @@ export function openLine(window: AppWindow): Line {
       const [, channel, args] = message;
       if (channel === own.left) gone();
       else if (channel === own.resumed) resume(args as [number, string][]);
-      else if (!ports.hear(channel, args)) hear(sender, channel, args);
+      else if (!ports.hear(channel, args) && !handovers.hear(channel, args)) hear(sender, channel, args);
       return;
     }
     const [, id, channel, args] = message;
@@ -103,7 +108,10 @@ export function openLine(window: AppWindow): Line {
   const line: OpenLine = {
     token,
     accept(socket, again) {
-      if (!again) load = { number: load.number + 1, unanswered: new Set() };
+      if (!again) {
+        load = { number: load.number + 1, unanswered: new Set() };
+        if (load.number > 1) handovers.endAll();
+      }
       const from = load;
       current = socket;
       isPageThere = true;
@@ -128,6 +136,11 @@ export function openLine(window: AppWindow): Line {
       if (!lines.has(token) || !(held || current)) port.close();
       return port;
     },
+    async sendPortTo(utility, channel, args, message) {
+      if (!lines.has(token) || !(held || current)) return 'left';
+      return handovers.offer(utility, channel, args, message);
+    },
+    handOver: handovers.accept,
     async leave() {
       // Words may wait behind a connection that is down for a moment.
       if (!current && isPageThere) await happens((resolve) => (back = resolve));
@@ -141,6 +154,7 @@ export function openLine(window: AppWindow): Line {
       isPageThere = false;
       held = undefined;
       ports.closeAll();
+      handovers.endAll();
       back();
     },
     close() {
@@ -154,18 +168,22 @@ export function openLine(window: AppWindow): Line {
   return line;
 }
 
-const lineAt = (address: string) => lines.get(address.split('?')[0]!);
+const partsOf = (address: string) => {
+  const [token = '', query] = address.split('?');
+  return { line: lines.get(token), query };
+};
 
 /** Whether the address holds the token of an open page. */
-export const hasLine = (address: string): boolean => lineAt(address) !== undefined;
+export const hasLine = (address: string): boolean => partsOf(address).line !== undefined;
 
-/** Completes a socket request whose sender has been checked; false when no page has the token in its address. */
+/**
+ * Completes a socket request whose sender has been checked; false when no page has the token in its address, or the
+ * ticket for another process is good no more.
+ */
 export function acceptSocket(address: string, request: IncomingMessage, stream: Duplex, head: Buffer): boolean {
-  const line = lineAt(address);
+  const { line, query } = partsOf(address);
   if (!line) return false;
-  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket, address.includes('?')));
+  if (query?.startsWith('port=')) return line.handOver(query.slice('port='.length), request, stream, head);
+  sockets.handleUpgrade(request, stream, head, (socket) => line.accept(socket, query !== undefined));
   return true;
 }
-
-const fromSocket = (data: Buffer, binary: boolean): Frame =>
-  binary ? new Uint8Array(data.buffer as ArrayBuffer, data.byteOffset, data.byteLength) : data.toString();

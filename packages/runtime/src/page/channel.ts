@@ -17,6 +17,8 @@ export interface PageEvent {
 export type PageListener = (event: PageEvent, ...args: any[]) => void;
 
 export interface Channel extends Ipc {
+  /** Gives an event to the page's listeners, with ports; false when there are none. */
+  deliver(channel: string, args: unknown[], ports?: MessagePort[]): boolean;
   /** Resolves once everything asked for since the call has been answered. */
   quiet(): Promise<void>;
 }
@@ -128,6 +130,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
       });
     },
     send: (name, ...args) => write(['tell', name, args]),
+    deliver,
     on(name, listener) {
       listeners.set(name, [...(listeners.get(name) ?? []), listener]);
     },

@@ -5,6 +5,7 @@ import { leaveInOrder } from './leaving.ts';
 import { pageLink, share, shared } from './link.ts';
 import { keepPage } from './links.ts';
 import { learnPaths } from './paths.ts';
+import { joinUtilities } from './utilities.ts';
 
 export type { Ipc, PageEvent, PageListener } from './channel.ts';
 export { pathFor } from './paths.ts';
@@ -22,6 +23,7 @@ export function connectPage(): Ipc {
   keepBrowserOut(link.developing);
   keepPage(channel);
   learnPaths(channel);
+  joinUtilities(channel, link.socket);
   return channel;
 }
 

@@ -156,6 +156,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     },
     send: (channel, ...args) => line.send(channel, ...args),
     sendWithPort: (channel, args, onMessage) => line.sendWithPort(channel, args, onMessage),
+    sendPortTo: (utility, channel, args, message) => line.sendPortTo(utility, channel, args, message),
     async capture(part, format = 'png') {
       const page = await arrived.promise;
       const clip = part && { ...part, scale: 1 };
