@@ -4,6 +4,7 @@ export * from './automation.ts';
 export * from './commands.ts';
 export * from './errors.ts';
 export * from './events.ts';
+export * from './grid.ts';
 export * from './motifs.ts';
 export * from './requests.ts';
 export * from './rows.ts';

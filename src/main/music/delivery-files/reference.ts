@@ -1,14 +1,11 @@
 import { join } from 'node:path';
+import type { ReferencePick } from '@lumivane/core/channels';
 import { readRegular, statOf } from '../../regular-files/index.ts';
 
 export const REFERENCE_FILES = { analysis: 'analysis.json', measure: 'measure.json', styleBrief: 'style_brief.json' };
 export const REFERENCE_MAX_BYTES = 8 * 2 ** 20;
 
-export type ReferenceError = 'no_analysis' | 'too_large' | 'bad_json';
-
-/** The analysis of a song that shall serve as the model. It never says where its folder lies. */
-export type ReferencePick =
-  { name: string; analysis: unknown; measure?: unknown; styleBrief?: unknown } | { error: ReferenceError };
+type ReferenceError = Extract<ReferencePick, { error: string }>['error'];
 
 type Found = { value: unknown } | { error: ReferenceError } | null;
 

@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
+import type { LocationPick } from '@lumivane/core/channels';
 import { isInside } from '../../workspace/index.ts';
 
 export { createLibraryDirs, type LibraryDirs } from './folders.ts';
@@ -8,8 +9,6 @@ export { createLibraryDirs, type LibraryDirs } from './folders.ts';
 export const LOCATION_DIR = 'Lumivane Instruments';
 export const PREVIEW_MAX_BYTES = 20 * 2 ** 20;
 const LONGEST_ADDRESS = 2000;
-
-export type LocationPick = { path: string } | { refused: 'root' | 'home' | 'icloud' | 'vault' };
 
 /** The address as the browser may open it, or null. */
 export function httpsOnly(address: unknown): string | null {

@@ -1,13 +1,8 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import type { MicStatus } from '@lumivane/core/channels';
 
 const STATES = ['granted', 'denied', 'restricted', 'not-determined'] as const;
-
-export interface MicStatus {
-  status: (typeof STATES)[number] | 'unknown';
-  /** The engine opens no device at all. */
-  simulated?: boolean;
-}
 
 export interface MicDeps {
   platform: string;

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import type { MusicOpen, MusicProjectEntry } from '@lumivane/core/channels';
 import { fromDiskName, toDiskName } from '../../disk-names/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
@@ -13,19 +14,6 @@ export { isProjectName, PROJECT_EXT } from './list.ts';
 
 /** In the library folder; each project made here has a folder of its own in it. */
 export const MUSIC_DIR = '.music';
-
-/** What a client needs to open a project on the engine. */
-export interface MusicOpen {
-  path: string;
-  cacheDir: string;
-  assetRoots: string[];
-}
-
-export interface MusicProjectEntry extends Entry {
-  /** It lies outside the library's music folder. */
-  external: boolean;
-  missing: boolean;
-}
 
 export interface ProjectsOptions {
   vaultRoot(): string;
