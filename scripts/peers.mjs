@@ -31,6 +31,10 @@ const peers = [
   { program: 'zenity', debian: 'zenity' },
   { program: 'Xorg', debian: 'xserver-xorg-core' },
   { program: 'python3', debian: 'python3' },
+  // They compile and run what Windows is asked through PowerShell.
+  { program: 'mcs', debian: 'mono-mcs' },
+  { program: 'mono', debian: 'mono-runtime' },
+  { program: 'cc', debian: 'gcc' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },
   { program: 'latexmk', debian: 'latexmk' },
   { program: 'pulseaudio', debian: 'pulseaudio' },

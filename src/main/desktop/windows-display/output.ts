@@ -1,0 +1,17 @@
+// Readers for JSON that a script has written, whose fields may be missing or of another kind.
+
+/** JSON that a script has written; undefined for no output at all. */
+export function parseOutput(output: string): unknown {
+  const text = output.replace(/^\ufeff/, '').trim();
+  return text ? JSON.parse(text) : undefined;
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const textOf = (value: unknown): string => String(value ?? '');
+
+export const numberOf = (value: unknown): number => {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+};
