@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { CoreDeps, ScreenDriver, WorkScreen } from '../ports.ts';
+import { winDriver } from '../windows-display/index.ts';
 import { createMacScreen, createWorkScreen, macDriver } from '../work-screen/index.ts';
 import { createHealth, macStaleApps } from './health.ts';
 import { createHost } from './host.ts';
@@ -9,6 +10,7 @@ import { createNotices } from './notices.ts';
 import { createSessions } from './sessions.ts';
 
 function driverFor(platform: string, { paths, log }: CoreDeps): ScreenDriver | null {
+  if (platform === 'win32') return winDriver();
   const { helper } = paths();
   return platform === 'darwin' && helper ? macDriver(createMacScreen(helper, { log })) : null;
 }

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { type DesktopScreenOpts, quoted } from '@lumivane/ai/desktop';
 import type { DesktopStatus } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import type { ScreenOpenError } from '../ports.ts';
+import { openReasonText } from '../windows-display/index.ts';
 import type { Context } from './context.ts';
 import { sigOf } from './keys.ts';
 import { endedErr } from './sessions.ts';
@@ -93,7 +95,8 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
       try {
         await work.open('user');
       } catch (error) {
-        throw new Error(tx('开不了工作屏：{e}', { e: (error as Error).message }));
+        const { reason = '', detail, message } = error as ScreenOpenError;
+        throw new Error(openReasonText(reason, detail || message));
       }
       return status();
     },

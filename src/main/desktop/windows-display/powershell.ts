@@ -3,8 +3,10 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
 
+export const systemRoot = (env = process.env): string => env.SystemRoot || env.windir || 'C:\\Windows';
+
 const systemFile = (env: NodeJS.ProcessEnv, ...names: string[]): string =>
-  win32.join(env.SystemRoot || env.windir || 'C:\\Windows', 'System32', ...names);
+  win32.join(systemRoot(env), 'System32', ...names);
 
 export const powershellPath = (env = process.env): string =>
   systemFile(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe');

@@ -60,10 +60,45 @@ export default {
   '电脑操作关着：先打开「让 Zarize 和 Bot 操作电脑」':
     'Computer use is off: turn on “Let Zarize and bots operate the computer” first',
   '开不了工作屏：{e}': 'Couldn’t open the work screen: {e}',
-  这台电脑不用装虚拟屏驱动: 'This computer needs no virtual display driver',
+  这台电脑不用装虚拟屏驱动: 'This computer doesn’t need the virtual display driver',
   打开工作屏: 'Open the work screen',
   关闭工作屏: 'Close the work screen',
   把窗口移进工作屏: 'Move a window into the work screen',
   '工作屏是一块你看不见的虚拟屏幕，接在你的屏幕旁边：AI 把要操作的窗口移进去，做完放回原位。':
     'The work screen is a virtual screen you can’t see, attached next to your screens: the AI moves the windows it works on into it and puts them back when it’s done.',
+
+  // The work screen's driver on Windows
+  '查不到虚拟屏驱动的状态：{v0}': 'Couldn’t read the virtual display driver’s status: {v0}',
+  '装着旧版的虚拟屏驱动：要换新版，先在设备管理器里卸载它，再点「安装虚拟屏驱动」':
+    'An old version of the virtual display driver is installed: to switch to the new one, uninstall it in Device Manager first, then click “Install virtual display driver”',
+  '虚拟屏驱动装了但没在运行，点「安装虚拟屏驱动」重新启用':
+    'The virtual display driver is installed but not running; click “Install virtual display driver” to turn it back on',
+  '虚拟屏驱动在运行，但没有回应（可能是旧版本）':
+    'The virtual display driver is running but not responding (it may be an old version)',
+  '还没装虚拟屏驱动：点「安装虚拟屏驱动」':
+    'The virtual display driver isn’t installed yet: click “Install virtual display driver”',
+  '虚拟屏驱动没有回应：点「安装虚拟屏驱动」重装，或者重启电脑后再试':
+    'The virtual display driver isn’t responding: click “Install virtual display driver” to reinstall it, or restart the computer and try again',
+  '虚拟屏驱动没接受命令：重启电脑后再试':
+    'The virtual display driver didn’t accept the command: restart the computer and try again',
+  '虚拟屏没有接到桌面上：到 Windows 设置 › 系统 › 屏幕，选中它、设成「扩展这些显示器」':
+    'The virtual display isn’t part of the desktop: in Windows Settings › System › Display, select it and set it to “Extend these displays”',
+  '虚拟屏现在在复制别的屏幕：到 Windows 设置 › 系统 › 屏幕，把多显示器设成「扩展这些显示器」':
+    'The virtual display is mirroring another screen: in Windows Settings › System › Display, set multiple displays to “Extend these displays”',
+  '读不到 Windows 的屏幕排列：{e}': 'Couldn’t read the Windows display layout: {e}',
+  '电脑操作组件找不到这块虚拟屏，重启电脑后再试（{e}）':
+    'The Computer Control component can’t find this virtual display; restart the computer and try again ({e})',
+  安装虚拟屏驱动: 'Install virtual display driver',
+  '只有 Windows 要装虚拟屏驱动': 'Only Windows needs the virtual display driver',
+  '装虚拟屏驱动失败：{v0}': 'Couldn’t install the virtual display driver: {v0}',
+  '虚拟屏驱动没有这台电脑（{v0}）能用的版本': 'The virtual display driver has no version for this computer ({v0})',
+  '下载虚拟屏驱动失败（{v0}），可以到 {v1} 手动安装':
+    'Couldn’t download the virtual display driver ({v0}); you can install it manually from {v1}',
+  '下载的虚拟屏驱动校验不对，没有安装':
+    'The downloaded virtual display driver failed verification, so it wasn’t installed',
+  '没有允许管理员权限，虚拟屏驱动没有装':
+    'Administrator permission wasn’t granted, so the virtual display driver wasn’t installed',
+  '虚拟屏驱动装好了，重启电脑后才能用': 'The virtual display driver is installed; restart the computer to use it',
+  '虚拟屏驱动装上了，但还没运行起来：重启电脑后再试':
+    'The virtual display driver is installed but isn’t running yet: restart the computer and try again',
 };
