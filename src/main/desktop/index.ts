@@ -100,6 +100,12 @@ export const desktopCore = async (): Promise<Core> => (await desktop()).core;
 export const screenLikely = (): boolean =>
   loaded?.core.screenLikely() ?? (desktopPlatform() === 'darwin' && desktopPaths().helper !== null);
 
+/** Whether bots that work alone take their windows there. */
+export const botWorkScreen = (): boolean => settings().botWorkScreen && screenLikely();
+
+/** Brings home the windows that a conversation has moved to the work screen. */
+export const tidyDesktop = async (sid: string): Promise<void> => loaded?.core.bringHome(sid);
+
 /** The conversations that have something open there. */
 export const desktopConversations = (): string[] => loaded?.core.keys() ?? [];
 

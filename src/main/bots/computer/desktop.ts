@@ -15,6 +15,7 @@ export async function desktop(key: string): Promise<DesktopProvider> {
       if (checked.ok) await core.sameStill(key, options.snapshot_id, checked.steps, signal);
       return (await core.act(key, options, signal)).text;
     },
+    screen: (options, signal) => core.screen(key, options, signal),
     screenshot: (options, signal) => core.screenshot(key, options, signal),
     describe: (snapshot, refs) => core.describe(key, snapshot, refs),
     snapshotApp: (snapshot) => core.snapshotApp(key, snapshot),

@@ -1,7 +1,7 @@
 import { hostname } from 'node:os';
 import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
 import { sandboxSupported } from '../../commands/index.ts';
-import { desktopReady } from '../../desktop/index.ts';
+import { botWorkScreen, desktopReady, tidyDesktop } from '../../desktop/index.ts';
 import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { desktop } from './desktop.ts';
@@ -35,14 +35,14 @@ async function info(): Promise<ComputerInfo> {
       blockNetwork: sandbox,
       screens: MOST_AWAKE,
       desktopControl: desktopReady(),
-      workScreen: false,
+      workScreen: desktopReady() && botWorkScreen(),
     },
   };
 }
 
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
 export const localComputer: Computer = {
-  ...{ info, exec, jobs, download, storm, desktop },
+  ...{ info, exec, jobs, download, storm, desktop, tidyDesktop },
   fs: botFiles,
   screens: createBotScreens({ ownFolder: (bot) => rootsOf(bot).own }),
 };

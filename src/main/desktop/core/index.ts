@@ -40,6 +40,7 @@ export function createDesktopCore(deps: CoreDeps) {
     moveBackUi: screen.moveBackUi,
     installDriver: screen.installDriver,
     startup: screen.startup,
+    bringHome: screen.bringHome,
     busy: screen.busy,
     quit: screen.quit,
 

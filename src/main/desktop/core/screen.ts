@@ -107,6 +107,10 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
       return status();
     },
 
+    async bringHome(key: string): Promise<void> {
+      if (work.windows().some((moved) => moved.key === key)) await work.moveBack(key, 'all');
+    },
+
     async installDriver(): Promise<{ ok: boolean; error?: string }> {
       if (!work.install) return { ok: false, error: tx('这台电脑不用装虚拟屏驱动') };
       return work.install().finally(work.reprobe);

@@ -21,8 +21,13 @@ const movedFrom = (id: string, from: Partial<Moved['from']>, more: Partial<Moved
   ...more,
 });
 
+interface World extends Partial<WorkScreenOptions> {
+  moved?: Moved[];
+  main?: Rect;
+}
+
 /** A desktop in memory. `onMove` may refuse a move, or do something in the middle of it. */
-function desktop(windows: AdWindow[], { moved = [] as Moved[], main = rect(0, 0, 1440, 900), ...options } = {}) {
+function desktop(windows: AdWindow[], { moved = [], main = rect(0, 0, 1440, 900), ...options }: World = {}) {
   const file = join(mkdtempSync(join(tmpdir(), 'screen-')), 'moved.json');
   writeFileSync(file, JSON.stringify({ moved }));
   const saved = (): Moved[] => JSON.parse(readFileSync(file, 'utf8')).moved;
@@ -169,6 +174,6 @@ it('asks the driver again after it has failed', async () => {
   driver.probe.mockResolvedValueOnce({ supported: false });
   await expect(screen.open()).rejects.toMatchObject({ reason: 'off' });
   expect(await screen.status()).toMatchObject({ supported: false });
-  const none = desktop([], { driver: null } as object);
+  const none = desktop([], { driver: null });
   await expect(none.screen.moveIn('k', { app: 'x' })).rejects.toThrow('这台电脑上开不了工作屏');
 });

@@ -1,4 +1,4 @@
-import type { BotId, RunId, RunStatus } from '@lumivane/core/bots';
+import { type BotId, type RunId, type RunStatus, sessionKey } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { isActiveRun, isFinalRun } from '../lines/index.ts';
 import type { RunEnd, StartedRun } from '../runs/index.ts';
@@ -69,5 +69,8 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
   if (live.chat.kind === 'group') await attempt('bot-group', queueMentions(library, live, end));
   // A title takes a model's time, which the next run need not wait for.
   if (end.status === 'done') void attempt('bot-title', titleChat(library, live));
+  // The next run may begin meanwhile: what it moves is moved after that.
+  const { tidyDesktop } = library.host.ports.computer({ kind: 'local' });
+  if (tidyDesktop) void attempt('bot-desktop', tidyDesktop(sessionKey(end.botId, end.chatId)));
   wakeChat(library, end.chatId);
 }

@@ -1,6 +1,12 @@
 import type { BotId, BotUsage, RunId, ScreenHolder, ScreenState } from '@lumivane/core/bots';
 import type { ModelRef } from '@lumivane/core/channels';
-import type { DesktopActOpts, DesktopImage, DesktopObserveOpts, DesktopShotOpts } from '../../desktop/index.ts';
+import type {
+  DesktopActOpts,
+  DesktopImage,
+  DesktopObserveOpts,
+  DesktopScreenOpts,
+  DesktopShotOpts,
+} from '../../desktop/index.ts';
 import type { DesktopPort } from '../../guard/index.ts';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
 
@@ -14,6 +20,7 @@ export interface ComputerInfo {
     blockNetwork: boolean;
     screens: number;
     desktopControl: boolean;
+    /** Runs that nobody watches take their windows there. */
     workScreen: boolean;
   };
 }
@@ -162,6 +169,8 @@ export interface DesktopProvider extends DesktopPort {
   observe(options: DesktopObserveOpts, signal?: AbortSignal): Promise<{ text: string; image?: DesktopImage }>;
   act(options: DesktopActOpts, signal?: AbortSignal): Promise<string>;
   screenshot(options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
+  /** The display to which windows go while the bot works in them. */
+  screen(options: DesktopScreenOpts, signal?: AbortSignal): Promise<string>;
 }
 
 /** The computer that a bot works on. */
@@ -195,4 +204,6 @@ export interface Computer {
   phone?: unknown;
   /** Other programs, for the conversation of this key. Absent where agents can't operate them. */
   desktop?(key: string): Promise<DesktopProvider>;
+  /** Brings home the windows that a run has left on the work screen. */
+  tidyDesktop?(key: string): Promise<void>;
 }

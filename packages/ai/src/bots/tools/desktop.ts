@@ -1,7 +1,9 @@
+import { mt } from '@lumivane/core/i18n';
 import {
   DESKTOP_TOOL_DECLS,
   type DesktopActOpts,
   type DesktopObserveOpts,
+  type DesktopScreenOpts,
   type DesktopShotOpts,
   type DesktopToolName,
 } from '../../desktop/index.ts';
@@ -11,8 +13,14 @@ import { type Args, type BotTool, botTool, type Reply } from './tool.ts';
 
 type Run = (args: Args, signal?: AbortSignal) => Promise<Reply>;
 
-/** Other programs, for a bot whose owner has switched that on. */
-export function desktopTools(desktop: DesktopProvider): BotTool[] {
+const moveFirst = () =>
+  mt(
+    '\n这是无人值守的运行：动手之前先用 desktop_screen move_in 把要操作的窗口移进工作屏，做完 move_back 放回原位。',
+    '\nThis is an unattended run: before you act, move the windows you will operate into the work screen with desktop_screen move_in, and put them back with move_back when done.',
+  );
+
+/** Other programs, for a bot whose owner has switched that on. With `usesScreen` it is told to work on its own screen. */
+export function desktopTools(desktop: DesktopProvider, usesScreen = false): BotTool[] {
   const pictured = ({ text, image }: Awaited<ReturnType<DesktopProvider['observe']>>): Reply => ({
     text,
     ...(image && { images: [{ data: image.data, mimeType: image.mime }] }),
@@ -35,11 +43,21 @@ export function desktopTools(desktop: DesktopProvider): BotTool[] {
         return pictured({ text, image });
       },
     ],
+    desktop_screen: [
+      'screen',
+      async (args, signal) => ({ text: await desktop.screen(args as unknown as DesktopScreenOpts, signal) }),
+    ],
   };
   return DESKTOP_TOOL_DECLS().flatMap((declaration) => {
     const tool = tools[declaration.name];
     if (!tool) return [];
     const [act, run] = tool;
-    return [botTool<Args>(declaration, { family: 'desktop', act }, (args, { signal }) => run(args, signal))];
+    const isHinted = usesScreen && ['act', 'screen'].includes(act);
+    const description = declaration.description + (isHinted ? moveFirst() : '');
+    return [
+      botTool<Args>({ ...declaration, description }, { family: 'desktop', act }, (args, { signal }) =>
+        run(args, signal),
+      ),
+    ];
   });
 }
