@@ -1,0 +1,2 @@
+export { type Material, MaterialReader, readAll } from './material.ts';
+export { type Found, type MaterialRequest, Materials } from './materials.ts';

@@ -1,0 +1,65 @@
+import { closeSync, openSync, readSync } from 'node:fs';
+
+/** Decoded sound in the cache folder: interleaved 32-bit floats. */
+export interface Material {
+  file: string;
+  channels: 1 | 2;
+  frames: number;
+  sampleRate: number;
+}
+
+/** Reads material piece by piece, at any place, without keeping it in memory. */
+export class MaterialReader {
+  readonly material: Material;
+  private readonly file: number;
+  private readonly piece: Float32Array;
+  private readonly bytes: Uint8Array;
+  private start = 0;
+  private filled = 0;
+
+  constructor(material: Material, framesAtOnce = 4096) {
+    this.material = material;
+    this.file = openSync(material.file, 'r');
+    this.piece = new Float32Array(framesAtOnce * material.channels);
+    this.bytes = new Uint8Array(this.piece.buffer);
+  }
+
+  private load(frame: number): void {
+    const { channels } = this.material;
+    const read = readSync(this.file, this.bytes, 0, this.bytes.length, frame * channels * 4);
+    this.start = frame;
+    this.filled = Math.floor(read / 4 / channels);
+  }
+
+  /** Puts `count` frames from `frame` on at `at`; before and after the material lies silence. */
+  read(frame: number, left: Float32Array, right: Float32Array, at: number, count: number): void {
+    const { channels, frames } = this.material;
+    const { piece } = this;
+    for (let i = 0; i < count; i++) {
+      const wanted = frame + i;
+      if (wanted < 0 || wanted >= frames) {
+        left[at + i] = 0;
+        right[at + i] = 0;
+        continue;
+      }
+      if (wanted < this.start || wanted >= this.start + this.filled) this.load(wanted);
+      const index = (wanted - this.start) * channels;
+      const found = wanted < this.start + this.filled;
+      left[at + i] = found ? piece[index] : 0;
+      right[at + i] = found ? piece[index + channels - 1] : 0;
+    }
+  }
+
+  close(): void {
+    closeSync(this.file);
+  }
+}
+
+export function readAll(material: Material): [left: Float32Array, right: Float32Array] {
+  const reader = new MaterialReader(material, Math.max(material.frames, 1));
+  const left = new Float32Array(material.frames);
+  const right = new Float32Array(material.frames);
+  reader.read(0, left, right, 0, material.frames);
+  reader.close();
+  return [left, right];
+}

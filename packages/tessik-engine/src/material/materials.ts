@@ -1,0 +1,132 @@
+import { createHash } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { Material } from './material.ts';
+import type { MaterialAnswer, MaterialJob } from './worker.ts';
+
+/** Sound as a song needs it: a file at the song's rate, or a loop bent to its tempo. */
+export interface MaterialRequest {
+  path: string;
+  /** Frames of the result and of the source that belong together; both run evenly between. */
+  stretch?: [result: number, source: number][];
+}
+
+/** `missing` when there is no such file, or nothing that can be heard in it. */
+export type Found = Material | 'missing' | undefined;
+
+/** After so long without work the thread ends. */
+const IDLE_MS = 20_000;
+
+/** Decodes recordings into the cache folder, each once, in a thread of its own. */
+export class Materials {
+  private readonly folder: string;
+  private readonly log: (line: string) => void;
+  private readonly known = new Map<string, Material | 'missing'>();
+  private readonly making = new Map<string, Promise<void>>();
+  private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
+  private worker: Worker | undefined;
+  private rest: NodeJS.Timeout | undefined;
+  private last = 0;
+
+  constructor(cacheFolder: string, log: (line: string) => void) {
+    this.folder = join(cacheFolder, 'sound');
+    this.log = log;
+  }
+
+  /** The lookup of one song, whose paths lie relative to its folder. Undefined while the sound is being made. */
+  finder(songFolder: string, sampleRate: number): (request: MaterialRequest) => Found {
+    return ({ path, stretch }) => {
+      const source = resolve(songFolder, path);
+      const version = versionOf(source);
+      if (!version) return 'missing';
+      const key = createHash('sha256')
+        .update(JSON.stringify([source, version, sampleRate, stretch]))
+        .digest('hex')
+        .slice(0, 32);
+      const known = this.known.get(key);
+      // The cache may have been emptied meanwhile.
+      if (known === 'missing' || (known && versionOf(known.file))) return known;
+      if (!this.making.has(key)) {
+        const made = this.make(key, source, sampleRate, stretch).finally(() => this.making.delete(key));
+        this.making.set(key, made);
+      }
+      return undefined;
+    };
+  }
+
+  /** Resolves when the next piece of what is being made is there, or at once when nothing is. */
+  async next(): Promise<void> {
+    await Promise.race(this.making.values());
+  }
+
+  get busy(): boolean {
+    return this.making.size > 0;
+  }
+
+  private async make(
+    key: string,
+    path: string,
+    sampleRate: number,
+    stretch: MaterialRequest['stretch'],
+  ): Promise<void> {
+    const file = join(this.folder, key);
+    const cached = await this.cached(file, sampleRate);
+    if (cached) {
+      this.known.set(key, cached);
+      return;
+    }
+    const answer = await this.ask({ id: ++this.last, path, sampleRate, file, ...(stretch && { stretch }) });
+    if ('error' in answer) this.log(`${path}: ${answer.error}`);
+    this.known.set(key, 'error' in answer ? 'missing' : { ...answer, sampleRate });
+  }
+
+  private async cached(file: string, sampleRate: number): Promise<Material | undefined> {
+    for (const channels of [1, 2] as const) {
+      const path = `${file}-${channels}.f32`;
+      const found = await stat(path).catch(() => undefined);
+      if (found) return { file: path, channels, frames: found.size / 4 / channels, sampleRate };
+    }
+    return undefined;
+  }
+
+  private ask(job: MaterialJob): Promise<MaterialAnswer> {
+    clearTimeout(this.rest);
+    this.worker ??= this.start();
+    this.worker.postMessage(job);
+    return new Promise((done) => this.answers.set(job.id, done));
+  }
+
+  private start(): Worker {
+    const worker = new Worker(new URL('./worker.ts', import.meta.url));
+    worker.unref();
+    worker.on('message', (answer: MaterialAnswer) => {
+      this.answers.get(answer.id)?.(answer);
+      this.answers.delete(answer.id);
+      if (this.answers.size > 0) return;
+      this.rest = setTimeout(() => this.stop(), IDLE_MS);
+      this.rest.unref();
+    });
+    worker.on('error', (error) => this.fail(worker, String(error)));
+    worker.on('exit', () => this.fail(worker, 'The thread has ended'));
+    return worker;
+  }
+
+  private fail(worker: Worker, error: string): void {
+    if (this.worker !== worker) return;
+    this.worker = undefined;
+    for (const [id, done] of this.answers) done({ id, error });
+    this.answers.clear();
+  }
+
+  stop(): void {
+    void this.worker?.terminate();
+    this.worker = undefined;
+  }
+}
+
+function versionOf(path: string): string | undefined {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;
+}

@@ -1,0 +1,3 @@
+export * from './fourier.ts';
+export * from './k-weighting.ts';
+export * from './levels.ts';

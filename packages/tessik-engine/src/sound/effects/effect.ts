@@ -1,0 +1,22 @@
+/** All sound is made in blocks of this many frames. */
+export const BLOCK = 128;
+
+export interface Effect {
+  /** Changes a whole block in place. `key` is the sound of the side chain. */
+  process(left: Float32Array, right: Float32Array, keyLeft?: Float32Array, keyRight?: Float32Array): void;
+  /** A parameter moves to its new value without a click. */
+  set(param: string, value: number): void;
+  /** How long it sounds on after its input has ended. */
+  readonly tailSeconds: number;
+  /** What a dynamics effect takes away at the moment, in dB. */
+  readonly reductionDb?: number;
+}
+
+/** The share of the way that a value goes in one block to arrive within some 10 ms. */
+export const GLIDE = 0.35;
+
+/** Moves a value on its way by one block, and lets it arrive. */
+export function glide(value: number, target: number): number {
+  const next = value + (target - value) * GLIDE;
+  return Math.abs(target - next) <= 1e-5 * Math.abs(target) + 1e-9 ? target : next;
+}

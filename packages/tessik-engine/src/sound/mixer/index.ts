@@ -1,0 +1,2 @@
+export { audibleStrips, Mixer, type StripPreview } from './mixer.ts';
+export type { Strip } from './strip.ts';

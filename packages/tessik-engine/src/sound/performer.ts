@@ -1,0 +1,130 @@
+import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
+import { BLOCK } from './effects/index.ts';
+import { Metronome } from './metronome.ts';
+import { Mixer } from './mixer/index.ts';
+import type { SongPlan } from './plan/index.ts';
+import { type Banks, Track } from './tracks/index.ts';
+
+/**
+ * Makes a song's sound, block by block: the same for whoever listens and for whoever renders a file. It knows no
+ * clock and no device.
+ */
+export class Performer {
+  readonly mixer: Mixer;
+  readonly metronome: Metronome;
+  /** The last block: the mix, and with the metronome what is heard. */
+  readonly left = new Float32Array(BLOCK);
+  readonly right = new Float32Array(BLOCK);
+  /** In samples; a loop's end is no part of it. */
+  loop: [start: number, end: number] | undefined;
+  playing = false;
+  position = 0;
+  /** Grows at each jump of the playhead. */
+  jumps = 0;
+  private readonly banks: Banks;
+  private readonly clicks = [new Float32Array(BLOCK), new Float32Array(BLOCK)];
+  private readonly tracks = new Map<string, Track>();
+  private plan: SongPlan | undefined;
+
+  constructor(sampleRate: number, banks: Banks) {
+    this.banks = banks;
+    this.mixer = new Mixer(sampleRate);
+    this.metronome = new Metronome(sampleRate);
+  }
+
+  get song(): SongPlan | undefined {
+    return this.plan;
+  }
+
+  get tick(): number {
+    return this.plan ? tickOfSample(this.plan.time, this.position) : 0;
+  }
+
+  update(plan: SongPlan): void {
+    const before = this.plan;
+    // The playhead stays in its bar when the tempo changes.
+    if (before && before.time !== plan.time) this.move(before, plan);
+    this.plan = plan;
+    this.metronome.beats = plan.beats;
+    this.mixer.update(plan.strips);
+    for (const track of plan.tracks) this.track(track.id).update(track, this.banks, this.position, this.playing);
+    const ids = new Set(plan.tracks.map(({ id }) => id));
+    for (const [id, track] of this.tracks) if (!ids.has(id)) track.leave();
+  }
+
+  private move(before: SongPlan, plan: SongPlan): void {
+    const tick = tickOfSample(before.time, this.position);
+    this.position = Math.round(sampleOfTick(plan.time, tick));
+    this.jumps++;
+  }
+
+  track(id: string): Track {
+    let track = this.tracks.get(id);
+    if (!track) {
+      track = new Track(this.mixer.sampleRate);
+      this.tracks.set(id, track);
+    }
+    return track;
+  }
+
+  play(): void {
+    if (this.playing) return;
+    this.playing = true;
+    for (const track of this.tracks.values()) track.enter(this.position);
+  }
+
+  /** What sounds dies away. */
+  stop(): void {
+    this.playing = false;
+    for (const track of this.tracks.values()) track.leave();
+  }
+
+  seek(position: number): void {
+    this.jumps++;
+    for (const track of this.tracks.values()) track.leave();
+    this.position = Math.max(0, Math.round(position));
+    if (this.playing) for (const track of this.tracks.values()) track.enter(this.position);
+  }
+
+  /** Makes the next block, into `left` and `right`. */
+  block(): void {
+    const { mixer, metronome, clicks, tick } = this;
+    mixer.clear();
+    for (const [id, track] of this.tracks) {
+      if (mixer.strip(id)) track.control(tick);
+      else this.forget(id, track);
+    }
+    clicks[0].fill(0);
+    clicks[1].fill(0);
+    for (let done = 0; done < BLOCK; ) {
+      const wraps = this.playing && this.loop !== undefined && this.position < this.loop[1];
+      const count = wraps ? Math.min(BLOCK - done, this.loop![1] - this.position) : BLOCK - done;
+      const position = this.playing ? this.position : undefined;
+      for (const [id, track] of this.tracks) {
+        const strip = mixer.strip(id)!;
+        if (track.render(strip.left, strip.right, done, count, position)) strip.fed = true;
+      }
+      done += count;
+      if (!this.playing) continue;
+      metronome.render(clicks[0], clicks[1], done - count, count, this.position);
+      this.position += count;
+      if (wraps && this.position === this.loop![1]) this.seek(this.loop![0]);
+    }
+    mixer.process(tick);
+    const { master } = mixer;
+    for (let i = 0; i < BLOCK; i++) {
+      this.left[i] = master.left[i] + clicks[0][i];
+      this.right[i] = master.right[i] + clicks[1][i];
+    }
+  }
+
+  private forget(id: string, track: Track): void {
+    track.close();
+    this.tracks.delete(id);
+  }
+
+  close(): void {
+    for (const track of this.tracks.values()) track.close();
+    this.tracks.clear();
+  }
+}

@@ -1,0 +1,2 @@
+export { type FindMaterial, Planner, programOf } from './planner.ts';
+export * from './types.ts';

@@ -1,0 +1,246 @@
+import {
+  type AudioClipRow,
+  type AutomationTarget,
+  type BarMap,
+  barStartTick,
+  beatTicks,
+  buildBarMap,
+  buildTimeMap,
+  type CurvePoint,
+  type EffectNode,
+  type InstrumentSetting,
+  type LaneRow,
+  MASTER,
+  type MeterKind,
+  type NoteRow,
+  PROJECT_ROW,
+  type ProjectRow,
+  type StripRow,
+  sampleOfTick,
+  type Tables,
+  type TimeMap,
+  type TrackRow,
+} from '@lumivane/core/music';
+import type { Found, MaterialRequest } from '../../material/index.ts';
+import { planAudioClip } from './audio-clips.ts';
+import type { BeatPlan, InsertPlan, Lane, NotePlan, Program, SongPlan, StripPlan, TrackPlan } from './types.ts';
+
+export type FindMaterial = (request: MaterialRequest) => Found;
+
+interface Kept<Plan> {
+  rows: unknown[];
+  plan: Plan;
+  /** Lacks material that is not ready yet. */
+  waits: boolean;
+}
+
+const sameRows = (a: unknown[], b: unknown[]) => a.length === b.length && a.every((row, index) => row === b[index]);
+
+function group<Row, Key>(rows: Iterable<Row>, keyOf: (row: Row) => Key | undefined): Map<Key, Row[]> {
+  const groups = new Map<Key, Row[]>();
+  for (const row of rows) {
+    const key = keyOf(row);
+    if (key === undefined) continue;
+    const list = groups.get(key);
+    if (list) list.push(row);
+    else groups.set(key, [row]);
+  }
+  return groups;
+}
+
+export function programOf(instrument: InstrumentSetting | undefined): Program {
+  const { engine, preset, asset, program, bank } = instrument ?? { engine: 'synth' as const };
+  const numbers = { ...(program !== undefined && { program }), ...(bank !== undefined && { bankNumber: bank }) };
+  if (engine === 'synth' || !asset) return { ...numbers, ...(preset !== undefined && { name: preset }) };
+  return { ...numbers, bank: asset.path };
+}
+
+function notePlan(notes: NoteRow[], bars: BarMap, time: TimeMap): NotePlan {
+  const placed = notes
+    .filter((note) => note.midiPitch !== undefined)
+    .map((note) => {
+      const tick = barStartTick(bars, note.bar) + note.onsetTickInBar;
+      const on = Math.round(sampleOfTick(time, tick));
+      return { note, on, off: Math.max(on + 1, Math.round(sampleOfTick(time, tick + note.durationTicks))) };
+    })
+    .sort((a, b) => a.on - b.on || a.off - b.off);
+  return {
+    on: Float64Array.from(placed, ({ on }) => on),
+    off: Float64Array.from(placed, ({ off }) => off),
+    pitch: Uint8Array.from(placed, ({ note }) => Math.min(Math.max(Math.round(note.midiPitch!), 0), 127)),
+    velocity: Uint8Array.from(placed, ({ note }) => Math.min(Math.max(Math.round(note.velocity), 1), 127)),
+  };
+}
+
+function beatPlan(bars: BarMap, time: TimeMap): BeatPlan {
+  const samples: number[] = [];
+  const accents: number[] = [];
+  // Counting on for a while past the end, for who records there.
+  for (let bar = 1; bar <= bars.totalBars + 64; bar++) {
+    const end = barStartTick(bars, bar + 1);
+    const step = beatTicks(bars, bar);
+    for (let tick = barStartTick(bars, bar), first = true; tick < end; tick += step, first = false) {
+      samples.push(Math.round(sampleOfTick(time, tick)));
+      accents.push(first ? 1 : 0);
+    }
+  }
+  return { samples: Float64Array.from(samples), accents: Uint8Array.from(accents) };
+}
+
+const ownerOf = (target: AutomationTarget) => ('stripId' in target ? target.stripId : target.trackId);
+
+/** Makes from a song's tables what is played, and again only what a change touches. */
+export class Planner {
+  private readonly findMaterial: FindMaterial;
+  private readonly tracks = new Map<string, Kept<TrackPlan>>();
+  private readonly strips = new Map<string, Kept<StripPlan>>();
+  private timeline = '';
+  private bars!: BarMap;
+  private time!: TimeMap;
+  private beats!: BeatPlan;
+
+  constructor(findMaterial: FindMaterial = () => undefined) {
+    this.findMaterial = findMaterial;
+  }
+
+  /** `waits` tells that material is missing; ask again when more of it is ready. */
+  plan(tables: Tables, version = 0): { song: SongPlan; waits: string[] } {
+    const project = tables.project[PROJECT_ROW];
+    this.layTime(project);
+    const points = group(Object.values(tables.controlPoints), (point) => point.laneId);
+    const lanes = group(
+      Object.values(tables.lanes).filter((lane) => !lane.off && lane.target),
+      (lane) => ownerOf(lane.target),
+    );
+    const laneRows = (owner: string) =>
+      (lanes.get(owner) ?? []).flatMap((lane) => [lane, ...(points.get(lane.id) ?? [])]) as unknown[];
+    const lanesOf = (owner: string): Lane[] => (lanes.get(owner) ?? []).map((lane) => laneOf(lane, points));
+    const notes = group(Object.values(tables.notes), (note) => tables.clips[note.clipId]?.trackId);
+    const audio = group(Object.values(tables.audioClips), (clip) => clip.trackId);
+
+    const tracks = keep(
+      this.tracks,
+      project.trackOrder.filter((id) => tables.tracks[id]),
+      (id) => {
+        const track = tables.tracks[id];
+        const rows = [this.time, track, ...laneRows(id), ...(notes.get(id) ?? []), ...(audio.get(id) ?? [])];
+        return { rows, make: () => this.planTrack(track, notes.get(id) ?? [], audio.get(id) ?? [], lanesOf(id)) };
+      },
+    );
+    const strips = keep(this.strips, Object.keys(tables.strips), (id) => {
+      const strip = tables.strips[id];
+      const { mixer } = project;
+      const extras = mixer?.strips?.[id];
+      const meter = extras?.meter ?? mixer?.defaultMeter ?? 'sample_peak';
+      const rows = [strip, JSON.stringify(extras), meter, ...laneRows(id)];
+      const readsLanes = extras?.automation !== 'off';
+      return { rows, make: () => this.planStrip(strip, project, meter, readsLanes ? lanesOf(id) : []) };
+    });
+    return {
+      song: {
+        version,
+        sampleRate: this.time.sampleRate,
+        time: this.time,
+        beats: this.beats,
+        end: Math.round(sampleOfTick(this.time, barStartTick(this.bars, this.bars.totalBars + 1))),
+        tracks: tracks.plans,
+        strips: strips.plans,
+      },
+      waits: [...tracks.waits, ...strips.waits],
+    };
+  }
+
+  private layTime({ timelineMap, metadata }: ProjectRow): void {
+    const timeline = JSON.stringify([timelineMap, metadata.ppq, metadata.sampleRate]);
+    if (timeline === this.timeline) return;
+    this.timeline = timeline;
+    this.bars = buildBarMap(timelineMap, metadata.ppq);
+    this.time = buildTimeMap(timelineMap, this.bars, metadata.sampleRate);
+    this.beats = beatPlan(this.bars, this.time);
+  }
+
+  private planTrack(
+    track: TrackRow,
+    notes: NoteRow[],
+    audio: AudioClipRow[],
+    lanes: Lane[],
+  ): Omit<Kept<TrackPlan>, 'rows'> {
+    const sings = track.kind === 'vocal';
+    const clips = audio.map((clip) => planAudioClip(clip, this.time, this.bars.ppq, this.findMaterial));
+    const plan: TrackPlan = {
+      id: track.id,
+      ...(track.kind === 'instrument' && { program: programOf(track.instrument) }),
+      notes: notePlan(sings ? [] : notes, this.bars, this.time),
+      controllers: lanes.filter(({ target }) => target.kind === 'controller'),
+      clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),
+    };
+    return { plan, waits: clips.includes(undefined) };
+  }
+
+  private planStrip(
+    strip: StripRow,
+    project: ProjectRow,
+    meter: MeterKind,
+    lanes: Lane[],
+  ): Omit<Kept<StripPlan>, 'rows'> {
+    const pans = project.mixer?.strips?.[strip.id]?.sends;
+    let waits = false;
+    const inserts = (strip.inserts ?? []).map((insert): InsertPlan => {
+      const response = insert.node.type === 'custom' ? this.findMaterial({ path: insert.node.irPath }) : 'missing';
+      if (!response) waits = true;
+      return {
+        id: insert.id,
+        node: insert.node,
+        bypass: insert.bypass ?? false,
+        ...(insert.sidechain && { sidechain: insert.sidechain }),
+        ...(typeof response === 'object' && { response }),
+      };
+    });
+    const plan: StripPlan = {
+      id: strip.id,
+      kind: strip.kind,
+      faderDb: strip.faderDb,
+      pan: strip.pan ?? 0,
+      mute: strip.mute ?? false,
+      solo: strip.solo ?? false,
+      ...(strip.id !== MASTER && { output: typeof strip.output === 'object' ? strip.output.bus : MASTER }),
+      inserts,
+      sends: (strip.sends ?? []).map((send) => ({
+        bus: send.bus,
+        levelDb: send.levelDb,
+        pan: pans?.[send.id]?.pan ?? 0,
+        mute: send.mute ?? false,
+        tap: send.tap ?? 'post',
+      })),
+      lanes: lanes.filter(({ target }) => target.kind !== 'controller' && target.kind !== 'expression'),
+      meter,
+    };
+    return { plan, waits };
+  }
+}
+
+function laneOf(lane: LaneRow, points: Map<string, (CurvePoint & { id: string })[]>): Lane {
+  const own = (points.get(lane.id) ?? []).toSorted((a, b) => a.tick - b.tick || (a.id < b.id ? -1 : 1));
+  return { target: lane.target, points: own.map(({ tick, value, interp }) => ({ tick, value, interp })) };
+}
+
+/** Takes each plan from the kept ones whose rows are still the same, and makes the others. */
+function keep<Plan>(
+  kept: Map<string, Kept<Plan>>,
+  ids: string[],
+  describe: (id: string) => { rows: unknown[]; make(): Omit<Kept<Plan>, 'rows'> },
+): { plans: Plan[]; waits: string[] } {
+  for (const id of kept.keys()) if (!ids.includes(id)) kept.delete(id);
+  const waits: string[] = [];
+  const plans = ids.map((id) => {
+    const { rows, make } = describe(id);
+    let known = kept.get(id);
+    if (!known || known.waits || !sameRows(known.rows, rows)) {
+      known = { rows, ...make() };
+      kept.set(id, known);
+    }
+    if (known.waits) waits.push(id);
+    return known.plan;
+  });
+  return { plans, waits };
+}

@@ -1,0 +1,94 @@
+import type { AutomationTarget, CurvePoint, EffectNode, Insert, MeterKind, TimeMap } from '@lumivane/core/music';
+import type { Material } from '../../material/index.ts';
+
+/** Notes by their start, in samples from the song's start. */
+export interface NotePlan {
+  on: Float64Array;
+  off: Float64Array;
+  pitch: Uint8Array;
+  velocity: Uint8Array;
+}
+
+/** Which sound of which bank; the bank that comes with the engine when none is named. */
+export interface Program {
+  bank?: string;
+  program?: number;
+  /** 128 holds the drum kits. */
+  bankNumber?: number;
+  name?: string;
+}
+
+export interface Lane {
+  target: AutomationTarget;
+  points: CurvePoint[];
+}
+
+/** A piece of decoded sound at its place, both in samples of the song. */
+export interface ClipPlan {
+  material: Material;
+  start: number;
+  length: number;
+  /** Where the material begins to sound. */
+  offset: number;
+  gain: number;
+  fadeIn: number;
+  fadeOut: number;
+}
+
+export interface TrackPlan {
+  id: string;
+  program?: Program;
+  notes: NotePlan;
+  controllers: Lane[];
+  clips: ClipPlan[];
+}
+
+export interface InsertPlan {
+  id: string;
+  node: EffectNode;
+  bypass: boolean;
+  sidechain?: Insert['sidechain'];
+  /** The recorded response of a convolution. */
+  response?: Material;
+}
+
+export interface SendPlan {
+  bus: string;
+  levelDb: number;
+  pan: number;
+  mute: boolean;
+  tap: 'post' | 'pre';
+}
+
+export interface StripPlan {
+  id: string;
+  kind: 'track' | 'aux' | 'folder' | 'master';
+  faderDb: number;
+  pan: number;
+  mute: boolean;
+  solo: boolean;
+  /** Absent for the master. */
+  output?: string;
+  inserts: InsertPlan[];
+  sends: SendPlan[];
+  lanes: Lane[];
+  meter: MeterKind;
+}
+
+/** Where the metronome clicks. */
+export interface BeatPlan {
+  samples: Float64Array;
+  /** 1 at the start of a bar. */
+  accents: Uint8Array;
+}
+
+export interface SongPlan {
+  version: number;
+  sampleRate: number;
+  time: TimeMap;
+  beats: BeatPlan;
+  /** The end of the last bar, in samples. */
+  end: number;
+  tracks: TrackPlan[];
+  strips: StripPlan[];
+}

@@ -1,0 +1,55 @@
+import type { MeterKind, PrepareState } from '@lumivane/core/music';
+import type { StripPreview } from '../mixer/index.ts';
+import type { SongPlan } from '../plan/index.ts';
+
+/** What has changed of a plan; tracks and strips that are not named stay as they are. */
+export interface PlanChange extends Partial<Pick<SongPlan, 'time' | 'beats'>> {
+  version: number;
+  sampleRate: number;
+  end: number;
+  tracks: SongPlan['tracks'];
+  strips: SongPlan['strips'];
+  trackIds: string[];
+  stripIds: string[];
+}
+
+export interface PlayerOptions {
+  sampleRate: number;
+  /** Never opens a device. */
+  silent: boolean;
+  device?: string;
+}
+
+/** `command` numbers what moves the playhead, so that older reports can be told from newer ones. */
+export type ToPlayer =
+  | { do: 'plan'; change: PlanChange }
+  | { do: 'play' | 'stop'; command: number }
+  | { do: 'seek'; sample: number; jump: number; command: number }
+  | { do: 'loop'; ticks: [number, number] | null; command: number }
+  | { do: 'metronome'; on: boolean; gainDb: number }
+  | { do: 'gain'; db: number }
+  | { do: 'preview'; strip: string; values: StripPreview }
+  | { do: 'key'; track: string; pitch: number; down: boolean; velocity: number; seconds?: number }
+  | { do: 'device'; device?: string }
+  | { do: 'spectrum'; strip: string | null; fftSize: number; hz: number }
+  | { do: 'close' };
+
+export interface Position {
+  /** Milliseconds since 1970, when the sample is heard. */
+  tMs: number;
+  sample: number;
+  tick: number;
+  jump: number;
+  playing: boolean;
+  command: number;
+  loop: [number, number] | null;
+  version: number;
+}
+
+export type FromPlayer =
+  | { is: 'started'; silent?: string; latency: number }
+  | { is: 'position'; at: Position; late: number; lateMaxMs: number }
+  | { is: 'meters'; strips: string[]; kinds: MeterKind[]; tMs: number; levels: Float32Array<ArrayBuffer> }
+  | { is: 'spectrum'; strip: string; fftSize: number; bins: Float32Array<ArrayBuffer> }
+  | { is: 'prepare'; state: Omit<PrepareState, 'seq'>; version: number }
+  | { is: 'problem'; message: string };

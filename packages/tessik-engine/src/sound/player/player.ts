@@ -1,0 +1,293 @@
+import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
+import { gainOf } from '../../signal/index.ts';
+import { BLOCK, glide } from '../effects/index.ts';
+import { Performer } from '../performer.ts';
+import type { SongPlan } from '../plan/index.ts';
+import type { Banks } from '../tracks/index.ts';
+import type { FromPlayer, PlanChange, Position, ToPlayer } from './messages.ts';
+import { Preparation } from './preparation.ts';
+import type { Sink } from './sink.ts';
+import { Spectrum } from './spectrum.ts';
+import { Timeline } from './timeline.ts';
+
+/** Frames handed to the device at once. */
+const CHUNK = BLOCK * 4;
+const AHEAD_MS = 60;
+/** While only keys are played, they answer sooner. */
+const KEYS_AHEAD_MS = 40;
+const LATE_STEP_MS = 40;
+const MOST_AHEAD_MS = 200;
+/** Stopped and quiet for so long, it rests until something is to be heard. */
+const REST_SECONDS = 2;
+const QUIET = 1e-6;
+
+/** Plays a song to a device: keeps a little ahead of it, and reports what is heard. */
+export class Player {
+  private readonly performer: Performer;
+  private readonly sampleRate: number;
+  private readonly say: (message: FromPlayer, transfer?: ArrayBuffer[]) => void;
+  private readonly preparation: Preparation;
+  private sink: Sink;
+  private plan: SongPlan | undefined;
+  private timeline = new Timeline();
+  /** The next frame that the device gets. */
+  private frame = 0;
+  private aheadMs = AHEAD_MS;
+  private late = 0;
+  private lateMaxMs = 0;
+  private quietFrames = 0;
+  private command = 0;
+  private loopTicks: [number, number] | null = null;
+  private outputGain = 1;
+  private outputTarget = 1;
+  private readonly releases: { track: string; pitch: number; frames: number }[] = [];
+  private spectrum: Spectrum | undefined;
+  private reported = 0;
+  private wasResting = true;
+
+  constructor(
+    sampleRate: number,
+    banks: Banks,
+    sink: Sink,
+    say: (message: FromPlayer, transfer?: ArrayBuffer[]) => void,
+  ) {
+    this.sampleRate = sampleRate;
+    this.performer = new Performer(sampleRate, banks);
+    this.sink = sink;
+    this.say = say;
+    this.preparation = new Preparation(banks, (state, version) => say({ is: 'prepare', state, version }));
+  }
+
+  /** The device takes over from the last one where that stood. */
+  use(sink: Sink): void {
+    this.sink = sink;
+    this.timeline = new Timeline();
+    this.frame = 0;
+  }
+
+  hear(message: ToPlayer): void {
+    const { performer } = this;
+    if ('command' in message) this.command = message.command;
+    switch (message.do) {
+      case 'plan':
+        this.change(message.change);
+        break;
+      case 'play':
+        performer.play();
+        break;
+      case 'stop':
+        performer.stop();
+        break;
+      case 'seek':
+        performer.jumps = Math.max(performer.jumps, message.jump - 1);
+        performer.seek(message.sample);
+        break;
+      case 'loop':
+        this.loopTicks = message.ticks;
+        this.layLoop();
+        break;
+      case 'metronome':
+        performer.metronome.on = message.on;
+        performer.metronome.gainDb = message.gainDb;
+        break;
+      case 'gain':
+        this.outputTarget = gainOf(message.db);
+        break;
+      case 'preview':
+        performer.mixer.preview(message.strip, message.values);
+        break;
+      case 'key':
+        this.key(message);
+        break;
+      case 'spectrum':
+        this.spectrum =
+          message.strip === null
+            ? undefined
+            : new Spectrum(message.strip, message.fftSize, message.hz, this.sampleRate);
+        break;
+    }
+    this.quietFrames = 0;
+    this.pump();
+  }
+
+  private change({ tracks, strips, trackIds, stripIds, ...rest }: PlanChange): void {
+    const before = this.plan;
+    const newTracks = new Map([...(before?.tracks ?? []), ...tracks].map((track) => [track.id, track]));
+    const newStrips = new Map([...(before?.strips ?? []), ...strips].map((strip) => [strip.id, strip]));
+    const plan: SongPlan = {
+      ...before,
+      ...rest,
+      time: rest.time ?? before!.time,
+      beats: rest.beats ?? before!.beats,
+      tracks: trackIds.map((id) => newTracks.get(id)!),
+      strips: stripIds.map((id) => newStrips.get(id)!),
+    };
+    this.plan = plan;
+    this.performer.update(plan);
+    this.layLoop();
+    this.preparation.add(tracks, plan.version);
+  }
+
+  private layLoop(): void {
+    const { plan, loopTicks, performer } = this;
+    performer.loop = undefined;
+    if (!plan || !loopTicks) return;
+    const start = Math.round(sampleOfTick(plan.time, loopTicks[0]));
+    const end = Math.round(sampleOfTick(plan.time, loopTicks[1]));
+    if (end - start >= BLOCK) performer.loop = [start, end];
+  }
+
+  private key({ track, pitch, down, velocity, seconds }: Extract<ToPlayer, { do: 'key' }>): void {
+    const player = this.performer.track(track);
+    for (let index = this.releases.length - 1; index >= 0; index--) {
+      const release = this.releases[index];
+      if (release.track === track && release.pitch === pitch) this.releases.splice(index, 1);
+    }
+    if (!down) {
+      player.keyUp(pitch);
+      return;
+    }
+    player.keyDown(pitch, velocity);
+    if (seconds !== undefined) this.releases.push({ track, pitch, frames: seconds * this.sampleRate });
+  }
+
+  private endKeys(): void {
+    for (let index = this.releases.length - 1; index >= 0; index--) {
+      const release = this.releases[index];
+      release.frames -= BLOCK;
+      if (release.frames > 0) continue;
+      this.performer.track(release.track).keyUp(release.pitch);
+      this.releases.splice(index, 1);
+    }
+  }
+
+  private get resting(): boolean {
+    return !this.performer.playing && this.quietFrames > REST_SECONDS * this.sampleRate;
+  }
+
+  /** Makes sound until enough lies ahead of the device. Call it every few milliseconds. */
+  pump(): void {
+    const now = this.sink.now();
+    const missing = now - this.frame;
+    if (missing > 0) {
+      // Nothing was missed when there was nothing to hear.
+      if (this.frame > 0 && this.performer.playing && !this.wasResting) this.noteLate(missing);
+      this.frame = Math.ceil(now + this.sampleRate * 0.005);
+    }
+    this.wasResting = this.resting;
+    const aheadMs = this.performer.playing ? this.aheadMs : Math.min(this.aheadMs, KEYS_AHEAD_MS);
+    const until = now + (aheadMs * this.sampleRate) / 1000;
+    while (this.plan && this.frame < until && !this.resting) this.chunk();
+    this.report();
+  }
+
+  private noteLate(frames: number): void {
+    this.late++;
+    this.lateMaxMs = Math.max(this.lateMaxMs, (frames * 1000) / this.sampleRate);
+    this.aheadMs = Math.min(this.aheadMs + LATE_STEP_MS, MOST_AHEAD_MS);
+  }
+
+  private chunk(): void {
+    const left = new Float32Array(CHUNK);
+    const right = new Float32Array(CHUNK);
+    for (let at = 0; at < CHUNK; at += BLOCK) {
+      this.note(this.frame + at);
+      this.endAtEnd();
+      this.performer.block();
+      this.endKeys();
+      this.output(left, right, at);
+      this.watchSpectrum();
+    }
+    this.sink.write(left, right, this.frame);
+    this.frame += CHUNK;
+  }
+
+  /** At the song's end the playhead stops, and what sounds dies away. */
+  private endAtEnd(): void {
+    const { performer, plan } = this;
+    if (!plan || !performer.playing || performer.loop) return;
+    const before = plan.end - performer.position;
+    if (before <= 0 && before > -BLOCK) performer.stop();
+  }
+
+  private note(frame: number): void {
+    const { performer, plan } = this;
+    if (!plan) return;
+    this.timeline.add({
+      frame,
+      sample: performer.position,
+      tick: 0,
+      jump: performer.jumps,
+      playing: performer.playing,
+      command: this.command,
+      loop: performer.loop ?? null,
+      version: plan.version,
+    });
+  }
+
+  private output(left: Float32Array, right: Float32Array, at: number): void {
+    const { performer } = this;
+    const gain = glide(this.outputGain, this.outputTarget);
+    const step = (gain - this.outputGain) / BLOCK;
+    let loudest = 0;
+    for (let i = 0; i < BLOCK; i++) {
+      this.outputGain += step;
+      left[at + i] = performer.left[i] * this.outputGain;
+      right[at + i] = performer.right[i] * this.outputGain;
+      loudest = Math.max(loudest, Math.abs(performer.left[i]), Math.abs(performer.right[i]));
+    }
+    this.outputGain = gain;
+    this.quietFrames = loudest > QUIET || performer.playing ? 0 : this.quietFrames + BLOCK;
+  }
+
+  private watchSpectrum(): void {
+    const { spectrum } = this;
+    const strip = spectrum && this.performer.mixer.strip(spectrum.strip);
+    const bins = strip && spectrum.add(strip.left, strip.right);
+    if (bins) this.say({ is: 'spectrum', strip: spectrum.strip, fftSize: spectrum.fftSize, bins }, [bins.buffer]);
+  }
+
+  private report(): void {
+    const now = performance.now();
+    const every = this.performer.playing || !this.resting ? 1000 / 30 : 500;
+    if (now - this.reported < every - 1 || !this.plan) return;
+    this.reported = now;
+    const at = this.heard();
+    if (at) this.say({ is: 'position', at, late: this.late, lateMaxMs: this.lateMaxMs });
+    this.reportLevels();
+  }
+
+  /** What leaves the loudspeaker at this moment. */
+  private heard(): Position | undefined {
+    const found = this.timeline.at(this.sink.now() - this.sink.latency);
+    if (!found || !this.plan) return undefined;
+    const { frame, ...stretch } = found.stretch;
+    const tMs = performance.timeOrigin + performance.now();
+    return { ...stretch, tMs, sample: found.sample, tick: tickOfSample(this.plan.time, found.sample) };
+  }
+
+  private reportLevels(): void {
+    const { mixer } = this.performer;
+    const strips = mixer.ids;
+    const levels = new Float32Array(strips.length * 7);
+    const kinds = strips.map((id, index) => {
+      const strip = mixer.strip(id)!;
+      const meter = strip.meter.take();
+      levels.set([meter.peakLeft, meter.peakRight, meter.rmsLeft, meter.rmsRight], index * 4);
+      levels.set([meter.ballisticLeft, meter.ballisticRight, meter.reductionDb], strips.length * 4 + index * 3);
+      return strip.plan.meter;
+    });
+    const aheadMs = ((this.frame - this.sink.now() + this.sink.latency) * 1000) / this.sampleRate;
+    const tMs = performance.timeOrigin + performance.now() + Math.max(0, aheadMs);
+    this.say({ is: 'meters', strips, kinds, tMs, levels }, [levels.buffer]);
+  }
+
+  /** One small piece of what would otherwise be done at the first note. False when all is ready. */
+  prepare(): boolean {
+    return this.preparation.step();
+  }
+
+  close(): void {
+    this.performer.close();
+  }
+}

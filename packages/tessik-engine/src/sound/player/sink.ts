@@ -1,0 +1,66 @@
+import type { AudioContext } from 'node-web-audio-api';
+
+/** Where sound goes, with a clock of its own, counted in frames since it was opened. */
+export interface Sink {
+  /** The frame that is being taken at the moment. */
+  now(): number;
+  /** From there to the ear, in frames. */
+  readonly latency: number;
+  write(left: Float32Array, right: Float32Array, frame: number): void;
+  /** False when the device no longer takes anything. */
+  alive(): boolean;
+  close(): Promise<void>;
+}
+
+/** Keeps the time without being heard. */
+export function silentSink(sampleRate: number): Sink {
+  const start = performance.now();
+  return {
+    now: () => ((performance.now() - start) * sampleRate) / 1000,
+    latency: 0,
+    write: () => undefined,
+    alive: () => true,
+    close: async () => undefined,
+  };
+}
+
+/** A device that stands still for so long is gone. */
+const DEAD_MS = 2000;
+
+export async function openDevice(sampleRate: number, device?: string): Promise<Sink> {
+  // The library opens the device that this names; the system's own choice without it.
+  if (process.platform === 'linux') {
+    if (device) process.env.PULSE_SINK = device;
+    else delete process.env.PULSE_SINK;
+  }
+  const audio = await import('node-web-audio-api');
+  const sinkId = process.platform !== 'linux' && device ? { sinkId: device } : {};
+  const context: AudioContext = new audio.AudioContext({ latencyHint: 'playback', sampleRate, ...sinkId });
+  await context.resume();
+  const start = context.currentTime;
+  let seen = start;
+  let seenAt = performance.now();
+  return {
+    now: () => (context.currentTime - start) * sampleRate,
+    get latency() {
+      return Math.round((context.baseLatency + context.outputLatency) * sampleRate) || 0;
+    },
+    write(left, right, frame) {
+      const buffer = new audio.AudioBuffer({ numberOfChannels: 2, length: left.length, sampleRate });
+      buffer.copyToChannel(left as Float32Array<ArrayBuffer>, 0);
+      buffer.copyToChannel(right as Float32Array<ArrayBuffer>, 1);
+      const source = new audio.AudioBufferSourceNode(context, { buffer });
+      source.connect(context.destination);
+      source.start(start + frame / sampleRate);
+    },
+    alive() {
+      const now = performance.now();
+      if (context.currentTime !== seen) {
+        seen = context.currentTime;
+        seenAt = now;
+      }
+      return now - seenAt < DEAD_MS;
+    },
+    close: () => context.close(),
+  };
+}

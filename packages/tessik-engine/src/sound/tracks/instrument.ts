@@ -1,0 +1,75 @@
+import { type BasicPreset, type BasicSoundBank, type MIDIController, SpessaSynthProcessor } from 'spessasynth_core';
+import { BLOCK } from '../effects/index.ts';
+import { controllerOf } from './controllers.ts';
+
+/** More than any hand or score asks of one instrument, with its long releases. */
+const VOICES = 128;
+
+/** One track's synthesiser. Notes begin and end at the exact sample, whatever other tracks do. */
+export class Instrument {
+  private readonly synth: SpessaSynthProcessor;
+  private readonly outputs: Float32Array[][] = [[]];
+  private readonly effects = new Float32Array(BLOCK);
+  private readonly sent = new Map<string, number>();
+  private preset: BasicPreset | undefined;
+  private sounding = false;
+
+  constructor(sampleRate: number) {
+    this.synth = new SpessaSynthProcessor(sampleRate, {
+      maxBufferSize: BLOCK,
+      effectsEnabled: false,
+      eventsEnabled: false,
+    });
+    this.synth.setSystemParameter('voiceCap', VOICES);
+    this.synth.setSystemParameter('gain', 2);
+  }
+
+  get drums(): boolean {
+    return this.preset?.isDrum ?? false;
+  }
+
+  play(preset: BasicPreset | undefined): void {
+    if (preset === this.preset) return;
+    this.preset = preset;
+    this.releaseAll();
+    this.sent.clear();
+    // A bank of one preset: whatever the synthesiser then looks for, it finds this one.
+    if (preset) this.synth.soundBankManager.addSoundBank({ presets: [preset] } as BasicSoundBank, 'track');
+  }
+
+  noteOn(pitch: number, velocity: number): void {
+    this.synth.noteOn(0, pitch, velocity);
+    this.sounding = true;
+  }
+
+  noteOff(pitch: number): void {
+    this.synth.noteOff(0, pitch);
+  }
+
+  releaseAll(): void {
+    this.synth.stopAllChannels(false);
+  }
+
+  /** Only a change costs anything. */
+  control(key: string, value: number): void {
+    const rounded = Math.round(value);
+    if (this.sent.get(key) === rounded) return;
+    const known = controllerOf(key);
+    if (!known) return;
+    this.sent.set(key, rounded);
+    const inside = Math.min(Math.max(rounded, known.min), known.max);
+    if (key === 'pitch_bend') this.synth.pitchWheel(0, inside + 8192);
+    else if (known.number === undefined) this.synth.channelPressure(0, inside);
+    else this.synth.controllerChange(0, known.number as MIDIController, inside);
+  }
+
+  /** Adds to the buffers; false when there was nothing to add. */
+  render(left: Float32Array, right: Float32Array, at: number, count: number): boolean {
+    if (!this.sounding || count <= 0) return false;
+    this.outputs[0][0] = left;
+    this.outputs[0][1] = right;
+    this.synth.processSplit(this.outputs, this.effects, this.effects, at, count);
+    this.sounding = this.synth.voiceCount > 0;
+    return true;
+  }
+}

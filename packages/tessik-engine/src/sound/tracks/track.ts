@@ -1,0 +1,162 @@
+import { valueAtTick } from '@lumivane/core/music';
+import type { NotePlan, TrackPlan } from '../plan/index.ts';
+import type { Banks } from './banks.ts';
+import { ClipPlayer } from './clip-player.ts';
+import { controllerOf } from './controllers.ts';
+import { Instrument } from './instrument.ts';
+
+const NO_NOTES: NotePlan = {
+  on: new Float64Array(0),
+  off: new Float64Array(0),
+  pitch: new Uint8Array(0),
+  velocity: new Uint8Array(0),
+};
+
+/** Notes that sound longer than this from the playhead on are begun there. */
+const CHASE_SECONDS = 0.15;
+
+/** The index of the first start at or after a sample. */
+function firstFrom(on: Float64Array, sample: number): number {
+  let low = 0;
+  let high = on.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (on[middle] < sample) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** What one track plays by itself, before its strip: notes by its instrument, and recordings. */
+export class Track {
+  private readonly sampleRate: number;
+  private instrument: Instrument | undefined;
+  private readonly clips = new ClipPlayer();
+  private plan: TrackPlan | undefined;
+  private notes = NO_NOTES;
+  private next = 0;
+  /** Notes that sound, in parallel lists; `Infinity` for keys that are held by hand. */
+  private readonly pitches: number[] = [];
+  private readonly ends: number[] = [];
+
+  constructor(sampleRate: number) {
+    this.sampleRate = sampleRate;
+  }
+
+  /** What sounds goes on as far as the new plan still has it. */
+  update(plan: TrackPlan, banks: Banks, position: number, playing: boolean): void {
+    if (plan === this.plan) return;
+    this.plan = plan;
+    if (plan.program) {
+      this.instrument ??= new Instrument(this.sampleRate);
+      this.instrument.play(banks.preset(plan.program));
+    } else {
+      this.instrument?.releaseAll();
+    }
+    this.notes = plan.program ? plan.notes : NO_NOTES;
+    this.next = firstFrom(this.notes.on, position);
+    this.clips.update(plan.clips);
+    if (playing) this.followNotes(position);
+  }
+
+  /** Ends what the plan no longer has, and gives the others their new ends. */
+  private followNotes(position: number): void {
+    const { on, off, pitch } = this.notes;
+    for (let index = this.pitches.length - 1; index >= 0; index--) {
+      if (this.ends[index] === Number.POSITIVE_INFINITY) continue;
+      let end = 0;
+      for (let note = 0; note < this.next; note++) {
+        if (pitch[note] === this.pitches[index] && on[note] < position && off[note] > position) end = off[note];
+      }
+      if (end > 0) this.ends[index] = end;
+      else this.release(index);
+    }
+  }
+
+  private release(index: number): void {
+    this.instrument?.noteOff(this.pitches[index]);
+    this.pitches.splice(index, 1);
+    this.ends.splice(index, 1);
+  }
+
+  private begin(pitch: number, velocity: number, end: number): void {
+    this.instrument?.noteOn(pitch, velocity);
+    this.pitches.push(pitch);
+    this.ends.push(end);
+  }
+
+  /** A key played by hand; it sounds until `keyUp`. */
+  keyDown(pitch: number, velocity: number): void {
+    this.keyUp(pitch);
+    this.begin(pitch, velocity, Number.POSITIVE_INFINITY);
+  }
+
+  keyUp(pitch: number): void {
+    const index = this.pitches.findIndex((one, at) => one === pitch && this.ends[at] === Number.POSITIVE_INFINITY);
+    if (index >= 0) this.release(index);
+  }
+
+  /** The playhead leaves its place: nothing hangs on. Keys held by hand go on. */
+  leave(): void {
+    for (let index = this.pitches.length - 1; index >= 0; index--) {
+      if (this.ends[index] !== Number.POSITIVE_INFINITY) this.release(index);
+    }
+    this.clips.leave();
+  }
+
+  /** The playhead arrives: long notes that began before sound from here on. */
+  enter(position: number): void {
+    const { on, off, pitch, velocity } = this.notes;
+    this.next = firstFrom(on, position);
+    if (this.instrument?.drums) return;
+    const worth = position + CHASE_SECONDS * this.sampleRate;
+    for (let note = 0; note < this.next; note++) {
+      if (off[note] > worth) this.begin(pitch[note], velocity[note], off[note]);
+    }
+  }
+
+  /** Moves pedals, bends and the like to where their lanes have them at a tick. */
+  control(tick: number): void {
+    if (!this.plan || !this.instrument) return;
+    for (const { target, points } of this.plan.controllers) {
+      if (target.kind !== 'controller') continue;
+      const value = valueAtTick(points, tick) ?? controllerOf(target.controller)?.default;
+      if (value !== undefined) this.instrument.control(target.controller, value);
+    }
+  }
+
+  private nextEvent(): number {
+    let next = this.next < this.notes.on.length ? this.notes.on[this.next] : Number.POSITIVE_INFINITY;
+    for (const end of this.ends) if (end < next) next = end;
+    return next;
+  }
+
+  private fire(position: number): void {
+    for (let index = this.ends.length - 1; index >= 0; index--) {
+      if (this.ends[index] <= position) this.release(index);
+    }
+    const { on, off, pitch, velocity } = this.notes;
+    for (; this.next < on.length && on[this.next] <= position; this.next++) {
+      this.begin(pitch[this.next], velocity[this.next], off[this.next]);
+    }
+  }
+
+  /** Adds to the buffers; without a position only what is held or dies away. False when there was nothing. */
+  render(left: Float32Array, right: Float32Array, at: number, count: number, position?: number): boolean {
+    let sounds = this.clips.render(left, right, at, count, position);
+    if (!this.instrument) return sounds;
+    if (position === undefined) return this.instrument.render(left, right, at, count) || sounds;
+    let done = 0;
+    while (done < count) {
+      this.fire(position + done);
+      const run = Math.min(count - done, this.nextEvent() - position - done);
+      sounds = this.instrument.render(left, right, at + done, run) || sounds;
+      done += run;
+    }
+    return sounds;
+  }
+
+  close(): void {
+    this.clips.close();
+  }
+}
