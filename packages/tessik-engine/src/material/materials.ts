@@ -3,6 +3,8 @@ import { statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { PROJECT_ROW } from '@lumivane/core/music';
+import type { Song } from '../engine/index.ts';
 import type { Material } from './material.ts';
 import type { MaterialAnswer, MaterialJob } from './worker.ts';
 
@@ -35,25 +37,24 @@ export class Materials {
     this.log = log;
   }
 
-  /** The lookup of one song, whose paths lie relative to its folder. Undefined while the sound is being made. */
-  finder(songFolder: string, sampleRate: number): (request: MaterialRequest) => Found {
-    return ({ path, stretch }) => {
-      const source = resolve(songFolder, path);
-      const version = versionOf(source);
-      if (!version) return 'missing';
-      const key = createHash('sha256')
-        .update(JSON.stringify([source, version, sampleRate, stretch]))
-        .digest('hex')
-        .slice(0, 32);
-      const known = this.known.get(key);
-      // The cache may have been emptied meanwhile.
-      if (known === 'missing' || (known && versionOf(known.file))) return known;
-      if (!this.making.has(key)) {
-        const made = this.make(key, source, sampleRate, stretch).finally(() => this.making.delete(key));
-        this.making.set(key, made);
-      }
-      return undefined;
-    };
+  /** Undefined while the sound is being made. Paths lie relative to the song's folder. */
+  find({ folder, tables }: Pick<Song, 'folder' | 'tables'>, { path, stretch }: MaterialRequest): Found {
+    const source = resolve(folder, path);
+    const version = versionOf(source);
+    if (!version) return 'missing';
+    const { sampleRate } = tables.project[PROJECT_ROW].metadata;
+    const key = createHash('sha256')
+      .update(JSON.stringify([source, version, sampleRate, stretch]))
+      .digest('hex')
+      .slice(0, 32);
+    const known = this.known.get(key);
+    // The cache may have been emptied meanwhile.
+    if (known === 'missing' || (known && versionOf(known.file))) return known;
+    if (!this.making.has(key)) {
+      const made = this.make(key, source, sampleRate, stretch).finally(() => this.making.delete(key));
+      this.making.set(key, made);
+    }
+    return undefined;
   }
 
   /** Resolves when the next piece of what is being made is there, or at once when nothing is. */

@@ -1,4 +1,5 @@
 import {
+  type AssetReference,
   type AudioClipRow,
   type AutomationTarget,
   type BarMap,
@@ -7,7 +8,6 @@ import {
   buildBarMap,
   buildTimeMap,
   type CurvePoint,
-  type EffectNode,
   type InstrumentSetting,
   type LaneRow,
   MASTER,
@@ -48,11 +48,14 @@ function group<Row, Key>(rows: Iterable<Row>, keyOf: (row: Row) => Key | undefin
   return groups;
 }
 
-export function programOf(instrument: InstrumentSetting | undefined): Program {
+/** Where the file of a sound lies. */
+export type Locate = (asset: AssetReference) => string;
+
+export function programOf(instrument: InstrumentSetting | undefined, locate: Locate = ({ path }) => path): Program {
   const { engine, preset, asset, program, bank } = instrument ?? { engine: 'synth' as const };
   const numbers = { ...(program !== undefined && { program }), ...(bank !== undefined && { bankNumber: bank }) };
   if (engine === 'synth' || !asset) return { ...numbers, ...(preset !== undefined && { name: preset }) };
-  return { ...numbers, bank: asset.path };
+  return { ...numbers, bank: locate(asset) };
 }
 
 function notePlan(notes: NoteRow[], bars: BarMap, time: TimeMap): NotePlan {
@@ -92,6 +95,7 @@ const ownerOf = (target: AutomationTarget) => ('stripId' in target ? target.stri
 /** Makes from a song's tables what is played, and again only what a change touches. */
 export class Planner {
   private readonly findMaterial: FindMaterial;
+  private readonly locate: Locate | undefined;
   private readonly tracks = new Map<string, Kept<TrackPlan>>();
   private readonly strips = new Map<string, Kept<StripPlan>>();
   private timeline = '';
@@ -99,8 +103,9 @@ export class Planner {
   private time!: TimeMap;
   private beats!: BeatPlan;
 
-  constructor(findMaterial: FindMaterial = () => undefined) {
+  constructor(findMaterial: FindMaterial = () => 'missing', locate?: Locate) {
     this.findMaterial = findMaterial;
+    this.locate = locate;
   }
 
   /** `waits` tells that material is missing; ask again when more of it is ready. */
@@ -169,7 +174,7 @@ export class Planner {
     const clips = audio.map((clip) => planAudioClip(clip, this.time, this.bars.ppq, this.findMaterial));
     const plan: TrackPlan = {
       id: track.id,
-      ...(track.kind === 'instrument' && { program: programOf(track.instrument) }),
+      ...(track.kind === 'instrument' && { program: programOf(track.instrument, this.locate) }),
       notes: notePlan(sings ? [] : notes, this.bars, this.time),
       controllers: lanes.filter(({ target }) => target.kind === 'controller'),
       clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),

@@ -1,3 +1,4 @@
-export { Banks, builtInBank } from './banks.ts';
+export { Banks } from './banks.ts';
 export { CONTROLLERS, type Controller, controllerOf } from './controllers.ts';
+export { builtInBank, choosePreset, DRUMS, type Preset, readPresets } from './presets.ts';
 export { Track } from './track.ts';
