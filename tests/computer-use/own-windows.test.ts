@@ -5,7 +5,7 @@ import { createSandbox, startApplication } from '../harness/index.ts';
 import { startPrograms } from '../harness/programs/index.ts';
 
 it('reads another browser of the same name, and never its own windows', { timeout: 120_000 }, async (test) => {
-  const programs = await startPrograms(test);
+  const programs = await startPrograms(test, { monitors: true });
   const model = await startFakeModel('好了');
   const tools = createSandbox();
   const { KQ_CHROMIUM: browser } = tools.env;
@@ -35,6 +35,8 @@ it('reads another browser of the same name, and never its own windows', { timeou
   expect(await call('desktop_observe', reads)).not.toContain('快照');
   expect(await call('desktop_observe', { ...reads, window_id: own!.id })).not.toContain('快照');
   expect(await call('desktop_screenshot', { ...reads, window_id: own!.id })).not.toContain(' pt');
+  for (const target of [reads, { window_id: own!.id }])
+    expect(await call('desktop_screen', { action: 'move_in', ...target })).not.toContain('移进了工作屏');
 
   await programs.openProgram(tools.path('bin', 'open-browser'), [
     ...[
@@ -45,5 +47,7 @@ it('reads another browser of the same name, and never its own windows', { timeou
   const other = (await listed()).find(({ id }) => id !== own!.id)!;
   const read = () => call('desktop_observe', { app: other.app_name });
   await expect.poll(read, { timeout: 20_000 }).toMatch(/「Elsewhere[\s\S]*button 「Hello」/);
+  const moved = await call('desktop_screen', { action: 'move_in', ...reads });
+  expect(moved.match(/w-\d+ 「.*」 移进了工作屏/g)).toEqual([expect.stringContaining(other.id)]);
   await model.close();
 });

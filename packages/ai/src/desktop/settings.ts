@@ -1,5 +1,5 @@
 import type { DesktopSettings } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 
 export const SCREEN_SIZES = [
   { width: 1280, height: 800 },
@@ -9,6 +9,11 @@ export const SCREEN_SIZES = [
 ] as const;
 
 const LONGEST_NAME = 64;
+const USUAL_NAMES = ['Lumivane 工作屏', 'Lumivane Work Screen'] as const;
+
+/** What the system calls the screen. The usual name is stored in the language of its day. */
+export const workScreenName = (name: string): string =>
+  USUAL_NAMES.some((usual) => usual === name) ? mt(...USUAL_NAMES) : name;
 
 export const DESKTOP_DEFAULTS = (): DesktopSettings => ({
   enabled: true,

@@ -32,7 +32,7 @@ export function createContext(deps: CoreDeps) {
   const sessions = createSessions({ host, paths, settings, log });
   const driver = deps.driver === undefined ? driverFor(platform, deps) : deps.driver;
   /** The agents’ own screen, and whose conversation used it last. */
-  const place: { screen: WorkScreen; key?: string } = {
+  const place: { screen: WorkScreen; screenKey?: string } = {
     screen: createWorkScreen({
       run: host.run,
       driver,

@@ -211,10 +211,10 @@ export function createPictures({ deps, paths, settings, keys, host, health, look
     async preview(owner: string, maxWidth: number): Promise<DesktopPreview> {
       const work = place.screen.display();
       if (!work) {
-        place.key = undefined;
+        place.screenKey = undefined;
         return { open: false, mine: false };
       }
-      const mine = owner === LIVE_OWNER || Boolean(owner && place.key?.startsWith(owner));
+      const mine = owner === LIVE_OWNER || Boolean(owner && place.screenKey?.startsWith(owner));
       if (!mine || !settings().enabled || !paths().bin) return { open: true, mine };
       const width = Math.min(1280, Math.max(160, Math.round(maxWidth) || 480));
       const isRecent = peek && peek.width === width && Date.now() - peek.at < (owner === LIVE_OWNER ? 250 : 700);

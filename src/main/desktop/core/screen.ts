@@ -53,7 +53,7 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
     } else if (app) await allowed(lookups, app);
     // Nobody would put it back.
     if (state.dead) throw endedErr();
-    place.key = key;
+    place.screenKey = key;
     return work.moveIn(key, { app, window_id }, AbortSignal.any([sigOf(state, signal), leaving.signal]));
   }
 
@@ -61,7 +61,7 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
     status: describe,
     open(key) {
       leaving.signal.throwIfAborted();
-      place.key = key;
+      place.screenKey = key;
       return work.open('agent');
     },
     close: () => work.close(),

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { workScreenName } from '@lumivane/ai/desktop';
 import type { ScreenDriver } from '../ports.ts';
 import type { MacScreen } from './mac-helper.ts';
 
@@ -25,7 +26,7 @@ export function macDriver(helper: MacScreen): ScreenDriver {
     async open({ name, width, height, hidpi }, displays) {
       isActive = true;
       helper.reset();
-      const made = await helper.create({ name, width, height, hidpi }).catch((error) => {
+      const made = await helper.create({ name: workScreenName(name), width, height, hidpi }).catch((error) => {
         isActive = false;
         throw error;
       });

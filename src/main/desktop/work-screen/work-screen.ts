@@ -83,7 +83,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     const isEmpty = record.all().length === 0;
     idle = setTimeout(
       () => {
-        if (!isEmpty) void queued(prune);
+        if (!isEmpty) void queued(pruneGone);
         else
           void queued(async () => {
             if (screen && !screen.byUser && record.all().length === 0) await doClose();
@@ -94,7 +94,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
   }
 
   /** Forgets windows that their user has closed. */
-  async function prune(): Promise<void> {
+  async function pruneGone(): Promise<void> {
     const live = await windows().catch(() => undefined);
     const left = record.all().filter((moved) => !live || live.some((window) => isSameWindow(moved, window)));
     const gone = record.all().length - left.length;
