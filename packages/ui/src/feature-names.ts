@@ -62,4 +62,5 @@ export const featureNames: Record<string, () => string> = {
   'library/search': () => tx('搜索'),
   bots: () => 'Bot',
   'phone/remote': () => tx('手机远程'),
+  music: () => tx('音乐'),
 };

@@ -59,6 +59,7 @@ import './browser/web-source/register.ts';
 import './library/search/register.ts';
 import './phone/remote/register.ts';
 import './bots/register.ts';
+import './music/register.ts';
 import { nameFeaturesWith } from './frame/app/index.ts';
 
 nameFeaturesWith(async () => (await import('./feature-names.ts')).featureNames);

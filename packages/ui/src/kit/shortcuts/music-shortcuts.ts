@@ -25,6 +25,7 @@ const blob = inScope('blob');
 const automation = inScope('auto');
 
 export const musicShortcuts: readonly ShortcutEntry[] = [
+  inScope()('play', () => tx('播放或停止'), 'Space'),
   inScope()('typing', () => tx('音乐打字'), 'Shift+Mod+K'),
   typing('typing.octaveUp', () => tx('音乐打字：升八度'), 'X'),
   typing('typing.octaveDown', () => tx('音乐打字：降八度'), 'Z'),

@@ -1,0 +1,8 @@
+import './canvas.css';
+
+export { contrast, cssColor, parseCssColor, readable } from './css-color.ts';
+export { createEdgeScroller, type EdgeScroller } from './edge-scroller.ts';
+export { type Layer, musicFrames } from './frames.ts';
+export { PaletteProbes } from './PaletteProbes.tsx';
+export { type CanvasPainter, canvasDensity, createPainter, MAX_DENSITY } from './painter.ts';
+export { type CanvasPalette, createPaletteSource, type PaletteSource, probeColor, TRACK_SLOTS } from './palette.ts';

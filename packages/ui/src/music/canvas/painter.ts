@@ -1,0 +1,56 @@
+import { type Layer, musicFrames } from './frames.ts';
+
+/** More pixels than twice the page's cost frames and show nothing. */
+export const MAX_DENSITY = 2;
+
+export const canvasDensity = (): number => Math.min(MAX_DENSITY, window.devicePixelRatio || 1);
+
+export interface CanvasPainter extends Layer {
+  canvas: HTMLCanvasElement;
+  context: CanvasRenderingContext2D;
+  /** CSS pixels. */
+  width: number;
+  height: number;
+  density: number;
+  /** Also takes the exact device size, where a resize observer gave it. */
+  resize(width: number, height: number, device?: { width: number; height: number }): void;
+  invalidate(): void;
+  dispose(): void;
+}
+
+/** A canvas layer that paints in CSS pixels, at most once a frame. */
+export function createPainter(
+  canvas: HTMLCanvasElement,
+  group: string,
+  paint: (painter: CanvasPainter) => void,
+): CanvasPainter {
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('no canvas context');
+  const painter: CanvasPainter = {
+    group,
+    canvas,
+    context,
+    width: 0,
+    height: 0,
+    density: 1,
+    resize(width, height, device) {
+      const density = canvasDensity();
+      const size = device ?? { width: Math.round(width * density), height: Math.round(height * density) };
+      if (canvas.width !== size.width) canvas.width = size.width;
+      if (canvas.height !== size.height) canvas.height = size.height;
+      painter.width = width;
+      painter.height = height;
+      painter.density = density;
+      musicFrames.invalidate(painter);
+    },
+    paint() {
+      if (canvas.width === 0 || canvas.height === 0) return;
+      context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
+      paint(painter);
+    },
+    invalidate: () => musicFrames.invalidate(painter),
+    dispose: () => {},
+  };
+  painter.dispose = musicFrames.add(painter);
+  return painter;
+}

@@ -1,0 +1,2 @@
+export { MusicScreen } from './mode/index.ts';
+export { musicContextText } from './session/index.ts';

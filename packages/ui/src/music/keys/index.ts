@@ -1,0 +1,47 @@
+import { useAppStore } from '../../frame/app/index.ts';
+import { hasOpenLayer, isComposing } from '../../kit/controls/index.ts';
+import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { cancelGesture, keyOwners } from '../places/index.ts';
+import { togglePlay } from '../session/index.ts';
+
+const NO_TEXT = ['range', 'checkbox', 'radio', 'color', 'file', 'button'].map((type) => `[type=${type}]`).join();
+const TEXT = `input:not(${NO_TEXT}), textarea, select, [contenteditable=true]`;
+const PRESSED = 'button, a[href], summary, [role=menuitem], [role=option], [role=tab]';
+
+/** Whether a key belongs to whatever has the focus, and to no editor. */
+export const belongsToFocus = ({ target }: KeyboardEvent): boolean =>
+  target instanceof Element && target.closest(TEXT) !== null;
+
+const inMusic = () => useAppStore.getState().mode === 'music';
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (!inMusic() || event.defaultPrevented || isComposing(event) || hasOpenLayer() || belongsToFocus(event)) return;
+  const onButton = event.target instanceof Element && event.target.closest(PRESSED) !== null;
+  if (onButton && (event.code === 'Space' || event.code === 'Enter')) return;
+  if (event.key === 'Escape' && cancelGesture()) {
+    event.preventDefault();
+    return;
+  }
+  if (keyOwners.all().some(({ take }) => take(event))) {
+    event.preventDefault();
+    return;
+  }
+  if (!matchShortcut(event, 'music.play') || event.repeat) return;
+  event.preventDefault();
+  void togglePlay();
+}
+
+// Whoever holds a note must hear of the key's end, wherever the focus went meanwhile.
+const onKeyUp = (event: KeyboardEvent) => {
+  for (const { takeUp } of keyOwners.all()) takeUp?.(event);
+};
+
+/** One listener for all editors, so that a key never does two things. Gives the function that removes it. */
+export function installMusicKeys(): () => void {
+  window.addEventListener('keydown', onKeyDown);
+  window.addEventListener('keyup', onKeyUp);
+  return () => {
+    window.removeEventListener('keydown', onKeyDown);
+    window.removeEventListener('keyup', onKeyUp);
+  };
+}

@@ -1,0 +1,58 @@
+import type { MusicProjectEntry } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { AudioLines } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { createMusicProject, isMusicReadOnly, pickMusicProject, useMusicSession } from '../session/index.ts';
+import { EngineFailure } from './EngineFailure.tsx';
+import { noteProjects } from './navigation.ts';
+import { RecentProjects } from './RecentProjects.tsx';
+
+const SHOWN = 6;
+
+/** Music mode while no song is open. */
+export function MusicEmptyState({ opening }: { opening: boolean }) {
+  const platform = useAppStore((app) => app.platform);
+  const conn = useMusicSession((session) => session.conn);
+  const readOnly = useMusicSession(isMusicReadOnly);
+  const [recent, setRecent] = useState<MusicProjectEntry[]>([]);
+  const [changes, setChanges] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read again after each of these
+  useEffect(() => {
+    if (conn !== 'ready') return;
+    let gone = false;
+    platform?.music?.projects.list().then(
+      (entries) => {
+        if (gone) return;
+        noteProjects(entries);
+        setRecent(entries.filter(({ missing }) => !missing).slice(0, SHOWN));
+      },
+      () => {},
+    );
+    return () => {
+      gone = true;
+    };
+  }, [conn, opening, platform, changes]);
+
+  if (conn === 'failed') return <EngineFailure />;
+  if (conn !== 'ready' || opening) return <div className="mu-body mu-empty" aria-busy />;
+  return (
+    <div className="mu-body mu-empty">
+      <AudioLines size={44} strokeWidth={1.2} aria-hidden />
+      {!readOnly && (
+        <div className="mu-empty-actions">
+          <button type="button" className="btn p" onClick={() => void createMusicProject(tx('未命名工程'))}>
+            {tx('新建工程')}
+          </button>
+          <button type="button" className="btn s" onClick={() => void pickMusicProject()}>
+            {tx('打开工程…')}
+          </button>
+        </div>
+      )}
+      {recent.length > 0 && (
+        <RecentProjects entries={recent} readOnly={readOnly} onChanged={() => setChanges((count) => count + 1)} />
+      )}
+    </div>
+  );
+}

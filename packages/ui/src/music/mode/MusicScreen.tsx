@@ -1,0 +1,141 @@
+import './music.css';
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useEffect } from 'react';
+import { Segments } from '../../kit/controls/index.ts';
+import { MusicDialogRouter } from '../dialogs/index.ts';
+import { installMusicKeys } from '../keys/index.ts';
+import { useRow } from '../mirror/index.ts';
+import { MusicPanel } from '../panels/index.ts';
+import { editorTabs, inspectorSections, lanesView, sidePanels } from '../places/index.ts';
+import { installMusicUndo, musicClient, useMusicSession } from '../session/index.ts';
+import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, useArrangeView, usePanels } from '../state/index.ts';
+import { EngineFailure } from './EngineFailure.tsx';
+import { MusicEmptyState } from './MusicEmptyState.tsx';
+import { TransportBar } from './TransportBar.tsx';
+
+function Editors({ project }: { project: ProjectClient }) {
+  const tab = usePanels((panels) => panels.editorTab);
+  const height = usePanels((panels) => panels.editorsH);
+  const tabs = editorTabs.all().filter(({ when }) => when?.(project) ?? true);
+  const shown = tabs.find(({ id }) => id === tab) ?? tabs[0];
+  if (!shown) return null;
+  const { component: Editor } = shown;
+  const head = (
+    <Segments
+      label={tx('编辑器')}
+      value={shown.id}
+      options={tabs.map(({ id, label }) => ({ value: id, label: label() }))}
+      onChange={(editorTab) => usePanels.setState({ editorTab })}
+    />
+  );
+  return (
+    <MusicPanel
+      id="editors"
+      title={tx('编辑器')}
+      head={head}
+      size={height}
+      min={EDITORS.min}
+      max={EDITORS.max}
+      edge="top"
+      onSize={(editorsH) => usePanels.setState({ editorsH })}
+      onClose={() => showPanel('editors', false)}
+    >
+      <Editor project={project} />
+    </MusicPanel>
+  );
+}
+
+function Inspector({ project }: { project: ProjectClient }) {
+  const width = usePanels((panels) => panels.inspectorW);
+  const selected = useArrangeView((view) => view.selTrack) ?? '';
+  const track = useRow(project.mirror, 'tracks', selected);
+  const strip = useRow(project.mirror, 'strips', selected);
+  return (
+    <MusicPanel
+      id="inspector"
+      title={tx('检查器')}
+      size={width}
+      min={INSPECTOR.min}
+      max={INSPECTOR.max}
+      edge="left"
+      onSize={(inspectorW) => usePanels.setState({ inspectorW })}
+      onClose={() => showPanel('inspector', false)}
+    >
+      {track ? (
+        inspectorSections
+          .all()
+          .map(({ id, component: Section }) => <Section key={id} project={project} track={track} strip={strip} />)
+      ) : (
+        <p className="mu-hint">{tx('选中一条轨，这里就有它的设置。')}</p>
+      )}
+    </MusicPanel>
+  );
+}
+
+const SIDES = {
+  library: { title: () => tx('资源库'), size: 'libraryW', bounds: LIBRARY, edge: 'right' },
+  ai: { title: () => 'AI', size: 'aiW', bounds: AI_PANEL, edge: 'left' },
+} as const;
+
+function SidePanel({ id, project }: { id: 'library' | 'ai'; project: ProjectClient }) {
+  const { title, size, bounds, edge } = SIDES[id];
+  const width = usePanels((panels) => panels[size]);
+  const panel = sidePanels.all().find((entry) => entry.id === id);
+  if (!panel) return null;
+  const { component: Content } = panel;
+  return (
+    <MusicPanel
+      id={id}
+      title={title()}
+      size={width}
+      min={bounds.min}
+      max={bounds.max}
+      edge={edge}
+      onSize={(next) => usePanels.setState({ [size]: next })}
+      onClose={() => showPanel(id, false)}
+    >
+      <Content project={project} />
+    </MusicPanel>
+  );
+}
+
+function Workspace({ project }: { project: ProjectClient }) {
+  const panels = usePanels((layout) => layout.panels);
+  const [lanes] = lanesView.all();
+  return (
+    <>
+      <TransportBar project={project} />
+      <div className="mu-body">
+        {panels.library && <SidePanel id="library" project={project} />}
+        <div className="mu-middle">
+          <div className="mu-main">{lanes && <lanes.component project={project} />}</div>
+          {panels.editors && <Editors project={project} />}
+        </div>
+        {panels.inspector && <Inspector project={project} />}
+        {panels.ai && <SidePanel id="ai" project={project} />}
+      </div>
+      <MusicDialogRouter />
+    </>
+  );
+}
+
+/** Music mode: the open song, or the way to one. */
+export function MusicScreen() {
+  const project = useMusicSession((session) => session.project);
+  const opening = useMusicSession((session) => session.opening);
+  const failed = useMusicSession((session) => session.conn === 'failed');
+  useEffect(() => {
+    musicClient();
+    const ends = [installMusicKeys(), installMusicUndo()];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
+  return (
+    <div className="mu-screen">
+      {project ? <Workspace key={project.path} project={project} /> : <MusicEmptyState opening={opening} />}
+      {project && failed && <EngineFailure over />}
+    </div>
+  );
+}

@@ -1,0 +1,101 @@
+import type { Insert, StripRow, TrackRow } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import type { ComponentType } from 'react';
+import type { MenuItem } from '../../kit/controls/index.ts';
+import type { DialogRecord, EditorTab } from '../state/index.ts';
+
+interface Placed {
+  id: string;
+  /** Smaller comes first; 0 when left out. */
+  order?: number;
+}
+
+interface Register<T extends Placed> {
+  add(entry: T): void;
+  all(): readonly T[];
+}
+
+/** Where features put what others show. They register when music mode loads, before anything is drawn. */
+function register<T extends Placed>(): Register<T> {
+  let entries: T[] = [];
+  return {
+    add(entry) {
+      const others = entries.filter(({ id }) => id !== entry.id);
+      entries = [...others, entry].sort((a, b) => (a.order ?? 0) - (b.order ?? 0));
+    },
+    all: () => entries,
+  };
+}
+
+interface WithProject {
+  project: ProjectClient;
+}
+
+/** The arrangement itself: ruler, heads and lanes. */
+export const lanesView = register<Placed & { component: ComponentType<WithProject> }>();
+
+/** Tabs of the panel below the lanes. */
+export const editorTabs = register<
+  Placed & {
+    id: EditorTab;
+    label: () => string;
+    component: ComponentType<WithProject>;
+    /** Whether it is offered now; always when left out. */
+    when?: (project: ProjectClient) => boolean;
+  }
+>();
+
+/** Sections of the inspector, for the selected track. */
+export const inspectorSections = register<
+  Placed & { component: ComponentType<WithProject & { track: TrackRow; strip: StripRow | undefined }> }
+>();
+
+/** Controls in the head of each track. */
+export const headParts = register<Placed & { component: ComponentType<WithProject & { track: TrackRow }> }>();
+
+/** Controls of the transport bar. */
+export const transportParts = register<Placed & { component: ComponentType<WithProject> }>();
+
+/** What the insert list says of an effect, beside its name. */
+export const insertLabels = register<Placed & { label: (insert: Insert) => string | undefined }>();
+
+/** The music dialogs, by the kind of their record. */
+export const dialogs = register<
+  Placed & { component: ComponentType<WithProject & { dialog: DialogRecord; onClose: () => void }> }
+>();
+
+/** Entries of the project's menu. */
+export const projectMenu = register<Placed & { items: (project: ProjectClient) => MenuItem[] }>();
+
+/** Entries of a track's menu. */
+export const trackMenu = register<Placed & { items: (project: ProjectClient, track: TrackRow) => MenuItem[] }>();
+
+/** Entries of a clip's menu; a clip has notes or sound. */
+export const clipMenu = register<
+  Placed & { items: (project: ProjectClient, clip: { id: string; trackId: string; audio: boolean }) => MenuItem[] }
+>();
+
+/** Panels beside the lanes: the library, and what the AI panel shows. */
+export const sidePanels = register<Placed & { id: 'library' | 'ai'; component: ComponentType<WithProject> }>();
+
+/** Something under the pointer that undo and Escape take back before anything else. */
+export interface Gesture {
+  running(): boolean;
+  cancel(): void;
+}
+export const gestures = register<Placed & Gesture>();
+
+/** Cancels the first running gesture; tells whether there was one. */
+export function cancelGesture(): boolean {
+  const running = gestures.all().find((gesture) => gesture.running());
+  running?.cancel();
+  return running !== undefined;
+}
+
+/**
+ * Who may take a key, asked in order: `typing` 10, `library` 20, `automation` 30, `pitch` 40, `blobs` 50, `roll` 60,
+ * `clips` 70. Answers whether it took the key.
+ */
+export const keyOwners = register<
+  Placed & { take: (event: KeyboardEvent) => boolean; takeUp?: (event: KeyboardEvent) => void }
+>();

@@ -1,0 +1,40 @@
+export { isAudioRunning, outputDevice, startMusicAudio } from './audio.ts';
+export { type Capability, capability, missingCapability, useMissingCapability } from './capability.ts';
+export { finishBeforeClosing, musicClient } from './client.ts';
+export { musicContextLines, musicContextText } from './context.ts';
+export {
+  adoptOpenedProject,
+  closeMusicProject,
+  createMusicProject,
+  type NewProject,
+  openMusicProject,
+  pickMusicProject,
+  renameProject,
+} from './projects.ts';
+export {
+  canEditProject,
+  canRunMusicTools,
+  currentProject,
+  isMusicReadOnly,
+  type MusicSession,
+  reportMusicError,
+  useMusicSession,
+} from './store.ts';
+export {
+  musicRequest,
+  runProjectTool,
+  stageRequest,
+  type ToolAnswer,
+  type ToolOptions,
+  tryProjectTool,
+} from './tools.ts';
+export {
+  beforePlayHooks,
+  lockSeeking,
+  seekLocked,
+  seekToTick,
+  stripFaderPreview,
+  togglePlay,
+  type ValuePreview,
+} from './transport.ts';
+export { installMusicUndo } from './undo.ts';

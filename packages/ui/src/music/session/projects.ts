@@ -1,0 +1,123 @@
+import type { MusicOpen, MusicProjectEntry } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { PROJECT_ROW } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useAppStore } from '../../frame/app/index.ts';
+import { loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
+import { startMusicAudio } from './audio.ts';
+import { finishProject, musicClient } from './client.ts';
+import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
+
+export interface NewProject {
+  title: string;
+  bpm: number;
+  timeSignature: [number, number];
+  bars: number;
+}
+
+const bridge = () => useAppStore.getState().platform?.music;
+
+const openingOf = ({ path, cacheDir, assetRoots }: MusicOpen) => ({
+  path,
+  ...(cacheDir && { cacheDir }),
+  assetRoots,
+});
+
+const titleOf = (project: ProjectClient, fallback: string): string =>
+  project.mirror.getRow('project', PROJECT_ROW)?.metadata.title || fallback;
+
+/** Makes an opened project the window's one. The former is closed, after whatever it still records is saved. */
+export async function adoptOpenedProject(project: ProjectClient, entry: MusicProjectEntry): Promise<void> {
+  const former = currentProject();
+  const title = titleOf(project, entry.title);
+  if (former && former !== project) await finishProject();
+  loadArrangeView(entry.path);
+  loadRollView(entry.path);
+  loadAutomationLanes(entry.path);
+  useMusicSession.setState({
+    project,
+    entry: { ...entry, title, missing: false },
+    opening: false,
+    error: null,
+    silent: null,
+  });
+  const { status } = useMusicSession.getState();
+  if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
+  if (former && former !== project) former.close();
+  await bridge()
+    ?.projects.touch(entry.path, title)
+    .catch(() => {});
+}
+
+async function opening(open: () => Promise<void>): Promise<void> {
+  useMusicSession.setState({ opening: true, error: null });
+  try {
+    await open();
+  } catch (error) {
+    useMusicSession.setState({ opening: false, error });
+    reportMusicError(error);
+  }
+}
+
+export async function openMusicProject(entry: MusicProjectEntry): Promise<void> {
+  const music = bridge();
+  const { opening: busy, entry: shown, project } = useMusicSession.getState();
+  if (!music || busy || (project && shown?.path === entry.path)) return;
+  await opening(async () => {
+    const client = musicClient();
+    const place = await music.projects.resolve(entry.path);
+    await client.whenReady();
+    await adoptOpenedProject(await client.openProject(openingOf(place)), entry);
+  });
+}
+
+export async function createMusicProject(asked: string, overrides: Partial<NewProject> = {}): Promise<void> {
+  const music = bridge();
+  if (!music || useMusicSession.getState().opening || isMusicReadOnly()) return;
+  await opening(async () => {
+    const client = musicClient();
+    const place = await music.projects.reserve(asked);
+    const title = place.title ?? asked;
+    await client.whenReady();
+    const project = await client.createProject({
+      ...openingOf(place),
+      new: { title, bpm: 120, timeSignature: [4, 4], bars: 8, ...overrides },
+    });
+    await adoptOpenedProject(project, { path: place.path, title, opened: Date.now(), external: false, missing: false });
+  });
+}
+
+/** Lets the user choose a song's file. */
+export async function pickMusicProject(): Promise<void> {
+  const picked = await bridge()?.projects.pick().catch(reportMusicError);
+  if (!picked) return;
+  const { path } = picked;
+  const title = picked.title ?? path.replace(/^.*[/\\]/, '').replace(/\.tessik\.json$/i, '');
+  await openMusicProject({ path, title, opened: Date.now(), external: true, missing: false });
+}
+
+/** Closes the open project and shows the start of music mode. */
+export async function closeMusicProject(): Promise<void> {
+  const project = currentProject();
+  if (!project) return;
+  await finishProject();
+  useMusicSession.setState({ project: null, entry: null, playPending: 0 });
+  project.close();
+}
+
+export async function renameProject(given: string): Promise<void> {
+  const title = given.trim();
+  const project = currentProject();
+  if (!project || !title || isMusicReadOnly()) return;
+  try {
+    await project.transact([{ cmd: 'setMetadata', title }], { actor: 'human', label: tx('改标题') });
+    const { entry } = useMusicSession.getState();
+    if (!entry || currentProject() !== project) return;
+    useMusicSession.setState({ entry: { ...entry, title } });
+    await bridge()
+      ?.projects.touch(entry.path, title)
+      .catch(() => {});
+  } catch (error) {
+    reportMusicError(error);
+  }
+}

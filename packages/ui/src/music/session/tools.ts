@@ -1,0 +1,70 @@
+import { type Issue, TessikError } from '@lumivane/core/music';
+import { canRunMusicTools, currentProject, reportMusicError } from './store.ts';
+
+export interface ToolOptions {
+  /** Shows no failure. */
+  quiet?: boolean;
+  onError?: (message: string) => void;
+  signal?: AbortSignal;
+  onProgress?: (progress: { fraction: number; text?: string }) => void;
+}
+
+export type ToolAnswer<T> = { ok: true; r: T } | { ok: false; code: string; message: string; issues: Issue[] };
+
+const CANCELLED = new Set(['cancelled', 'separate.cancelled']);
+
+/** Runs an engine tool on the open project, and tells how it went. */
+export async function tryProjectTool<T = Record<string, unknown>>(
+  name: string,
+  args: Record<string, unknown> = {},
+  { signal, onProgress }: ToolOptions = {},
+): Promise<ToolAnswer<T> | undefined> {
+  const project = currentProject();
+  if (!project || !canRunMusicTools()) return undefined;
+  try {
+    return { ok: true, r: (await project.tool(name, args, { actor: 'human', signal, onProgress })) as T };
+  } catch (error) {
+    const { code, message, issues } = error instanceof TessikError ? error : new TessikError('error', String(error));
+    return { ok: false, code, message, issues };
+  }
+}
+
+/** The tool's reply; nothing after a failure, which is shown unless told otherwise. */
+export async function runProjectTool<T = Record<string, unknown>>(
+  name: string,
+  args: Record<string, unknown> = {},
+  options: ToolOptions = {},
+): Promise<T | undefined> {
+  const answer = await tryProjectTool<T>(name, args, options);
+  if (!answer || answer.ok) return answer?.r;
+  options.onError?.(answer.message);
+  if (!options.quiet && !CANCELLED.has(answer.code)) reportMusicError(answer.message);
+  return undefined;
+}
+
+/** One request of the open project. */
+export async function musicRequest<T = unknown>(
+  method: string,
+  params: Record<string, unknown> = {},
+  { quiet = false }: { quiet?: boolean } = {},
+): Promise<T | undefined> {
+  try {
+    return (await currentProject()?.call(method, params)) as T | undefined;
+  } catch (error) {
+    if (!quiet) reportMusicError(error);
+    return undefined;
+  }
+}
+
+/** The engine's stage tool. */
+export async function stageRequest<T = Record<string, unknown>>(
+  args: { action: string } & Record<string, unknown>,
+  { quiet = false }: { quiet?: boolean } = {},
+): Promise<T | undefined> {
+  try {
+    return (await currentProject()?.stage(args, 'human')) as T | undefined;
+  } catch (error) {
+    if (!quiet) reportMusicError(error);
+    return undefined;
+  }
+}

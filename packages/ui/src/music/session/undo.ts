@@ -1,0 +1,78 @@
+import type { HistoryItem } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
+import { cancelGesture, gestures } from '../places/index.ts';
+import { isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
+
+const REFRESH_MS = 30;
+
+const ownsUndo = () => {
+  const { mode, screen, musicOn } = useAppStore.getState();
+  return mode === 'music' && screen === 'library' && musicOn;
+};
+
+const gestureRuns = () => gestures.all().some((gesture) => gesture.running());
+
+/** Leads the window's undo and redo to the open song's own history. Gives the function that ends this. */
+export function installMusicUndo(): () => void {
+  let followed: ProjectClient | null = null;
+  let unfollow = () => {};
+  let steps: { undo?: HistoryItem; redo?: HistoryItem } = {};
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const refresh = () => {
+    timer ??= setTimeout(async () => {
+      timer = undefined;
+      refreshUndo();
+      const project = followed;
+      if (project?.status !== 'ready') return;
+      const { items } = await project.history().catch(() => ({ items: [] }));
+      if (followed !== project) return;
+      steps = { undo: items.findLast(({ undone }) => !undone), redo: items.find(({ undone }) => undone) };
+      refreshUndo();
+    }, REFRESH_MS);
+  };
+  const follow = (project: ProjectClient | null) => {
+    if (project === followed) return;
+    unfollow();
+    followed = project;
+    steps = {};
+    unfollow = project?.mirror.subscribe(refresh) ?? (() => {});
+    refresh();
+  };
+
+  const open = () => ownsUndo() && followed !== null && !isMusicReadOnly();
+  const step = async (which: 'undo' | 'redo') => {
+    const project = followed;
+    if (!project) return '';
+    const { label = '' } = steps[which] ?? {};
+    try {
+      await project[which]('human');
+      return label;
+    } catch (error) {
+      reportMusicError(error);
+      return '';
+    }
+  };
+
+  follow(useMusicSession.getState().project);
+  const ends = [
+    useMusicSession.subscribe(({ project }) => follow(project)),
+    useAppStore.subscribe((now, before) => {
+      if (now.mode !== before.mode || now.screen !== before.screen) refreshUndo();
+    }),
+    registerUndoScope({
+      exclusive: ownsUndo,
+      canUndo: () => (ownsUndo() && gestureRuns()) || (open() && followed?.canUndo === true),
+      canRedo: () => open() && followed?.canRedo === true,
+      undo: () => (cancelGesture() ? '' : step('undo')),
+      redo: () => step('redo'),
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+    unfollow();
+    clearTimeout(timer);
+    refreshUndo();
+  };
+}

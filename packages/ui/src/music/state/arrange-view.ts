@@ -1,0 +1,76 @@
+import { create } from 'zustand';
+import { clamp, ROW } from './dimensions.ts';
+import { arrangeViews, loadPanelLayout } from './stored.ts';
+
+export interface ArrangeView {
+  pxPerTick: number;
+  originTick: number;
+  width: number;
+  height: number;
+  scrollY: number;
+  rowH: number;
+  selTrack: string | null;
+  /** Clips with notes and audio clips alike. */
+  selClips: ReadonlySet<string>;
+  /** Who has the keyboard. */
+  focus: 'tracks' | 'roll';
+  loop: [number, number] | null;
+  loopOn: boolean;
+  metronome: boolean;
+}
+
+const NONE: ReadonlySet<string> = new Set();
+
+export const useArrangeView = create<ArrangeView>()(() => ({
+  pxPerTick: 0.03,
+  originTick: 0,
+  width: 0,
+  height: 0,
+  scrollY: 0,
+  rowH: loadPanelLayout().rowH,
+  selTrack: null,
+  selClips: NONE,
+  focus: 'tracks',
+  loop: null,
+  loopOn: false,
+  metronome: false,
+}));
+
+export interface ArrangeTools {
+  tool: 'pointer' | 'scissors' | 'glue' | 'eraser';
+  /** What is selected on the ruler. */
+  laneSel: { kind: 'tempo' | 'meter' | 'chord' | 'section'; id: string } | null;
+  /** Where a dragged track head would go. */
+  reorderAt: number | null;
+}
+
+export const useArrangeTools = create<ArrangeTools>()(() => ({ tool: 'pointer', laneSel: null, reorderAt: null }));
+
+export const setRowHeight = (height: number): void =>
+  useArrangeView.setState({ rowH: Math.round(clamp(height, ROW.min, ROW.max)) });
+
+let opened = { project: '', found: false };
+
+/** Shows a project as it was left; its selection and loop begin anew. */
+export function loadArrangeView(project: string): void {
+  const saved = arrangeViews.load(project);
+  opened = { project, found: saved !== undefined };
+  useArrangeView.setState((now) => ({
+    pxPerTick: saved?.pxPerTick ?? now.pxPerTick,
+    originTick: saved?.originTick ?? 0,
+    scrollY: saved?.scrollY ?? 0,
+    selTrack: null,
+    selClips: NONE,
+    loop: null,
+    loopOn: false,
+    metronome: false,
+  }));
+}
+
+/** Whether the open project was seen here before; a new one is shown whole. */
+export const arrangeViewWasSaved = (): boolean => opened.found;
+
+export function saveArrangeView(): void {
+  const { pxPerTick, originTick, scrollY } = useArrangeView.getState();
+  if (opened.project) arrangeViews.save(opened.project, { pxPerTick, originTick, scrollY });
+}

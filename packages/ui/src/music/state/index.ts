@@ -1,0 +1,40 @@
+export {
+  type ArrangeTools,
+  type ArrangeView,
+  arrangeViewWasSaved,
+  loadArrangeView,
+  saveArrangeView,
+  setRowHeight,
+  useArrangeTools,
+  useArrangeView,
+} from './arrange-view.ts';
+export { loadAutomationLanes, setOpenLanes, useAutomationLanes } from './automation-lanes.ts';
+export * from './dimensions.ts';
+export { showEditor, showPanel, usePanels } from './panels.ts';
+export {
+  fitRollToRange,
+  loadRollView,
+  type PianoRollState,
+  ROWS,
+  rollTimeline,
+  saveRollView,
+  setRollPrefs,
+  usePianoRoll,
+  zoomLimits,
+} from './piano-roll.ts';
+export { closeMusicDialog, type DialogRecord, openMusicDialog, useProducePanel } from './produce-panel.ts';
+export {
+  EDITOR_TABS,
+  type EditorTab,
+  loadPanelLayout,
+  loadRollPrefs,
+  PANELS,
+  type Panel,
+  type PanelLayout,
+  QUANTIZE_DIVISIONS,
+  type Quantize,
+  ROLL_SNAPS,
+  type RollPrefs,
+  type RollSnap,
+  STRENGTHS,
+} from './stored.ts';

@@ -1,0 +1,13 @@
+import { create } from 'zustand';
+import { type EditorTab, loadPanelLayout, type Panel, type PanelLayout, savePanelLayout } from './stored.ts';
+
+/** Which panels show, and how large they are. */
+export const usePanels = create<PanelLayout>()(() => loadPanelLayout());
+usePanels.subscribe(savePanelLayout);
+
+export const showPanel = (panel: Panel, shown = true): void =>
+  usePanels.setState(({ panels }) => ({ panels: { ...panels, [panel]: shown } }));
+
+export function showEditor(editorTab: EditorTab): void {
+  usePanels.setState(({ panels }) => ({ editorTab, panels: { ...panels, editors: true } }));
+}
