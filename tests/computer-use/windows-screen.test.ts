@@ -2,7 +2,7 @@ import type { SessionConfig } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
 import { startFakeModel, textOf } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { createSandbox, type Sandbox, startApplication } from '../harness/index.ts';
 import { startPrograms } from '../harness/programs/index.ts';
 
 /** Where Windows has it. Here that is a name on the path. */
@@ -23,6 +23,8 @@ else if (script.includes('JxWinDisplays')) console.log(JSON.stringify({
   screens: [screen('A1', 0, 1500, 1000), screen('A2', 1500, 1920, 1080)],
 }));`;
 
+const powershell = ({ path }: Sandbox) => `#!/bin/sh\nexec node ${path('windows.cjs')} "$@"`;
+
 it('uses the display of the Windows driver, and leaves it there', { timeout: 180_000 }, async (test) => {
   const programs = await startPrograms(test, { monitors: true });
   await programs.secondMonitor('1920x1080');
@@ -38,7 +40,7 @@ it('uses the display of the Windows driver, and leaves it there', { timeout: 180
     sandbox,
     files: { 'home/p/a': '' },
     env: { ...model.env, ...programs.env, KQ_DESKTOP_PLATFORM: 'win32' },
-    programs: { [POWERSHELL]: `#!/bin/sh\nexec node ${sandbox.path('windows.cjs')} "$@"` },
+    programs: { [POWERSHELL]: powershell(sandbox) },
   });
   const call = async (args: object) => {
     const config: SessionConfig = { root: sandbox.path('home/p') };
@@ -56,4 +58,24 @@ it('uses the display of the Windows driver, and leaves it there', { timeout: 180
   expect(await call({ action: 'close' })).toBe('工作屏关了，1 个窗口放回了原位');
   expect([await place(), await programs.monitors()]).toEqual([home, 2]);
   await model.close();
+});
+
+it('says in the settings what the display’s driver lacks', { timeout: 120_000 }, async () => {
+  const sandbox = createSandbox();
+  sandbox.write({ 'windows.cjs': standIn(sandbox.root) });
+  const { page } = await startApplication({
+    sandbox,
+    env: { KQ_DESKTOP_PLATFORM: 'win32' },
+    programs: { [POWERSHELL]: powershell(sandbox) },
+  });
+  const protocol = await page.context().newCDPSession(page);
+  const userAgent = await page.evaluate(() => navigator.userAgent);
+  await protocol.send('Emulation.setUserAgentOverride', { userAgent, platform: 'Win32' });
+  await page.reload();
+  await page.locator('.toolbar').waitFor();
+  await page.keyboard.press('Control+Comma');
+  await page.getByRole('button', { name: '电脑操作' }).click();
+  await page.getByText('未安装').waitFor();
+  await page.getByRole('button', { name: '安装虚拟屏驱动' }).click();
+  await page.getByText('虚拟屏驱动没有这台电脑（MIPS）能用的版本').waitFor();
 });

@@ -89,6 +89,13 @@ export default {
   '电脑操作组件找不到这块虚拟屏，重启电脑后再试（{e}）':
     'The Computer Control component can’t find this virtual display; restart the computer and try again ({e})',
   安装虚拟屏驱动: 'Install virtual display driver',
+  虚拟屏驱动: 'Virtual display driver',
+  已安装: 'Installed',
+  '正在安装，可能要几分钟…': 'Installing. This can take a few minutes…',
+  '关掉工作屏以后，这块虚拟屏还在 Windows 的桌面上。不要它了，就在设备管理器里卸载「Virtual Display Driver」。':
+    'The virtual display stays part of the Windows desktop after the work screen has closed. To be rid of it, uninstall “Virtual Display Driver” in Device Manager.',
+  '工作屏要用「Virtual Display Driver」。安装时会下载它，Windows 会问你要一次管理员权限。':
+    'The work screen needs “Virtual Display Driver”. It is downloaded for the installation, and Windows asks you once for administrator rights.',
   '只有 Windows 要装虚拟屏驱动': 'Only Windows needs the virtual display driver',
   '装虚拟屏驱动失败：{v0}': 'Couldn’t install the virtual display driver: {v0}',
   '虚拟屏驱动没有这台电脑（{v0}）能用的版本': 'The virtual display driver has no version for this computer ({v0})',

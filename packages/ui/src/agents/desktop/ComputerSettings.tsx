@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { DisplayDriver } from './DisplayDriver.tsx';
 
 const STATES: Record<PermState, () => string> = {
   granted: () => tx('已允许'),
@@ -105,6 +106,7 @@ export default function ComputerSettings() {
           </button>
         </Row>
       </Section>
+      {platform === 'windows' && <DisplayDriver status={status} busy={busy} take={take} />}
       {platform === 'mac' && (
         <Permissions status={status} busy={busy} ask={(kind) => void take(desktop.permission(kind))} />
       )}
