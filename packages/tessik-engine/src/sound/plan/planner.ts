@@ -155,6 +155,12 @@ export class Planner {
     };
   }
 
+  /** Where the song's ticks lie in time. */
+  timeOf(tables: Tables): TimeMap {
+    this.layTime(tables.project[PROJECT_ROW]);
+    return this.time;
+  }
+
   private layTime({ timelineMap, metadata }: ProjectRow): void {
     const timeline = JSON.stringify([timelineMap, metadata.ppq, metadata.sampleRate]);
     if (timeline === this.timeline) return;

@@ -161,7 +161,7 @@ export class Player {
     }
   }
 
-  private get resting(): boolean {
+  get resting(): boolean {
     return !this.performer.playing && this.quietFrames > REST_SECONDS * this.sampleRate;
   }
 

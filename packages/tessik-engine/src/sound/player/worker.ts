@@ -1,3 +1,4 @@
+import { setTimeout as setTimeoutAsync } from 'node:timers/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { Banks } from '../tracks/index.ts';
 import type { FromPlayer, PlayerOptions, ToPlayer } from './messages.ts';
@@ -5,6 +6,9 @@ import { Player } from './player.ts';
 import { openDevice, type Sink, silentSink } from './sink.ts';
 
 const PUMP_MS = 4;
+/** While nothing is to be heard; whatever arrives is answered at once. */
+const REST_MS = 50;
+const FADE_MS = 150;
 /** How often a device that went away is looked for again. */
 const RETRY_MS = 3000;
 
@@ -55,25 +59,37 @@ function watchDevice(): void {
   change(chosen);
 }
 
-let stopped = false;
-const timer = setInterval(() => {
+let timer: NodeJS.Timeout | undefined;
+
+function run(): void {
   player.pump();
   // Between two rounds there is time for one sample, or for several while nothing plays.
   const until = performance.now() + PUMP_MS;
-  while (player.prepare() && performance.now() < until);
+  let more = player.prepare();
+  while (more && performance.now() < until) more = player.prepare();
   watchDevice();
-}, PUMP_MS);
+  timer = setTimeout(run, player.resting && !more ? REST_MS : PUMP_MS);
+}
 
-parentPort!.on('message', async (message: ToPlayer) => {
+/** The last sound fades, and is heard, before the device closes. */
+async function close(): Promise<void> {
+  player.hear({ do: 'gain', db: Number.NEGATIVE_INFINITY });
+  await changing;
+  if (!player.resting) await setTimeoutAsync(FADE_MS);
+  clearTimeout(timer);
+  player.close();
+  await opened.sink.close().catch(() => undefined);
+  parentPort!.close();
+}
+
+parentPort!.on('message', (message: ToPlayer) => {
   if (message.do === 'device') change(message.device);
-  else if (message.do !== 'close') player.hear(message);
-  else if (!stopped) {
-    stopped = true;
-    clearInterval(timer);
-    await changing;
-    player.close();
-    await opened.sink.close().catch(() => undefined);
-    parentPort!.close();
+  else if (message.do === 'close') void close();
+  else {
+    player.hear(message);
+    clearTimeout(timer);
+    run();
   }
 });
 started();
+run();

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { type BasicPreset, BasicSoundBank, SoundBankLoader } from 'spessasynth_core';
+import { builtInBank, choosePreset, DRUMS, type Preset } from '../instruments/index.ts';
 import type { Program } from '../plan/index.ts';
-import { builtInBank, choosePreset, DRUMS, type Preset } from './presets.ts';
 
 type Loaded = Preset & { sound: BasicPreset };
 

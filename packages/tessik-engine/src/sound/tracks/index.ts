@@ -1,4 +1,2 @@
 export { Banks } from './banks.ts';
-export { CONTROLLERS, type Controller, controllerOf } from './controllers.ts';
-export { builtInBank, choosePreset, DRUMS, type Preset, readPresets } from './presets.ts';
 export { Track } from './track.ts';

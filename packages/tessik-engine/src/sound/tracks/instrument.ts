@@ -1,6 +1,6 @@
 import { type BasicPreset, type BasicSoundBank, type MIDIController, SpessaSynthProcessor } from 'spessasynth_core';
 import { BLOCK } from '../effects/index.ts';
-import { controllerOf } from './controllers.ts';
+import { controllerOf } from '../instruments/index.ts';
 
 /** More than any hand or score asks of one instrument, with its long releases. */
 const VOICES = 128;

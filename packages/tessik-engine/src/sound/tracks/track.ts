@@ -1,8 +1,8 @@
 import { valueAtTick } from '@lumivane/core/music';
+import { controllerOf } from '../instruments/index.ts';
 import type { NotePlan, TrackPlan } from '../plan/index.ts';
 import type { Banks } from './banks.ts';
 import { ClipPlayer } from './clip-player.ts';
-import { controllerOf } from './controllers.ts';
 import { Instrument } from './instrument.ts';
 
 const NO_NOTES: NotePlan = {

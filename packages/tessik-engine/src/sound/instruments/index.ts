@@ -1,0 +1,2 @@
+export { CONTROLLERS, type Controller, controllerOf } from './controllers.ts';
+export { builtInBank, choosePreset, DRUMS, type Preset, readPresets } from './presets.ts';

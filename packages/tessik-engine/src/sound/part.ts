@@ -1,0 +1,110 @@
+import { barStartTick } from '@lumivane/core/music';
+import type { MakePart } from '../engine/index.ts';
+import { automatable } from './automatable.ts';
+import { listDevices } from './devices.ts';
+import { OFFERED_EFFECTS } from './effects/index.ts';
+import { Playback } from './playback.ts';
+
+/** Songs are heard through here: transport, device, and what the mixer can do. */
+export const makeSound: MakePart = (context) => {
+  const playbacks = new Map<string, Playback>();
+  const of = (project: string): Playback => {
+    const song = context.songs.get(project);
+    let playback = playbacks.get(project);
+    if (!playback) {
+      const made = new Playback(context, song);
+      playback = made;
+      playbacks.set(project, made);
+      song.onClose(() => {
+        playbacks.delete(project);
+        void made.dispose();
+      });
+    }
+    return playback;
+  };
+
+  return {
+    features: ['audio.startAsync'],
+    methods: {
+      'audio.start': async ({ project, deviceId, startPlaying }) => {
+        const playback = of(project);
+        const started = await playback.start(deviceId ?? undefined);
+        if (startPlaying) await playback.play();
+        return { ...started, prepare: playback.prepare };
+      },
+      'audio.stop': async ({ project }) => {
+        await of(project).end();
+        return {};
+      },
+      'audio.devices': listDevices,
+      'audio.setOutputDevice': async ({ project, deviceId }) => {
+        await of(project).setDevice(deviceId ?? undefined);
+        return {};
+      },
+
+      'transport.play': async ({ project }) => {
+        await of(project).play();
+        return {};
+      },
+      'transport.stop': ({ project }) => {
+        of(project).stop();
+        return {};
+      },
+      'transport.seekTick': ({ project, tick }) => {
+        of(project).seekTick(tick);
+        return {};
+      },
+      'transport.seekSample': ({ project, sample }) => {
+        of(project).seek(sample);
+        return {};
+      },
+      'transport.seekBar': ({ project, bar }) => {
+        of(project).seekBar(bar);
+        return {};
+      },
+      'transport.setLoopTicks': ({ project, region }) => {
+        of(project).setLoop(region);
+        return {};
+      },
+      'transport.setLoopBars': ({ project, region }) => {
+        const { bars } = context.songs.get(project);
+        of(project).setLoop(region && [barStartTick(bars, region[0]), barStartTick(bars, region[1] + 1)]);
+        return {};
+      },
+      'transport.setMetronome': ({ project, on, gainDb }) => {
+        of(project).setMetronome(on, gainDb);
+        return {};
+      },
+      'transport.setOutputGain': ({ project, db }) => {
+        of(project).setOutputGain(db);
+        return {};
+      },
+      'transport.waitLive': async ({ project, timeoutMs }, { signal }) => ({
+        live: await of(project).waitLive(timeoutMs, signal),
+      }),
+      'transport.position': ({ project }) => of(project).event(),
+      'transport.state': ({ project }) => of(project).transport(),
+      'transport.previewStrip': async ({ project, strip, ...values }) => {
+        await of(project).tell({ do: 'preview', strip, values });
+        return {};
+      },
+      'transport.audition': async ({ project, track, midiPitch, on = true, velocity = 100, durationMs }) => {
+        // Without an end it is held until the same pitch comes with `on` false.
+        const seconds = durationMs === undefined ? {} : { seconds: durationMs / 1000 };
+        const strength = velocity <= 1 ? velocity * 127 : velocity;
+        await of(project).tell({ do: 'key', track, pitch: midiPitch, down: on, velocity: strength, ...seconds });
+        return {};
+      },
+      'transport.setSpectrum': async ({ project, strip, fftSize = 4096, hz = 30 }) => {
+        await of(project).tell({ do: 'spectrum', strip, fftSize, hz });
+        return { on: strip !== null };
+      },
+
+      'params.automatable': ({ project, strip }) => automatable(context.songs.get(project), strip),
+      'plugins.status': () => ({ effects: OFFERED_EFFECTS }),
+    },
+    async shutdown() {
+      await Promise.all([...playbacks.values()].map((playback) => playback.dispose()));
+    },
+  };
+};

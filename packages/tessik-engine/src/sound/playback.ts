@@ -1,0 +1,388 @@
+import { SHARE_ENV, Worker } from 'node:worker_threads';
+import {
+  barStartTick,
+  type PositionEvent,
+  PROJECT_ROW,
+  type PrepareState,
+  REFUSALS,
+  sampleOfTick,
+  type TimeMap,
+  type TransportState,
+  tickOfSample,
+} from '@lumivane/core/music';
+import { type Context, refusal, type Song } from '../engine/index.ts';
+import type { Planner, SongPlan } from './plan/index.ts';
+import {
+  type FromPlayer,
+  type PlayerOptions,
+  type Position,
+  planChange,
+  playerWorker,
+  type ToPlayer,
+} from './player/index.ts';
+import { materialsOf, plannerOf } from './song-plan.ts';
+
+const CLOSE_MS = 1500;
+
+interface Running {
+  worker: Worker;
+  /** Why nothing is heard, if so. */
+  silent: string | undefined;
+  latency: number;
+}
+
+/** Playhead, loop and metronome of one song, and the thread that plays it while audio is on. */
+export class Playback {
+  private readonly context: Context;
+  private readonly song: Song;
+  private readonly planner: Planner;
+  private running: Promise<Running> | undefined;
+  private worker: Worker | undefined;
+  private state: Running | undefined;
+  private sent: SongPlan | undefined;
+  private planning = false;
+  private waitsForMaterial = false;
+  private command = 0;
+  /** Counts play and stop: who stops while the device still opens wants nothing to play then. */
+  private attempt = 0;
+  private at: Position = {
+    tMs: 0,
+    sample: 0,
+    tick: 0,
+    jump: 0,
+    playing: false,
+    command: 0,
+    loop: null,
+    version: 0,
+  };
+  private loopTicks: [number, number] | null = null;
+  private metronome = { on: false, gainDb: -12 };
+  private outputDb = 0;
+  private device: string | undefined;
+  private prepared: PrepareState = { seq: 0, building: false, tracks: [] };
+  private preparedVersion = 0;
+  private late = 0;
+  private lateMaxMs = 0;
+  private lastError: string | undefined;
+  private layout = { number: 0, key: '' };
+  private readonly waiting = new Set<() => void>();
+  private readonly endWatch: () => void;
+
+  constructor(context: Context, song: Song) {
+    this.context = context;
+    this.song = song;
+    this.planner = plannerOf(context, song);
+    this.endWatch = song.onChange(() => this.replan());
+  }
+
+  private get time(): TimeMap {
+    return this.planner.timeOf(this.song.tables);
+  }
+
+  private plan(): SongPlan {
+    const { song, waits } = this.planner.plan(this.song.tables, this.song.version);
+    this.waitsForMaterial = waits.length > 0;
+    return song;
+  }
+
+  /** Several edits at once are played as one. */
+  private replan(): void {
+    // The playhead stays in its bar when the tempo changes.
+    if (!this.worker) this.at = { ...this.at, sample: Math.round(sampleOfTick(this.time, this.at.tick)) };
+    if (!this.worker || this.planning) return;
+    this.planning = true;
+    setImmediate(() => {
+      this.planning = false;
+      this.send();
+    });
+  }
+
+  private send(): void {
+    if (!this.worker) return;
+    const plan = this.plan();
+    this.post({ do: 'plan', change: planChange(this.sent, plan) });
+    this.sent = plan;
+    if (!this.waitsForMaterial) return;
+    void materialsOf(this.context)
+      .next()
+      .then(() => this.replan());
+  }
+
+  private post(message: ToPlayer): void {
+    this.worker?.postMessage(message);
+  }
+
+  /** Opens the device, if there is one, and begins to keep ahead of it. */
+  async start(device = this.device): Promise<{ alreadyRunning: boolean; silent?: string }> {
+    const alreadyRunning = this.running !== undefined;
+    if (!alreadyRunning) this.device = device;
+    this.running ??= this.open();
+    const { silent } = await this.running;
+    return { alreadyRunning, ...(silent !== undefined && { silent }) };
+  }
+
+  private open(): Promise<Running> {
+    const { sampleRate } = this.song.tables.project[PROJECT_ROW].metadata;
+    const workerData: PlayerOptions = {
+      sampleRate,
+      silent: process.env.KQ_MUSIC_NULL_AUDIO === '1',
+      ...(this.device && { device: this.device }),
+    };
+    const worker = new Worker(playerWorker, { workerData, env: SHARE_ENV });
+    this.worker = worker;
+    this.sent = undefined;
+    this.send();
+    this.post({ do: 'seek', sample: this.at.sample, jump: this.at.jump, command: this.command });
+    this.post({ do: 'loop', ticks: this.loopTicks, command: this.command });
+    this.post({ do: 'metronome', ...this.metronome });
+    this.post({ do: 'gain', db: this.outputDb });
+    return new Promise((resolve, reject) => {
+      worker.on('message', (message: FromPlayer) => {
+        if (this.worker !== worker) return;
+        if (message.is === 'started') {
+          this.state = { worker, silent: this.reason(message.silent), latency: message.latency };
+          resolve(this.state);
+          this.wake();
+        } else this.hear(message);
+      });
+      worker.on('error', (error) => {
+        this.lastError = String(error);
+        this.context.ports.log(`player: ${error.stack ?? error}`);
+        reject(error);
+      });
+      worker.on('exit', () => {
+        reject(new Error('The player has ended'));
+        if (this.worker === worker) this.forget();
+      });
+    });
+  }
+
+  private reason(silent: string | undefined): string | undefined {
+    if (silent === undefined) return undefined;
+    const zh = this.context.lang() === 'zh';
+    if (silent === 'off') return zh ? '声音输出已关闭' : 'Sound output is switched off';
+    this.lastError = silent;
+    return zh ? `打不开声音输出：${silent}` : `No sound output could be opened: ${silent}`;
+  }
+
+  private forget(): void {
+    this.worker = undefined;
+    this.running = undefined;
+    this.state = undefined;
+    this.sent = undefined;
+    if (this.at.playing) this.move({ playing: false });
+    this.wake();
+  }
+
+  private wake(): void {
+    for (const done of this.waiting) done();
+  }
+
+  private hear(message: Exclude<FromPlayer, { is: 'started' }>): void {
+    const { ports } = this.context;
+    const project = this.song.id;
+    switch (message.is) {
+      case 'position':
+        this.late = message.late;
+        this.lateMaxMs = message.lateMaxMs;
+        // What was already on its way when the playhead was moved says nothing new.
+        if (message.at.command < this.command) return;
+        this.at = message.at;
+        ports.emit(this.event());
+        this.wake();
+        break;
+      case 'meters': {
+        const { strips, kinds, tMs, levels } = message;
+        const key = strips.join('\n');
+        if (key !== this.layout.key) this.layout = { number: this.layout.number + 1, key };
+        const bytes = new Uint8Array(levels.buffer);
+        ports.emit({ ev: 'meters', project, layout: this.layout.number, strips, kinds, extra: 3, tMs }, bytes);
+        break;
+      }
+      case 'spectrum': {
+        const { strip, fftSize, bins } = message;
+        const { sampleRate } = this.song.tables.project[PROJECT_ROW].metadata;
+        ports.emit({ ev: 'spectrum', project, strip, fftSize, sampleRate }, new Uint8Array(bins.buffer));
+        break;
+      }
+      case 'prepare':
+        this.prepared = { ...message.state, seq: this.prepared.seq + 1 };
+        this.preparedVersion = message.version;
+        ports.emit({ ev: 'prepare', project, ...this.prepared });
+        this.wake();
+        break;
+      case 'problem':
+        this.lastError = message.message;
+        break;
+    }
+  }
+
+  /** The playhead as clients get it. */
+  event(): PositionEvent {
+    const { tMs, sample, tick, jump, playing, loop, version } = this.at;
+    return {
+      ev: 'position',
+      project: this.song.id,
+      tMs: tMs || this.context.clockMs(),
+      sample,
+      tick,
+      jumpGen: jump,
+      playing,
+      rate: playing ? 1 : 0,
+      sampleRate: this.song.tables.project[PROJECT_ROW].metadata.sampleRate,
+      loop,
+      loopTicks: this.loopTicks,
+      version: version || this.song.version,
+      realtime: true,
+      lateMaxMs: this.lateMaxMs,
+    };
+  }
+
+  /** Shows at once what the player will do within a few hundredths of a second. */
+  private move(change: Partial<Position>): void {
+    this.command++;
+    this.at = { ...this.at, ...change, command: this.command, tMs: this.context.clockMs() };
+    this.context.ports.emit(this.event());
+  }
+
+  async play(): Promise<void> {
+    const attempt = ++this.attempt;
+    await this.start();
+    if (this.at.playing || attempt !== this.attempt) return;
+    // From the end it begins anew.
+    const { end } = this.plan();
+    if (this.at.sample >= end && !this.loopTicks) this.seek(0);
+    this.move({ playing: true });
+    this.post({ do: 'play', command: this.command });
+  }
+
+  stop(): void {
+    this.attempt++;
+    if (!this.at.playing) return;
+    this.move({ playing: false });
+    this.post({ do: 'stop', command: this.command });
+  }
+
+  seek(sample: number): void {
+    const wanted = Math.max(0, Math.round(sample));
+    this.move({ sample: wanted, tick: tickOfSample(this.time, wanted), jump: this.at.jump + 1 });
+    this.post({ do: 'seek', sample: wanted, jump: this.at.jump, command: this.command });
+  }
+
+  seekTick(tick: number): void {
+    this.seek(sampleOfTick(this.time, Math.max(0, tick)));
+  }
+
+  seekBar(bar: number): void {
+    this.seekTick(barStartTick(this.song.bars, bar));
+  }
+
+  setLoop(region: [number, number] | null): void {
+    this.loopTicks = region && region[1] > region[0] ? region : null;
+    const { time } = this;
+    const sampleOf = (tick: number) => Math.round(sampleOfTick(time, tick));
+    this.move({ loop: this.loopTicks && [sampleOf(this.loopTicks[0]), sampleOf(this.loopTicks[1])] });
+    this.post({ do: 'loop', ticks: this.loopTicks, command: this.command });
+  }
+
+  setMetronome(on: boolean, gainDb = this.metronome.gainDb): void {
+    this.metronome = { on, gainDb };
+    this.post({ do: 'metronome', ...this.metronome });
+  }
+
+  setOutputGain(db: number): void {
+    this.outputDb = Math.min(db, this.context.options.maxOutputGainDb ?? 12);
+    this.post({ do: 'gain', db: this.outputDb });
+  }
+
+  async setDevice(device: string | undefined): Promise<void> {
+    this.device = device;
+    if (!this.running) return;
+    await this.running;
+    const opened = new Promise<void>((done) => {
+      const before = this.state;
+      const look = () => {
+        if (this.state === before) return;
+        this.waiting.delete(look);
+        done();
+      };
+      this.waiting.add(look);
+    });
+    this.post({ do: 'device', ...(device && { device }) });
+    await opened;
+    if (this.state?.silent && process.env.KQ_MUSIC_NULL_AUDIO !== '1')
+      throw refusal(REFUSALS.notAvailable, this.state.silent, this.state.silent);
+  }
+
+  /** For what lasts only as long as nobody asks for something else. */
+  async tell(message: Extract<ToPlayer, { do: 'preview' | 'key' | 'spectrum' }>): Promise<void> {
+    // A key that is let go of has nothing to start the audio for.
+    if (message.do === 'key' && message.down) await this.start();
+    this.post(message);
+  }
+
+  get live(): boolean {
+    const { version } = this.song;
+    const heard = this.at.version >= version && this.preparedVersion >= version;
+    return heard && !this.prepared.building && !this.waitsForMaterial;
+  }
+
+  /** Whether the newest version plays, at the latest after a while. */
+  waitLive(timeoutMs: number, signal: AbortSignal): Promise<boolean> {
+    return new Promise((resolve) => {
+      const finish = (live: boolean) => {
+        clearTimeout(timer);
+        this.waiting.delete(look);
+        signal.removeEventListener('abort', stop);
+        resolve(live);
+      };
+      const look = () => {
+        if (this.live || !this.worker) finish(this.live);
+      };
+      const stop = () => finish(false);
+      const timer = setTimeout(stop, timeoutMs);
+      this.waiting.add(look);
+      signal.addEventListener('abort', stop);
+      look();
+    });
+  }
+
+  get prepare(): PrepareState {
+    return this.prepared;
+  }
+
+  transport(): TransportState {
+    const { sample, tick, playing, loop, version } = this.at;
+    return {
+      playing,
+      position: { tick, sample },
+      loop,
+      loopTicks: this.loopTicks,
+      metronome: this.metronome,
+      version: version || this.song.version,
+      sampleRate: this.song.tables.project[PROJECT_ROW].metadata.sampleRate,
+      latency: this.state?.latency ?? 0,
+      prepare: this.prepared,
+      stats: { late: this.late, ...(this.lastError !== undefined && { lastError: this.lastError }) },
+    };
+  }
+
+  /** Closes the device. The playhead stays where it is. */
+  async end(): Promise<void> {
+    const { worker } = this;
+    if (!worker) return;
+    this.stop();
+    this.worker = undefined;
+    this.forget();
+    const gone = new Promise<void>((done) => worker.once('exit', () => done()));
+    worker.postMessage({ do: 'close' } satisfies ToPlayer);
+    const tooLong = setTimeout(() => void worker.terminate(), CLOSE_MS);
+    await gone;
+    clearTimeout(tooLong);
+  }
+
+  async dispose(): Promise<void> {
+    this.endWatch();
+    await this.end();
+  }
+}

@@ -1,0 +1,82 @@
+import type { PositionEvent, TransportState } from '@lumivane/core/music';
+import { afterEach, expect, test } from 'vitest';
+import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { SOUND_RATE, startSoundCard } from '../../../../tests/harness/sound-card.ts';
+
+const closing: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const close of closing.splice(0).reverse()) await close();
+  delete process.env.KQ_MUSIC_NULL_AUDIO;
+});
+
+async function start() {
+  const music = await startMusicEngine();
+  closing.push(music.stop);
+  return music;
+}
+
+const isPosition = (event: { ev: string }): event is PositionEvent => event.ev === 'position';
+
+/** Without the silence before the first sound. */
+function fromFirstSound(samples: Float32Array): Float32Array {
+  const first = samples.findIndex((sample) => Math.abs(sample) > 0.002);
+  return samples.subarray(first < 0 ? samples.length : first - (first % 2));
+}
+
+test('what reaches the sound card has the song’s pitches and tempo, and muting silences it', async (context) => {
+  const card = await startSoundCard(context);
+  closing.push(card.close);
+  const music = await start();
+  expect(await music.call('audio.devices')).toMatchObject({ outputs: [{ id: 'out' }, { id: 'second' }] });
+  expect(await music.call('audio.start')).not.toHaveProperty('silent');
+  await music.call('transport.waitLive', { timeoutMs: 20_000 });
+
+  const hearing = await card.listen();
+  await music.call('transport.play');
+  await music.until((event) => isPosition(event) && !event.playing);
+  const heard = fromFirstSound(await hearing.stop());
+  const pitches = SCALE.map((_, beat) => Math.round(pitchAt(heard, beat * SCALE_BEAT + 0.12, SOUND_RATE)));
+  expect(pitches).toEqual(SCALE);
+
+  await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: true });
+  await music.call('audio.setOutputDevice', { deviceId: 'second' });
+  const silence = await card.listen('second');
+  await music.call('transport.play');
+  await music.until((event) => isPosition(event) && event.playing && event.tick > 2000);
+  expect(fromFirstSound(await silence.stop())).toHaveLength(0);
+  const unmuted = await card.listen('second');
+  await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: false });
+  await music.until((event) => isPosition(event) && event.tick > 5000);
+  expect(fromFirstSound(await unmuted.stop()).length).toBeGreaterThan(SOUND_RATE);
+});
+
+test('without a device the playhead moves all the same, loops, and is where it was put', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.call('transport.seekBar', { bar: 2 });
+  expect(await music.call<TransportState>('transport.state')).toMatchObject({ position: { tick: 3840 } });
+  expect(await music.call('audio.start')).toMatchObject({ silent: 'Sound output is switched off' });
+
+  await music.call('transport.setLoopTicks', { region: [3840, 4800] });
+  const began = performance.now();
+  const jumps: number[] = [];
+  await music.call('transport.play');
+  await music.until((event) => {
+    if (!isPosition(event)) return false;
+    expect(event.tick).toBeGreaterThanOrEqual(3840);
+    expect(event.tick).toBeLessThan(4900);
+    if (jumps.at(-1) !== event.jumpGen) jumps.push(event.jumpGen);
+    return jumps.length > 3;
+  });
+  expect((performance.now() - began) / 1000).toBeGreaterThan(2 * SCALE_BEAT);
+  const meters = await music.until((event) => event.ev === 'meters');
+  expect(meters).toMatchObject({ strips: ['master', 'flute'], extra: 3 });
+  const levels = new Float32Array(meters.bin!.slice().buffer);
+  expect(levels).toHaveLength(2 * 7);
+  expect(levels[0]).toBeGreaterThan(0.01);
+  expect(levels[0]).toBe(levels[4]);
+
+  await music.call('transport.stop');
+  await music.call('transport.seekTick', { tick: 960 });
+  expect(await music.call('transport.state')).toMatchObject({ playing: false, position: { tick: 960 } });
+});

@@ -1,0 +1,91 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'vitest';
+import { needPeer } from './peers.ts';
+
+export const SOUND_RATE = 48_000;
+
+/** A sound server with two outputs of air, `out` and `second`, and what they play can be heard. */
+export interface SoundCard {
+  /** For programs that are to play there; this process has it already. */
+  environment: Record<string, string>;
+  /** Interleaved stereo of all that an output plays until `stop`. */
+  listen(output?: string): Promise<{ stop(): Promise<Float32Array> }>;
+  close(): Promise<void>;
+}
+
+async function end(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const gone = once(child, 'exit');
+  child.kill();
+  await gone;
+}
+
+const outputs = ['out', 'second'].map(
+  (name) =>
+    `module-null-sink sink_name=${name} rate=${SOUND_RATE} format=float32le sink_properties=device.description=${name}`,
+);
+
+export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<SoundCard> {
+  if (process.platform !== 'linux') test.skip('PulseAudio is for Linux');
+  const server = needPeer(test, 'pulseaudio');
+  const recorder = needPeer(test, 'parec');
+  const folder = mkdtempSync(join(tmpdir(), 'sound-'));
+  chmodSync(folder, 0o700);
+  writeFileSync(join(folder, '.asoundrc'), 'pcm.!default { type pulse }\nctl.!default { type pulse }\n');
+  const environment = { HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_RUNTIME_PATH: join(folder, 'pulse') };
+  mkdirSync(environment.PULSE_RUNTIME_PATH, { mode: 0o700 });
+  const before = Object.fromEntries(Object.keys(environment).map((name) => [name, process.env[name]]));
+  Object.assign(process.env, environment);
+
+  const loads = ['module-native-protocol-unix', ...outputs].flatMap((module) => ['-L', module]);
+  const pulse = spawn(server, ['-n', '--daemonize=no', '--exit-idle-time=-1', '--log-level=error', ...loads], {
+    stdio: 'ignore',
+  });
+  for (let tries = 0; ; tries++) {
+    try {
+      execFileSync('pactl', ['info'], { stdio: 'ignore' });
+      break;
+    } catch (error) {
+      if (tries > 100 || pulse.exitCode !== null) throw error;
+      await new Promise((done) => setTimeout(done, 100));
+    }
+  }
+
+  return {
+    environment,
+    async listen(output = 'out') {
+      const args = [
+        '-d',
+        `${output}.monitor`,
+        '--raw',
+        '--format=float32le',
+        `--rate=${SOUND_RATE}`,
+        '--latency-msec=20',
+      ];
+      const child = spawn(recorder, args, { stdio: ['ignore', 'pipe', 'ignore'] });
+      const pieces: Buffer[] = [];
+      child.stdout.on('data', (piece: Buffer) => pieces.push(piece));
+      await once(child.stdout, 'data');
+      return {
+        async stop() {
+          await end(child);
+          const bytes = Buffer.concat(pieces);
+          const whole = bytes.length - (bytes.length % 8);
+          return new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer);
+        },
+      };
+    },
+    async close() {
+      await end(pulse);
+      for (const [name, value] of Object.entries(before)) {
+        if (value === undefined) delete process.env[name];
+        else process.env[name] = value;
+      }
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
