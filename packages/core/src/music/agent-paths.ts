@@ -1,4 +1,5 @@
 import { REFUSALS, TessikError } from './errors.ts';
+import { cleanLibraryArgs, LIBRARY_TOOL_NAMES } from './library-args.ts';
 import type { Texts } from './requests.ts';
 
 /** What an agent's call is judged by. */
@@ -10,11 +11,7 @@ export interface PathRules {
   /** Path arguments as the tool's description lists them. */
   pathParams?: readonly string[] | undefined;
   lang?: keyof Texts;
-  /** Cleans the arguments of the two tools of the instrument library, which name no paths of their own. */
-  cleanLibrary?(tool: string, args: Record<string, unknown>): Record<string, unknown>;
 }
-
-const LIBRARY_TOOLS = new Set(['tessik_library', 'tessik_install_asset']);
 
 /** Tools that take loops, which may also lie in the sound library or in one of its packs. */
 const LOOP_TOOLS = new Set([
@@ -85,7 +82,7 @@ function refuse(lang: keyof Texts = 'zh', zh: string, en: string): never {
  * decides, and left out what only the user may say. Throws a text for the model.
  */
 export function prepareArgs(tool: string, given: Record<string, unknown>, rules: PathRules): Record<string, unknown> {
-  if (LIBRARY_TOOLS.has(tool)) return rules.cleanLibrary ? rules.cleanLibrary(tool, given) : { ...given };
+  if (LIBRARY_TOOL_NAMES.has(tool)) return cleanLibraryArgs(tool, given);
   const { dir, libraryRoot, lang, pathParams = [] } = rules;
   const args = { ...given };
   const inProject = (value: unknown): value is string =>

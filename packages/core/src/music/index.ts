@@ -5,6 +5,7 @@ export * from './commands.ts';
 export * from './errors.ts';
 export * from './events.ts';
 export * from './grid.ts';
+export * from './library-args.ts';
 export * from './motifs.ts';
 export * from './requests.ts';
 export * from './rows.ts';
