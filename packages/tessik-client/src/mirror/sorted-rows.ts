@@ -10,6 +10,15 @@ function placeOf(ids: readonly string[], id: string, from: number): number {
   return low;
 }
 
+/** What one call takes as arguments without a doubt. */
+const AT_ONCE = 10_000;
+
+function joined<T>(pieces: T[][]): T[] {
+  let all: T[] = [];
+  for (let from = 0; from < pieces.length; from += AT_ONCE) all = all.concat(...pieces.slice(from, from + AT_ONCE));
+  return all;
+}
+
 /**
  * The rows of a table by id. Only what was touched since the last look is put in its place: a song may hold 20,000
  * notes, and sorting them after each edit would take a whole frame.
@@ -38,26 +47,26 @@ export class SortedRows<Row> {
 
   #renew(): void {
     const former = { ids: this.#ids, rows: this.#rows };
-    const ids: string[] = [];
-    const rows: Row[] = [];
+    // Whole stretches are copied at once, which is much faster than row by row.
+    const ids: string[][] = [];
+    const rows: Row[][] = [];
     let from = 0;
-    const keepUntil = (end: number) => {
-      for (; from < end; from++) {
-        ids.push(former.ids[from]);
-        rows.push(former.rows[from]);
-      }
+    const keepUntil = (end?: number) => {
+      ids.push(former.ids.slice(from, end));
+      rows.push(former.rows.slice(from, end));
     };
     for (const id of [...this.#touched].sort()) {
-      keepUntil(placeOf(former.ids, id, from));
-      if (former.ids[from] === id) from++;
+      const place = placeOf(former.ids, id, from);
+      keepUntil(place);
+      from = former.ids[place] === id ? place + 1 : place;
       const row = this.#row(id);
       if (row === undefined) continue;
-      ids.push(id);
-      rows.push(row);
+      ids.push([id]);
+      rows.push([row]);
     }
-    keepUntil(former.ids.length);
+    keepUntil();
     this.#touched.clear();
-    this.#ids = ids;
-    this.#rows = rows;
+    this.#ids = joined(ids);
+    this.#rows = joined(rows);
   }
 }
