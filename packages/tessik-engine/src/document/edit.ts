@@ -91,7 +91,7 @@ export class Edit {
     this.store.put(table, id, withFields(this.need(table, id), fields));
   }
 
-  setProject(fields: Partial<ProjectRow>): void {
+  setProject(fields: { [F in keyof ProjectRow]?: ProjectRow[F] | null }): void {
     this.store.put('project', PROJECT_ROW, withFields(this.store.project, fields));
   }
 

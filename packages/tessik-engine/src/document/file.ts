@@ -3,6 +3,7 @@ import {
   DEFAULT_PPQ,
   DEFAULT_SAMPLE_RATE,
   MASTER,
+  type Params,
   PROJECT_ROW,
   type ProjectRow,
   REFUSALS,
@@ -22,6 +23,27 @@ const VERSION = 1;
 export const hashOf = (content: Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
 export const historyPathOf = (path: string): string => `${path.slice(0, -ENDING.length)}.tessik.history.json`;
+
+/** A song without any track. */
+export function newTables({
+  title,
+  bpm,
+  timeSignature: [numerator, denominator],
+  bars,
+}: Params<'project.create'>['new']): Tables {
+  const tables = emptyTables();
+  tables.strips[MASTER] = { id: MASTER, kind: 'master', faderDb: 0 };
+  tables.project[PROJECT_ROW] = {
+    metadata: { title, ppq: DEFAULT_PPQ, sampleRate: DEFAULT_SAMPLE_RATE },
+    timelineMap: {
+      totalBars: Math.max(1, Math.floor(bars)),
+      meterChanges: [{ bar: 1, numerator, denominator }],
+      tempoAutomation: [{ position: { bar: 1 }, bpm }],
+    },
+    trackOrder: [],
+  };
+  return tables;
+}
 
 /** What a file holds beside the tables that this version knows, so that it is written back. */
 export interface Foreign {

@@ -1,11 +1,8 @@
 import { access, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
-  DEFAULT_PPQ,
-  DEFAULT_SAMPLE_RATE,
   ENGINE_ERRORS,
   type EngineEvent,
-  MASTER,
   type OpenProject,
   type Params,
   PROJECT_ROW,
@@ -14,11 +11,19 @@ import {
 } from '@lumivane/core/music';
 import { type Context, refusal, type Songs } from '../engine/index.ts';
 import { checkAgentPaths } from './agents.ts';
-import { ENDING, type Foreign, hashOf, historyPathOf, readHistory, readProject, writeProject } from './file.ts';
+import {
+  ENDING,
+  type Foreign,
+  hashOf,
+  historyPathOf,
+  newTables,
+  readHistory,
+  readProject,
+  writeProject,
+} from './file.ts';
 import { withPathsFrom } from './paths.ts';
 import { Saving } from './saving.ts';
 import { OpenSong } from './song.ts';
-import { emptyTables } from './store.ts';
 
 type Base = Omit<Context, 'songs'>;
 
@@ -52,26 +57,6 @@ async function keyOf(path: string): Promise<string> {
   if (!folder) throw refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
   const inside = join(folder, basename(path));
   return realpath(inside).catch(() => inside);
-}
-
-function newTables({
-  title,
-  bpm,
-  timeSignature: [numerator, denominator],
-  bars,
-}: Params<'project.create'>['new']): Tables {
-  const tables = emptyTables();
-  tables.strips[MASTER] = { id: MASTER, kind: 'master', faderDb: 0 };
-  tables.project[PROJECT_ROW] = {
-    metadata: { title, ppq: DEFAULT_PPQ, sampleRate: DEFAULT_SAMPLE_RATE },
-    timelineMap: {
-      totalBars: Math.max(1, Math.floor(bars)),
-      meterChanges: [{ bar: 1, numerator, denominator }],
-      tempoAutomation: [{ position: { bar: 1 }, bpm }],
-    },
-    trackOrder: [],
-  };
-  return tables;
 }
 
 /** The songs that are open, each once, and their files. */

@@ -34,7 +34,8 @@ import {
   tap,
   text,
 } from '../schemas.ts';
-import { refuseOnVocal, removeLanes, removeStrip } from './tracks.ts';
+import { mixerOf, removeLanes, removeSend, removeStrip, setExtras, setMixer, setSendPan } from '../strips.ts';
+import { refuseOnVocal } from './tracks.ts';
 
 /** Below it a strip is as good as silent. */
 const SILENT = -60;
@@ -80,28 +81,6 @@ function needBus(edit: Edit, busId: string): void {
 function notMaster(stripId: string): void {
   if (stripId === MASTER)
     throw refusal(REFUSALS.badRequest, '主输出不能这样改', 'The master cannot be changed like this');
-}
-
-type Extras = NonNullable<MixerState['strips']>[string];
-
-const mixerOf = (edit: Edit): MixerState => edit.store.project.mixer ?? {};
-
-const setMixer = (edit: Edit, fields: { [F in keyof MixerState]: MixerState[F] | null }) =>
-  edit.setProject({ mixer: withFields(mixerOf(edit), fields) });
-
-function setExtras(edit: Edit, stripId: string, fields: { [F in keyof Extras]: Extras[F] | null }): void {
-  edit.need('strips', stripId);
-  const { strips = {} } = mixerOf(edit);
-  const extras = withFields(strips[stripId] ?? {}, fields);
-  const kept = Object.keys(extras).length > 0 ? extras : null;
-  setMixer(edit, { strips: withFields(strips, { [stripId]: kept }) });
-}
-
-function setSendPan(edit: Edit, stripId: string, bus: string, place: number | null): void {
-  const { sends = {} } = mixerOf(edit).strips?.[stripId] ?? {};
-  if (place === null && !sends[bus]) return;
-  const next = withFields(sends, { [bus]: place === null ? null : { ...sends[bus], pan: place } });
-  setExtras(edit, stripId, { sends: Object.keys(next).length > 0 ? next : null });
 }
 
 type Operations = {
@@ -156,7 +135,7 @@ const operations: Operations = {
           folder.id,
           folder.parent === folderId ? withFields(folder, { parent: gone.parent }) : folder,
         ]);
-      setMixer(edit, { folders: others.length > 0 ? Object.fromEntries(others) : null });
+      setMixer(edit, { folders: Object.fromEntries(others) });
     },
   },
 
@@ -171,7 +150,7 @@ const operations: Operations = {
         if (key !== groupId && rest.length > 1) groups[key] = { members: rest };
       }
       if (taken.size > 1) groups[groupId] = { members: [...taken] };
-      setMixer(edit, { groups: Object.keys(groups).length > 0 ? groups : null });
+      setMixer(edit, { groups });
     },
   },
 
@@ -312,13 +291,10 @@ export const mixerCommands: Commands<MixerCommand['cmd']> = {
   removeSend: {
     fields: { stripId: id, bus: id },
     run(edit, { stripId, bus }) {
-      const { sends = [] } = edit.need('strips', stripId);
-      const others = sends.filter((send) => send.bus !== bus);
-      if (others.length === sends.length)
+      const strip = edit.need('strips', stripId);
+      if (!strip.sends?.some((send) => send.bus === bus))
         throw refusal(REFUSALS.notFound, `没有到这条总线的发送：${bus}`, `There is no send to this bus: ${bus}`);
-      edit.update('strips', stripId, { sends: others.length > 0 ? others : null });
-      setSendPan(edit, stripId, bus, null);
-      removeLanes(edit, stripId, (target) => 'bus' in target && target.bus === bus);
+      removeSend(edit, strip, bus);
     },
   },
 

@@ -1,60 +1,8 @@
-import { type AutomationTarget, REFUSALS, type TrackCommand, type TrackRow } from '@lumivane/core/music';
+import { REFUSALS, type TrackCommand, type TrackRow } from '@lumivane/core/music';
 import { refusal } from '../../engine/index.ts';
 import { type Commands, type Edit, withFields, withoutNulls } from '../edit.ts';
 import { each, erasable, id, optional, record, trackFields, trackRecord } from '../schemas.ts';
-
-/** A lane goes with what it moves. */
-export function removeLanes(edit: Edit, owner: string, matches: (target: AutomationTarget) => boolean): void {
-  for (const lane of edit.store.rowsOf('lanes', owner)) {
-    if (!matches(lane.target)) continue;
-    for (const point of edit.store.rowsOf('controlPoints', lane.id)) edit.store.remove('controlPoints', point.id);
-    edit.store.remove('lanes', lane.id);
-  }
-}
-
-/** Takes a strip out of everything that names it. */
-export function removeStrip(edit: Edit, stripId: string): void {
-  const { store } = edit;
-  removeLanes(edit, stripId, () => true);
-  store.remove('strips', stripId);
-  for (const strip of Object.values(store.tables.strips)) {
-    const inserts = strip.inserts?.map((insert) =>
-      insert.sidechain?.strip === stripId ? withFields(insert, { sidechain: null }) : insert,
-    );
-    const sends = strip.sends?.filter((send) => send.bus !== stripId);
-    const output = typeof strip.output === 'object' && strip.output.bus === stripId ? null : strip.output;
-    const changed =
-      output === null ||
-      sends?.length !== strip.sends?.length ||
-      inserts?.some((insert, index) => insert !== strip.inserts?.[index]);
-    if (changed) edit.update('strips', strip.id, { inserts, sends, output });
-    removeLanes(edit, strip.id, (target) => 'bus' in target && target.bus === stripId);
-  }
-  const { mixer } = store.project;
-  if (!mixer) return;
-  const without = (members: string[]) => members.filter((member) => member !== stripId);
-  const strips = Object.entries(mixer.strips ?? {})
-    .filter(([key]) => key !== stripId)
-    .map(([key, extras]) => {
-      if (!extras.sends?.[stripId]) return [key, extras];
-      return [key, { ...extras, sends: withFields(extras.sends, { [stripId]: null }) }];
-    });
-  const folders = Object.entries(mixer.folders ?? {}).map(([key, folder]) => [
-    key,
-    { ...folder, members: without(folder.members) },
-  ]);
-  const groups = Object.entries(mixer.groups ?? {})
-    .map(([key, group]) => [key, { members: without(group.members) }] as const)
-    .filter(([, { members }]) => members.length > 1);
-  edit.setProject({
-    mixer: {
-      ...mixer,
-      ...(mixer.strips && { strips: Object.fromEntries(strips) }),
-      ...(mixer.folders && { folders: Object.fromEntries(folders) }),
-      ...(mixer.groups && { groups: Object.fromEntries(groups) }),
-    },
-  });
-}
+import { removeStrip } from '../strips.ts';
 
 function insertBefore(edit: Edit, order: string[], trackId: string, before: string | undefined): string[] {
   if (before === undefined) return [...order, trackId];

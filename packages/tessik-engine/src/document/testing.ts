@@ -1,0 +1,33 @@
+import type { Command, PatchEvent, RowPatch, Tables } from '@lumivane/core/music';
+import { newTables } from './file.ts';
+import { OpenSong } from './song.ts';
+
+/** What a client does with patches: its copy must always equal the engine's tables. */
+export function patch(tables: Tables, patches: readonly RowPatch[]): void {
+  for (const one of patches) {
+    const rows = tables[one.table] as unknown as Record<string, Record<string, unknown>>;
+    if (one.op === 'insert') rows[one.id] = structuredClone(one.row);
+    else if (one.op === 'delete') delete rows[one.id];
+    else if (one.value === null) delete rows[one.id][one.field];
+    else rows[one.id][one.field] = structuredClone(one.value);
+  }
+}
+
+/** An open song without a file, and a client's copy of it. */
+export function songWith(commands: Command[] = []) {
+  const events: PatchEvent[] = [];
+  const song = new OpenSong({
+    id: 'p1',
+    path: '/music/Song.tessik.json',
+    tables: newTables({ title: 'Song', bpm: 120, timeSignature: [4, 4], bars: 8 }),
+    lang: () => 'en',
+    emit: (event) => {
+      events.push(event);
+      patch(copy, event.patches);
+    },
+    checkAgent: () => undefined,
+  });
+  const copy = structuredClone(song.tables);
+  if (commands.length > 0) song.transact(commands);
+  return { song, copy, events };
+}
