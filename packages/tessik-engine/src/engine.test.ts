@@ -1,7 +1,16 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { EngineEvent, OpenProject, ProjectSnapshot, Reply, Transacted } from '@lumivane/core/music';
+import type {
+  EngineEvent,
+  HistoryItem,
+  OpenProject,
+  ProjectSnapshot,
+  Reply,
+  RowName,
+  ToolSpecs,
+  Transacted,
+} from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createEngine } from './index.ts';
 
@@ -76,4 +85,72 @@ test('every request is answered once, after it was made, and unknown ones by nam
   expect(engine.info.methods).toContain('project.transact');
   await stop();
   expect(await ask('project.snapshot', { project: 'p9' })).toMatchObject({ error: { code: 'cancelled' } });
+});
+
+test('agents get every tool with its description, and see and edit the song as one step of undo', async () => {
+  const { engine, call, stop } = start();
+  const path = join(folder, 'Rain.tessik.json');
+  const { project } = await call<OpenProject>('project.create', { path, new: song });
+  const { tools, categories } = await call<ToolSpecs>('engine.toolSpecs');
+  expect(tools.map((tool) => tool.name)).toEqual(engine.info.tools);
+  expect(Object.values(categories).flat().sort()).toEqual([...(engine.info.tools ?? [])].sort());
+
+  const tool = (name: string, args: object) =>
+    call<Record<string, unknown>>('project.tool', { project, name, args, actor: 'agent:7' });
+  const outline = await tool('tessik_set_blueprint', {
+    bpm: 100,
+    totalBars: 16,
+    sections: [{ type: 'verse', startBar: 1, endBar: 8 }],
+    tracks: [{ name: 'Bass\nline', kind: 'instrument' }],
+  });
+  const [track] = (outline.created as RowName[]).filter((row) => row.table === 'tracks');
+  const notes = [0, 960, 1920].map((onsetTickInBar) => ({ onsetTickInBar, durationTicks: 960, midiPitch: 40 }));
+  const bars = [{ barNumber: 2, notes }];
+  const clip = { trackId: track.id, startBar: 1, endBar: 2, bars };
+  expect(await tool('tessik_write_bar_clip', clip)).toMatchObject({ clipId: expect.any(String), issues: [] });
+  const { text } = await tool('tessik_get_ir_view', { scope: { trackIds: [track.id] } });
+  expect(text).toContain('"Bass\\nline", instrument');
+  expect(text).toContain('2: 0+960 E2 v100 #');
+
+  const { tables } = await call<ProjectSnapshot>('project.snapshot', { project });
+  const noteIds = Object.keys(tables.notes);
+  expect(await tool('tessik_humanize', { noteIds, seed: 3 })).toMatchObject({ changed: 3 });
+  const shaped = await tool('tessik_shape_expression', { trackId: track.id, ops: [{ op: 'vibrato' }] });
+  expect(shaped).toMatchObject({
+    planned: [{ op: 'vibrato', skipped: [] }],
+    written: [{ points: expect.any(Number) }],
+  });
+  await tool('tessik_edit', { commands: [{ cmd: 'setStrip', stripId: track.id, mute: true }] });
+
+  const { items } = await call<{ items: HistoryItem[] }>('project.history', { project });
+  expect(items).toEqual([expect.objectContaining({ label: 'Song outline', actor: { kind: 'agent', user: '7' } })]);
+  await call('project.undo', { project });
+  expect((await call<ProjectSnapshot>('project.snapshot', { project })).tables.tracks).toEqual({});
+  await stop();
+});
+
+test('an agent names no file outside of the project, in no command and by no link', async () => {
+  const { ask, call, stop } = start();
+  const path = join(folder, 'song', 'Rain.tessik.json');
+  await mkdir(join(folder, 'song'));
+  await writeFile(join(folder, 'secret.wav'), '');
+  await symlink(folder, join(folder, 'song', 'link'));
+  const { project } = await call<OpenProject>('project.create', { path, new: song });
+  await call('project.transact', { project, commands: [{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }] });
+  const sound = (file: string, actor: string) =>
+    ask('project.transact', {
+      project,
+      actor,
+      commands: [{ cmd: 'addAudioClip', trackId: 'a', startTick: 0, path: file, sampleRate: 48_000, lengthSamples: 9 }],
+    });
+  for (const file of ['/etc/passwd', '../secret.wav', 'link/secret.wav'])
+    expect(await sound(file, 'agent:1'), file).toMatchObject({ error: { code: 'path.refused' } });
+  expect(await sound('../secret.wav', 'human')).toMatchObject({ ok: true });
+  expect(await sound('audio/new.wav', 'agent:1')).toMatchObject({ ok: true });
+  const ir = { type: 'custom', kind: 'tessik.cabSim', irPath: '/etc/passwd' };
+  const commands = [{ cmd: 'addInsert', stripId: 'a', insert: { node: ir } }];
+  expect(
+    await ask('project.tool', { project, name: 'tessik_edit', args: { commands }, actor: 'agent:1' }),
+  ).toMatchObject({ error: { code: 'path.refused' } });
+  await stop();
 });

@@ -1,7 +1,6 @@
 import type { Actor } from '@lumivane/core/music';
-
-const AGENT = 'agent:';
+import { isAgent } from '../engine/index.ts';
 
 /** Whoever names a turn's mark is an agent, and everybody else the user. */
 export const actorOf = (actor: string): Actor =>
-  actor.startsWith(AGENT) ? { kind: 'agent', user: actor.slice(AGENT.length) } : { kind: 'human', user: null };
+  isAgent(actor) ? { kind: 'agent', user: actor.slice('agent:'.length) } : { kind: 'human', user: null };

@@ -1,5 +1,7 @@
 import type { MakeDocument } from '../engine/index.ts';
+import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
+import { documentTools, viewOf } from './tools/index.ts';
 
 /** The songs: their tables, commands, history and files. */
 export const makeDocument: MakeDocument = (context) => {
@@ -29,8 +31,11 @@ export const makeDocument: MakeDocument = (context) => {
       'project.transact': ({ project, commands, ...options }) => songs.get(project).transact(commands, options),
       'project.undo': ({ project, actor }) => songs.get(project).undo(actor),
       'project.redo': ({ project, actor }) => songs.get(project).redo(actor),
+      'project.view': ({ project, scope }) => viewOf(songs.get(project), scope),
+      'lyrics.split': ({ text, lang }) => ({ tokens: splitLyrics(text, lang) }),
       'project.history': ({ project }) => ({ items: songs.get(project).items() }),
     },
+    tools: documentTools,
     shutdown: () => songs.shutdown(),
   };
 };

@@ -1,18 +1,8 @@
 import type { Command, MixerOperation, SectionType, Tables } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
 import { readProject, writeProject } from './file.ts';
+import { randomFrom } from './random.ts';
 import { songWith } from './testing.ts';
-
-/** Mulberry32: the same numbers for the same seed. */
-function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296;
-  };
-}
 
 /** Any command, more or less sensible, on what the song holds just now. */
 function anyCommand(tables: Tables, random: () => number): Command {

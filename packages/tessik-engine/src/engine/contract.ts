@@ -66,7 +66,13 @@ export type Methods = {
 /** A tool for views (`human`) and agents: everything about it in one record, so that no path can be forgotten. */
 export interface Tool {
   spec: ToolSpec;
-  run(song: Song, args: Record<string, unknown>, call: Call & { actor: string }): Promise<unknown> | unknown;
+  run(song: Song, args: Record<string, unknown>, call: ToolCall): Promise<unknown> | unknown;
+}
+
+export interface ToolCall extends Call {
+  actor: string;
+  /** The tool's name in the user's language, for the history. */
+  label: string;
 }
 
 export interface TransactOptions {

@@ -1,4 +1,5 @@
 import { DEFAULT_PPQ, REFUSALS, type Reply, type ToolSpecs } from '@lumivane/core/music';
+import { toolArguments } from './confine.ts';
 import type { Context, CreateEngine, Engine, MakeDocument, MakePart, Methods, Part, Tool } from './contract.ts';
 import { errorRecord, refusal } from './refusal.ts';
 
@@ -24,12 +25,13 @@ function toolMethods(tools: Map<string, Tool>, context: Context, setLang: (lang:
       for (const { category, name } of specs) categories[category].push(name);
       return { tools: specs, categories };
     },
-    'project.tool': ({ project, name, args, actor = 'human' }, call) => {
+    'project.tool': ({ project, name, args, actor = 'human', confinePaths = false }, call) => {
       const song = context.songs.get(project);
       const tool = tools.get(name);
       if (!tool)
         throw refusal(REFUSALS.notAvailable, `引擎没有这个工具：${name}`, `The engine doesn't have this tool: ${name}`);
-      return tool.run(song, args ?? {}, { ...call, actor });
+      const checked = toolArguments(tool.spec, args ?? {}, song, { actor, confinePaths, context });
+      return tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
     },
   };
 }

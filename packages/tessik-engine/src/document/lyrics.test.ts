@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { splitLyrics } from './lyrics.ts';
+
+const cases: [string, string, string?][] = [
+  ['月亮代表我的心。', '月/zh 亮/zh 代/zh 表/zh 我/zh 的/zh 心/zh'],
+  ['さっきょー きゃく', 'さ/ja っ/ja きょー/ja きゃ/ja く/ja'],
+  ['사랑해', '사/ko 랑/ko 해/ko'],
+  ['Tomorrow, little winter children', 'To-/en mor-/en row/en lit-/en tle/en win-/en ter/en chil-/en dren/en'],
+  ['I loved beautiful queens beyond love', 'I/en loved/en beau-/en ti-/en ful/en queens/en be-/en yond/en love/en'],
+  ["don't hel-lo sing-", "don't/en hel-/en lo/en sing-/en"],
+  ['la _ ~', 'la/en _/zh ~/zh'],
+  ['молоко', 'мо-/ru ло-/ru ко/ru'],
+  ['Schönheit 東京', 'Schön-/de heit/de 東/zh 京/zh', 'de'],
+];
+
+test.each(cases)('%s', (text, tokens, lang) => {
+  const split = splitLyrics(text, lang).map((token) => `${token.text}/${token.lang}`);
+  expect(split.join(' ')).toBe(tokens);
+});

@@ -1,0 +1,57 @@
+import { realpathSync } from 'node:fs';
+import { dirname, resolve, sep } from 'node:path';
+import { isPackRef, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
+import type { Context, Song } from './contract.ts';
+import { refusal } from './refusal.ts';
+
+export const isAgent = (actor: string): boolean => actor.startsWith('agent:');
+
+/** Where a path really leads, also when its last parts don't exist yet. */
+function realPathOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    const folder = dirname(path);
+    return folder === path ? path : resolve(realPathOf(folder), path.slice(folder.length).replace(/^[\\/]/, ''));
+  }
+}
+
+/** Whether a path ends up in a folder once its links are followed; relative paths are taken against the folder. */
+export function leadsInto(folder: string, path: string): boolean {
+  const root = realPathOf(folder);
+  const target = realPathOf(resolve(folder, path));
+  return target === root || target.startsWith(root.endsWith(sep) ? root : root + sep);
+}
+
+/** Refuses paths that lead out of the project's folder and, where it is given, the sound library. */
+export function confine(paths: readonly unknown[], folder: string, libraryRoot?: string): void {
+  const allowed = (path: unknown) =>
+    typeof path === 'string' &&
+    path !== '' &&
+    (leadsInto(folder, path) || (!!libraryRoot && leadsInto(libraryRoot, resolve(folder, path))));
+  const stray = paths.find((path) => !allowed(path));
+  if (stray !== undefined)
+    throw refusal(
+      REFUSALS.pathRefused,
+      `要在工程文件夹${libraryRoot ? '或音源库' : ''}里：${stray}`,
+      `This must be inside the project folder${libraryRoot ? ' or the sound library' : ''}: ${stray}`,
+    );
+}
+
+/** A tool's arguments, checked: an agent's by its rules, anybody's when the caller asks for it. */
+export function toolArguments(
+  { name, pathParams = [] }: ToolSpec,
+  args: Record<string, unknown>,
+  { folder }: Song,
+  { actor, confinePaths, context }: { actor: string; confinePaths: boolean; context: Context },
+): Record<string, unknown> {
+  const { libraryRoot } = context.options;
+  const agent = isAgent(actor);
+  const prepared = agent
+    ? prepareArgs(name, args, { dir: folder, libraryRoot, pathParams, lang: context.lang() })
+    : args;
+  if (!agent && !confinePaths) return prepared;
+  const paths = pathValues(prepared, pathParams).filter((path) => typeof path !== 'string' || !isPackRef(path));
+  confine(paths, folder, confinePaths ? undefined : libraryRoot);
+  return prepared;
+}
