@@ -15,7 +15,8 @@ function anyCommand(tables: Tables, random: () => number): Command {
   const note = () => ({ onsetTickInBar: upTo(3000), durationTicks: from(1, 900), midiPitch: upTo(128) });
   const bars = [{ barNumber: startBar, notes: Array.from({ length: upTo(5) }, note) }];
   const clips = { clipIds: some('clips'), deltaBars: from(-6, 7) };
-  const target = { kind: 'strip', stripId: idOf('strips'), param: any(['fader_db', 'pan', 'mute']) } as const;
+  const param = any(['fader_db', 'pan', 'mute'] as const);
+  const target = { kind: 'strip', stripId: idOf('strips'), param } as const;
   const points = Array.from({ length: from(1, 5) }, () => ({
     tick: upTo(40_000),
     value: random() * 8 - 4,

@@ -5,19 +5,29 @@ import { commandNames, schemaOf } from '../commands/index.ts';
 import {
   bar,
   bars,
+  chords,
   each,
+  effectNode,
+  flow,
   id,
+  instrument,
   list,
+  lyric,
   meterChange,
   motifRef,
   optional,
+  points,
   record,
   sectionFields,
+  sidechain,
+  target,
   tempo,
   text,
   trackFields,
+  transforms,
+  vocalMode,
 } from '../schemas.ts';
-import { signatureOf } from './signature.ts';
+import { signaturesOf } from './signature.ts';
 
 const isNew = (commit: Commit | null): RowName[] => commit?.outputs.flatMap((output) => output.created) ?? [];
 
@@ -35,7 +45,22 @@ function told({ commit, version }: Transacted) {
   };
 }
 
-const signatures = commandNames.map((name) => signatureOf(schemaOf(name))).join('\n');
+/** The larger ones first, since they hold others. */
+const shapes = {
+  Bars: bars,
+  Instrument: instrument,
+  Effect: effectNode,
+  Sidechain: sidechain,
+  Target: target,
+  Points: points,
+  Chords: chords,
+  SectionType: sectionFields.type,
+  Transforms: transforms,
+  Lyric: lyric,
+  Flow: flow,
+  VocalMode: vocalMode,
+};
+const signatures = signaturesOf(commandNames.map(schemaOf), shapes);
 
 export const editTool = toolOf({
   name: 'tessik_edit',
