@@ -16,9 +16,9 @@ export const ARCH_PS = `$key = 'HKLM:\\SYSTEM\\CurrentControlSet\\Control\\Sessi
 const DIGEST =
   "[BitConverter]::ToString([System.Security.Cryptography.SHA256]::Create().ComputeHash($bytes)).Replace('-', '')";
 /** For administrators and the system alone. */
-const OWN_FOLDER = 'O:BAG:BAD:PAI(A;OICI;FA;;;BA)(A;OICI;FA;;;SY)';
+const OWN_FOLDER = 'O:BAG:BAD:(A;OICI;FA;;;BA)(A;OICI;FA;;;SY)';
 /** Users may also read and delete it. */
-const OWN_LOG = 'O:BAG:BAD:PAI(A;;FA;;;BA)(A;;FA;;;SY)(A;;0x130089;;;BU)';
+const OWN_LOG = 'O:BAG:BAD:(A;;FA;;;BA)(A;;FA;;;SY)(A;;0x130089;;;BU)';
 
 /**
  * Installs the driver from a package of this digest. What it does is in a log of the given name in the system's folder
@@ -37,16 +37,21 @@ function Write-Log([string]$text) {
   [System.IO.File]::AppendAllText($log, ($text -replace '\\s+', ' ') + [Environment]::NewLine)
 }
 function Test-Current($device) { @($device.HardwareID) -contains $hwid }
+function New-Rights($kind, $rules) {
+  $rights = New-Object "System.Security.AccessControl.$kind"
+  $rights.SetSecurityDescriptorSddlForm($rules)
+  # Users may add files to the folder above, and that would be inherited.
+  $rights.SetAccessRuleProtection($true, $false)
+  $rights
+}
 function Get-Devices { Get-PnpDevice -PresentOnly -ErrorAction SilentlyContinue }
 
-$rights = New-Object System.Security.AccessControl.FileSecurity
-$rights.SetSecurityDescriptorSddlForm('${OWN_LOG}')
+$rights = New-Rights 'FileSecurity' '${OWN_LOG}'
 [System.IO.File]::Create($log, 4096, [System.IO.FileOptions]::None, $rights).Dispose()
 
 $code = 1
 try {
-  $rights = New-Object System.Security.AccessControl.DirectorySecurity
-  $rights.SetSecurityDescriptorSddlForm('${OWN_FOLDER}')
+  $rights = New-Rights 'DirectorySecurity' '${OWN_FOLDER}'
   [void][System.IO.Directory]::CreateDirectory($work, $rights)
   # The compiler's files must not lie in the user's folder either.
   $env:TEMP = $work
