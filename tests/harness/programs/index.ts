@@ -79,7 +79,10 @@ export async function startPrograms(test: Pick<TestContext, 'skip'>, options: De
       ...desktop.env,
       DBUS_SESSION_BUS_ADDRESS,
       KQ_AGENT_DESKTOP_BIN: tool,
-      ...(options.monitors && { KQ_DESKTOP_HELPER_BIN: helper }),
+      ...(options.monitors && {
+        KQ_DESKTOP_HELPER_BIN: helper,
+        KQ_SCREEN_STREAM_BIN: join(import.meta.dirname, 'lumivane-screen.py'),
+      }),
       KQ_DESKTOP_PLATFORM: 'darwin',
     },
     tool,

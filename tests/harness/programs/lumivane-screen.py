@@ -1,15 +1,16 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3 -B
 """Stands in for the program that streams one screen: packets out, commands in."""
 
 import json
 import os
-import re
 import signal
 import struct
 import subprocess
 import sys
 import threading
 import time
+
+from x11 import displays
 
 ENDS = {"denied": 77, "display": 66, "stream": 65, "arguments": 64}
 
@@ -37,10 +38,8 @@ def event(**body):
     packet(b"E", json.dumps(body).encode())
 
 
-def area(name):
-    monitors = subprocess.run(["xrandr", "--listmonitors"], capture_output=True, text=True).stdout
-    found = re.search(rf"\+\*?{re.escape(name)} (\d+)/\d+x(\d+)/\d+\+(\d+)\+(\d+)", monitors)
-    return [int(number) for number in found.groups()] if found else None
+def area(display):
+    return next((one["bounds"] for one in displays() if one["id"] == display), None)
 
 
 class Capture:
@@ -52,7 +51,7 @@ class Capture:
         place = area(self.display)
         if not place:
             os._exit(ENDS["display"])
-        wide, high, x, y = place
+        wide, high, x, y = (place[name] for name in ("width", "height", "x", "y"))
         width = min(self.width, wide)
         height = round(width * high / wide / 2) * 2
         grab = ["-f", "x11grab", "-framerate", str(self.fps), "-video_size", f"{wide}x{high}"]

@@ -32,7 +32,35 @@ export default {
   '让 Zarize 和 Bot 操作电脑': 'Let Zarize and bots operate the computer',
   '显示 agent 光标': 'Show the agent’s pointer',
 
+  残留的应用记录: 'Stale app records',
+  '{apps}：重启电脑，或者等几分钟再检查': '{apps}: restart the computer, or check again in a few minutes',
+  工作屏画面的录屏: 'Recording the work screen’s picture',
+  '智能体把要用的窗口移到一块看不见的屏上操作，不占你的屏幕。你随时可以看它的画面，把窗口拿回来。':
+    'Agents move the windows they need to a screen that you don’t see, and leave yours to you. You can watch it and take windows back at any time.',
+  开着: 'Open',
+  关着: 'Closed',
+  这台电脑上开不了: 'Not available on this computer',
+  安装虚拟屏驱动: 'Install virtual display driver',
+  没装上: 'It could not be installed',
+  分辨率: 'Resolution',
+  下次打开时生效: 'Takes effect the next time it opens',
+  双倍像素: 'Double pixel density',
+  '画面更清楚，也更费电': 'A sharper picture that takes more power',
+  'Bot 无人值守时用工作屏': 'Bots use the work screen when they work alone',
+
   可以操作电脑上的应用: 'May operate apps on this computer',
+
+  // The small picture of the work screen
+  看画面: 'Watch',
+  拿回主屏: 'Bring back',
+  把窗口拿回主屏: 'Bring the window back to the main screen',
+  全部窗口: 'All windows',
+  需要录屏权限: 'Screen recording permission needed',
+  去授权: 'Grant access',
+  取不到画面: 'Can’t get the picture',
+  正在操作: 'An agent is at work',
+  缩回小画面: 'Back to the small picture',
+  收成圆点: 'Fold to a dot',
 
   // Cards
   '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { DisplayDriver } from './DisplayDriver.tsx';
+import { WorkScreenSettings } from './WorkScreenSettings.tsx';
 
 const STATES: Record<PermState, () => string> = {
   granted: () => tx('已允许'),
@@ -21,7 +22,7 @@ interface PermissionsProps {
 }
 
 /** What macOS must allow before anything can be read or pressed. */
-function Permissions({ status: { permissions }, ask, busy }: PermissionsProps) {
+function Permissions({ status: { permissions, screenLive }, ask, busy }: PermissionsProps) {
   if (!permissions) return null;
   const { accessibility, screenRecording } = permissions;
   const missing = isMissing(accessibility) || isMissing(screenRecording);
@@ -41,6 +42,7 @@ function Permissions({ status: { permissions }, ask, busy }: PermissionsProps) {
     >
       {row(tx('辅助功能'), accessibility, 'accessibility')}
       {row(tx('录屏'), screenRecording, 'screen')}
+      {screenLive === 'denied' && row(tx('工作屏画面的录屏'), screenLive, 'screen-live')}
       {missing && (
         <Row label={tx('请求权限')}>
           <button type="button" className="btn s" disabled={busy} onClick={() => ask('reveal')}>
@@ -80,7 +82,7 @@ export default function ComputerSettings() {
   };
   const save = (change: Parameters<DesktopRequests['desktop:set']>[0]) => void take(desktop.set(change));
   const { settings, available, error, health, version, platform } = status;
-  const problem = health?.ok === false ? [health.message, health.stale?.join(', ')].filter(Boolean).join(': ') : error;
+  const { message: problem = error, stale = [] } = health?.ok === false ? health : {};
   const state = problem ?? (available ? tx('可以用') : tx('不能用'));
   return (
     <>
@@ -105,7 +107,14 @@ export default function ComputerSettings() {
             {tx('检查')}
           </button>
         </Row>
+        {stale.length > 0 && (
+          <Row
+            label={tx('残留的应用记录')}
+            note={tx('{apps}：重启电脑，或者等几分钟再检查', { apps: stale.join(tx('、')) })}
+          />
+        )}
       </Section>
+      {platform !== 'other' && <WorkScreenSettings status={status} busy={busy} take={take} save={save} />}
       {platform === 'windows' && <DisplayDriver status={status} busy={busy} take={take} />}
       {platform === 'mac' && (
         <Permissions status={status} busy={busy} ask={(kind) => void take(desktop.permission(kind))} />
