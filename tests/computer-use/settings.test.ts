@@ -1,15 +1,12 @@
 import { expect, it } from 'vitest';
 import { startApplication } from '../harness/index.ts';
 import { startPrograms } from '../harness/programs/index.ts';
+import { asOnMac } from './as-on-a-mac.ts';
 
 it('is switched off in the settings, where the system has it', { timeout: 120_000 }, async (test) => {
   const programs = await startPrograms(test);
   const { page } = await startApplication({ env: programs.env });
-  const protocol = await page.context().newCDPSession(page);
-  const userAgent = await page.evaluate(() => navigator.userAgent);
-  await protocol.send('Emulation.setUserAgentOverride', { userAgent, platform: 'MacIntel' });
-  await page.reload();
-  await page.locator('.toolbar').waitFor();
+  await asOnMac(page);
   await page.keyboard.press('Meta+Comma');
   await page.getByRole('button', { name: '电脑操作' }).click();
   await page.getByText('agent-desktop 1.0.2').waitFor();

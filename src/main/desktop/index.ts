@@ -174,7 +174,7 @@ export function registerDesktop(): void {
   });
   handle('desktop:move-back', async (sender, window) => {
     refusePhone(sender, 'desktop:move-back');
-    return (await desktopCore()).moveBackUi(window || null);
+    return (await desktopCore()).moveBackUi(typeof window === 'string' && window ? window : null);
   });
   // Windows on the work screen go home, and the screen with them.
   onApp('willQuit', (waitFor) => {

@@ -82,11 +82,9 @@ export function createLivePicture(core: Core) {
         state: (state) => sendTo(window, 'desktop:live-state', state),
       });
     },
-    /** Lets the sources follow the work screen and the permission that the user has given meanwhile. */
-    async follow({ screen, screenLive }: DesktopStatus): Promise<void> {
-      const isGranted = screenLive === 'granted' && stream?.perm() === 'denied';
-      if (screen.open || isGranted || stream?.running()) await hub.kick(isGranted ? 'granted' : undefined);
-    },
+    /** Lets the sources follow the work screen, and the permission that the user has given meanwhile. */
+    follow: ({ screenLive }: DesktopStatus): Promise<void> =>
+      hub.kick(screenLive === 'granted' && stream?.perm() === 'denied' ? 'granted' : undefined),
     stop: hub.stop,
   };
 }

@@ -156,6 +156,14 @@ it('starts again what has crashed, gives up after the third time, and tries anew
   world.display = null;
   await stream.kick();
   expect([started[5]!.killed, stream.running(), onFallback.mock.calls.length]).toEqual([true, false, 3]);
+  world.display = '48';
+  await stream.kick();
+  started[6]!.exit(64);
+  world.display = null;
+  await stream.kick();
+  world.display = '48';
+  await stream.kick();
+  expect(started).toHaveLength(8);
 });
 
 it('starts anew when what it hears can’t be read', async () => {

@@ -219,6 +219,8 @@ export function createScreenStream(ports: ScreenStreamPorts) {
       const display = await displayNow();
       const hasMoved = display !== shown;
       if (current && hasMoved) end();
+      // The next one may have the same number.
+      if (display === null) shown = null;
       if (granted || (isOff && hasMoved && display !== null)) {
         isOff = false;
         failures = 0;

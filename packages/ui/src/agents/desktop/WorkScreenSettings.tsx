@@ -49,7 +49,7 @@ export function WorkScreenSettings({ status, take, save, busy }: WorkScreenSetti
       title={tx('工作屏')}
       note={tx('智能体把要用的窗口移到一块看不见的屏上操作，不占你的屏幕。你随时可以看它的画面，把窗口拿回来。')}
     >
-      <Row label={tx('工作屏')} note={stateText(screen)}>
+      <Row label={tx('状态')} note={stateText(screen)}>
         {open && (
           <button type="button" className="btn s" onClick={watch}>
             {tx('看画面')}
