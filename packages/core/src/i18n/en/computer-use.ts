@@ -40,7 +40,6 @@ export default {
   开着: 'Open',
   关着: 'Closed',
   这台电脑上开不了: 'Not available on this computer',
-  没装上: 'It could not be installed',
   分辨率: 'Resolution',
   下次打开时生效: 'Takes effect the next time it opens',
   双倍像素: 'Double pixel density',

@@ -1,16 +1,17 @@
 import { SCREEN_SIZES } from '@lumivane/ai/desktop';
 import type { DesktopRequests, DesktopStatus, WorkScreenStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { tellPip } from './picture/pip-store.ts';
 
 const sizeName = ({ width, height }: { width: number; height: number }) => `${width} × ${height}`;
 
-function stateText({ open, supported, display, error }: WorkScreenStatus): string {
+function stateText({ open, supported, display, driver, error }: WorkScreenStatus): string {
   if (open) return [tx('开着'), display && sizeName(display.bounds)].filter(Boolean).join(' · ');
-  return error ?? (supported ? tx('关着') : tx('这台电脑上开不了'));
+  // What ails a driver stands beside it.
+  if (error && !driver) return error;
+  return supported ? tx('关着') : tx('这台电脑上开不了');
 }
 
 interface WorkScreenSettingsProps {
@@ -24,22 +25,10 @@ interface WorkScreenSettingsProps {
 /** The agents’ own screen: what is on it, and how it is made. */
 export function WorkScreenSettings({ status, take, save, busy }: WorkScreenSettingsProps) {
   const desktop = useAppStore((app) => app.platform?.desktop)!;
-  const [isInstalling, setInstalling] = useState(false);
   const { screen, settings, available, platform } = status;
-  const { open, supported, driver, windows } = screen;
+  const { open, supported, windows } = screen;
   const isMac = platform === 'mac';
-  const canInstall = desktop.installDriver && driver !== undefined && (driver !== 'installed' || screen.error);
 
-  async function install(): Promise<DesktopStatus> {
-    setInstalling(true);
-    try {
-      const { ok, error } = await desktop.installDriver!();
-      if (!ok) throw new Error(error ?? tx('没装上'));
-      return await desktop.status();
-    } finally {
-      setInstalling(false);
-    }
-  }
   function watch(): void {
     tellPip({ type: 'show' });
     useAppStore.getState().patch({ settingsOpen: false });
@@ -53,11 +42,6 @@ export function WorkScreenSettings({ status, take, save, busy }: WorkScreenSetti
         {open && (
           <button type="button" className="btn s" onClick={watch}>
             {tx('看画面')}
-          </button>
-        )}
-        {canInstall && (
-          <button type="button" className="btn s" disabled={busy} onClick={() => void take(install())}>
-            {isInstalling ? tx('正在安装…') : tx('安装虚拟屏驱动')}
           </button>
         )}
         {(open || supported) && (
