@@ -12,3 +12,9 @@ export const contains = (area: Rect, { x, y }: { x: number; y: number }): boolea
 /** Whether a window lies there: its centre decides. */
 export const liesIn = (area: Rect, window: Rect | undefined): boolean =>
   window !== undefined && contains(area, centreOf(window));
+
+const LEAST_SIDE = 40;
+
+/** Menu-bar extras and invisible helpers have such windows. */
+export const isTiny = ({ bounds }: { bounds?: Rect }): boolean =>
+  Boolean(bounds && (bounds.width < LEAST_SIDE || bounds.height < LEAST_SIDE));

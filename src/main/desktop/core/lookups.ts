@@ -3,7 +3,6 @@ import {
   type AdDisplay,
   type AdEnvelope,
   type AdWindow,
-  adErrorText,
   appKey,
   isStaleInventory,
   quoted,
@@ -11,17 +10,13 @@ import {
 } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
 import type { RunOpts } from '../ports.ts';
+import { isTiny } from '../rects.ts';
+import { errOf } from '../tool/envelope.ts';
 import type { Health } from './health.ts';
 
 const APPS_TTL = 5000;
-const LEAST_SIDE = 40;
 
-export const errOf = ({ error }: AdEnvelope): Error =>
-  new Error(error ? adErrorText(error) : mt('电脑操作没有结果', 'Computer use returned nothing'));
-
-/** Menu-bar extras and invisible helpers have such windows. */
-export const isTiny = ({ bounds }: AdWindow): boolean =>
-  Boolean(bounds && (bounds.width < LEAST_SIDE || bounds.height < LEAST_SIDE));
+export { errOf, isTiny };
 
 /** The snapshot in `s1`, `@s1` and `@s1:e2`. */
 export const snapIdOf = (given: unknown): string =>

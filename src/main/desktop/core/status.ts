@@ -16,6 +16,7 @@ import type {
   WorkScreenStatus,
 } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { liesIn } from '../rects.ts';
 import type { Context } from './context.ts';
 import { uiError } from './health.ts';
 import { sigOf } from './keys.ts';
@@ -94,12 +95,8 @@ export function createStatus(context: Context) {
 
   const isVisible = (window: AdWindow) => window.visible !== false && !isTiny(window);
 
-  function placeOf({ bounds }: AdWindow, displays: AdDisplay[]): string {
-    const x = (bounds?.x ?? 0) + (bounds?.width ?? 0) / 2;
-    const y = (bounds?.y ?? 0) + (bounds?.height ?? 0) / 2;
-    const index = displays.findIndex(
-      ({ bounds: area }) => x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height,
-    );
+  function placeOf({ bounds = { x: 0, y: 0, width: 0, height: 0 } }: AdWindow, displays: AdDisplay[]): string {
+    const index = displays.findIndex((display) => liesIn(display.bounds, bounds));
     return index < 0 ? mt('屏幕外', 'off screen') : `${lookups.displayName(displays[index]!)} ${index}`;
   }
 

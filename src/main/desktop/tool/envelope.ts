@@ -1,4 +1,5 @@
-import type { AdEnvelope } from '@lumivane/ai/desktop';
+import { type AdEnvelope, adErrorText } from '@lumivane/ai/desktop';
+import { mt } from '@lumivane/core/i18n';
 
 const isEnvelope = (value: unknown): value is AdEnvelope =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && typeof (value as AdEnvelope).ok === 'boolean';
@@ -29,3 +30,7 @@ export function parseEnvelope(output: string): AdEnvelope | null {
   }
   return null;
 }
+
+/** What a command failed with, for the model. */
+export const errOf = ({ error }: Pick<AdEnvelope, 'error'>): Error =>
+  new Error(error ? adErrorText(error) : mt('电脑操作没有结果', 'Computer use returned nothing'));

@@ -1,10 +1,11 @@
 // Reads and moves windows through the outside tool.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type AdDisplay, type AdRun, type AdWindow, adErrorText } from '@lumivane/ai/desktop';
+import type { AdDisplay, AdRun, AdWindow } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { Moved } from '../ports.ts';
 import { liesIn } from '../rects.ts';
+import { errOf } from '../tool/envelope.ts';
 
 const TIMEOUT = 10_000;
 const MARGIN = 24;
@@ -32,15 +33,15 @@ function workArea({ x, y, width, height }: Rect, isMac: boolean): Rect {
 
 export function createWindows(run: AdRun, platform: string) {
   async function command(...args: string[]): Promise<unknown> {
-    const { ok, data, error } = await run(args, { timeoutMs: TIMEOUT });
-    if (ok) return data;
-    throw new Error(error ? adErrorText(error) : mt('电脑操作没有结果', 'Computer use returned nothing'));
+    const answer = await run(args, { timeoutMs: TIMEOUT });
+    if (answer.ok) return answer.data;
+    throw errOf(answer);
   }
 
   async function list<Item>(what: string): Promise<Item[]> {
     const data = await command(what);
     if (Array.isArray(data)) return data;
-    throw new Error(mt('电脑操作没有结果', 'Computer use returned nothing'));
+    throw errOf({});
   }
 
   const windows = () => list<AdWindow>('list-windows');
@@ -94,7 +95,7 @@ export function createWindows(run: AdRun, platform: string) {
       const home = displays.find((display) => display.id === from.display && display.id !== workScreen)?.bounds;
       if (!home) {
         const main = mainOf(displays);
-        if (!main) throw new Error(mt('电脑操作没有结果', 'Computer use returned nothing'));
+        if (!main) throw errOf({});
         return centre(id, bounds, from, main.bounds);
       }
       const x = between(home.x - from.width + VISIBLE, home.x + from.x, home.x + home.width - VISIBLE);

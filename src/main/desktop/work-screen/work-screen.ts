@@ -2,7 +2,7 @@ import { type AdWindow, appKey, quoted } from '@lumivane/ai/desktop';
 import type { ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { Moved, ScreenSel, WorkScreen, WorkScreenOptions } from '../ports.ts';
-import { centreOf, contains, liesIn } from '../rects.ts';
+import { isTiny, liesIn } from '../rects.ts';
 import { createRecord, isSameWindow } from './record.ts';
 import { createWindows, mainOf } from './windows.ts';
 
@@ -10,8 +10,6 @@ const IDLE = 300_000;
 const PRUNE = 60_000;
 const PROBE_AGAIN = 10_000;
 const MOST_WINDOWS = 8;
-/** Below it a window is a menu-bar extra or an invisible helper. */
-const LEAST_SIDE = 40;
 
 type Probe = Pick<WorkScreenStatus, 'supported' | 'driver' | 'error'>;
 type Open = ScreenDisplay & { byUser: boolean };
@@ -19,7 +17,6 @@ type Open = ScreenDisplay & { byUser: boolean };
 const label = ({ id, title }: { id: string; title?: string }) => `${id} ${quoted(title ?? '')}`;
 const named = ({ id, title, app }: Moved) => `${id} ${quoted(title || app)}`;
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-const isSmall = ({ bounds }: AdWindow) => Boolean(bounds && (bounds.width < LEAST_SIDE || bounds.height < LEAST_SIDE));
 
 function checkStopped(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new Error(mt('已停止', 'Stopped'));
@@ -201,7 +198,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
               appKey(window.app_name) === appKey(app) &&
               window.visible !== false &&
               window.accessible !== false &&
-              !isSmall(window),
+              !isTiny(window),
           )
           .slice(0, MOST_WINDOWS);
     if (found.length > 0) return found;
@@ -265,7 +262,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
       const lines: string[] = [];
       for (const window of targets) {
         checkStopped(signal);
-        if (window.bounds && contains(opened.bounds, centreOf(window.bounds))) {
+        if (liesIn(opened.bounds, window.bounds)) {
           lines.push(mt(`${label(window)} 已经在工作屏上`, `${label(window)} is already on the work screen`));
           continue;
         }
