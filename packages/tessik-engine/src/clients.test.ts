@@ -4,15 +4,15 @@ import { join } from 'node:path';
 import type { Command, EngineEvent } from '@lumivane/core/music';
 import { EngineClient, type ProjectClient } from '@lumivane/tessik-client/client';
 import { createPortPair, type Port } from '@lumivane/tessik-client/wire';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createEngine } from './index.ts';
 
 /** The engine with a host of a few lines, which tells every client of everything. */
 async function running() {
   const folder = await mkdtemp(join(tmpdir(), 'engine-clients-'));
   const ends: Port[] = [];
-  const emit = (event: EngineEvent) => {
-    for (const end of ends) end.post({ t: 'ev', ...event });
+  const emit = (event: EngineEvent, bin?: Uint8Array) => {
+    for (const end of ends) end.post({ t: 'ev', ...event, ...(bin && { bin }) });
   };
   const engine = createEngine(
     { nativePath: '', libraryRoot: folder, idleExitMs: 60_000 },
@@ -30,7 +30,8 @@ async function running() {
       if (message.t === 'hello') end.post({ t: 'welcome', protocol: 1, gen: 1, engine: engine.info, clockMs: 0 });
       if (message.t !== 'req') return;
       const { id, method, params } = message;
-      engine.request(method, params, (reply) => end.post({ t: 'res', id, ...reply }));
+      if (method === 'host.subscribe') end.post({ t: 'res', id, ok: true, result: {} });
+      else engine.request(method, params, (reply) => end.post({ t: 'res', id, ...reply }));
     });
     const client = new EngineClient({ clockResyncMs: 0 });
     await client.attachPort(port);
@@ -94,10 +95,11 @@ function anyEdit({ mirror }: ProjectClient, { upTo, oneOf }: ReturnType<typeof d
   ])();
 }
 
+const settings = { title: 'Song', bpm: 120, timeSignature: [4, 4] as [number, number], bars: 16 };
+
 it('shows two clients the same song after a thousand edits of both at once', async () => {
   const { path, connect } = await running();
   const [one, other, late] = await Promise.all([connect(), connect(), connect()]);
-  const settings = { title: 'Song', bpm: 120, timeSignature: [4, 4] as [number, number], bars: 16 };
   const first = await one.createProject({ path, new: settings });
   const second = await other.openProject({ path });
   const count = { done: 0, refused: 0 };
@@ -141,4 +143,31 @@ it('shows two clients the same song after a thousand edits of both at once', asy
       );
     }
   }
+});
+
+it('moves the playhead of its clients from the first sound on, and their meters with it', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { path, connect } = await running();
+  const project = await (await connect()).createProject({ path, new: settings });
+  const notes = [{ onsetTickInBar: 0, durationTicks: 3840, midiPitch: 60 }];
+  await project.transact([
+    { cmd: 'addTrack', track: { id: 'lead', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes }] },
+  ]);
+  await project.startAudio();
+  await project.play();
+  const shown = [0];
+  await vi.waitUntil(
+    () => {
+      shown.push(project.playhead.read().sample);
+      return shown.at(-1)! > 24_000;
+    },
+    { timeout: 20_000, interval: 5 },
+  );
+  // A busy machine may hold the sound up for a moment.
+  const stepsBack = shown.map((sample, at) => (shown[at - 1] ?? 0) - sample);
+  expect(Math.max(...stepsBack)).toBeLessThan(12_000);
+  expect(project.playhead.read().tick).toBeGreaterThan(900);
+  expect(project.meters.read('lead').holdDb[0]).toBeGreaterThan(-60);
 });

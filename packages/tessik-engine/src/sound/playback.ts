@@ -218,7 +218,7 @@ export class Playback {
   }
 
   /** The playhead as clients get it. */
-  event(): PositionEvent {
+  event(rate = this.at.playing ? 1 : 0): PositionEvent {
     const { tMs, sample, tick, jump, playing, loop, version } = this.at;
     return {
       ev: 'position',
@@ -228,7 +228,7 @@ export class Playback {
       tick,
       jumpGen: jump,
       playing,
-      rate: playing ? 1 : 0,
+      rate,
       sampleRate: this.song.tables.project[PROJECT_ROW].metadata.sampleRate,
       loop,
       loopTicks: this.loopTicks,
@@ -242,7 +242,8 @@ export class Playback {
   private move(change: Partial<Position>): void {
     this.command++;
     this.at = { ...this.at, ...change, command: this.command, tMs: this.context.clockMs() };
-    this.context.ports.emit(this.event());
+    // Until the first sound is out, which may have to be prepared, the playhead stands.
+    this.context.ports.emit(this.event(change.playing ? 0 : undefined));
   }
 
   async play(): Promise<void> {
