@@ -60,7 +60,7 @@ await startUp({
     { name: 'bots', load: async () => (await import('./bots/index.ts')).registerBots },
     { name: 'computer use', load: async () => (await import('./desktop/index.ts')).registerDesktop },
     { name: 'semantic search', load: async () => (await import('./semantic/index.ts')).registerSemantic },
-    { name: 'music' },
+    { name: 'music', load: async () => (await import('./music/index.ts')).registerMusic },
     { name: 'desktop entry', load: async () => (await import('./desktop-entry/index.ts')).registerDesktopEntry },
     { name: 'background mode', load: async () => () => registerBackground(() => void createWindow()) },
     { name: 'check of the capabilities', load: async () => reportUnanswered },

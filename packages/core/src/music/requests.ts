@@ -15,6 +15,14 @@ export interface EngineInfo {
   clockMs?: number;
 }
 
+/** Stand-ins for the catalogue of sounds, in development only. */
+export interface LibraryDevOptions {
+  catalogDir?: string;
+  /** Addresses to be replaced, each as `prefix=prefix`, with commas between them. */
+  fetchRewrite?: string;
+  trustedKeys?: string[];
+}
+
 /** What the host is started with. */
 export interface HostOptions {
   nativePath: string;
@@ -22,7 +30,7 @@ export interface HostOptions {
   libraryRoot: string;
   library?: { locationDirName?: string; protectedPaths?: string[] };
   lang?: 'zh' | 'en';
-  libraryDev?: boolean;
+  libraryDev?: LibraryDevOptions;
   idleExitMs: number;
   maxOutputGainDb?: number;
   allowCrash?: boolean;

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -7,6 +6,7 @@ import { fromDiskName, toDiskName } from '../../disk-names/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
+import { cacheRootIn, openingOf } from '../opening.ts';
 import { type Entry, isProjectName, PROJECT_EXT, storedList, titleOf } from './list.ts';
 import { shortName, slug } from './names.ts';
 
@@ -25,13 +25,6 @@ export interface ProjectsOptions {
   now?(): number;
 }
 
-/** Where the engine keeps what it can make again, and the one folder that holds the project's sounds. */
-export function openingOf(userData: string, project: string): MusicOpen {
-  const path = resolve(project);
-  const key = createHash('sha1').update(path).digest('hex').slice(0, 16);
-  return { path, cacheDir: join(userData, 'tessik', 'cache', key), assetRoots: [dirname(path)] };
-}
-
 const historyOf = (project: string) => project.replace(/\.json$/i, '.history.json');
 
 function removeIfEmpty(folder: string): void {
@@ -47,7 +40,7 @@ export function createProjects({ vaultRoot, userData, untitled, closeProject, no
   const home = () => join(resolve(vaultRoot()), MUSIC_DIR);
   const stored = storedList(() => join(userData(), 'music.json'));
   const isHere = (path: string) => dirname(dirname(path)) === home();
-  const openingAt = (path: string) => openingOf(userData(), path);
+  const openingAt = (path: string): MusicOpen => openingOf(cacheRootIn(userData()), path);
 
   function known(path: unknown): path is string {
     if (typeof path !== 'string' || !isProjectName(path)) return false;
