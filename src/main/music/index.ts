@@ -130,7 +130,7 @@ function registerSounds(): void {
   });
   answer('music:lib-pick-folder', async (sender) => {
     const folder = await pickFolder(sender, undefined, true);
-    return folder && locationTarget(folder, homedir(), [resolvedVaultRoot()]);
+    return folder === null ? null : locationTarget(folder, homedir(), [resolvedVaultRoot()]);
   });
   answer('music:pick-dir', (sender, kind) =>
     pickFolder(sender, kind === 'vocoder' ? tx('选声码器文件夹') : tx('选音色模型文件夹')),
@@ -175,7 +175,7 @@ function registerDelivery(list: Projects): void {
   answer('music:pick-save', pickSave);
   answer('music:pick-reference', async (sender) => {
     const folder = await pickFolder(sender, tx('选参考曲分析文件夹'));
-    return folder && readReferenceDir(folder);
+    return folder === null ? null : readReferenceDir(folder);
   });
   answer('music:export-reveal', async (_, path) => {
     const folders = (await list.list()).map((entry) => list.dirOf(entry.path));

@@ -42,6 +42,7 @@ export const featureNames = {
   bots: () => 'Bot',
   'computer use': () => tx('电脑操作'),
   'semantic search': () => tx('语义搜索'),
+  music: () => tx('音乐'),
   'desktop entry': () => tx('系统应用菜单里的图标'),
   'background mode': () => tx('后台运行'),
   'check of the capabilities': () => 'kq',

@@ -136,7 +136,7 @@ it('sends each port what it holds or has asked for', async () => {
   for (const client of [one, other]) await client.ask('project.open', song);
   await one.ask('host.subscribe', { project, topics: ['meters'] });
   await stranger.ask('library.subscribe');
-  const layout = { layout: 1, strips: ['a'], kinds: ['peak' as const] };
+  const layout = { layout: 1, strips: ['a'], kinds: ['vu' as const] };
   const frame = { ev: 'meters' as const, project, tMs: 1 };
   emit({ ...frame, ...layout }, new Uint8Array([1]));
   emit({ ...frame, ...layout }, new Uint8Array([2]));

@@ -1,10 +1,8 @@
 export default {
   '导出 MIDI': 'Export MIDI',
   '{name} 已存在，要替换吗？': '{name} already exists. Replace it?',
-  '打开工程…': 'Open Project…',
   '这不是音乐工程文件（{ext}）': 'This is not a music project file ({ext})',
   选声码器文件夹: 'Choose vocoder folder',
   选音色模型文件夹: 'Choose voice model folder',
   选参考曲分析文件夹: 'Choose a reference analysis folder',
-  未命名工程: 'Untitled Project',
 };
