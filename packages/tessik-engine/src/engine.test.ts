@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type {
@@ -152,5 +152,57 @@ test('an agent names no file outside of the project, in no command and by no lin
   expect(
     await ask('project.tool', { project, name: 'tessik_edit', args: { commands }, actor: 'agent:1' }),
   ).toMatchObject({ error: { code: 'path.refused' } });
+  await stop();
+});
+
+/** A second of a tone, mono, 16 bit. */
+function tone(sampleRate: number): Uint8Array {
+  const data = Buffer.alloc(44 + sampleRate * 2);
+  data.write('RIFF', 0);
+  data.writeUInt32LE(data.length - 8, 4);
+  data.write('WAVEfmt ', 8);
+  for (const [at, value] of [
+    [16, 16],
+    [24, sampleRate],
+    [28, sampleRate * 2],
+    [40, sampleRate * 2],
+  ])
+    data.writeUInt32LE(value, at);
+  for (const [at, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 2],
+    [34, 16],
+  ])
+    data.writeUInt16LE(value, at);
+  data.write('data', 36);
+  for (let i = 0; i < sampleRate; i++) data.writeInt16LE(Math.round(9000 * Math.sin(i / 10)), 44 + i * 2);
+  return data;
+}
+
+test('dropped sound is copied into the project once, and lies there with its own length', async () => {
+  const { ask, call, stop } = start();
+  await mkdir(join(folder, 'song'));
+  const { project } = await call<OpenProject>('project.create', {
+    path: join(folder, 'song', 'Rain.tessik.json'),
+    new: song,
+  });
+  const dropped = join(folder, 'rain.wav');
+  await writeFile(dropped, tone(44_100));
+  await writeFile(join(folder, 'text.wav'), 'no sound');
+  await call('project.transact', { project, commands: [{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }] });
+  const drop = (path: string, actor = 'human') =>
+    ask('project.transact', { project, actor, commands: [{ cmd: 'addAudioClip', trackId: 'a', startTick: 0, path }] });
+  expect(await drop(dropped)).toMatchObject({ ok: true });
+  expect(await drop(dropped)).toMatchObject({ ok: true });
+  expect(await drop(dropped, 'agent:1')).toMatchObject({ error: { code: 'path.refused' } });
+  expect(await drop(join(folder, 'text.wav'))).toMatchObject({ error: { code: 'file.format' } });
+  expect(await drop(join(folder, 'gone.wav'))).toMatchObject({ error: { code: 'file.missing' } });
+  expect((await readdir(join(folder, 'song', 'audio'))).sort()).toEqual(['rain.wav']);
+  const { tables } = await call<ProjectSnapshot>('project.snapshot', { project });
+  const [first, second] = Object.values(tables.audioClips);
+  expect(first.source.path).toBe('audio/rain.wav');
+  expect(first.lengthSamples / first.source.sampleRate).toBeCloseTo(1, 3);
+  expect(second.source).toEqual(first.source);
   await stop();
 });

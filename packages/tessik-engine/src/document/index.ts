@@ -28,7 +28,13 @@ export const makeDocument: MakeDocument = (context) => {
         await songs.saveCopy(project, path);
         return { path };
       },
-      'project.transact': ({ project, commands, ...options }) => songs.get(project).transact(commands, options),
+      'project.transact': ({ project, commands, ...options }, { signal }) => {
+        const song = songs.get(project);
+        const addsSound = commands.some((command) => command?.cmd === 'addAudioClip');
+        // All else is done at once, in the order of the requests.
+        if (!addsSound) return song.transact(commands, options);
+        return song.withSound(commands, { ...options, signal }).then((ready) => song.transact(ready, options));
+      },
       'project.undo': ({ project, actor }) => songs.get(project).undo(actor),
       'project.redo': ({ project, actor }) => songs.get(project).redo(actor),
       'project.view': ({ project, scope }) => viewOf(songs.get(project), scope),

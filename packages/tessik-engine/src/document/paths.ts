@@ -1,5 +1,5 @@
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-import type { Tables } from '@lumivane/core/music';
+import type { Command, Tables } from '@lumivane/core/music';
 import { emptyTables } from './store.ts';
 
 const isPathField = (name: string) => /(^p|P)ath$/.test(name);
@@ -22,6 +22,23 @@ function mapped(value: unknown, change: (path: string) => string): unknown {
   ]);
   return Object.fromEntries(fields);
 }
+
+const NAMES_FILES = new Set<Command['cmd']>([
+  'addAudioClip',
+  'addInsert',
+  'addTrack',
+  'mixer',
+  'setMetadata',
+  'updateAudioClip',
+  'updateInsert',
+  'updateTrack',
+]);
+
+/** A command whose files within the project are named from its folder, so that the song can be moved with them. */
+export const withOwnPaths = (command: Command, folder: string): Command =>
+  NAMES_FILES.has(command.cmd)
+    ? (mapped(command, (path) => (isAbsolute(path) ? pathFor(folder, path) : path)) as Command)
+    : command;
 
 /** The tables for a project in another folder: what they name stays where it is. */
 export function withPathsFrom(tables: Tables, from: string, to: string): Tables {

@@ -1,6 +1,7 @@
 import { access, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { Context } from '../engine/index.ts';
+import { REFUSALS } from '@lumivane/core/music';
+import { type Context, type Refusal, refusal } from '../engine/index.ts';
 import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
 
 /** Quiet time after a change before it is saved, and how long it waits at most while changes go on. */
@@ -38,13 +39,16 @@ async function nameBeside(path: string): Promise<string> {
   return name;
 }
 
-function reasonOf(error: unknown): { zh: string; en: string } {
+/** What went wrong on the disk, so that a person knows what to do. */
+export function diskRefusal(error: unknown): Refusal {
   const { code, message } = error as NodeJS.ErrnoException;
-  if (code === 'ENOSPC' || code === 'EDQUOT') return { zh: '磁盘满了', en: 'the disk is full' };
-  if (code === 'ENOENT') return { zh: '文件夹不在了', en: 'its folder is gone' };
+  if (code === 'ENOSPC' || code === 'EDQUOT')
+    return refusal(REFUSALS.diskFull, '磁盘满了：腾出地方就会存上', 'The disk is full: it is saved once there is room');
+  if (code === 'ENOENT' || code === 'ENOTDIR')
+    return refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
   if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS')
-    return { zh: '没有写入的权限', en: 'writing is not allowed there' };
-  return { zh: message, en: message };
+    return refusal(REFUSALS.pathRefused, '没有写入这个文件夹的权限', 'This folder may not be written to');
+  return refusal('disk.failed', message, message);
 }
 
 /** Keeps the file of one open song up to date, without anybody asking. */
@@ -131,11 +135,12 @@ export class Saving {
     } catch (error) {
       this.savedChanges = -1;
       log(`save ${path}: ${error}`);
-      const { zh, en } = reasonOf(error);
-      if (!this.failed) tell('saveFailed', `工程存不了：${zh}`, `The project can't be saved: ${en}`);
+      const fault = diskRefusal(error);
+      if (!this.failed)
+        tell('saveFailed', `工程没存上。${fault.texts.zh}`, `The project is not saved. ${fault.texts.en}`);
       this.failed = true;
       if (!this.stopped) this.schedule(MOST_MS);
-      throw error;
+      throw fault;
     }
   }
 }

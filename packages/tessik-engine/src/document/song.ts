@@ -12,11 +12,20 @@ import {
   type Tables,
   type Transacted,
 } from '@lumivane/core/music';
-import { type Context, issueOf, type OwnedTable, refusal, type Song, type TransactOptions } from '../engine/index.ts';
+import {
+  type Context,
+  isAgent,
+  issueOf,
+  type OwnedTable,
+  refusal,
+  type Song,
+  type TransactOptions,
+} from '../engine/index.ts';
 import { actorOf } from './actor.ts';
 import { checkCommand, runCommand } from './commands/index.ts';
 import { Edit } from './edit.ts';
 import { History, type Step, type StoredHistory } from './history.ts';
+import { withOwnPaths } from './paths.ts';
 import { settle } from './settle.ts';
 import { patchesOf, type RowChange, Store } from './store.ts';
 
@@ -31,6 +40,7 @@ export interface SongOptions {
   emit(event: PatchEvent): void;
   /** Refuses what an agent may not name. */
   checkAgent(commands: readonly Command[]): void;
+  intake(song: Song, commands: readonly Command[], signal?: AbortSignal): Promise<Command[]>;
 }
 
 /** An open song: its tables, its history and who listens to them. */
@@ -76,6 +86,15 @@ export class OpenSong implements Song {
     return this.store.rowsOf(table, owner);
   }
 
+  async withSound(
+    commands: Command[],
+    { actor = 'human', signal }: { actor?: string; signal?: AbortSignal } = {},
+  ): Promise<Command[]> {
+    for (const command of commands) checkCommand(command);
+    if (isAgent(actor)) this.options.checkAgent(commands);
+    return this.options.intake(this, commands, signal);
+  }
+
   transact(commands: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
     if (expectedVersion !== undefined && expectedVersion !== this.revision)
       throw refusal(
@@ -84,12 +103,12 @@ export class OpenSong implements Song {
         `The project is at version ${this.revision}`,
       );
     for (const command of commands) checkCommand(command);
-    if (actorOf(actor).kind === 'agent') this.options.checkAgent(commands);
+    if (isAgent(actor)) this.options.checkAgent(commands);
     const edit = new Edit(this.store);
     const outputs: Output[] = [];
     try {
       for (const command of commands) {
-        runCommand(edit, command);
+        runCommand(edit, withOwnPaths(command, this.folder));
         outputs.push(this.store.takeOutput());
       }
       settle(edit);

@@ -21,8 +21,9 @@ import {
   readProject,
   writeProject,
 } from './file.ts';
+import { withSound } from './intake.ts';
 import { withPathsFrom } from './paths.ts';
-import { Saving } from './saving.ts';
+import { diskRefusal, Saving } from './saving.ts';
 import { OpenSong } from './song.ts';
 
 type Base = Omit<Context, 'songs'>;
@@ -100,7 +101,7 @@ export class OpenSongs implements Songs {
       }
       const tables = newTables(wanted);
       const content = writeProject(tables, NOTHING);
-      await this.context.ports.save(path, content);
+      await this.write(path, content);
       return this.add({ path, key, tables, foreign: NOTHING, hash: hashOf(content) });
     });
   }
@@ -123,12 +124,18 @@ export class OpenSongs implements Songs {
     const { song, foreign } = this.entry(id);
     if (this.withKey(await keyOf(path))) throw refusal(REFUSALS.pathRefused, '这个工程正开着', 'This project is open');
     const tables = dirname(path) === song.folder ? song.tables : withPathsFrom(song.tables, song.folder, dirname(path));
-    await this.context.ports.save(path, writeProject(tables, foreign));
+    await this.write(path, writeProject(tables, foreign));
   }
 
   async shutdown(): Promise<void> {
     await Promise.allSettled([...this.entries.values()].map(({ saving }) => saving.flush()));
     for (const entry of [...this.entries.values()]) this.drop(entry);
+  }
+
+  private async write(path: string, content: Uint8Array): Promise<void> {
+    await this.context.ports.save(path, content).catch((error: unknown) => {
+      throw diskRefusal(error);
+    });
   }
 
   private entry(id: string): Entry {
@@ -199,6 +206,7 @@ export class OpenSongs implements Songs {
         saving.changed();
         emit(event);
       },
+      intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
       checkAgent: (commands) => checkAgentPaths(commands, dirname(path), this.context),
     });
     this.entries.set(id, { song, saving, foreign, key });

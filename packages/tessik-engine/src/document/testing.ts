@@ -26,6 +26,7 @@ export function songWith(commands: Command[] = []) {
       patch(copy, event.patches);
     },
     checkAgent: () => undefined,
+    intake: async (_, commands) => [...commands],
   });
   const copy = structuredClone(song.tables);
   if (commands.length > 0) song.transact(commands);

@@ -98,6 +98,11 @@ export interface Song {
    * `controlPoints`. In no order. Lanes belong to the strip or track that they move.
    */
   rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][];
+  /**
+   * For commands that add sound files: reads from them what the commands leave out, and copies those that lie elsewhere
+   * into the project.
+   */
+  withSound(commands: Command[], options?: { actor?: string; signal?: AbortSignal }): Promise<Command[]>;
   /** Throws a `TessikError`, and then has changed nothing. */
   transact(commands: Command[], options?: TransactOptions): Transacted;
   /** Called after each commit, undo and redo; gives the function that ends it. */

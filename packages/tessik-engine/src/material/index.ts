@@ -1,2 +1,2 @@
 export { type Material, MaterialReader, readAll } from './material.ts';
-export { type Found, type MaterialRequest, Materials } from './materials.ts';
+export { type Found, type MaterialRequest, Materials, materialsOf } from './materials.ts';

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW } from '@lumivane/core/music';
-import type { Song } from '../engine/index.ts';
+import type { Context, Song } from '../engine/index.ts';
 import type { Material } from './material.ts';
 import type { MaterialAnswer, MaterialJob } from './worker.ts';
 
@@ -130,4 +130,16 @@ export class Materials {
 function versionOf(path: string): string | undefined {
   const found = statSync(path, { throwIfNoEntry: false });
   return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;
+}
+
+const shared = new WeakMap<Context['ports'], Materials>();
+
+/** Decoded sound, the same for playing and for rendering. */
+export function materialsOf({ ports }: Pick<Context, 'ports'>): Materials {
+  let materials = shared.get(ports);
+  if (!materials) {
+    materials = new Materials(ports.cacheFolder, ports.log);
+    shared.set(ports, materials);
+  }
+  return materials;
 }

@@ -1,19 +1,9 @@
 import { join, resolve } from 'node:path';
 import type { Context, Song } from '../engine/index.ts';
-import { Materials } from '../material/index.ts';
+import { materialsOf } from '../material/index.ts';
 import { Planner, type SongPlan } from './plan/index.ts';
 
-const shared = new WeakMap<Context['ports'], Materials>();
-
-/** Decoded sound, the same for playing and for rendering. */
-export function materialsOf({ ports }: Pick<Context, 'ports'>): Materials {
-  let materials = shared.get(ports);
-  if (!materials) {
-    materials = new Materials(ports.cacheFolder, ports.log);
-    shared.set(ports, materials);
-  }
-  return materials;
-}
+export { materialsOf };
 
 export function plannerOf(context: Context, song: Song): Planner {
   const materials = materialsOf(context);

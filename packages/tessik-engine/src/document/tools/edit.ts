@@ -74,8 +74,10 @@ export const editTool = toolOf({
     commands: list(Type.Object({ cmd: Type.Enum(commandNames) }, { additionalProperties: true }), { minItems: 1 }),
     label: optional(text),
   },
-  run: (song, { commands, label }, call) =>
-    told(song.transact(commands as unknown as Command[], { actor: call.actor, label: label || call.label })),
+  async run(song, { commands, label }, { actor, signal, label: name }) {
+    const ready = await song.withSound(commands as unknown as Command[], { actor, signal });
+    return told(song.transact(ready, { actor, label: label || name }));
+  },
 });
 
 export const writeBarClipTool = toolOf({

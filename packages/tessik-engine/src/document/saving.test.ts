@@ -1,0 +1,186 @@
+import { spawn } from 'node:child_process';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Command, EngineEvent } from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { OpenSongs } from './songs.ts';
+
+let folder: string;
+let path: string;
+let full: boolean;
+let events: EngineEvent[];
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'songs-'));
+  path = join(folder, 'Song.tessik.json');
+  full = false;
+  events = [];
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+function openSongs(): OpenSongs {
+  const save = async (target: string, content: Uint8Array) => {
+    if (full) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
+    await writeFile(target, content);
+  };
+  return new OpenSongs({
+    options: { nativePath: '', libraryRoot: '', idleExitMs: 0 },
+    ports: { emit: (event) => events.push(event), save, cacheFolder: folder, log: () => undefined },
+    clockMs: () => 0,
+    lang: () => 'en',
+  });
+}
+
+const wanted = { title: 'Song', bpm: 120, timeSignature: [4, 4] as [number, number], bars: 8 };
+const titled = (title: string): Command[] => [{ cmd: 'setMetadata', title }];
+const titleIn = async (file: string) => JSON.parse(await readFile(file, 'utf8')).tables.project._.metadata.title;
+const states = () => events.flatMap((event) => (event.ev === 'project' ? [event.state] : []));
+
+test('a change is saved by itself a second later, and all the time while changes go on', async () => {
+  const songs = openSongs();
+  const song = await songs.create({ path, new: wanted });
+  song.transact(titled('One'));
+  await vi.waitFor(async () => expect(await titleIn(path)).toBe('One'), { timeout: 3000 });
+  await songs.shutdown();
+});
+
+test('on a full disk the song stays open and whole, says so once, and is saved when there is room', async () => {
+  const songs = openSongs();
+  const song = await songs.create({ path, new: wanted });
+  song.transact(titled('Two'));
+  full = true;
+  await expect(songs.save(song.id)).rejects.toMatchObject({ code: 'disk.full' });
+  await expect(songs.close(song.id)).rejects.toMatchObject({ code: 'disk.full' });
+  expect(songs.get(song.id)).toBe(song);
+  expect(await titleIn(path)).toBe('Song');
+  full = false;
+  await songs.close(song.id);
+  expect(await titleIn(path)).toBe('Two');
+  expect(states()).toEqual(['saveFailed', 'saved', 'closed']);
+});
+
+test('what a sync brings while the song is open is kept beside it', async () => {
+  const songs = openSongs();
+  const song = await songs.create({ path, new: wanted });
+  const other = (await readFile(path, 'utf8')).replace('"title":"Song"', '"title":"Elsewhere"');
+  await writeFile(path, other);
+  song.transact(titled('Here'));
+  await songs.save(song.id);
+  song.transact(titled('Here too'));
+  await songs.save(song.id);
+  const beside = (await readdir(folder)).filter((name) =>
+    /^Song \(\d{4}-\d\d-\d\d \d\d-\d\d\)\.tessik\.json$/.test(name),
+  );
+  expect(beside).toHaveLength(1);
+  expect(await readFile(join(folder, beside[0]), 'utf8')).toBe(other);
+  expect(await titleIn(path)).toBe('Here too');
+  expect(states()).toEqual(['conflict']);
+  await songs.shutdown();
+});
+
+test('saving never brings back a folder that was moved away', async () => {
+  const songs = openSongs();
+  const inside = join(folder, 'song');
+  await mkdir(inside);
+  const song = await songs.create({ path: join(inside, 'Song.tessik.json'), new: wanted });
+  await rename(inside, join(folder, 'trash'));
+  song.transact(titled('Lost'));
+  await expect(songs.save(song.id)).rejects.toMatchObject({ code: 'file.missing' });
+  expect(await readdir(folder)).toEqual(['trash']);
+  await rename(join(folder, 'trash'), inside);
+  await songs.shutdown();
+  expect(await titleIn(join(inside, 'Song.tessik.json'))).toBe('Lost');
+});
+
+test('a file keeps what this version does not know, and one of a later version is left alone', async () => {
+  const songs = openSongs();
+  const first = await songs.create({ path, new: wanted });
+  await songs.close(first.id);
+  const file = JSON.parse(await readFile(path, 'utf8'));
+  file.brief = { mood: 'blue' };
+  file.tables.stickers = { s1: { at: 3 } };
+  file.tables.project._.theme = 'dark';
+  file.tables.notes = { stray: { id: 'stray', clipId: 'gone' } };
+  const written = JSON.stringify(file);
+  await writeFile(path, written);
+
+  const song = await songs.open(path);
+  // A row that belongs to nothing is left out, but the file that held it stays.
+  const beside = (await readdir(folder)).find((name) => name.startsWith('Song (')) ?? '';
+  expect(await readFile(join(folder, beside), 'utf8')).toBe(written);
+  song.transact(titled('Known'));
+  await songs.close(song.id);
+  const saved = JSON.parse(await readFile(path, 'utf8'));
+  expect(saved).toMatchObject({ brief: { mood: 'blue' }, tables: { stickers: { s1: { at: 3 } }, notes: {} } });
+  expect(saved.tables.project._).toMatchObject({ theme: 'dark', metadata: { title: 'Known' } });
+
+  await writeFile(path, JSON.stringify({ ...saved, version: 2 }));
+  await expect(songs.open(path)).rejects.toMatchObject({ code: 'project.newer' });
+  await writeFile(path, '{"format":');
+  await expect(songs.open(path)).rejects.toMatchObject({ code: 'file.format' });
+});
+
+test('one file is one song, and a copy elsewhere still finds its sound', async () => {
+  const songs = openSongs();
+  const [song, again] = await Promise.all([songs.create({ path, new: wanted }), songs.open(path)]);
+  expect(again).toBe(song);
+  await expect(songs.create({ path, new: wanted })).rejects.toMatchObject({ code: 'path.refused' });
+  const sound = { startTick: 0, path: 'audio/a.wav', sampleRate: 48_000, lengthSamples: 480 };
+  song.transact([
+    { cmd: 'addTrack', track: { id: 'tape', kind: 'audio' } },
+    { cmd: 'addAudioClip', id: 'a', trackId: 'tape', ...sound },
+  ]);
+  await mkdir(join(folder, 'copies'));
+  const copy = join(folder, 'copies', 'Copy.tessik.json');
+  await songs.saveCopy(song.id, copy);
+  const { tables } = JSON.parse(await readFile(copy, 'utf8'));
+  expect(tables.audioClips.a.source.path).toBe(join(folder, 'audio/a.wav'));
+  await songs.shutdown();
+});
+
+/** An engine that edits as fast as it can, with the application's own way to save. */
+const EDITOR = `
+import { createEngine } from ${JSON.stringify(new URL('../index.ts', import.meta.url).href)};
+import { saveFile } from ${JSON.stringify(new URL('../../../../src/main/save/index.ts', import.meta.url).href)};
+const [path] = process.argv.slice(1);
+const engine = createEngine({ nativePath: '', libraryRoot: '', idleExitMs: 0 },
+  { emit() {}, save: saveFile, cacheFolder: '', log() {} });
+const call = (method, params) => new Promise((done) => engine.request(method, params, done));
+const { result: { project } } = await call('project.open', { path });
+for (let number = 1; ; number++) {
+  await call('project.transact', { project, commands: [{ cmd: 'addTrack', track: { id: 't' + number, kind: 'audio' } }] });
+  await call('project.save', { project });
+  process.stdout.write(number + '\\n');
+}`;
+
+test('killed while it saves, a song is whole and has all that was saved', async () => {
+  const songs = openSongs();
+  const made = await songs.create({ path, new: wanted });
+  await songs.close(made.id);
+  let known = 0;
+  for (let round = 0; round < 3; round++) {
+    const editor = spawn(process.execPath, [
+      '--input-type=module',
+      '-e',
+      EDITOR.replaceAll("'t'", `'r${round}_'`),
+      path,
+    ]);
+    let saved = 0;
+    editor.stdout.on('data', (data: Buffer) => {
+      saved = Number(data.toString().trim().split('\n').at(-1));
+    });
+    const faults: string[] = [];
+    editor.stderr.on('data', (data: Buffer) => faults.push(data.toString()));
+    await vi.waitFor(() => expect(saved, faults.join('')).toBeGreaterThan(2), { timeout: 20_000 });
+    await sleep(7 * round);
+    editor.kill('SIGKILL');
+    await new Promise((done) => editor.on('close', done));
+    const song = await songs.open(path);
+    const count = song.tables.project._.trackOrder.length;
+    expect(count).toBeGreaterThanOrEqual(known + saved);
+    expect(count).toBeLessThanOrEqual(known + saved + 2);
+    known = count;
+    await songs.close(song.id);
+  }
+}, 60_000);
