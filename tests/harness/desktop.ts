@@ -85,7 +85,7 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>, options: Des
   const xtest = await extensionOpcode(x11, 'XTEST');
   const fake = (type: number, detail: number, at = 0) =>
     x11.tell(xtest, 2, numbers(type | (detail << 8), 0, x11.root, 0, 0, at, 0, 0));
-  const [press, release, motion, getImage] = [4, 5, 6, 73];
+  const [press, release, motion, queryPointer, getImage] = [4, 5, 6, 38, 73];
 
   return {
     /** For `startApplication`. */
@@ -101,6 +101,16 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>, options: Des
     pixels: async (x: number, y: number, size = 1) =>
       (await x11.ask(getImage, 2, numbers(x11.root, pair(x, y), pair(size, size), -1))).subarray(32),
     point: (x: number, y: number) => fake(motion, 0, pair(x, y)),
+    /** Where the mouse stands, and whether a button is held down. */
+    async mouse(): Promise<{ x: number; y: number; isPressed: boolean }> {
+      const answer = await x11.ask(queryPointer, 0, numbers(x11.root));
+      const anyButton = 0x1f00;
+      return {
+        x: answer.readInt16LE(16),
+        y: answer.readInt16LE(18),
+        isPressed: (answer.readUInt16LE(24) & anyButton) !== 0,
+      };
+    },
     /** Buttons 4 and 5 turn the wheel. */
     click(button = 1): void {
       fake(press, button);

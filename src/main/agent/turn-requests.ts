@@ -1,6 +1,7 @@
 import { handle } from '../channels/index.ts';
 import { composeChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
+import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
 import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
 
@@ -24,6 +25,7 @@ export function registerTurnRequests(): void {
     if (!window) throw new Error('A turn needs a window');
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
+    if (turn) clearLeaseStop(sid);
     try {
       // The page sends both at once.
       await configured.get(sid);
@@ -35,6 +37,7 @@ export function registerTurnRequests(): void {
       turn.finish();
     } finally {
       turn?.withdraw();
+      if (turn) returnLease(sid);
     }
   });
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
@@ -42,6 +45,7 @@ export function registerTurnRequests(): void {
   handle('agent:repeatAnswer', (_, sid) => turnOf(sid)?.repeatAnswer());
   handle('agent:abort', (_, sid) => {
     turnOf(sid)?.stop();
+    returnLease(sid);
     corvashIfLoaded()?.corvashAbort(sid);
   });
   handle('agent:steer', async (_, sid, id, text, images, mode, options) =>

@@ -103,11 +103,20 @@ export const screenLikely = (): boolean =>
 /** Whether bots that work alone take their windows there. */
 export const botWorkScreen = (): boolean => settings().botWorkScreen && screenLikely();
 
-/** Brings home the windows that a conversation has moved to the work screen. */
-export const tidyDesktop = async (sid: string): Promise<void> => loaded?.core.bringHome(sid);
+/** Leaves nothing of a bot's run: its windows come home, and the next one may ask for the mouse again. */
+export async function tidyDesktop(sid: string): Promise<void> {
+  clearLeaseStop(sid);
+  await loaded?.core.bringHome(sid);
+}
 
 /** The conversations that have something open there. */
 export const desktopConversations = (): string[] => loaded?.core.keys() ?? [];
+
+/** With a new turn it may ask for the mouse again, after its user has taken it back. */
+export const clearLeaseStop = (sid: string): void => loaded?.core.lease.clearLeaseStop(sid);
+
+/** Takes the mouse back from a conversation, and ends what it is doing with it. */
+export const returnLease = (sid: string): void => loaded?.core.lease.returnLease(sid);
 
 /** Ends what a conversation has open in the outside tool. */
 export const endDesktop = (sid: string): void =>

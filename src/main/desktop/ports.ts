@@ -1,5 +1,6 @@
 import type { AdDisplay, AdRun, AdRunOpts, WindowHits } from '@lumivane/ai/desktop';
 import type { DesktopSettings, ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
+import type { LeasePorts } from './lease/index.ts';
 
 export interface DesktopPaths {
   /** `agent-desktop`. Like the others null where it isn't there. */
@@ -103,6 +104,8 @@ export interface CoreDeps {
   staleApps?(): Promise<string[]>;
   /** Processes whose windows are our own, whatever the system calls their program. */
   ownProcesses?(): Promise<number[]>;
+  cursor?: LeasePorts['cursor'];
+  openBanner?: LeasePorts['openBanner'];
   liveJpeg?(png: string, output: string, width: number): Promise<{ jpeg: Uint8Array; w: number; h: number } | null>;
   log?(...values: unknown[]): void;
 }

@@ -318,36 +318,71 @@ def screenshot(args):
     return {}
 
 
+def pair(text):
+    return tuple(int(one) for one in text.split(","))
+
+
 def centre(ref):
-    place = bounds_of(resolve(ref)[0])
+    """Where an element can be pressed, once its window is in front."""
+    element, _ = resolve(ref)
+    pid = element.get_process_id()
+    own = [window for window in windows() if window["pid"] == pid]
+    if own and not any(window["is_focused"] for window in own):
+        focus(own[0])
+    place = bounds_of(element)
     if not place:
         raise Failure("ACTION_FAILED", "it isn't shown")
-    return place["x"] + place["width"] // 2, place["y"] + place["height"] // 2
+    x, y = place["x"] + place["width"] // 2, place["y"] + place["height"] // 2
+    at = [one for one in windows() if 0 <= x - one["bounds"]["x"] < one["bounds"]["width"] and 0 <= y - one["bounds"]["y"] < one["bounds"]["height"]]
+    if at and at[0]["pid"] != pid:
+        covered = {"check": "receives_events", "status": "fail", "occluder": {"role": "window"}}
+        raise Failure("ACTION_FAILED", "something covers it", checks=[covered])
+    return x, y
 
 
-def point(args):
-    if (x := option(args, "--x")) is not None:
-        return int(float(x)), int(float(option(args, "--y")))
-    return centre(next(one for one in args if one.startswith("@")))
+def point(args, place, ref):
+    given = option(args, place)
+    return pair(given) if given else centre(option(args, ref) or args[1])
+
+
+def move(at):
+    x11("xdotool", "mousemove", "--sync", *map(str, at))
+
+
+def drag(start, end):
+    move(start)
+    x11("xdotool", "mousedown", "1")
+    for step in range(1, 26):
+        move([round(one + (other - one) * step / 25) for one, other in zip(start, end)])
+        time.sleep(0.03)
+    x11("xdotool", "mouseup", "1")
 
 
 def mouse(command, args):
-    x, y = point(args)
-    x11("xdotool", "mousemove", "--sync", str(x), str(y))
-    if command.endswith("move") or command == "hover":
-        return dict(DELIVERED)
     if command == "drag":
-        end = option(args, "--to")
-        to = centre(end) if end else (int(float(option(args, "--to-x"))), int(float(option(args, "--to-y"))))
-        x11("xdotool", "mousedown", "1", "mousemove", "--sync", str(to[0]), str(to[1]), "mouseup", "1")
+        drag(point(args, "--from-xy", "--from"), point(args, "--to-xy", "--to"))
         return dict(DELIVERED)
-    if command in ("scroll", "mouse-wheel"):
-        delta = int(float(option(args, "--dy") or option(args, "--delta-y") or 1))
-        x11("xdotool", "click", "--repeat", str(abs(delta) or 1), "5" if delta >= 0 else "4")
+    button = "3" if command == "right-click" or option(args, "--button") == "right" else "1"
+    if command == "mouse-up":
+        x11("xdotool", "mouseup", button)
         return dict(DELIVERED)
-    button = "3" if "right" in command or option(args, "--button") == "right" else "1"
-    count = option(args, "--count") or ("2" if "double" in command else "1")
-    x11("xdotool", "click", "--repeat", count, "--delay", "60", button)
+    if command == "mouse-wheel":
+        move((int(option(args, "--x")), int(option(args, "--y"))))
+        turns = [(int(option(args, "--dy")), "4", "5"), (int(option(args, "--dx")), "7", "6")]
+    elif command == "scroll":
+        move(centre(args[1]))
+        amount = int(option(args, "--amount"))
+        turns = [(amount, *[{"up": "4", "down": "5", "left": "6", "right": "7"}[option(args, "--direction")]] * 2)]
+    else:
+        move(point(args, "--xy", "--ref"))
+        if command in ("mouse-move", "hover"):
+            return dict(DELIVERED)
+        count = option(args, "--count") or {"double-click": "2", "triple-click": "3"}.get(command, "1")
+        x11("xdotool", "click", "--repeat", count, "--delay", "60", button)
+        return dict(DELIVERED)
+    for amount, positive, negative in turns:
+        if amount:
+            x11("xdotool", "click", "--repeat", str(abs(amount)), positive if amount > 0 else negative)
     return dict(DELIVERED)
 
 

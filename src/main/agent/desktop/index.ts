@@ -7,6 +7,7 @@ import {
   checkSteps,
   DESKTOP_TOOL_DECLS,
   type DesktopImage,
+  type DesktopPointerOpts,
   type DesktopToolName,
   isTerminalApp,
   maxRisk,
@@ -22,6 +23,7 @@ import type { AppWindow } from '@lumivane/runtime';
 import { type Core, desktopCore, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { createPermits } from './permit.ts';
+import { usePointer } from './pointer.ts';
 
 export { forgetDesktopTrust } from './permit.ts';
 
@@ -229,6 +231,11 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
       const status = await core.quickStatus().catch(() => undefined);
       if (!status?.screen.open) await permitScreen('open', signal);
       return result(await core.screen(sid, { action, ...target }, signal));
+    },
+
+    async desktop_pointer(core, args, signal) {
+      const options = args as unknown as DesktopPointerOpts;
+      return result(await usePointer(core, sid, options, { denied, permits }, signal));
     },
   };
 

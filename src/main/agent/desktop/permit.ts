@@ -91,6 +91,16 @@ export function createPermits(window: AppWindow, sid: string, bypass: () => bool
       };
       await ask({ tool, ...card, allLabel: null }, signal);
     },
+
+    /** Whether the user lends the real mouse and keyboard for so long. */
+    async lendMouse(tool: string, seconds: number, what: string, signal?: AbortSignal): Promise<boolean> {
+      if (bypass()) return true;
+      const card = {
+        title: tx('借用你的鼠标键盘 {n} 秒？', { n: seconds }),
+        detail: tx('AI 要用真的鼠标：{what}\n借用期间屏幕右上角有提示条，随时可以点「停止」收回。', { what }),
+      };
+      return (await askDecision(window, sid, { tool, ...card, allLabel: null, always: true }, signal)) !== 'deny';
+    },
   };
 }
 

@@ -1,5 +1,6 @@
 import type { DesktopProvider } from '@lumivane/ai/bots/ports';
 import { validateSteps } from '@lumivane/ai/desktop';
+import { tx } from '@lumivane/core/i18n';
 import { desktopCore } from '../../desktop/index.ts';
 
 /** Other programs for one conversation of a bot, on the one core that Zarize uses too. */
@@ -20,6 +21,12 @@ export async function desktop(key: string): Promise<DesktopProvider> {
     describe: (snapshot, refs) => core.describe(key, snapshot, refs),
     snapshotApp: (snapshot) => core.snapshotApp(key, snapshot),
     riskCtx: (app, snapshot) => core.riskCtx(key, app, snapshot),
-    pointerApp: () => null,
+    pointerApp: (at) => core.pointerApp(key, at),
+    async pointer(options, apps, signal) {
+      // Its owner has said yes to this very action already.
+      await core.lease.ensureLease(key, { who: tx('Bot'), ask: () => true, ...(signal && { signal }) });
+      await core.samePlace(key, options, signal);
+      return core.pointer(key, options, signal, apps);
+    },
   };
 }

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
+import { cursorPoint } from '@lumivane/runtime';
+import { createLease, openLeaseBanner } from '../lease/index.ts';
 import type { CoreDeps, ScreenDriver, WorkScreen } from '../ports.ts';
 import { winDriver } from '../windows-display/index.ts';
 import { createMacScreen, createWorkScreen, macDriver } from '../work-screen/index.ts';
 import { createHealth, macStaleApps } from './health.ts';
 import { createHost } from './host.ts';
 import { createKeys } from './keys.ts';
+import { lendingPorts } from './lending.ts';
 import { createLookups } from './lookups.ts';
 import { createNotices } from './notices.ts';
 import { createSessions } from './sessions.ts';
@@ -43,7 +46,25 @@ export function createContext(deps: CoreDeps) {
       ...{ log, platform, ownProcesses },
     }),
   };
-  return { deps, driver, paths, settings, platform, log, keys, notices, host, health, lookups, sessions, place };
+  const { cursor = cursorPoint, openBanner = openLeaseBanner } = deps;
+  const lease = createLease({ cursor, openBanner, changed: notices.changed, ...lendingPorts(host, lookups) });
+  return {
+    cursor,
+    lease,
+    deps,
+    driver,
+    paths,
+    settings,
+    platform,
+    log,
+    keys,
+    notices,
+    host,
+    health,
+    lookups,
+    sessions,
+    place,
+  };
 }
 
 export type Context = ReturnType<typeof createContext>;

@@ -1,13 +1,17 @@
+import { type DesktopPointerOpts, parseRef } from '@lumivane/ai/desktop';
 import type { CoreDeps } from '../ports.ts';
 import { createAct } from './act.ts';
 import { createContext } from './context.ts';
+import { createHits } from './hits.ts';
 import { snapIdOf } from './lookups.ts';
 import { createObserve } from './observe.ts';
 import { createPermission } from './permission.ts';
 import { createPictures } from './pictures.ts';
+import { createPointer } from './pointer.ts';
 import { createScreen } from './screen.ts';
 import { describeRefs } from './snapshots.ts';
 import { createStatus } from './status.ts';
+import { createTargets } from './targets.ts';
 import { createViews } from './views.ts';
 
 export { LIVE_OWNER } from './pictures.ts';
@@ -16,13 +20,15 @@ export { screenCommand } from './system.ts';
 /** Reads and operates other programs for conversations and bots. Making it starts nothing. */
 export function createDesktopCore(deps: CoreDeps) {
   const context = createContext(deps);
-  const { keys, notices, host, sessions, paths, settings, platform, place } = context;
+  const { keys, notices, host, sessions, paths, settings, platform, place, lease } = context;
   const views = createViews(context.lookups, context.platform);
   const pictures = createPictures(context);
   const reading = createObserve(context, views, pictures.shootWindow);
   const acting = createAct(context, views, reading);
   const status = createStatus(context);
   const screen = createScreen(context, status);
+  const hits = createHits(context);
+  const targets = createTargets(context, hits);
   const snapOf = (key: string, id: string) => keys.find(key)?.snaps.get(snapIdOf(id));
 
   return {
@@ -36,6 +42,18 @@ export function createDesktopCore(deps: CoreDeps) {
     screenshot: notices.told('screenshot', pictures.screenshot),
     preview: pictures.preview,
     screen: notices.told('screen', screen.screen),
+    pointer: notices.told('pointer', createPointer(context, hits, targets)),
+    pointerTargets: targets.pointerTargets,
+    pointerApp: targets.pointerApp,
+    /** Like `sameStill`, for the elements that the real mouse is to press. */
+    async samePlace(key: string, options: DesktopPointerOpts, signal?: AbortSignal): Promise<void> {
+      const { action, snapshot_id, ref, to_ref } = options;
+      const refs = [ref, action === 'drag' ? to_ref : undefined].flatMap((one) => parseRef(one) ?? []);
+      const steps = refs.map((one) => ({ action: 'click' as const, ref: one.ref }));
+      if (steps.length > 0) await acting.sameStill(key, snapshot_id || (refs[0]!.snapshot ?? ''), steps, signal);
+    },
+    /** The real mouse, which one conversation at a time may borrow. */
+    lease,
     screenUi: screen.screenUi,
     moveBackUi: screen.moveBackUi,
     installDriver: screen.installDriver,
@@ -53,6 +71,8 @@ export function createDesktopCore(deps: CoreDeps) {
         state.dead = true;
         state.ac.abort();
       }
+      lease.returnLease(key);
+      lease.clearLeaseStop(key);
       await place.screen.moveBack(key, 'all').catch(() => {});
       if (state) await sessions.endSession(state);
     },

@@ -39,6 +39,7 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
   let loading: Promise<AdEnvelope> | undefined;
   const windowsSeen = new Map<string, AdWindow>();
   let windowsAt = 0;
+  let ownSeen: number[] = [];
 
   /** Every answer of the tool comes by here. */
   function learn(args: string[], { ok, data, error }: AdEnvelope, started: number): void {
@@ -63,12 +64,13 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     return answer.data;
   }
 
+  /** Ours too, for whoever must know what lies where. */
+  const everyWindow = (options: RunOpts = {}) => listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options });
+
   /** Without our own, which belong to the system's browser and so bear its name. */
   async function windows(options: RunOpts = {}): Promise<AdWindow[]> {
-    const [all, own] = await Promise.all([
-      listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options }),
-      ownProcesses(),
-    ]);
+    const [all, own] = await Promise.all([everyWindow(options), ownProcesses()]);
+    ownSeen = own;
     return all.filter(({ pid }) => !pid || !own.includes(pid));
   }
   const displays = (options: RunOpts = {}) => listOf<AdDisplay>(['list-displays'], { timeoutMs: 10_000, ...options });
@@ -145,6 +147,7 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
   return {
     learn,
     windows,
+    everyWindow,
     displays,
     appList,
     bundleOf,
@@ -154,6 +157,8 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     sharesName,
     ownProcesses,
     isOwn: async (pid: number | undefined) => pid !== undefined && (await ownProcesses()).includes(pid),
+    /** By what was known at the last list, for those who can't wait. */
+    seemsOwn: (pid: number | undefined) => pid !== undefined && ownSeen.includes(pid),
     displayName,
     windowsSeen: windowsSeen as ReadonlyMap<string, AdWindow>,
     windowsAt: () => windowsAt,

@@ -15,7 +15,7 @@ const LEFTOVER_AGE = 60_000;
 
 /** What the model, the settings page and the application's start and end do with the work screen. */
 export function createScreen(context: Context, { status }: Pick<Status, 'status'>) {
-  const { paths, settings, keys, host, health, lookups, place, log } = context;
+  const { paths, settings, keys, host, health, lookups, place, lease, log } = context;
   const { screen: work } = place;
   const leaving = new AbortController();
 
@@ -128,11 +128,13 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
     },
 
     /** Whether something must be tidied up before the application ends. */
-    busy: work.busy,
+    busy: () => work.busy() || lease.leaseHolder() !== null,
 
     async quit(): Promise<void> {
       host.beginQuit();
       leaving.abort();
+      lease.endLease();
+      await lease.leaseRestored();
       if (!work.busy()) return;
       if (work.display()) await work.close().catch(() => {});
       else await work.restoreAll();

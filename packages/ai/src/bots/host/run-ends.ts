@@ -22,7 +22,10 @@ export function noteRun(
 ): void {
   if (isFinalRun(status)) library.runs.delete(runId);
   else library.runs.set(runId, { botId, chatId, status });
-  if (!isActiveRun(status)) leaveScreen(library, runId, status === 'paused');
+  if (!isActiveRun(status)) {
+    leaveScreen(library, runId, status === 'paused');
+    library.host.ports.computer({ kind: 'local' }).returnMouse?.(sessionKey(botId, chatId));
+  }
   if (status !== 'paused') forgetWait(library, runId);
   else
     armExpiry(library, runId).catch((error) =>

@@ -4,6 +4,7 @@ import type {
   DesktopActOpts,
   DesktopImage,
   DesktopObserveOpts,
+  DesktopPointerOpts,
   DesktopScreenOpts,
   DesktopShotOpts,
 } from '../../desktop/index.ts';
@@ -171,6 +172,8 @@ export interface DesktopProvider extends DesktopPort {
   screenshot(options: DesktopShotOpts, signal?: AbortSignal): Promise<{ text: string } & DesktopImage>;
   /** The display to which windows go while the bot works in them. */
   screen(options: DesktopScreenOpts, signal?: AbortSignal): Promise<string>;
+  /** With the real mouse, in the programs that the owner has been asked about. */
+  pointer(options: DesktopPointerOpts, apps: readonly string[], signal?: AbortSignal): Promise<string>;
 }
 
 /** The computer that a bot works on. */
@@ -204,6 +207,8 @@ export interface Computer {
   phone?: unknown;
   /** Other programs, for the conversation of this key. Absent where agents can't operate them. */
   desktop?(key: string): Promise<DesktopProvider>;
-  /** Brings home the windows that a run has left on the work screen. */
+  /** Brings home the windows that a run has left on the work screen, once it is over. */
   tidyDesktop?(key: string): Promise<void>;
+  /** Takes the real mouse back from a run that waits or is over. */
+  returnMouse?(key: string): void;
 }

@@ -3,15 +3,24 @@ import {
   DESKTOP_TOOL_DECLS,
   type DesktopActOpts,
   type DesktopObserveOpts,
+  type DesktopPointerOpts,
   type DesktopScreenOpts,
   type DesktopShotOpts,
   type DesktopToolName,
 } from '../../desktop/index.ts';
 import type { DesktopAct } from '../../guard/index.ts';
-import type { DesktopProvider } from '../ports/index.ts';
+import type { DesktopProvider, ToolsetContext } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type Reply } from './tool.ts';
 
-type Run = (args: Args, signal?: AbortSignal) => Promise<Reply>;
+type Run = (args: Args, signal: AbortSignal | undefined, id: string) => Promise<Reply>;
+
+interface DesktopRun {
+  judged: ToolsetContext['judged'];
+  /** A bot that works alone gets no real mouse: nobody sees what it does with that. */
+  unattended: boolean;
+  /** It could work on a screen of its own, and is told so when it works alone. */
+  hasScreen: boolean;
+}
 
 const moveFirst = () =>
   mt(
@@ -19,8 +28,8 @@ const moveFirst = () =>
     '\nThis is an unattended run: before you act, move the windows you will operate into the work screen with desktop_screen move_in, and put them back with move_back when done.',
   );
 
-/** Other programs, for a bot whose owner has switched that on. With `usesScreen` it is told to work on its own screen. */
-export function desktopTools(desktop: DesktopProvider, usesScreen = false): BotTool[] {
+/** Other programs, for a bot whose owner has switched that on. */
+export function desktopTools(desktop: DesktopProvider, { judged, unattended, hasScreen }: DesktopRun): BotTool[] {
   const pictured = ({ text, image }: Awaited<ReturnType<DesktopProvider['observe']>>): Reply => ({
     text,
     ...(image && { images: [{ data: image.data, mimeType: image.mime }] }),
@@ -47,16 +56,25 @@ export function desktopTools(desktop: DesktopProvider, usesScreen = false): BotT
       'screen',
       async (args, signal) => ({ text: await desktop.screen(args as unknown as DesktopScreenOpts, signal) }),
     ],
+    ...(!unattended && {
+      desktop_pointer: [
+        'pointer',
+        async (args, signal, id) => {
+          const options = args as unknown as DesktopPointerOpts;
+          return { text: await desktop.pointer(options, judged(id)?.target?.apps ?? [], signal) };
+        },
+      ],
+    }),
   };
   return DESKTOP_TOOL_DECLS().flatMap((declaration) => {
     const tool = tools[declaration.name];
     if (!tool) return [];
     const [act, run] = tool;
-    const isHinted = usesScreen && ['act', 'screen'].includes(act);
+    const isHinted = unattended && hasScreen && ['act', 'screen'].includes(act);
     const description = declaration.description + (isHinted ? moveFirst() : '');
     return [
-      botTool<Args>({ ...declaration, description }, { family: 'desktop', act }, (args, { signal }) =>
-        run(args, signal),
+      botTool<Args>({ ...declaration, description }, { family: 'desktop', act }, (args, { signal, id }) =>
+        run(args, signal, id),
       ),
     ];
   });

@@ -101,7 +101,13 @@ export function createToolset({
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
       ...screenTools(),
-      ...(desktop ? desktopTools(desktop, run.unattended && info.caps.workScreen) : []),
+      ...(desktop
+        ? desktopTools(desktop, {
+            judged: context.judged,
+            unattended: run.unattended,
+            hasScreen: info.caps.workScreen,
+          })
+        : []),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),

@@ -53,6 +53,8 @@ export interface ActionTarget {
   mcp?: { server: string; tool: string };
   to?: string[];
   app?: string;
+  /** Of an action that reaches from one program into another. */
+  apps?: string[];
   /** One line on what is clicked, typed or shown. */
   element?: string;
   steps?: string[];

@@ -207,7 +207,7 @@ function classifyPointer(input: Input, desktop: DesktopPort): Classification {
   if (reason) return blocked(reason);
   const element = `${apps.join('、')} · ${action} ${known.map(({ label }) => label).join(' → ')}`;
   const meaning = meaningOf(known.flatMap(({ element: one }) => [one?.name, one?.value]));
-  const target = { ...(apps[0] && { app: apps[0] }), element: clipped(element, LONGEST_POINT) };
+  const target = { ...(apps[0] && { app: apps[0], apps }), element: clipped(element, LONGEST_POINT) };
   return {
     effect: meaning === 'commit' ? 'payment' : (meaning ?? 'desktop_pointer'),
     risk: 'floor',
