@@ -38,6 +38,7 @@ export interface SongOptions {
   history?: StoredHistory | undefined;
   lang: Context['lang'];
   emit(event: PatchEvent): void;
+  log(line: string): void;
   /** Refuses what an agent may not name. */
   checkAgent(commands: readonly Command[]): void;
   intake(song: Song, commands: readonly Command[], signal?: AbortSignal): Promise<Command[]>;
@@ -52,6 +53,7 @@ export class OpenSong implements Song {
   private readonly options: SongOptions;
   private readonly listeners = new Set<(change: PatchEvent) => void>();
   private readonly closing = new Set<() => void>();
+  private readonly news: PatchEvent[] = [];
   private revision = 1;
 
   constructor(options: SongOptions) {
@@ -197,8 +199,20 @@ export class OpenSong implements Song {
       ...this.flags,
     };
     this.revision++;
-    this.options.emit(event);
-    for (const listener of this.listeners) listener(event);
+    this.news.push(event);
+    // Whoever edits the song from a listener is heard after this one.
+    if (this.news.length > 1) return;
+    for (; this.news.length > 0; this.news.shift()) this.tell(this.news[0]);
+  }
+
+  /** The change is made, whatever those make of it who hear of it. */
+  private tell(event: PatchEvent): void {
+    for (const listener of [this.options.emit, ...this.listeners])
+      try {
+        listener(event);
+      } catch (error) {
+        this.options.log(`version ${event.version}: ${error instanceof Error ? error.stack : String(error)}`);
+      }
   }
 
   /** Where the touched audio clips sound, before and after. */

@@ -202,6 +202,7 @@ export class OpenSongs implements Songs {
       tables,
       history,
       lang,
+      log: ports.log,
       emit: (event) => {
         saving.changed();
         emit(event);
