@@ -446,6 +446,17 @@ test.each(refused)('%s: the whole transaction is refused and leaves no trace', (
   expect(events).toHaveLength(1);
 });
 
+test('a new clip where one has come meanwhile takes nothing from it, and fields without a value change nothing', () => {
+  const { song, events } = songWith(BASE);
+  const known = events.length;
+  song.transact([
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 1, endBar: 2 },
+    { cmd: 'updateTrack', trackId: 'lead', name: undefined, role: undefined },
+    { cmd: 'setStrip', stripId: 'lead', mute: undefined },
+  ] as unknown as Command[]);
+  expect(events).toHaveLength(known);
+});
+
 test.each([
   [{ cmd: 'mixer', op: { op: 'setFolder', id: 'a', members: 'x' } }, 'mixer.op.members must be text[]'],
   [

@@ -23,7 +23,7 @@ import {
 } from '../engine/index.ts';
 import { actorOf } from './actor.ts';
 import { checkCommand, runCommand } from './commands/index.ts';
-import { Edit } from './edit.ts';
+import { Edit, withoutUndefined } from './edit.ts';
 import { History, type Step, type StoredHistory } from './history.ts';
 import { withOwnPaths } from './paths.ts';
 import { settle } from './settle.ts';
@@ -97,13 +97,14 @@ export class OpenSong implements Song {
     return this.options.intake(this, commands, signal);
   }
 
-  transact(commands: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
+  transact(given: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
     if (expectedVersion !== undefined && expectedVersion !== this.revision)
       throw refusal(
         REFUSALS.versionConflict,
         `工程已经是第 ${this.revision} 版`,
         `The project is at version ${this.revision}`,
       );
+    const commands = withoutUndefined(given);
     for (const command of commands) checkCommand(command);
     if (isAgent(actor)) this.options.checkAgent(commands);
     const edit = new Edit(this.store);
