@@ -5,7 +5,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type DesktopPreview, normalizeDesktopSettings } from '@lumivane/ai/desktop';
 import type { DesktopPermission, DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { type AppWindow, allWindows, browserProcesses, getFolder, onApp, type Sender } from '@lumivane/runtime';
+import {
+  type AppWindow,
+  allWindows,
+  browserProcesses,
+  getFolder,
+  onApp,
+  onDisplaysChanged,
+  type Sender,
+} from '@lumivane/runtime';
 import { broadcast, handle, sendTo } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { saveFileNow } from '../save/index.ts';
@@ -20,6 +28,8 @@ const LONGEST_LOG = 1_000_000;
 const KEPT_LOG = 500_000;
 const LONGEST_LINE = 600;
 const CHANGES_MS = 150;
+/** Displays change several times in a row. */
+const DISPLAYS_MS = 800;
 const LONGEST_QUIT = 3000;
 /** Tidying up does not slow down the start. */
 const START_PAUSE = 4000;
@@ -85,6 +95,12 @@ async function load(): Promise<Desktop> {
   });
   core.onActivity((activity) => {
     for (const window of allWindows()) if (!isPhone(window)) sendTo(window, 'desktop:activity', activity);
+  });
+  let settling: NodeJS.Timeout | undefined;
+  // The tool's host knows only the displays that were there when it started.
+  onDisplaysChanged(() => {
+    clearTimeout(settling);
+    settling = setTimeout((since: number) => void core.restartHost(since), DISPLAYS_MS, Date.now());
   });
   onApp('willQuit', live.stop);
   loaded = { core, live };
