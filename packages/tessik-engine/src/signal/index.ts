@@ -1,4 +1,3 @@
 export * from './fourier.ts';
 export * from './k-weighting.ts';
 export * from './levels.ts';
-export { type Loudness, LoudnessMeter } from './loudness.ts';

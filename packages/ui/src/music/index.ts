@@ -1,2 +1,4 @@
+import './arrange/parts.ts';
+
 export { MusicScreen } from './mode/index.ts';
 export { musicContextText } from './session/index.ts';

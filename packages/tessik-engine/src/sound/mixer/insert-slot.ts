@@ -46,8 +46,7 @@ export class InsertSlot {
   }
 
   get tailSeconds(): number {
-    // What follows another strip must do so while its own is silent.
-    return this.plan.sidechain ? Number.POSITIVE_INFINITY : (this.effect?.tailSeconds ?? 0);
+    return this.effect?.tailSeconds ?? 0;
   }
 
   get reductionDb(): number | undefined {

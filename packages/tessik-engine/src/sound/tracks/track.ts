@@ -14,12 +14,6 @@ const NO_NOTES: NotePlan = {
 
 /** Notes that sound longer than this from the playhead on are begun there. */
 const CHASE_SECONDS = 0.15;
-/**
- * The synthesiser moves its envelopes once for each piece that it renders. Short pieces after a note's start keep its
- * attack the same, wherever in a block it falls.
- */
-const ATTACK_FRAMES = 128;
-const ATTACK_PIECE = 16;
 
 /** The index of the first start at or after a sample. */
 function firstFrom(on: Float64Array, sample: number): number {
@@ -41,7 +35,6 @@ export class Track {
   private plan: TrackPlan | undefined;
   private notes = NO_NOTES;
   private next = 0;
-  private attack = 0;
   /** Notes that sound, in parallel lists; `Infinity` for keys that are held by hand. */
   private readonly pitches: number[] = [];
   private readonly ends: number[] = [];
@@ -88,7 +81,6 @@ export class Track {
 
   private begin(pitch: number, velocity: number, end: number): void {
     this.instrument?.noteOn(pitch, velocity);
-    this.attack = ATTACK_FRAMES;
     this.pitches.push(pitch);
     this.ends.push(end);
   }
@@ -153,12 +145,11 @@ export class Track {
   render(left: Float32Array, right: Float32Array, at: number, count: number, position?: number): boolean {
     let sounds = this.clips.render(left, right, at, count, position);
     if (!this.instrument) return sounds;
+    if (position === undefined) return this.instrument.render(left, right, at, count) || sounds;
     let done = 0;
     while (done < count) {
-      if (position !== undefined) this.fire(position + done);
-      const event = position === undefined ? Number.POSITIVE_INFINITY : this.nextEvent() - position;
-      const run = Math.min(this.attack > 0 ? ATTACK_PIECE : count, count - done, event - done);
-      this.attack -= run;
+      this.fire(position + done);
+      const run = Math.min(count - done, this.nextEvent() - position - done);
       sounds = this.instrument.render(left, right, at + done, run) || sounds;
       done += run;
     }

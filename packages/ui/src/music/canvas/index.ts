@@ -5,4 +5,11 @@ export { createEdgeScroller, type EdgeScroller } from './edge-scroller.ts';
 export { type Layer, musicFrames } from './frames.ts';
 export { PaletteProbes } from './PaletteProbes.tsx';
 export { type CanvasPainter, canvasDensity, createPainter, MAX_DENSITY } from './painter.ts';
-export { type CanvasPalette, createPaletteSource, type PaletteSource, probeColor, TRACK_SLOTS } from './palette.ts';
+export {
+  type CanvasPalette,
+  createPaletteSource,
+  type PaletteSource,
+  probeColor,
+  type SlotColors,
+  TRACK_SLOTS,
+} from './palette.ts';

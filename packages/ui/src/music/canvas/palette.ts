@@ -16,6 +16,7 @@ export interface CanvasPalette {
   /** Rises with every reading that changed something. */
   gen: number;
   bg: string;
+  rulerBg: string;
   rowAlt: string;
   rowLine: string;
   selection: string;
@@ -36,6 +37,7 @@ export interface CanvasPalette {
 
 const COLORS = [
   'bg',
+  'rulerBg',
   'rowAlt',
   'rowLine',
   'selection',

@@ -53,6 +53,21 @@ export const inspectorSections = register<
 /** Controls in the head of each track. */
 export const headParts = register<Placed & { component: ComponentType<WithProject & { track: TrackRow }> }>();
 
+interface LaneProps extends WithProject {
+  trackId: string;
+  /** The lane's key, as `useAutomationLanes` has it. */
+  lane: string;
+}
+
+/** The open automation lanes: each in its band below its track, and its head beside it. */
+export const laneBands = register<
+  Placed & { band: ComponentType<LaneProps & { width: number }>; head: ComponentType<LaneProps> }
+>();
+
+/** Layers over the lanes, as large as what is to be seen of them; and over the ruler. */
+export const lanesLayers = register<Placed & { component: ComponentType<WithProject> }>();
+export const rulerLayers = register<Placed & { component: ComponentType<WithProject> }>();
+
 /** Controls of the transport bar. */
 export const transportParts = register<Placed & { component: ComponentType<WithProject> }>();
 

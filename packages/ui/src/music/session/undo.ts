@@ -37,15 +37,11 @@ export function installMusicUndo(): () => void {
     unfollow();
     followed = project;
     steps = {};
-    const ends = [project?.mirror.subscribe(refresh), project?.onStatus(refresh)];
-    unfollow = () => {
-      for (const end of ends) end?.();
-    };
+    unfollow = project?.mirror.subscribe(refresh) ?? (() => {});
     refresh();
   };
 
-  /** While the engine restarts, a step would be refused. */
-  const open = () => ownsUndo() && followed?.status === 'ready' && !isMusicReadOnly();
+  const open = () => ownsUndo() && followed !== null && !isMusicReadOnly();
   const step = async (which: 'undo' | 'redo') => {
     const project = followed;
     if (!project) return '';

@@ -1,5 +1,6 @@
+import { type BarMap, barStartTick } from '@lumivane/core/music';
 import { create } from 'zustand';
-import { clamp, ROW } from './dimensions.ts';
+import { BELOW_ROWS, clamp, ROW } from './dimensions.ts';
 import { arrangeViews, loadPanelLayout } from './stored.ts';
 
 export interface ArrangeView {
@@ -48,6 +49,21 @@ export const useArrangeTools = create<ArrangeTools>()(() => ({ tool: 'pointer', 
 
 export const setRowHeight = (height: number): void =>
   useArrangeView.setState({ rowH: Math.round(clamp(height, ROW.min, ROW.max)) });
+
+/** From the whole song in half the width to a pixel for each tick. */
+export function moveArrangeView(
+  map: BarMap,
+  rowsHeight: number,
+  to: Partial<Pick<ArrangeView, 'pxPerTick' | 'originTick' | 'scrollY' | 'width' | 'height'>> = {},
+): void {
+  const next = { ...useArrangeView.getState(), ...to };
+  const end = barStartTick(map, map.totalBars + 1);
+  const pxPerTick = clamp(next.pxPerTick, Math.max(next.width, 100) / 2 / end, 1);
+  const lastOrigin = Math.max(0, end - next.width / 2 / pxPerTick);
+  const originTick = clamp(next.originTick, 0, lastOrigin);
+  const scrollY = clamp(next.scrollY, 0, Math.max(0, rowsHeight + BELOW_ROWS - next.height));
+  useArrangeView.setState({ ...to, pxPerTick, originTick, scrollY });
+}
 
 let opened = { project: '', found: false };
 

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { LANE_HEIGHT } from './dimensions.ts';
 import { openLanes } from './stored.ts';
 
 export interface AutomationLanesState {
@@ -7,6 +8,8 @@ export interface AutomationLanesState {
   last: Record<string, string[]>;
   /** Rises with every change of the two. */
   ver: number;
+  /** The height of a lane. */
+  laneH: number;
   /** The selected points of the active lane. */
   sel: ReadonlySet<string> | null;
   active: { owner: string; key: string } | null;
@@ -16,6 +19,7 @@ export const useAutomationLanes = create<AutomationLanesState>()(() => ({
   open: {},
   last: {},
   ver: 0,
+  laneH: LANE_HEIGHT,
   sel: null,
   active: null,
 }));

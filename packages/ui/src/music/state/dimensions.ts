@@ -1,6 +1,8 @@
 /** Sizes that several views share, in CSS pixels. */
 export const ROW = { height: 56, min: 32, max: 160 };
 export const LANE_HEIGHT = 48;
+/** Room below the last row, for adding a track and for drops. */
+export const BELOW_ROWS = 72;
 export const HEADS = { width: 220, min: 160, max: 360 };
 export const EDITORS = { height: 280, min: 160, max: 640 };
 export const LIBRARY = { width: 240, min: 160, max: 420 };

@@ -3,13 +3,22 @@ export {
   type ArrangeView,
   arrangeViewWasSaved,
   loadArrangeView,
+  moveArrangeView,
   saveArrangeView,
   setRowHeight,
   useArrangeTools,
   useArrangeView,
 } from './arrange-view.ts';
+export { type Arrangement, currentArrangement, type DropTarget, showArrangement } from './arrangement.ts';
 export { loadAutomationLanes, setOpenLanes, useAutomationLanes } from './automation-lanes.ts';
 export * from './dimensions.ts';
+export {
+  FOLDER_TAB,
+  type FolderTabInfo,
+  isFolderTab,
+  visibleTrackRows,
+  withFolderTabs,
+} from './folder-rows.ts';
 export { showEditor, showPanel, usePanels } from './panels.ts';
 export {
   fitRollToRange,
@@ -23,6 +32,18 @@ export {
   zoomLimits,
 } from './piano-roll.ts';
 export { closeMusicDialog, type DialogRecord, openMusicDialog, useProducePanel } from './produce-panel.ts';
+export {
+  lanesOfRow,
+  layoutRows,
+  type RowLayout,
+  rowAndLaneAt,
+  rowHeight,
+  rowIndexAt,
+  rowTop,
+  setRowOrder,
+  useRowLayout,
+  visibleRows,
+} from './row-layout.ts';
 export {
   EDITOR_TABS,
   type EditorTab,

@@ -1,0 +1,169 @@
+import { tx } from '@lumivane/core/i18n';
+import { PROJECT_ROW, type TrackRow } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { type PointerEvent, useState } from 'react';
+import { PopupMenu, RangeSlider } from '../../../kit/controls/index.ts';
+import { TRACK_SLOTS } from '../../canvas/index.ts';
+import { commitEdit } from '../../edits/index.ts';
+import { useRow, useTrackRevision } from '../../mirror/index.ts';
+import { headParts, trackMenu } from '../../places/index.ts';
+import { missingCapability, stripFaderPreview, type ValuePreview } from '../../session/index.ts';
+import { useArrangeView } from '../../state/index.ts';
+import { dragTrackHead } from './drag.ts';
+import { instrumentText } from './sounds.ts';
+import { TrackNameEditor } from './TrackNameEditor.tsx';
+
+const QUIETEST = -60;
+const LOUDEST = 6;
+const LOW_ROW = 48;
+
+const dbText = (db: number) => (db <= QUIETEST ? '−∞ dB' : `${db > 0 ? '+' : ''}${Math.round(db * 10) / 10} dB`);
+
+function Volume({ id, faderDb, disabled }: { id: string; faderDb: number; disabled: boolean }) {
+  const [preview, setPreview] = useState<ValuePreview | null>(null);
+  const level = Math.max(QUIETEST, Math.min(LOUDEST, faderDb));
+  return (
+    <RangeSlider
+      className="mu-th-volume"
+      min={QUIETEST}
+      max={LOUDEST}
+      step={0.5}
+      value={level}
+      disabled={disabled}
+      title={`${tx('音量')} ${dbText(faderDb)}`}
+      onChange={(value) => {
+        const running = preview ?? stripFaderPreview(id);
+        if (running !== preview) setPreview(running);
+        running?.move(value);
+      }}
+      onCommit={() => {
+        void preview?.commit();
+        setPreview(null);
+      }}
+      onDoubleClick={() => {
+        preview?.cancel();
+        setPreview(null);
+        void commitEdit([{ cmd: 'setStrip', stripId: id, faderDb: 0 }], tx('音量'));
+      }}
+    />
+  );
+}
+
+interface TrackHeadProps {
+  project: ProjectClient;
+  id: string;
+  top: number;
+  height: number;
+  canEd: boolean;
+}
+
+function kindText(track: TrackRow): string {
+  if (track.kind === 'audio') return tx('音频');
+  if (track.kind === 'vocal') return missingCapability('singing') ? tx('人声 · 没有声音') : tx('人声');
+  return instrumentText(track.instrument);
+}
+
+export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
+  const track = useRow(project.mirror, 'tracks', id);
+  const strip = useRow(project.mirror, 'strips', id);
+  const mixer = useRow(project.mirror, 'project', PROJECT_ROW)?.mixer;
+  useTrackRevision(project.mirror, id);
+  const selected = useArrangeView((view) => view.selTrack === id);
+  const [renaming, setRenaming] = useState(false);
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  if (!track) return null;
+  const frozen = mixer?.strips?.[id]?.frozen === true;
+  const slot = (track.colorSlot ?? Math.max(0, project.mirror.trackOrder().indexOf(id))) % TRACK_SLOTS;
+  const { mute = false, solo = false, faderDb = 0 } = strip ?? {};
+  const sounds = track.kind === 'audio' ? project.mirror.list('audioClips').filter((clip) => clip.trackId === id) : [];
+  const count = project.mirror.clipIdsOfTrack(id).length + sounds.length;
+  const why = track.kind === 'vocal' ? (missingCapability('singing') ?? undefined) : undefined;
+
+  const toggle = (field: 'mute' | 'solo', on: boolean, ungrouped: boolean) => {
+    const command = { cmd: 'setStrip' as const, stripId: id, [field]: on, ...(ungrouped && { ungrouped }) };
+    void commitEdit([command], field === 'mute' ? tx('静音') : tx('独奏'));
+  };
+  const items = [
+    { id: 'rename', label: tx('重命名…'), disabled: !canEd, run: () => setRenaming(true) },
+    ...trackMenu.all().flatMap((entry) => entry.items(project, track)),
+    { separator: true as const },
+    {
+      id: 'remove',
+      label: tx('删除轨道'),
+      danger: true,
+      disabled: !canEd,
+      run: () => {
+        if (selected) useArrangeView.setState({ selTrack: null, selClips: new Set() });
+        void commitEdit([{ cmd: 'removeTrack', trackId: id }], tx('删除轨道'));
+      },
+    },
+  ];
+  const parts = headParts.all();
+  return (
+    // biome-ignore lint/a11y: the column is the list box that has the focus and the keys
+    <div
+      id={`mu-head-${id}`}
+      role="option"
+      aria-selected={selected}
+      aria-label={tx('{name}，{count} 个片段', { name: track.name, count })}
+      className={`mu-th mu-slot-${slot}${selected ? ' on' : ''}${height < LOW_ROW ? ' low' : ''}`}
+      data-track={id}
+      style={{ top, height }}
+      onPointerDown={(event: PointerEvent<HTMLElement>) => dragTrackHead(event.nativeEvent, id, canEd)}
+      onDoubleClick={(event) => {
+        if (event.target instanceof Element && event.target.closest('.mu-th-name')) setRenaming(canEd);
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        useArrangeView.setState({ selTrack: id, selClips: new Set(), focus: 'tracks' });
+        setMenu({ x: event.clientX, y: event.clientY });
+      }}
+    >
+      <i className="mu-th-color" />
+      <div className="mu-th-text">
+        {renaming ? (
+          <TrackNameEditor trackId={id} name={track.name} onDone={() => setRenaming(false)} />
+        ) : (
+          <strong className="mu-th-name" title={track.name}>
+            {track.name}
+          </strong>
+        )}
+        <span className="mu-th-sound" title={why}>
+          {kindText(track)}
+        </span>
+      </div>
+      <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
+        {parts.map(({ id: part, component: Part }) => (
+          <Part key={part} project={project} track={track} />
+        ))}
+        <button
+          type="button"
+          className={mute ? 'mu-th-btn mu-mute on' : 'mu-th-btn mu-mute'}
+          title={tx('静音')}
+          aria-label={tx('静音')}
+          aria-pressed={mute}
+          disabled={!canEd}
+          onClick={(event) => toggle('mute', !mute, event.ctrlKey && !event.metaKey)}
+        >
+          M
+        </button>
+        <button
+          type="button"
+          className={solo ? 'mu-th-btn mu-solo on' : 'mu-th-btn mu-solo'}
+          title={tx('独奏')}
+          aria-label={tx('独奏')}
+          aria-pressed={solo}
+          disabled={!canEd}
+          onClick={(event) => toggle('solo', !solo, event.ctrlKey && !event.metaKey)}
+        >
+          S
+        </button>
+      </div>
+      <div className="mu-th-level" onPointerDown={(event) => event.stopPropagation()}>
+        <Volume id={id} faderDb={faderDb} disabled={!canEd} />
+      </div>
+      {frozen && <span className="mu-th-frozen">{tx('已冻结')}</span>}
+      {menu && <PopupMenu {...menu} label={track.name} items={items} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useEffect, useRef } from 'react';
+import { useProjectStatus } from '../../mirror/index.ts';
+import { laneBands } from '../../places/index.ts';
+import { canEditProject } from '../../session/index.ts';
+import {
+  currentArrangement,
+  isFolderTab,
+  lanesOfRow,
+  rowTop,
+  useArrangeTools,
+  useArrangeView,
+  useRowLayout,
+  visibleRows,
+} from '../../state/index.ts';
+import { folderOf } from '../lanes/model.ts';
+import { AddTrack } from './AddTrack.tsx';
+import { FolderHead } from './FolderHead.tsx';
+import { TrackHead } from './TrackHead.tsx';
+
+/** The column of track heads: a list box, whose rows lie beside those of the lanes. */
+export function TrackHeads({ project }: { project: ProjectClient }) {
+  const column = useRef<HTMLDivElement>(null);
+  const layout = useRowLayout();
+  const range = useArrangeView(({ scrollY, height }) => {
+    const { first, last } = visibleRows(layout, scrollY, scrollY + Math.max(1, height));
+    return `${first} ${last}`;
+  });
+  const selTrack = useArrangeView((view) => view.selTrack);
+  const reorderAt = useArrangeTools((tools) => tools.reorderAt);
+  const canEd = useProjectStatus(project) === 'ready' && canEditProject();
+  const [first, last] = range.split(' ').map(Number);
+  const [bands] = laneBands.all();
+  const LaneHead = bands?.head;
+
+  useEffect(() => {
+    const element = column.current;
+    if (!element) return;
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault();
+      const lanes = currentArrangement();
+      const dy = event.deltaY * (event.deltaMode === 1 ? 16 : 1);
+      if (event.altKey) lanes?.zoomRows(event.clientY - element.getBoundingClientRect().top, Math.exp(-dy * 0.003));
+      else lanes?.scrollBy(0, dy);
+    };
+    element.addEventListener('wheel', onWheel, { passive: false });
+    return () => element.removeEventListener('wheel', onWheel);
+  }, []);
+
+  const rows = layout.order.slice(first, last + 1).map((id, index) => ({ id, row: first + index }));
+  const shownTrack = rows.some(({ id }) => id === selTrack);
+  return (
+    <div
+      ref={column}
+      className="mu-heads mu-tracks"
+      role="listbox"
+      aria-label={tx('轨道')}
+      aria-activedescendant={shownTrack ? `mu-head-${selTrack}` : undefined}
+      tabIndex={0}
+      onFocus={() => useArrangeView.setState({ focus: 'tracks' })}
+    >
+      <div className="mu-heads-in" style={{ height: layout.tops[layout.n] }}>
+        {rows.map(({ id, row }) =>
+          isFolderTab(id) ? (
+            <FolderHead
+              key={id}
+              project={project}
+              id={folderOf(id)}
+              top={rowTop(layout, row)}
+              height={layout.rowH}
+              canEd={canEd}
+            />
+          ) : (
+            <TrackHead
+              key={id}
+              project={project}
+              id={id}
+              top={rowTop(layout, row)}
+              height={layout.rowH}
+              canEd={canEd}
+            />
+          ),
+        )}
+        {LaneHead &&
+          rows.flatMap(({ id, row }) =>
+            lanesOfRow(layout, id).map((lane, index) => (
+              <div
+                key={`${id}/${lane}`}
+                className="mu-lane-head"
+                style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
+              >
+                <LaneHead project={project} trackId={id} lane={lane} />
+              </div>
+            )),
+          )}
+        <AddTrack project={project} top={layout.tops[layout.n]} disabled={!canEd} />
+        {reorderAt !== null && <hr className="mu-reorder" style={{ top: rowTop(layout, reorderAt) }} />}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { tx } from '@lumivane/core/i18n';
+import { Eraser, Merge, MousePointer2, Scissors } from 'lucide-react';
+import { IconButton } from '../../../kit/controls/index.ts';
+import { type ArrangeTools, useArrangeTools } from '../../state/index.ts';
+
+const TOOLS: [tool: ArrangeTools['tool'], icon: typeof Eraser, label: () => string][] = [
+  ['pointer', MousePointer2, () => tx('选择与移动')],
+  ['scissors', Scissors, () => tx('剪刀')],
+  ['glue', Merge, () => tx('粘合')],
+  ['eraser', Eraser, () => tx('橡皮')],
+];
+
+/** The clip tools, and what each row of the ruler holds. */
+export function RulerCorner() {
+  const tool = useArrangeTools((tools) => tools.tool);
+  return (
+    <div className="mu-corner">
+      <div className="mu-tools" role="toolbar" aria-label={tx('片段工具')}>
+        {TOOLS.map(([id, Icon, label]) => (
+          <IconButton
+            key={id}
+            label={label()}
+            pressed={tool === id}
+            onClick={() => useArrangeTools.setState({ tool: id })}
+          >
+            <Icon size={15} aria-hidden />
+          </IconButton>
+        ))}
+      </div>
+      <span>{tx('曲速')}</span>
+      <span>{tx('拍号')}</span>
+      <span>{tx('和弦')}</span>
+      <span>{tx('段落')}</span>
+    </div>
+  );
+}

@@ -1,0 +1,174 @@
+import '../arrange.css';
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useEffect, useRef, useState } from 'react';
+import { PaletteProbes } from '../../canvas/index.ts';
+import { PanelResizer } from '../../panels/index.ts';
+import { laneBands, lanesLayers, rulerLayers } from '../../places/index.ts';
+import { musicClient, musicContextLines } from '../../session/index.ts';
+import {
+  arrangeViewWasSaved,
+  HEADS,
+  isFolderTab,
+  lanesOfRow,
+  rowTop,
+  saveArrangeView,
+  showArrangement,
+  useArrangeTools,
+  useArrangeView,
+  usePanels,
+  useRowLayout,
+} from '../../state/index.ts';
+import { LaneMenu, type LanePlace } from '../clips/LaneMenu.tsx';
+import { onFilesDrop, onFilesOver } from '../drops/files.ts';
+import { TrackHeads } from '../heads/TrackHeads.tsx';
+import { RulerCorner } from '../ruler/RulerCorner.tsx';
+import { ArrangeController } from './controller.ts';
+import { setArrangeController } from './current.ts';
+
+const SAVE_MS = 600;
+
+/** The open automation lanes, each in its band. They move with the rows. */
+function Bands({ project }: { project: ProjectClient }) {
+  const layout = useRowLayout();
+  const width = useArrangeView((view) => view.width);
+  const [bands] = laneBands.all();
+  if (!bands) return null;
+  const { band: Band } = bands;
+  return (
+    <div className="mu-bands">
+      {layout.order.flatMap((trackId, row) =>
+        isFolderTab(trackId)
+          ? []
+          : lanesOfRow(layout, trackId).map((lane, index) => (
+              <div
+                key={`${trackId}/${lane}`}
+                className="mu-band"
+                style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
+              >
+                <Band project={project} trackId={trackId} lane={lane} width={width} />
+              </div>
+            )),
+      )}
+    </div>
+  );
+}
+
+/** The song's tracks and clips over time. */
+export function ArrangeView({ project }: { project: ProjectClient }) {
+  const root = useRef<HTMLDivElement>(null);
+  const lanes = useRef<HTMLDivElement>(null);
+  const grid = useRef<HTMLCanvasElement>(null);
+  const content = useRef<HTMLCanvasElement>(null);
+  const overlay = useRef<HTMLCanvasElement>(null);
+  const ruler = useRef<HTMLCanvasElement>(null);
+  const playhead = useRef<HTMLDivElement>(null);
+  const [controller, setController] = useState<ArrangeController | null>(null);
+  const [menu, setMenu] = useState<LanePlace | null>(null);
+  const headsW = usePanels((panels) => panels.headersW);
+  const tool = useArrangeTools((tools) => tools.tool);
+
+  useEffect(() => {
+    if (!root.current || !lanes.current || !grid.current || !content.current) return;
+    if (!overlay.current || !ruler.current || !playhead.current) return;
+    const lanesElement = lanes.current;
+    const made = new ArrangeController(project, {
+      root: root.current,
+      lanes: lanesElement,
+      grid: grid.current,
+      content: content.current,
+      overlay: overlay.current,
+      ruler: ruler.current,
+      playhead: playhead.current,
+    });
+    made.measure();
+    if (!arrangeViewWasSaved()) made.showAll();
+    setController(made);
+    const listening = new AbortController();
+    const { signal } = listening;
+    lanesElement.addEventListener('wheel', made.onWheel, { passive: false, signal });
+    ruler.current.parentElement?.addEventListener('wheel', made.onWheel, { passive: false, signal });
+    const observer = new ResizeObserver(([entry]) => made.measure(entry));
+    observer.observe(lanesElement);
+    let saving: ReturnType<typeof setTimeout> | undefined;
+    const save = () => {
+      clearTimeout(saving);
+      saving = undefined;
+      saveArrangeView();
+    };
+    const ends = [
+      setArrangeController(made),
+      showArrangement(made),
+      useArrangeView.subscribe(() => {
+        saving ??= setTimeout(save, SAVE_MS);
+      }),
+      musicClient().onEvent((event) => made.onEngineEvent(event)),
+    ];
+    const lines = () => made.aiLines();
+    musicContextLines.add(lines);
+    window.addEventListener('pagehide', save, { signal });
+    return () => {
+      if (saving) save();
+      listening.abort();
+      observer.disconnect();
+      musicContextLines.delete(lines);
+      for (const end of ends) end();
+      made.dispose();
+    };
+  }, [project]);
+
+  return (
+    <div ref={root} className="mu-arr" style={{ gridTemplateColumns: `${headsW}px 1fr` }}>
+      <PaletteProbes />
+      <RulerCorner />
+      <div className="mu-ruler">
+        <canvas ref={ruler} />
+        {controller && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
+      </div>
+      {controller ? <TrackHeads project={project} /> : <div className="mu-heads" />}
+      {/* biome-ignore lint/a11y: the track heads are what the keyboard and screen readers use */}
+      <div
+        ref={lanes}
+        className="mu-lanes"
+        data-tool={tool}
+        onPointerDown={(event) => {
+          // Layers over the lanes answer for themselves.
+          if (event.target instanceof Element && event.target.closest('.mu-band')) return;
+          controller?.onLanesDown(event.nativeEvent);
+        }}
+        onPointerMove={(event) => {
+          if (!controller || event.buttons !== 0) return;
+          const { x, y } = controller.xy(event);
+          controller.edit.hover(event.nativeEvent, controller.hit(x, y));
+        }}
+        onPointerLeave={() => controller?.setCut(null)}
+        onDoubleClick={(event) => controller?.onLanesDbl(event.nativeEvent)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenu(controller?.placeAt(event) ?? null);
+        }}
+        onDragOver={(event) => controller && onFilesOver(event, controller)}
+        onDragLeave={() => controller?.setDropTarget(null)}
+        onDrop={(event) => controller && void onFilesDrop(event, controller)}
+      >
+        <canvas ref={grid} role="img" aria-label={tx('编排')} />
+        <canvas ref={content} aria-hidden />
+        {controller && <Bands project={project} />}
+        <canvas ref={overlay} aria-hidden />
+        {controller && lanesLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
+        <div ref={playhead} className="mu-playhead" />
+      </div>
+      <PanelResizer
+        axis="x"
+        direction={1}
+        value={headsW}
+        min={HEADS.min}
+        max={HEADS.max}
+        onChange={(headersW) => usePanels.setState({ headersW })}
+        className="mu-heads-resizer"
+        label={tx('轨道头的宽度')}
+      />
+      {menu && <LaneMenu project={project} place={menu} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}

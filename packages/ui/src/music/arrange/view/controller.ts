@@ -1,0 +1,576 @@
+import { mt } from '@lumivane/core/i18n';
+import { barStartTick, type EngineEvent, snapTick } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import {
+  type CanvasPainter,
+  canvasDensity,
+  createPainter,
+  createPaletteSource,
+  musicFrames,
+  type PaletteSource,
+} from '../../canvas/index.ts';
+import { canEditProject, currentProject, seekToTick } from '../../session/index.ts';
+import {
+  type Arrangement,
+  clamp,
+  DRAG_START,
+  type DropTarget,
+  isFolderTab,
+  moveArrangeView,
+  ROW,
+  rowAndLaneAt,
+  rowIndexAt,
+  rowTop,
+  setRowHeight,
+  setRowOrder,
+  showEditor,
+  useArrangeTools,
+  useArrangeView,
+  usePianoRoll,
+  useRowLayout,
+} from '../../state/index.ts';
+import { newClip } from '../clips/edits.ts';
+import type { LanePlace } from '../clips/LaneMenu.tsx';
+import { freeRange } from '../clips/ranges.ts';
+import { ClipToolHandler, type Hit, type ToolHost } from '../clips/tools.ts';
+import { ClipPictures } from '../lanes/clip-pictures.ts';
+import { paintClipRows } from '../lanes/clip-rows.ts';
+import { paintLaneGrid } from '../lanes/lane-grid.ts';
+import { ArrangeModel, barOf } from '../lanes/model.ts';
+import { paintOverlay } from '../lanes/overlay.ts';
+import { type Ghost, newStats, type Scene, tickAtX, xOf } from '../lanes/scene.ts';
+import { TileCache } from '../lanes/tile-cache.ts';
+import { drawRuler, RULER_LAYOUT } from '../ruler/draw.ts';
+
+export interface ArrangeElements {
+  root: HTMLElement;
+  lanes: HTMLElement;
+  grid: HTMLCanvasElement;
+  content: HTMLCanvasElement;
+  overlay: HTMLCanvasElement;
+  ruler: HTMLCanvasElement;
+  playhead: HTMLElement;
+}
+
+const LINE = 16;
+/** The tiles of a few screens; less than this is never worth the saving. */
+const SCREENS = 6;
+const LEAST_BYTES = 24 * 2 ** 20;
+const ZOOM_SETTLE_MS = 140;
+const FOLLOW_AT = 0.75;
+const FOLLOW_TO = 0.1;
+const NEW_CLIP_BARS = 4;
+
+const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
+/** The lanes and the ruler of one mounted arrangement: their canvases, playhead, pointer and wheel. */
+export class ArrangeController implements ToolHost, Arrangement {
+  readonly project: ProjectClient;
+  readonly els: ArrangeElements;
+  readonly model: ArrangeModel;
+  readonly palette: PaletteSource;
+  readonly cache = new TileCache();
+  readonly painters: Record<'grid' | 'content' | 'overlay' | 'ruler', CanvasPainter>;
+  readonly edit: ClipToolHandler;
+  readonly scene: Scene;
+  dpr = 1;
+  playing = false;
+  follow = true;
+  lastJump = -1;
+  lastX: number | null = null;
+  lastHidden = true;
+  readonly #pictures: ClipPictures;
+  readonly #ends: (() => void)[] = [];
+  #zoomEnd: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(project: ProjectClient, els: ArrangeElements) {
+    this.project = project;
+    this.els = els;
+    this.model = new ArrangeModel(project.mirror);
+    this.palette = createPaletteSource(els.root);
+    this.#pictures = new ClipPictures(project, this.model);
+    setRowOrder(this.model.order);
+    this.scene = {
+      v: { pxPerTick: 0.03, originTick: 0, width: 0 },
+      dpr: 1,
+      rowH: ROW.height,
+      scrollY: 0,
+      height: 0,
+      layout: useRowLayout.getState(),
+      model: this.model,
+      pal: this.palette.get(),
+      selTrack: null,
+      selClips: new Set(),
+      flashes: [],
+      ghosts: [],
+      cut: null,
+      dropTarget: null,
+      zooming: false,
+      stats: newStats(),
+    };
+    const painting = { cache: this.cache, pictures: this.#pictures };
+    this.painters = {
+      grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
+      content: createPainter(els.content, 'arrange', (painter) => paintClipRows(painter, this.scene, painting)),
+      overlay: createPainter(els.overlay, 'arrange', (painter) => {
+        if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
+      }),
+      ruler: createPainter(els.ruler, 'arrange', (painter) => this.#paintRuler(painter)),
+    };
+    this.edit = new ClipToolHandler(this);
+    this.#follow();
+  }
+
+  get lanes(): HTMLElement {
+    return this.els.lanes;
+  }
+
+  get barMap() {
+    return this.model.barMap;
+  }
+
+  get dragging(): boolean {
+    return this.edit.dragging;
+  }
+
+  dispose(): void {
+    this.cancelGesture();
+    clearTimeout(this.#zoomEnd);
+    for (const end of this.#ends.splice(0)) end();
+    for (const painter of Object.values(this.painters)) painter.dispose();
+    musicFrames.setPlaying(this, false);
+    this.palette.dispose();
+    this.cache.clear();
+  }
+
+  /** Fits the canvases to the lanes. */
+  measure(entry?: ResizeObserverEntry): void {
+    const { clientWidth: width, clientHeight: height } = this.els.lanes;
+    const device = window.devicePixelRatio || 1;
+    this.dpr = canvasDensity();
+    const [box] = (device === this.dpr && entry?.devicePixelContentBoxSize) || [];
+    const near = (size: number, css: number) => Math.abs(size - css * this.dpr) <= 1;
+    const exact = box && near(box.inlineSize, width) && near(box.blockSize, height);
+    const size = exact
+      ? { width: box.inlineSize, height: box.blockSize }
+      : { width: Math.round(width * this.dpr), height: Math.round(height * this.dpr) };
+    const { grid, content, overlay, ruler } = this.painters;
+    for (const painter of [grid, content, overlay]) painter.resize(width, height, size);
+    ruler.resize(width, RULER_LAYOUT.h, { width: size.width, height: Math.round(RULER_LAYOUT.h * this.dpr) });
+    this.cache.maxBytes = Math.max(LEAST_BYTES, size.width * size.height * 4 * SCREENS);
+    this.lastX = null;
+    this.#move({ width, height });
+    this.#readView();
+    musicFrames.invalidateGroup('arrange');
+  }
+
+  /** Once per animation frame: moves the playhead, and the view after it. */
+  frame(): void {
+    const { tick, playing, jumpGen } = this.project.playhead.read();
+    if (playing !== this.playing) {
+      this.playing = playing;
+      if (playing) this.follow = true;
+      musicFrames.setPlaying(this, playing);
+    }
+    const { width } = this.scene.v;
+    let x = xOf(this.scene.v, tick);
+    const jumped = jumpGen !== this.lastJump;
+    this.lastJump = jumpGen;
+    if (playing && width > 0 && !this.dragging) {
+      const inside = x >= 0 && x <= width;
+      if (inside && x < width * FOLLOW_AT) this.follow = true;
+      if ((this.follow && (x >= width * FOLLOW_AT || x < 0)) || (jumped && !inside && this.follow)) {
+        this.#move({ originTick: tick - (width * FOLLOW_TO) / this.scene.v.pxPerTick });
+        x = xOf(this.scene.v, tick);
+      }
+    }
+    const hidden = x < -1 || x > width + 1;
+    const { style } = this.els.playhead;
+    if (hidden !== this.lastHidden) {
+      this.lastHidden = hidden;
+      style.visibility = hidden ? 'hidden' : 'visible';
+    }
+    const snapped = Math.round(x * this.dpr) / this.dpr;
+    if (hidden || snapped === this.lastX) return;
+    this.lastX = snapped;
+    style.transform = `translateX(${snapped}px)`;
+  }
+
+  /** Lets the bars flash that an agent has changed. */
+  onEngineEvent(event: EngineEvent): void {
+    if (event.ev !== 'patch' || event.project !== this.project.handle) return;
+    if (event.actor.kind !== 'agent' || event.kind === 'undo' || reducedMotion()) return;
+    // The mirror takes the change in first.
+    queueMicrotask(() => {
+      const { mirror } = this.project;
+      const touched = new Map<string, [number, number]>();
+      const add = (trackId: string | undefined, lo: number, hi: number) => {
+        if (trackId === undefined) return;
+        const [from, to] = touched.get(trackId) ?? [lo, hi];
+        touched.set(trackId, [Math.min(from, lo), Math.max(to, hi)]);
+      };
+      for (const { table, id } of event.patches) {
+        const note = table === 'notes' ? mirror.getRow('notes', id) : undefined;
+        const clip = table === 'clips' ? mirror.getRow('clips', id) : undefined;
+        const sound = table === 'audioClips' ? mirror.getRow('audioClips', id) : undefined;
+        if (note) add(mirror.getRow('clips', note.clipId)?.trackId, note.bar, note.bar);
+        if (clip) add(clip.trackId, clip.startBar, clip.endBar);
+        if (sound) add(sound.trackId, barOf(this.barMap, sound.startTick), this.barMap.totalBars);
+      }
+      if (touched.size === 0) return;
+      const t0 = performance.now();
+      this.scene.flashes.push(...[...touched].map(([trackId, [lo, hi]]) => ({ trackId, lo, hi, t0 })));
+      this.painters.overlay.invalidate();
+    });
+  }
+
+  /** What the AI conversation is told of the arrangement. */
+  aiLines(): string | null {
+    const { loop, loopOn, selTrack, selClips } = useArrangeView.getState();
+    const { mirror } = this.project;
+    const lines: string[] = [];
+    const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+    if (loop) {
+      const first = barOf(this.barMap, loop[0]);
+      const last = barOf(this.barMap, Math.max(loop[0], loop[1] - 1));
+      const state = loopOn ? mt('开着', 'on') : mt('关着', 'off');
+      lines.push(mt(`循环区：第 ${first}–${last} 小节（${state}）`, `Loop: bars ${first}–${last} (${state})`));
+    }
+    const track = selTrack === null ? undefined : mirror.getRow('tracks', selTrack);
+    if (track) {
+      const name = oneLine(track.name);
+      lines.push(mt(`选中的轨：${track.id}（${name}）`, `Selected track: ${track.id} (${name})`));
+    }
+    for (const id of selClips) {
+      const clip = mirror.getRow('clips', id);
+      if (clip) {
+        const { startBar, endBar } = clip;
+        lines.push(
+          mt(`选中的片段：${id}，第 ${startBar}–${endBar} 小节`, `Selected clip: ${id}, bars ${startBar}–${endBar}`),
+        );
+      } else if (mirror.has('audioClips', id)) lines.push(mt(`选中的音频片段：${id}`, `Selected audio clip: ${id}`));
+    }
+    return lines.length > 0 ? lines.join('\n') : null;
+  }
+
+  onWheel = (event: WheelEvent): void => {
+    event.preventDefault();
+    const unit = [1, LINE, this.scene.height][event.deltaMode] ?? 1;
+    const dx = event.deltaX * unit;
+    const dy = event.deltaY * unit;
+    const { x, y } = this.xy(event);
+    if (event.ctrlKey || event.metaKey) {
+      // A pinch on a touchpad comes as small steps with Ctrl.
+      const speed = event.ctrlKey && !event.metaKey && Math.abs(dy) < 40 ? 0.012 : 0.003;
+      this.zoomAt(clamp(x, 0, this.scene.v.width), Math.exp(-dy * speed));
+      return;
+    }
+    if (event.altKey) {
+      this.zoomRows(y, Math.exp(-dy * 0.003));
+      return;
+    }
+    const sideways = dx + (event.shiftKey ? dy : 0);
+    if (sideways !== 0) this.userMoved();
+    this.scrollBy(sideways, event.shiftKey ? 0 : dy);
+  };
+
+  /** The whole song, with room to go on. */
+  showAll(): void {
+    this.#move({ pxPerTick: this.scene.v.width / barStartTick(this.barMap, Math.max(8, this.barMap.totalBars) + 1) });
+    this.#move({ originTick: 0, scrollY: 0 });
+  }
+
+  zoomAt(x: number, factor: number): void {
+    const { v } = this.scene;
+    const tick = tickAtX(v, x);
+    this.#move({ pxPerTick: v.pxPerTick * factor });
+    const { pxPerTick } = useArrangeView.getState();
+    this.#move({ originTick: tick - x / pxPerTick });
+  }
+
+  zoomRows(y: number, factor: number): void {
+    const { rowH, scrollY } = this.scene;
+    setRowHeight(rowH * factor);
+    const grown = useArrangeView.getState().rowH / rowH;
+    this.#move({ scrollY: (scrollY + y) * grown - y });
+  }
+
+  scrollBy(dx: number, dy: number): boolean {
+    const before = useArrangeView.getState();
+    this.#move({ originTick: before.originTick + dx / before.pxPerTick, scrollY: before.scrollY + dy });
+    const now = useArrangeView.getState();
+    return now.originTick !== before.originTick || now.scrollY !== before.scrollY;
+  }
+
+  /** Scrolls a track, or a stretch of it, into view. */
+  reveal(trackId: string, stretch?: { startTick: number; endTick: number }): void {
+    const { layout, scrollY, height, rowH, v } = this.scene;
+    const row = layout.order.indexOf(trackId);
+    if (row < 0) return;
+    const top = rowTop(layout, row);
+    if (top < scrollY || top + rowH > scrollY + height)
+      this.#move({ scrollY: top < scrollY ? top : top + rowH - height });
+    const left = stretch && xOf(v, stretch.startTick);
+    if (left === undefined || (left >= 0 && left < v.width - 24)) return;
+    this.userMoved();
+    this.#move({ originTick: stretch!.startTick - (v.width * FOLLOW_TO) / v.pxPerTick });
+  }
+
+  /** The playhead is followed again once it comes back into view. */
+  userMoved(): void {
+    this.follow = false;
+  }
+
+  xy({ clientX, clientY }: { clientX: number; clientY: number }): { x: number; y: number } {
+    const { left, top } = this.els.lanes.getBoundingClientRect();
+    return { x: clientX - left, y: clientY - top };
+  }
+
+  hit(x: number, y: number): Hit | null {
+    const { layout, scrollY } = this.scene;
+    const place = rowAndLaneAt(layout, y + scrollY);
+    if (!place || isFolderTab(layout.order[place.row])) return null;
+    return place.lane >= 0 ? { trackId: layout.order[place.row], clipId: null } : this.edit.hitAt(x, y);
+  }
+
+  inAutoLane = (y: number): boolean => (rowAndLaneAt(this.scene.layout, y + this.scene.scrollY)?.lane ?? -1) >= 0;
+
+  onFolderRow(y: number): boolean {
+    const place = rowAndLaneAt(this.scene.layout, y + this.scene.scrollY);
+    return place !== null && isFolderTab(this.scene.layout.order[place.row]);
+  }
+
+  onLanesDown = (event: PointerEvent): void => {
+    if (event.button !== 0) return;
+    const { x, y } = this.xy(event);
+    const hit = this.hit(x, y);
+    if (useArrangeTools.getState().laneSel) useArrangeTools.setState({ laneSel: null });
+    if (this.edit.down(event, hit)) {
+      useArrangeView.setState({ focus: 'tracks' });
+      return;
+    }
+    const clipId = hit?.clipId ?? null;
+    usePianoRoll.setState({ rollTrack: clipId === null ? null : (hit?.trackId ?? null) });
+    this.select(hit, event.shiftKey);
+    this.edit.afterSelect(event, hit);
+    if (clipId === null && !event.shiftKey && !this.inAutoLane(y) && !this.onFolderRow(y)) this.seekOnClick(event, x);
+  };
+
+  /** What lies under a press for the menu, which acts on the clip there. */
+  placeAt({ clientX, clientY }: { clientX: number; clientY: number }): LanePlace | null {
+    const { x, y } = this.xy({ clientX, clientY });
+    const hit = this.hit(x, y);
+    if (!hit || this.inAutoLane(y)) return null;
+    const tick = this.edit.tickAt(x);
+    this.select(hit, false);
+    return { x: clientX, y: clientY, ...hit, bar: barOf(this.barMap, tick), tick };
+  }
+
+  select(hit: Hit | null, adds: boolean): void {
+    const clipId = hit?.clipId ?? null;
+    const { selClips } = useArrangeView.getState();
+    let next: ReadonlySet<string> = new Set(clipId === null ? [] : [clipId]);
+    if (clipId !== null && adds) {
+      const changed = new Set(selClips);
+      if (!changed.delete(clipId)) changed.add(clipId);
+      next = changed;
+    } else if (clipId !== null && selClips.has(clipId)) next = selClips;
+    useArrangeView.setState({ selClips: next, selTrack: hit?.trackId ?? null, focus: 'tracks' });
+  }
+
+  /** Moves the playhead when the press ends where it began. */
+  seekOnClick(event: PointerEvent, x: number): void {
+    const { v } = this.scene;
+    const tick = snapTick(tickAtX(v, clamp(x, 0, v.width)), this.barMap, v, 'smart');
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const end = (at: PointerEvent) => {
+      listening.abort();
+      const way = Math.hypot(at.clientX - event.clientX, at.clientY - event.clientY);
+      if (at.type === 'pointerup' && way < DRAG_START) void seekToTick(tick);
+    };
+    window.addEventListener('pointerup', end, options);
+    window.addEventListener('pointercancel', end, options);
+  }
+
+  onLanesDbl = (event: MouseEvent): void => {
+    const { x, y } = this.xy(event);
+    const hit = this.hit(x, y);
+    if (!hit || this.inAutoLane(y)) return;
+    const { mirror } = this.project;
+    if (hit.clipId !== null) {
+      if (mirror.has('clips', hit.clipId)) this.openClip(hit.clipId);
+      return;
+    }
+    const kind = this.edit.kindOf(hit.trackId);
+    if (!canEditProject() || kind === undefined || kind === 'audio') return;
+    const taken = mirror.clipIdsOfTrack(hit.trackId).flatMap((id) => mirror.getRow('clips', id) ?? []);
+    const bar = barOf(this.barMap, this.edit.tickAt(x));
+    const range = freeRange(taken, this.barMap.totalBars, bar, NEW_CLIP_BARS);
+    if (range) void newClip(hit.trackId, range);
+  };
+
+  /** Shows a clip's notes in the piano roll. */
+  openClip(clipId: string): void {
+    const clip = this.model.clip(clipId);
+    if (!clip || clip.audio) return;
+    useArrangeView.setState({ selTrack: clip.trackId, selClips: new Set([clipId]) });
+    usePianoRoll.setState({ rollTrack: clip.trackId });
+    showEditor('roll');
+  }
+
+  dropAt(x: number, y: number): DropTarget | null {
+    const heads = this.els.root.querySelector('.mu-heads');
+    for (const element of [this.els.lanes, heads]) {
+      const box = element?.getBoundingClientRect();
+      if (!box || x < box.left || x > box.right || y < box.top || y > box.bottom) continue;
+      const { layout, scrollY } = this.scene;
+      const row = rowIndexAt(layout, y - box.top + scrollY);
+      if (row >= layout.n) return { kind: 'new' };
+      const id = layout.order[Math.max(0, row)];
+      return isFolderTab(id) ? null : { kind: 'track', trackId: id };
+    }
+    return null;
+  }
+
+  barAtPage = (x: number): number =>
+    barOf(this.barMap, this.edit.tickAt(Math.max(0, this.xy({ clientX: x, clientY: 0 }).x)));
+
+  setDropTarget(target: DropTarget | null): void {
+    this.scene.dropTarget = target;
+    this.painters.overlay.invalidate();
+  }
+
+  setGhosts(ghosts: readonly Ghost[]): void {
+    this.scene.ghosts = ghosts;
+    this.painters.overlay.invalidate();
+  }
+
+  setCut(cut: Scene['cut']): void {
+    this.scene.cut = cut;
+    this.painters.overlay.invalidate();
+  }
+
+  cancelGesture(): boolean {
+    const { stop } = this.edit;
+    stop?.();
+    return stop !== null;
+  }
+
+  /** What the lanes show now, for tests and for looking into faults. */
+  debug() {
+    const { pxPerTick, originTick, scrollY, rowH, width, height } = useArrangeView.getState();
+    const { grid, ruler } = this.els;
+    return {
+      pxPerTick,
+      originTick,
+      scrollY,
+      rowH,
+      width,
+      height,
+      dpr: this.dpr,
+      rows: this.scene.layout.n,
+      totalBars: this.barMap.totalBars,
+      totalTicks: barStartTick(this.barMap, this.barMap.totalBars + 1),
+      bitmap: { w: grid.width, h: grid.height, rulerW: ruler.width, rulerH: ruler.height },
+      playheadX: this.lastHidden ? null : this.lastX,
+      zooming: this.scene.zooming,
+      content: { ...this.scene.stats },
+      cache: { n: this.cache.size, bytes: this.cache.bytes, max: this.cache.maxBytes },
+      paletteGen: this.scene.pal.gen,
+      flashes: this.scene.flashes.length,
+      dropTarget: this.scene.dropTarget,
+      ghosts: this.scene.ghosts.length,
+    };
+  }
+
+  #move = (to: Parameters<typeof moveArrangeView>[2]): void => {
+    const { tops, n } = useRowLayout.getState();
+    moveArrangeView(this.barMap, tops[n], to);
+  };
+
+  #readView(): void {
+    const { pxPerTick, originTick, width, height, scrollY, rowH, selTrack, selClips } = useArrangeView.getState();
+    const { scene } = this;
+    scene.v = { pxPerTick, originTick, width };
+    Object.assign(scene, { dpr: this.dpr, height, scrollY, rowH, selTrack, selClips });
+    scene.layout = useRowLayout.getState();
+    const { style } = this.els.root;
+    style.setProperty('--mu-ppt', String(pxPerTick));
+    style.setProperty('--mu-x', `${-originTick * pxPerTick}px`);
+    style.setProperty('--mu-y', `${-scrollY}px`);
+  }
+
+  #zoomed(): void {
+    this.scene.zooming = true;
+    clearTimeout(this.#zoomEnd);
+    this.#zoomEnd = setTimeout(() => {
+      this.scene.zooming = false;
+      this.painters.content.invalidate();
+    }, ZOOM_SETTLE_MS);
+  }
+
+  #paintRuler(painter: CanvasPainter): void {
+    const { loop, loopOn, focus } = useArrangeView.getState();
+    const sections = this.project.mirror.list('sections').map(({ type, startBar, endBar }) => ({
+      type,
+      startTick: barStartTick(this.barMap, startBar),
+      endTick: barStartTick(this.barMap, endBar + 1),
+    }));
+    const { v, pal } = this.scene;
+    drawRuler(painter, {
+      v,
+      pal,
+      layout: RULER_LAYOUT,
+      loop,
+      loopOn,
+      barMap: this.barMap,
+      sections,
+      focus: focus === 'tracks',
+    });
+  }
+
+  /** Keeps the canvases in step with the song, the view and the theme. */
+  #follow(): void {
+    const { project, model, painters } = this;
+    const all = () => musicFrames.invalidateGroup('arrange');
+    this.#ends.push(
+      musicFrames.onFrame(() => this.frame()),
+      project.playhead.subscribe(musicFrames.request),
+      project.mirror.subscribe((change) => {
+        if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
+        if (!model.update(change)) return;
+        setRowOrder(model.order);
+        this.#move({});
+        all();
+      }),
+      project.onPeaks(({ kind, id }) => {
+        if (kind !== 'audioClip') return;
+        model.redraw(id);
+        painters.content.invalidate();
+      }),
+      this.palette.subscribe(() => {
+        this.scene.pal = this.palette.get();
+        all();
+      }),
+      useRowLayout.subscribe(() => {
+        this.#readView();
+        all();
+      }),
+      useArrangeView.subscribe((now, before) => {
+        const zoomed = now.pxPerTick !== before.pxPerTick || now.rowH !== before.rowH;
+        const moved = zoomed || now.originTick !== before.originTick || now.scrollY !== before.scrollY;
+        this.#readView();
+        if (zoomed) this.#zoomed();
+        if (moved) {
+          this.lastX = null;
+          all();
+        } else if (now.selClips !== before.selClips) painters.overlay.invalidate();
+        if (now.loop !== before.loop || now.loopOn !== before.loopOn || now.focus !== before.focus)
+          painters.ruler.invalidate();
+      }),
+    );
+  }
+}
+
+export const playheadTick = (): number => currentProject()?.playhead.read().tick ?? 0;
