@@ -1,53 +1,15 @@
 // Copies a native music engine into the application: npm run stage-engine [win]
 // TESSIK_ENGINE_DIR names the engine's repository. Without one the application uses the engine of its own.
-import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { stageEngine } from './native-engine.ts';
 import { root } from './steps.mjs';
 
-const SETS = {
-  mac: { needed: ['tessik_node.darwin-arm64.node', 'tessik-plugin-worker', 'tessik-sep-worker'], optional: [] },
-  win: { needed: ['tessik_node.win32-x64.node', 'tessik-plugin-worker.exe'], optional: ['tessik-sep-worker.exe'] },
-};
-
-/** Puts a complete engine into the folder, or changes nothing there. Gives what to tell whoever asked. */
-export function stageEngine({ from, to, system }) {
-  const { needed, optional } = SETS[system];
-  const names = [...needed, ...optional];
-  const isThere = (name) => from !== undefined && existsSync(join(from, name));
-  mkdirSync(to, { recursive: true });
-  if (!names.some(isThere)) return '没有原生音乐引擎';
-  const missing = needed.filter((name) => !isThere(name));
-  if (missing.length > 0) throw new Error(`音乐引擎不完整，缺 ${missing.join('、')}`);
-
-  const stampFile = join(to, '.stamp');
-  const stampOf = (name) => {
-    if (!isThere(name)) return '-';
-    const { size, mtimeMs } = statSync(join(from, name));
-    return `${size}:${mtimeMs}`;
-  };
-  const stamp = names.map(stampOf).join(' ');
-  const isWhole = names.every((name) => existsSync(join(to, name)) === isThere(name));
-  if (isWhole && existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return '已是最新';
-
-  rmSync(stampFile, { force: true });
-  for (const name of names) {
-    rmSync(join(to, name), { force: true });
-    if (!isThere(name)) continue;
-    copyFileSync(join(from, name), join(to, name));
-    if (!name.endsWith('.node')) chmodSync(join(to, name), 0o755);
-  }
-  writeFileSync(stampFile, stamp);
-  return '音乐引擎放好了';
-}
-
-if (process.argv[1] === import.meta.filename) {
-  const { TESSIK_ENGINE_DIR: repository } = process.env;
-  const from = repository && join(repository, 'target', 'node');
-  const system = (process.argv[2] ?? process.platform).startsWith('win') ? 'win' : 'mac';
-  try {
-    console.log(stageEngine({ from, to: join(root, 'native', 'tessik'), system }));
-  } catch (error) {
-    console.error(error.message);
-    process.exit(1);
-  }
+const { TESSIK_ENGINE_DIR: repository } = process.env;
+const from = repository && join(repository, 'target', 'node');
+const system = (process.argv[2] ?? process.platform).startsWith('win') ? 'win' : 'mac';
+try {
+  console.log(stageEngine({ from, to: join(root, 'native', 'tessik'), system }));
+} catch (error) {
+  console.error(error.message);
+  process.exit(1);
 }

@@ -18,7 +18,7 @@ it('takes a native engine where both its files are, and its own everywhere else'
   expect(find(true).pluginWorker).toBeUndefined();
 });
 
-it.each([
+it.each<[Record<string, string>, object, object?]>([
   [{}, {}],
   [{ KQ_MUSIC_IDLE_MS: '400', KQ_MUSIC_MAX_GAIN_DB: 'abc', KQ_MUSIC_TRUSTED_KEYS: ' , ' }, {}],
   [{ KQ_MUSIC_MAX_GAIN_DB: '-3' }, { maxOutputGainDb: -3 }, { maxOutputGainDb: -3 }],

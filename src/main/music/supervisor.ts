@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { MusicStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import type { EngineInfo, HostOptions } from '@lumivane/core/music';
 import type { AppWindow, PortEnding, startUtility, Utility, UtilityPort } from '@lumivane/runtime';
 import type { FromHost, ToHost } from '@lumivane/tessik-client/host';
@@ -116,7 +117,7 @@ export function createEngineSupervisor(options: SupervisorOptions) {
     change({ state: status.state === 'restarting' ? 'restarting' : 'starting', gen });
     utility.postMessage({ t: 'init', gen, options: options.host() } satisfies ToHost);
     utility.ended.then(({ code, signal }) => {
-      const how = message ?? `The music engine has ended (${signal ?? `code ${code}`}).`;
+      const how = message ?? tx('音乐引擎意外退出了（{code}）', { code: String(signal ?? code) });
       hasEnded(started, how);
       up.reject(new Error(how));
     });

@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { IncomingMessage } from 'node:http';
 import { getCompileCacheDir } from 'node:module';
 import type { Socket } from 'node:net';
@@ -18,12 +18,12 @@ export interface OwnUtility extends Utility {
  */
 export function startUtility(entry: string, { name, env = process.env, hear, print }: UtilityOptions): Utility {
   const cache = getCompileCacheDir();
-  const child = fork(entry, [], {
+  const child = spawn(process.execPath, [`--title=${name}`, entry], {
     cwd: '/',
     env: { ...env, ...(cache && { NODE_COMPILE_CACHE: cache }) },
-    execArgv: [`--title=${name}`],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', print ? 'pipe' : 'inherit', 'ipc'],
+    windowsHide: true,
     // A terminal sends its signals to everything that was started from it.
     detached: process.platform !== 'win32',
   });

@@ -1,4 +1,5 @@
 export default {
+  '音乐引擎意外退出了（{code}）': 'The music engine has ended unexpectedly ({code})',
   '导出 MIDI': 'Export MIDI',
   '{name} 已存在，要替换吗？': '{name} already exists. Replace it?',
   '这不是音乐工程文件（{ext}）': 'This is not a music project file ({ext})',

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { stageEngine } from './stage-engine.mjs';
+import { stageEngine } from './native-engine.ts';
 
 function places() {
   const folder = mkdtempSync(join(tmpdir(), 'stage-'));
