@@ -30,6 +30,10 @@ it('a bot works on the screen of its own, and its windows come home when it is d
   expect(await place()).toEqual(home);
   await rpc(page, 'cards.answer', { cardId: card.id, choice: 'once' });
   await until(async () => (await linesOf(page, chatId)).find(({ text }) => text === '写好了'), 'The answer');
+  const other = await rpc<Created>(page, 'bots.create', { name: '小寒' });
+  const preview = (botId: string) => rpc(page, 'desktop.preview', { botId });
+  expect(await preview(bot.id)).toMatchObject({ open: true, mine: true, w: 480, h: 270 });
+  expect(await preview(other.bot.id)).toEqual({ open: true, mine: false });
   expect(results[0]).toMatch(/w-\d+ 「.*」 移进了工作屏/);
   await expect.poll(place, { timeout: 10_000 }).toEqual(home);
 });

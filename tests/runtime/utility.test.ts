@@ -89,7 +89,7 @@ it('joins a page to it, past a busy main process', async () => {
   expect(await measured).toBeLessThan(1000);
 
   await inPage(window, 'port.postMessage("last"), port.close()');
-  expect(await ending).toBe('left');
+  expect(await ending).toBe('closed');
   await vi.waitFor(() => expect(heard).toEqual([{ heard: { client: 1 }, port: true }, 'port closed']));
 });
 

@@ -81,8 +81,8 @@ export interface Port {
   readonly closed: Promise<void>;
 }
 
-/** `left`: the page has closed its port, or is gone itself. `lost`: it is still there, and may want another one. */
-export type PortEnding = 'left' | 'lost';
+/** `closed`: by the page. `gone`: the page itself is, or it has loaded anew. `lost`: it may want another one. */
+export type PortEnding = 'closed' | 'gone' | 'lost';
 
 /** An end of a message port between a utility process and whoever speaks with it. */
 export interface UtilityPort {

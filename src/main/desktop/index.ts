@@ -2,7 +2,7 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { normalizeDesktopSettings } from '@lumivane/ai/desktop';
+import { type DesktopPreview, normalizeDesktopSettings } from '@lumivane/ai/desktop';
 import type { DesktopPermission, DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -124,6 +124,10 @@ export async function tidyDesktop(sid: string): Promise<void> {
   clearLeaseStop(sid);
   await loaded?.core.bringHome(sid);
 }
+
+/** What the work screen shows to the conversations whose keys begin so. */
+export const previewDesktop = async (owner: string, maxWidth: number): Promise<DesktopPreview> =>
+  loaded?.core.preview(owner, maxWidth) ?? { open: false, mine: false };
 
 /** The conversations that have something open there. */
 export const desktopConversations = (): string[] => loaded?.core.keys() ?? [];

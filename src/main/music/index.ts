@@ -199,10 +199,11 @@ export function registerMusic(): void {
     if (window?.role === 'library' && !window.isDestroyed() && engineAvailable()) forWindows().sendPort(window);
   });
   answer('music:status', musicStatus);
-  answer('music:retry', async () => {
-    await forWindows()
-      .start()
-      .catch(() => {});
+  answer('music:retry', async ({ window }) => {
+    const engine = forWindows();
+    await engine.start().catch(() => {});
+    // Its page gave up a port that never answered.
+    if (window?.role === 'library' && !engine.serves(window)) engine.sendPort(window);
     return musicStatus();
   });
   registerProjects(list);

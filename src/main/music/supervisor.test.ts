@@ -107,7 +107,7 @@ it('saves what is open when it is stopped, and is gone a moment after its last c
 
 it('gives a window another port when its line broke, and none once it has let go', async () => {
   const { engine } = start();
-  const endings = [Promise.withResolvers<'left' | 'lost'>(), Promise.withResolvers<'left' | 'lost'>()];
+  const endings = [Promise.withResolvers<'closed' | 'lost'>(), Promise.withResolvers<'closed' | 'lost'>()];
   let ports = 0;
   const send = vi.fn();
   const sendPortTo = vi.fn(() => endings[ports++]!.promise);
@@ -120,7 +120,7 @@ it('gives a window another port when its line broke, and none once it has let go
   });
   endings[0]!.resolve('lost');
   await vi.waitFor(() => expect(ports).toBe(2));
-  endings[1]!.resolve('left');
+  endings[1]!.resolve('closed');
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(ports).toBe(2);
 });

@@ -162,9 +162,11 @@ export function createEngineSupervisor(options: SupervisorOptions) {
         await again;
         continue;
       }
-      if ((await link.open(current)) === 'left') links.delete(link);
-      // A process that has died is replaced at once; a line that broke may break again.
-      else if (current === host && !current.isLeaving) await sleep(PAUSE_MS);
+      const ending = await link.open(current);
+      const isAlive = current === host && !current.isLeaving;
+      // Whoever hears that the engine has died may close the port before its line is seen to be broken.
+      if (ending === 'gone' || (ending === 'closed' && isAlive)) links.delete(link);
+      else if (isAlive) await sleep(PAUSE_MS);
     }
   }
 
@@ -232,6 +234,9 @@ export function createEngineSupervisor(options: SupervisorOptions) {
         if (windows.get(window) === link) windows.delete(window);
       });
     },
+
+    /** Whether the window has a port, or gets one as soon as it can. */
+    serves: (window: AppWindow): boolean => windows.has(window),
 
     /** Has a project saved and closed for everybody, unless no engine runs. */
     async closeProject(path: string): Promise<void> {

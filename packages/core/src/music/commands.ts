@@ -79,7 +79,7 @@ export type ClipCommand =
       trackId: string;
       startBar: number;
       endBar: number;
-      /** Empty for a clip without notes. */
+      /** All notes of the clip. Left out, a new clip is empty, and one that is there keeps its notes. */
       bars?: Bar[];
       motifRef?: MotifReference;
       clipId?: string;

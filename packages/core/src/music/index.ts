@@ -2,6 +2,7 @@ export * from './agent-paths.ts';
 export * from './audio-clips.ts';
 export * from './automation.ts';
 export * from './commands.ts';
+export * from './delivery.ts';
 export * from './errors.ts';
 export * from './events.ts';
 export * from './grid.ts';

@@ -34,6 +34,8 @@ export interface HostOptions {
   idleExitMs: number;
   maxOutputGainDb?: number;
   allowCrash?: boolean;
+  /** The program that writes FLAC and Opus, where the application has one of its own. */
+  ffmpeg?: string;
 }
 
 export interface OpenProject {

@@ -47,7 +47,7 @@ export function createHandovers(send: (channel: string, ...args: unknown[]) => v
     /** The page that held them is no more. */
     endAll(): void {
       tickets.clear();
-      for (const id of [...open.keys()]) end(id, 'left');
+      for (const id of [...open.keys()]) end(id, 'gone');
     },
   };
 }

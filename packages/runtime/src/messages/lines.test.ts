@@ -107,5 +107,5 @@ it('hands a socket on to another process for a ticket that is good once, for the
 
   const late = await offer();
   await page.connect();
-  expect([await answerTo(page, late.ticket), await ending, await late.ending]).toEqual([403, 'left', 'left']);
+  expect([await answerTo(page, late.ticket), await ending, await late.ending]).toEqual([403, 'gone', 'gone']);
 });

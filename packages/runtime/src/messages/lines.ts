@@ -137,7 +137,7 @@ export function openLine(window: AppWindow): Line {
       return port;
     },
     async sendPortTo(utility, channel, args, message) {
-      if (!lines.has(token) || !(held || current)) return 'left';
+      if (!lines.has(token) || !(held || current)) return 'gone';
       return handovers.offer(utility, channel, args, message);
     },
     handOver: handovers.accept,

@@ -10,7 +10,7 @@ export function joinUtilities(channel: Channel, address: string): void {
     const { port1: twin, port2: port } = new MessageChannel();
     const socket = new WebSocket(`${address}?port=${ticket}`);
     socket.binaryType = 'arraybuffer';
-    let isLeft = false;
+    let isClosed = false;
     const read = frameReader((message) => twin.postMessage((message as [unknown])[0]));
     socket.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
     socket.onopen = () => {
@@ -19,11 +19,11 @@ export function joinUtilities(channel: Channel, address: string): void {
       };
     };
     twin.addEventListener('close', () => {
-      isLeft = true;
+      isClosed = true;
       socket.close();
     });
     socket.onclose = () => {
-      channel.send(own.portEnded, id, isLeft ? 'left' : 'lost');
+      channel.send(own.portEnded, id, isClosed ? 'closed' : 'lost');
       twin.close();
     };
     if (!channel.deliver(name, args, [port])) port.close();

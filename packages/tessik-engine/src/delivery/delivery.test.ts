@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { ExportOptions, OpenProject, ProjectSnapshot, Reply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
@@ -11,11 +12,11 @@ beforeEach(async () => {
 });
 afterEach(() => music.stop());
 
-async function exportMix(options = {}) {
+async function exportMix(options: ExportOptions) {
   const { path } = await music.call<{ path: string }>('export.mix', { path: join(music.folder, 'Scale.wav'), options });
   const bytes = await readFile(path);
-  const samples = new Float32Array(bytes.buffer.slice(bytes.byteOffset + 58, bytes.byteOffset + bytes.length));
-  return { path, bytes, samples };
+  const samples = () => new Float32Array(Uint8Array.from(bytes.subarray(58)).buffer);
+  return { path, bytes, samples: options.bitDepth === '32f' ? samples() : new Float32Array(0) };
 }
 
 test('what was written is heard in the exported file, at its pitch and its time', async () => {
@@ -39,4 +40,107 @@ test('a MIDI file has the notes, the tempo and the instrument', async (context) 
   expect(lines).toContain('2, 0, Program_c, 0, 73');
   const notes = lines.filter((line) => /Note_on_c.*, [1-9]\d*$/.test(line));
   expect(notes.map((line) => Number(line.split(', ')[4]))).toEqual(SCALE);
+});
+
+interface Delivered {
+  outDir: string;
+  files: { path: string; format: string; loudness: number; truePeak: number }[];
+}
+
+const tool = <T>(name: string, args: object) => music.call<T>('project.tool', { name, args });
+
+test('masters have the loudness and the peaks that are told of them, in every format', async (context) => {
+  const ffmpeg = needPeer(context, 'ffmpeg');
+  const custom = {
+    id: 'own',
+    outputs: [
+      { format: 'wav', bitDepth: 16, sampleRate: 44_100 },
+      { format: 'flac', bitDepth: 24 },
+      { format: 'opus' },
+    ],
+    loudness: { targetLufs: -20, maxTruePeakDbtp: -1 },
+  };
+  const metadata = { artist: '雨' };
+  const args = { preset: 'custom', custom, normalize: 'gain', metadata };
+  const { files, outDir } = await tool<Delivered>('tessik_export_master', args);
+  expect(outDir).toBe(join(music.folder, 'exports'));
+  expect(files.map(({ format }) => format)).toEqual(['wav', 'flac', 'opus']);
+  for (const { path, loudness, truePeak } of files) {
+    const { stderr } = spawnSync(ffmpeg, ['-i', path, '-af', 'ebur128=peak=true', '-f', 'null', '-'], {
+      encoding: 'utf8',
+    });
+    expect(stderr).toContain('雨');
+    const summary = stderr.slice(stderr.lastIndexOf('Summary'));
+    expect(Number(/I:\s+(\S+) LUFS/.exec(summary)?.[1])).toBeCloseTo(-20, 0);
+    expect(Math.abs(loudness - Number(/I:\s+(\S+) LUFS/.exec(summary)?.[1]))).toBeLessThan(0.3);
+    expect(Math.abs(truePeak - Number(/Peak:\s+(\S+) dBFS/.exec(summary)?.[1]))).toBeLessThan(0.4);
+  }
+});
+
+test('stems are of one length and come to the mix', async () => {
+  const instrument = { engine: 'synth', program: 0 } as const;
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'piano', name: 'Piano / left', kind: 'instrument', instrument } },
+    {
+      cmd: 'writeBarClip',
+      trackId: 'piano',
+      startBar: 1,
+      endBar: 1,
+      bars: [{ barNumber: 1, notes: [{ onsetTickInBar: 0, durationTicks: 3840, midiPitch: 40 }] }],
+    },
+  );
+  const { files } = await tool<Delivered>('tessik_export_stems', { tap: 'post' });
+  expect(files.map(({ path }) => basename(path))).toEqual(['01 Flute.wav', '02 Piano left.wav']);
+  const stems = await Promise.all(files.map(async ({ path }) => (await readFile(path)).subarray(44)));
+  const { bytes } = await exportMix({ bitDepth: 24, dither: false });
+  const mix = bytes.subarray(44);
+  expect(stems[0]).toHaveLength(stems[1].length);
+  for (let at = 0; at < mix.length; at += 6003) {
+    const place = at - (at % 3);
+    const sum = stems[0].readIntLE(place, 3) + stems[1].readIntLE(place, 3);
+    expect(Math.abs(sum - mix.readIntLE(place, 3))).toBeLessThan(3);
+  }
+});
+
+test('a frozen track sounds as before, refuses edits, and can become a recording', async () => {
+  await music.edit({
+    cmd: 'addInsert',
+    stripId: 'flute',
+    insert: { node: { type: 'filter', kind: 'highPass', freq: 300 } },
+  });
+  const before = (await exportMix({ bitDepth: '32f' })).samples;
+  const same = async () => {
+    const { samples } = await exportMix({ bitDepth: '32f' });
+    let worst = 0;
+    // A recording's edges are faded over 3 ms.
+    for (let i = 400; i < 150_000; i++) worst = Math.max(worst, Math.abs(samples[i] - before[i]));
+    return worst < 1e-6;
+  };
+  await tool('tessik_freeze_track', { trackId: 'flute', action: 'freeze' });
+  expect(await same()).toBe(true);
+  await expect(music.edit({ cmd: 'deleteClips', clipIds: ['nothing'] })).rejects.toThrow();
+  await tool('tessik_freeze_track', { trackId: 'flute', action: 'commit' });
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
+  expect(tables.tracks.flute.kind).toBe('audio');
+  expect(Object.values(tables.notes)).toEqual([]);
+  expect(await same()).toBe(true);
+  await music.call('project.undo');
+  expect(await same()).toBe(true);
+});
+
+test('a listening check tells each track’s place in the mix, and an export can be cancelled', async () => {
+  const heard = await tool<Record<string, unknown>>('tessik_bounce_and_probe', { startBar: 1, endBar: 1 });
+  expect(heard).toMatchObject({ fullSong: false, trackTelemetry: { flute: { relativeToMixLu: 0 } } });
+  expect(heard.listen).toMatchObject([
+    { path: 'listen/listen-mid.wav', kind: 'mid', seconds: 4 * SCALE_BEAT },
+    { path: 'listen/listen-side.wav' },
+  ]);
+  const { engine, folder } = music;
+  const { project } = await music.call<OpenProject>('project.info');
+  const answer = await new Promise<Reply>((done) => {
+    const handle = engine.request('export.mix', { project, path: join(folder, 'never.wav') }, done);
+    setTimeout(() => engine.cancel(handle), 100);
+  });
+  expect(answer).toMatchObject({ ok: false, error: { code: 'cancelled' } });
+  expect((await readdir(folder)).filter((name) => /never|render-/.test(name))).toEqual([]);
 });

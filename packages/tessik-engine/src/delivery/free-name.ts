@@ -1,5 +1,5 @@
 import { access } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { extname, join } from 'node:path';
 
 const exists = (path: string) =>
   access(path).then(
@@ -15,3 +15,24 @@ export async function freeName(path: string, ending: string): Promise<string> {
     if (!(await exists(free))) return free;
   }
 }
+
+/** Most file systems take 255 bytes; endings and numbers need some of them. */
+const LONGEST_BYTES = 180;
+
+/** A song's or a track's name as a file's, on any system. */
+export function fileNameOf(name: string, otherwise: string): string {
+  const clean = name
+    .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/^[\s.]+|[\s.]+$/g, '');
+  let short = '';
+  for (const character of clean) {
+    if (Buffer.byteLength(short + character) > LONGEST_BYTES) break;
+    short += character;
+  }
+  const reserved = /^(con|prn|aux|nul|com\d|lpt\d)$/i.test(short);
+  return reserved ? `${short}_` : short.trim() || otherwise;
+}
+
+export const inFolder = (folder: string, name: string, ending: string): Promise<string> =>
+  freeName(join(folder, `${name}${ending}`), ending);

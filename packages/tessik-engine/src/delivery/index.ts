@@ -1,23 +1,55 @@
+import { basename } from 'node:path';
+import { MASTER } from '@lumivane/core/music';
 import type { MakePart } from '../engine/index.ts';
+import { encode } from './encoder.ts';
 import { freeName } from './free-name.ts';
+import { freezeTool } from './freeze.ts';
+import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
-import { renderMix } from './mix.ts';
-import { encodeWav } from './wav.ts';
+import { probeTool } from './probe.ts';
+import { withRendered } from './rendering.ts';
+import { stemsTool } from './stems.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
 export const makeDelivery: MakePart = (context) => ({
+  tools: [masterTool(context), stemsTool(context), probeTool(context), freezeTool(context)],
   methods: {
-    'export.mix': async ({ project, path, options }, call) => {
-      const { sounds, sampleRate } = await renderMix(context, context.songs.get(project), call);
-      const file = await freeName(path, '.wav');
-      await context.ports.save(file, encodeWav(sounds[0], { sampleRate }, options));
-      return { path: file };
+    'export.mix': async ({ project, path, options = {} }, call) => {
+      const song = context.songs.get(project);
+      const outputs = [{ strip: MASTER, tap: 'post' as const }];
+      return withRendered(
+        context,
+        song,
+        call,
+        () => ({ outputs }),
+        async ({ files, frames, plan: { sampleRate } }) => {
+          const { bitDepth, dither } = options;
+          const output = {
+            ...(bitDepth && { bitDepth }),
+            ...(dither !== undefined && { dither: dither ? ('tpdf' as const) : ('none' as const) }),
+          };
+          const wav = await encode({ file: files[0], frames, sampleRate, output }, call.signal);
+          const file = await freeName(path, '.wav');
+          await context.ports.save(file, wav);
+          return { path: file };
+        },
+      );
     },
     'export.midi': async ({ project, path }) => {
       const { tables } = context.songs.get(project);
       // The save dialog has asked before it gave a name that is taken.
       const file = /\.midi?$/i.test(path) ? path : await freeName(path, '.mid');
       await context.ports.save(file, midiFile(tables));
+      return { path: file };
+    },
+    'export.credits': async ({ project, path, lang = context.lang() }) => {
+      const { tables } = context.songs.get(project);
+      const { title } = tables.project._.metadata;
+      const recordings = new Set(Object.values(tables.audioClips).map(({ source }) => basename(source.path)));
+      const heading = lang === 'en' ? 'Recordings and samples' : '录音和采样';
+      const text = [title, '', `${heading}:`, ...[...recordings].sort().map((name) => `- ${name}`), ''].join('\n');
+      const file = await freeName(path, '.txt');
+      await context.ports.save(file, Buffer.from(text));
       return { path: file };
     },
   },

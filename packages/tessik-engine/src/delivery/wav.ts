@@ -1,73 +1,94 @@
-import type { ExportOptions } from '@lumivane/core/music';
+import type { DeliveryOutput, ReleaseMetadata } from '@lumivane/core/music';
 
-const HEADER = 44;
-/** Floats need the longer form of the format's chunk, and a count of the frames. */
-const FLOAT_HEADER = 58;
+/** Where a WAV file keeps the tags of a release. */
+const INFO: Record<keyof ReleaseMetadata, string> = {
+  title: 'INAM',
+  artist: 'IART',
+  album: 'IPRD',
+  composer: 'IMUS',
+  genre: 'IGNR',
+  date: 'ICRD',
+  track: 'ITRK',
+  copyright: 'ICOP',
+  comment: 'ICMT',
+  isrc: 'ISRC',
+};
 
-/** Noise of two even sources (TPDF): what is lost by rounding becomes a steady, quiet hiss. */
-function dithered(random: { state: number }): number {
-  let { state } = random;
+/** One chunk of a RIFF file; the next begins at an even place. */
+function chunk(name: string, ...parts: Buffer[]): Buffer {
+  const body = Buffer.concat(parts);
+  const head = Buffer.alloc(8);
+  head.write(name, 'latin1');
+  head.writeUInt32LE(body.length, 4);
+  return Buffer.concat([head, body, Buffer.alloc(body.length % 2)]);
+}
+
+function infoChunk(info: ReleaseMetadata = {}): Buffer {
+  const entries = Object.entries(INFO).flatMap(([field, name]) => {
+    const text = info[field as keyof ReleaseMetadata];
+    return text ? [chunk(name, Buffer.from(`${text}\0`, 'utf8'))] : [];
+  });
+  return entries.length > 0 ? chunk('LIST', Buffer.from('INFO'), ...entries) : Buffer.alloc(0);
+}
+
+function formatChunks(channels: number, frames: number, sampleRate: number, bits: 16 | 24 | 32): Buffer {
+  const float = bits === 32;
+  const format = Buffer.alloc(float ? 18 : 16);
+  format.writeUInt16LE(float ? 3 : 1, 0);
+  format.writeUInt16LE(channels, 2);
+  format.writeUInt32LE(sampleRate, 4);
+  format.writeUInt32LE((sampleRate * channels * bits) / 8, 8);
+  format.writeUInt16LE((channels * bits) / 8, 12);
+  format.writeUInt16LE(bits, 14);
+  if (!float) return chunk('fmt ', format);
+  const count = Buffer.alloc(4);
+  count.writeUInt32LE(frames);
+  return Buffer.concat([chunk('fmt ', format), chunk('fact', count)]);
+}
+
+/** Noise between -1 and 1, from two even sources (TPDF): what rounding loses becomes a steady, quiet hiss. */
+function noiseSource(): () => number {
+  let state = 0x2545f491;
   const next = () => {
     state ^= state << 13;
     state ^= state >>> 17;
     state ^= state << 5;
     return (state >>> 0) / 2 ** 32;
   };
-  const noise = next() - next();
-  random.state = state;
-  return noise;
+  return () => next() - next();
 }
 
-function header(channels: number, frames: number, sampleRate: number, bits: 16 | 24 | 32): Uint8Array {
-  const float = bits === 32;
-  const length = float ? FLOAT_HEADER : HEADER;
-  const bytes = new Uint8Array(length);
-  const view = new DataView(bytes.buffer);
-  const text = (at: number, word: string) => bytes.set(new TextEncoder().encode(word), at);
-  const frameBytes = (channels * bits) / 8;
-  text(0, 'RIFF');
-  view.setUint32(4, Math.min(length - 8 + frames * frameBytes, 0xffffffff), true);
-  text(8, 'WAVEfmt ');
-  view.setUint32(16, float ? 18 : 16, true);
-  view.setUint16(20, float ? 3 : 1, true);
-  view.setUint16(22, channels, true);
-  view.setUint32(24, sampleRate, true);
-  view.setUint32(28, sampleRate * frameBytes, true);
-  view.setUint16(32, frameBytes, true);
-  view.setUint16(34, bits, true);
-  if (float) {
-    text(38, 'fact');
-    view.setUint32(42, 4, true);
-    view.setUint32(46, frames, true);
+/** Rounds to whole steps. Shaped, each error is made good by the samples after it, where the ear hears less of it. */
+function quantise(samples: Float32Array, channels: number, bits: 16 | 24, dither: DeliveryOutput['dither']): Buffer {
+  const full = 2 ** (bits - 1);
+  const step = bits / 8;
+  const bytes = Buffer.alloc(samples.length * step);
+  const noise = noiseSource();
+  const errors = new Float64Array(channels * 2);
+  for (let i = 0; i < samples.length; i++) {
+    const last = (i % channels) * 2;
+    const shaped = dither === 'shaped' ? 1.5 * errors[last] - 0.6 * errors[last + 1] : 0;
+    const wanted = samples[i] * full - shaped;
+    const value = Math.round(wanted + (dither === 'none' ? 0 : noise()));
+    const written = Math.min(Math.max(value, -full), full - 1);
+    errors[last + 1] = errors[last];
+    errors[last] = Math.min(Math.max(written - wanted, -2), 2);
+    bytes.writeIntLE(written, i * step, step);
   }
-  text(length - 8, 'data');
-  view.setUint32(length - 4, Math.min(frames * frameBytes, 0xffffffff), true);
   return bytes;
 }
 
 /** A WAV file of interleaved sound. What is louder than full scale is cut off, except in floats. */
 export function encodeWav(
   samples: Float32Array,
-  { sampleRate, channels = 2 }: { sampleRate: number; channels?: number },
-  { bitDepth = 24, dither = bitDepth === 16 }: ExportOptions = {},
+  { sampleRate, channels = 2, info }: { sampleRate: number; channels?: number; info?: ReleaseMetadata | undefined },
+  { bitDepth = 24, dither = bitDepth === 16 ? 'tpdf' : 'none' }: Pick<DeliveryOutput, 'bitDepth' | 'dither'> = {},
 ): Uint8Array {
-  const bits = bitDepth === '32f' ? 32 : bitDepth;
-  const start = header(channels, samples.length / channels, sampleRate, bits);
-  const bytes = new Uint8Array(start.length + (samples.length * bits) / 8);
-  bytes.set(start);
-  if (bits === 32) {
-    bytes.set(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), start.length);
-    return bytes;
-  }
-  const full = 2 ** (bits - 1);
-  const random = { state: 0x2545f491 };
-  let at = start.length;
-  for (let i = 0; i < samples.length; i++) {
-    const noise = dither ? dithered(random) : 0;
-    const value = Math.min(Math.max(Math.round(samples[i] * full + noise), -full), full - 1);
-    bytes[at++] = value;
-    bytes[at++] = value >> 8;
-    if (bits === 24) bytes[at++] = value >> 16;
-  }
-  return bytes;
+  const format = formatChunks(channels, samples.length / channels, sampleRate, bitDepth === '32f' ? 32 : bitDepth);
+  const data =
+    bitDepth === '32f'
+      ? Buffer.from(samples.buffer, samples.byteOffset, samples.byteLength)
+      : quantise(samples, channels, bitDepth, dither);
+  const file = chunk('RIFF', Buffer.from('WAVE'), format, infoChunk(info), chunk('data', data));
+  return new Uint8Array(file.buffer, file.byteOffset, file.byteLength);
 }

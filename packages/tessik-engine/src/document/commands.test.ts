@@ -445,3 +445,34 @@ test.each(refused)('%s: the whole transaction is refused and leaves no trace', (
   expect(song.rowsOf('notes', 'c1')).toHaveLength(known);
   expect(events).toHaveLength(1);
 });
+
+test('a new clip where one has come meanwhile takes nothing from it, and fields without a value change nothing', () => {
+  const { song, events } = songWith(BASE);
+  const known = events.length;
+  song.transact([
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 1, endBar: 2 },
+    { cmd: 'updateTrack', trackId: 'lead', name: undefined, role: undefined },
+    { cmd: 'setStrip', stripId: 'lead', mute: undefined },
+  ] as unknown as Command[]);
+  expect(events).toHaveLength(known);
+});
+
+test.each([
+  [{ cmd: 'mixer', op: { op: 'setFolder', id: 'a', members: 'x' } }, 'mixer.op.members must be text[]'],
+  [
+    { cmd: 'addInsert', stripId: 'a', insert: { node: { type: 'filter', kind: 'peak' } } },
+    'addInsert.insert.node.freq must',
+  ],
+  [
+    { cmd: 'setStrip', stripId: 'a', fader: 3 },
+    'setStrip.fader is unknown; there are: cmd, stripId, ungrouped, name, faderDb',
+  ],
+  [{ cmd: 'setSend', stripId: 'a', bus: 'b', pan: 'left' }, 'setSend.pan must be num'],
+  [
+    { cmd: 'setNotes', edits: [{ noteId: 'a' }, { noteId: 'b', velocity: 0 }] },
+    'setNotes.edits[1].velocity must be int 1..127',
+  ],
+])('a wrong argument is told at its place: %j', (command, message) => {
+  const { song } = songWith();
+  expect(() => song.transact([command as never])).toThrow(message);
+});

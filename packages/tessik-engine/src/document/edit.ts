@@ -132,6 +132,20 @@ export function withoutNulls<T>(value: T): T {
   return Object.fromEntries(fields.map(([name, one]) => [name, withoutNulls(one)])) as T;
 }
 
+/** A command from within the process may hold fields without a value; in a row they would read as changes. */
+export function withoutUndefined<T>(value: T): T {
+  if (typeof value !== 'object' || value === null) return value;
+  let clean: Record<string, unknown> | undefined;
+  for (const [name, one] of Object.entries(value)) {
+    const next = withoutUndefined(one);
+    if (next === one && one !== undefined) continue;
+    clean ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>;
+    if (next === undefined) delete clean[name];
+    else clean[name] = next;
+  }
+  return (clean ?? value) as T;
+}
+
 export type CommandOf<N extends CommandName> = Extract<Command, { cmd: N }>;
 
 /** All about some commands: the schema of their fields, and what they do. */

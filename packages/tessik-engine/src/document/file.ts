@@ -195,16 +195,25 @@ export function writeProject(tables: Tables, { fields, tables: unknown }: Foreig
   return new TextEncoder().encode(`{\n${[...head, ...rest].join(',\n')}\n}\n`);
 }
 
-/** The steps that fit exactly this content of the project; nothing when they belong to another one. */
+/**
+ * The steps that fit exactly this content of the project; nothing when they belong to another one. They are written before
+ * the project is, so after a crash they may be ahead of it.
+ */
 export function readHistory(content: Uint8Array, projectHash: string): StoredHistory | undefined {
   try {
-    const file = JSON.parse(new TextDecoder().decode(content));
-    const fits = isRecord(file) && file.hash === projectHash && Array.isArray(file.done) && Array.isArray(file.undone);
-    return fits ? (file as unknown as StoredHistory) : undefined;
+    const { hash, earlier, done, undone } = JSON.parse(new TextDecoder().decode(content));
+    if (hash === projectHash) return { done, undone };
+    return earlier?.hash === projectHash ? { done: done.slice(0, earlier.steps), undone: [] } : undefined;
   } catch {
     return undefined;
   }
 }
 
-export const writeHistory = (steps: string, projectHash: string): Uint8Array =>
-  new TextEncoder().encode(`{\n"hash": "${projectHash}",\n${steps}\n}\n`);
+export function writeHistory(
+  steps: string,
+  hash: string,
+  earlier?: { hash: string | undefined; steps: number | undefined },
+): Uint8Array {
+  const before = earlier?.steps === undefined ? '' : `"earlier": ${JSON.stringify(earlier)},\n`;
+  return new TextEncoder().encode(`{\n"hash": "${hash}",\n${before}${steps}\n}\n`);
+}

@@ -28,6 +28,7 @@ function joined(first: readonly RowChange[], second: readonly RowChange[]): RowC
 export class History {
   private done: Step[] = [];
   private undone: Step[] = [];
+  private trimmed = false;
   /** Whether the next call of the same turn of an agent belongs to the last step. */
   private open = false;
 
@@ -42,11 +43,29 @@ export class History {
   add(step: Step): void {
     this.undone = [];
     const last = this.done.at(-1);
-    if (this.open && last && last.actor === step.actor && actorOf(step.actor).kind === 'agent')
-      this.done[this.done.length - 1] = { ...last, time: step.time, changes: joined(last.changes, step.changes) };
-    else this.done.push(step);
-    if (this.done.length > LIMIT) this.done.shift();
+    if (this.open && last && last.actor === step.actor && actorOf(step.actor).kind === 'agent') {
+      const changes = joined(last.changes, step.changes);
+      this.done.pop();
+      // A turn that has put everything back leaves nothing to undo.
+      if (changes.length > 0) this.done.push({ ...last, time: step.time, changes });
+    } else this.done.push(step);
+    if (this.done.length > LIMIT) {
+      this.done.shift();
+      this.trimmed = true;
+    }
     this.open = true;
+  }
+
+  /** The step that the song is at; null before the first. */
+  get last(): Step | null {
+    return this.done.at(-1) ?? null;
+  }
+
+  /** How many steps lead to where the song was at a step; undefined when they are no longer known. */
+  countTo(step: Step | null): number | undefined {
+    if (step === null) return this.trimmed ? undefined : 0;
+    const index = this.done.indexOf(step);
+    return index < 0 ? undefined : index + 1;
   }
 
   undo(): Step | undefined {

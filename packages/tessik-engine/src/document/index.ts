@@ -1,4 +1,5 @@
-import type { MakeDocument } from '../engine/index.ts';
+import { REFUSALS } from '@lumivane/core/music';
+import { type MakeDocument, refusal } from '../engine/index.ts';
 import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
 import { documentTools, viewOf } from './tools/index.ts';
@@ -30,6 +31,7 @@ export const makeDocument: MakeDocument = (context) => {
       },
       'project.transact': ({ project, commands, ...options }, { signal }) => {
         const song = songs.get(project);
+        if (!Array.isArray(commands)) throw refusal(REFUSALS.badRequest, '没有命令', 'There are no commands');
         const addsSound = commands.some((command) => command?.cmd === 'addAudioClip');
         // All else is done at once, in the order of the requests.
         if (!addsSound) return song.transact(commands, options);

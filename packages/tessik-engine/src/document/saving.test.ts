@@ -139,6 +139,22 @@ test('one file is one song, and a copy elsewhere still finds its sound', async (
   await songs.shutdown();
 });
 
+test('after a crash between the song and its history, undo goes on from what was saved', async () => {
+  const songs = openSongs();
+  const song = await songs.create({ path, new: wanted });
+  song.transact(titled('One'));
+  await songs.save(song.id);
+  const saved = await readFile(path);
+  song.transact(titled('Two'));
+  await songs.close(song.id);
+  await writeFile(path, saved);
+
+  const again = await openSongs().open(path);
+  expect(again.items().map((item) => item.undone)).toEqual([false]);
+  again.undo();
+  expect(again.tables.project._.metadata.title).toBe('Song');
+});
+
 /** An engine that edits as fast as it can, with the application's own way to save. */
 const EDITOR = `
 import { createEngine } from ${JSON.stringify(new URL('../index.ts', import.meta.url).href)};
@@ -154,7 +170,7 @@ for (let number = 1; ; number++) {
   process.stdout.write(number + '\\n');
 }`;
 
-test('killed while it saves, a song is whole and has all that was saved', async () => {
+test('killed while it saves, a song is whole, has all that was saved, and can be undone', async () => {
   const songs = openSongs();
   const made = await songs.create({ path, new: wanted });
   await songs.close(made.id);
@@ -181,6 +197,9 @@ test('killed while it saves, a song is whole and has all that was saved', async 
     expect(count).toBeGreaterThanOrEqual(known + saved);
     expect(count).toBeLessThanOrEqual(known + saved + 2);
     known = count;
+    song.undo();
+    expect(song.tables.project._.trackOrder).toHaveLength(count - 1);
+    song.redo();
     await songs.close(song.id);
   }
 }, 60_000);

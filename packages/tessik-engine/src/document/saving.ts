@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Context, type Refusal, refusal } from '../engine/index.ts';
 import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
+import type { History, Step } from './history.ts';
 
 /** Quiet time after a change before it is saved, and how long it waits at most while changes go on. */
 const REST_MS = 1000;
@@ -17,7 +18,7 @@ export interface SavingOptions {
   save: Context['ports']['save'];
   log(line: string): void;
   content(): Uint8Array;
-  history(): string;
+  history: History;
   tell(state: State, zh: string, en: string): void;
 }
 
@@ -55,6 +56,8 @@ export function diskRefusal(error: unknown): Refusal {
 export class Saving {
   private readonly options: SavingOptions;
   private hash: string | undefined;
+  /** Where the song was when its file was read or written last; null before its first step. */
+  private savedStep: Step | null | undefined;
   private changes = 0;
   private savedChanges = 0;
   private firstChange = 0;
@@ -66,6 +69,7 @@ export class Saving {
   constructor(options: SavingOptions) {
     this.options = options;
     this.hash = options.hash;
+    this.savedStep = options.history.last;
   }
 
   get pending(): boolean {
@@ -121,17 +125,21 @@ export class Saving {
       if (found && hashOf(found) !== this.hash) {
         await this.keepBeside(found);
         this.hash = hashOf(found);
+        this.savedStep = undefined;
       }
       // Taken together, so that the steps fit the song.
       const written = content();
-      const steps = history();
+      const { last } = history;
+      const known = this.savedStep === undefined ? undefined : history.countTo(this.savedStep);
       const hash = hashOf(written);
+      const steps = writeHistory(history.write(), hash, { hash: this.hash, steps: known });
       this.savedChanges = this.changes;
+      await save(historyPathOf(path), steps).catch((error: unknown) => log(`history: ${error}`));
       await save(path, written);
       this.hash = hash;
+      this.savedStep = last;
       if (this.failed) tell('saved', '工程又存好了', 'The project is saved again');
       this.failed = false;
-      await save(historyPathOf(path), writeHistory(steps, hash)).catch((error: unknown) => log(`history: ${error}`));
     } catch (error) {
       this.savedChanges = -1;
       log(`save ${path}: ${error}`);

@@ -23,7 +23,7 @@ import {
 } from '../engine/index.ts';
 import { actorOf } from './actor.ts';
 import { checkCommand, runCommand } from './commands/index.ts';
-import { Edit } from './edit.ts';
+import { Edit, withoutUndefined } from './edit.ts';
 import { History, type Step, type StoredHistory } from './history.ts';
 import { withOwnPaths } from './paths.ts';
 import { settle } from './settle.ts';
@@ -38,6 +38,7 @@ export interface SongOptions {
   history?: StoredHistory | undefined;
   lang: Context['lang'];
   emit(event: PatchEvent): void;
+  log(line: string): void;
   /** Refuses what an agent may not name. */
   checkAgent(commands: readonly Command[]): void;
   intake(song: Song, commands: readonly Command[], signal?: AbortSignal): Promise<Command[]>;
@@ -52,6 +53,7 @@ export class OpenSong implements Song {
   private readonly options: SongOptions;
   private readonly listeners = new Set<(change: PatchEvent) => void>();
   private readonly closing = new Set<() => void>();
+  private readonly news: PatchEvent[] = [];
   private revision = 1;
 
   constructor(options: SongOptions) {
@@ -95,13 +97,14 @@ export class OpenSong implements Song {
     return this.options.intake(this, commands, signal);
   }
 
-  transact(commands: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
+  transact(given: Command[], { actor = 'human', label, expectedVersion }: TransactOptions = {}): Transacted {
     if (expectedVersion !== undefined && expectedVersion !== this.revision)
       throw refusal(
         REFUSALS.versionConflict,
         `工程已经是第 ${this.revision} 版`,
         `The project is at version ${this.revision}`,
       );
+    const commands = withoutUndefined(given);
     for (const command of commands) checkCommand(command);
     if (isAgent(actor)) this.options.checkAgent(commands);
     const edit = new Edit(this.store);
@@ -197,8 +200,20 @@ export class OpenSong implements Song {
       ...this.flags,
     };
     this.revision++;
-    this.options.emit(event);
-    for (const listener of this.listeners) listener(event);
+    this.news.push(event);
+    // Whoever edits the song from a listener is heard after this one.
+    if (this.news.length > 1) return;
+    for (; this.news.length > 0; this.news.shift()) this.tell(this.news[0]);
+  }
+
+  /** The change is made, whatever those make of it who hear of it. */
+  private tell(event: PatchEvent): void {
+    for (const listener of [this.options.emit, ...this.listeners])
+      try {
+        listener(event);
+      } catch (error) {
+        this.options.log(`version ${event.version}: ${error instanceof Error ? error.stack : String(error)}`);
+      }
   }
 
   /** Where the touched audio clips sound, before and after. */

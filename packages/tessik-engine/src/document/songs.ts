@@ -187,27 +187,28 @@ export class OpenSongs implements Songs {
     const { path, key, tables, foreign, hash, history } = options;
     const id = `p${++this.last}`;
     const emit = (event: EngineEvent) => ports.emit(event);
-    const saving = new Saving({
-      path,
-      hash,
-      save: ports.save,
-      log: ports.log,
-      content: () => writeProject(song.tables, foreign),
-      history: () => song.history.write(),
-      tell: (state, zh, en) => emit({ ev: 'project', project: id, state, message: lang() === 'zh' ? zh : en }),
-    });
     const song = new OpenSong({
       id,
       path,
       tables,
       history,
       lang,
+      log: ports.log,
       emit: (event) => {
         saving.changed();
         emit(event);
       },
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
       checkAgent: (commands) => checkAgentPaths(commands, dirname(path), this.context),
+    });
+    const saving = new Saving({
+      path,
+      hash,
+      save: ports.save,
+      log: ports.log,
+      content: () => writeProject(song.tables, foreign),
+      history: song.history,
+      tell: (state, zh, en) => emit({ ev: 'project', project: id, state, message: lang() === 'zh' ? zh : en }),
     });
     this.entries.set(id, { song, saving, foreign, key });
     return song;

@@ -21,6 +21,9 @@ export function songWith(commands: Command[] = []) {
     path: '/music/Song.tessik.json',
     tables: newTables({ title: 'Song', bpm: 120, timeSignature: [4, 4], bars: 8 }),
     lang: () => 'en',
+    log: (line) => {
+      throw new Error(line);
+    },
     emit: (event) => {
       events.push(event);
       patch(copy, event.patches);

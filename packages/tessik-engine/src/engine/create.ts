@@ -60,22 +60,31 @@ export const engineOf =
     let last = 0;
     let stopping = false;
 
-    async function run(handle: number, method: string, params: object, signal: AbortSignal): Promise<Reply> {
+    const given = (answer: unknown): Reply =>
+      isWithBytes(answer) ? { ok: true, ...answer } : { ok: true, result: answer };
+
+    function refused(error: unknown, method: string, signal: AbortSignal): Reply {
+      const cancelled = refusal(REFUSALS.cancelled, '已取消', 'Canceled');
+      const record = errorRecord(signal.aborted ? cancelled : error, lang);
+      if (record.code === 'engine.failed')
+        ports.log(`${method}: ${error instanceof Error ? error.stack : String(error)}`);
+      return { ok: false, error: record };
+    }
+
+    /** What can be answered at once is, so that no later request changes what the answer shows. */
+    function run(handle: number, method: string, params: object, signal: AbortSignal): Reply | Promise<Reply> {
+      const progress = (fraction: number, text?: string) => {
+        if (running.has(handle)) ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }) });
+      };
       try {
         const handler = methods.get(method);
         if (!handler) throw refusal(REFUSALS.badRequest, `没有这个方法：${method}`, `unknown method: ${method}`);
         if (stopping) throw refusal(REFUSALS.cancelled, '引擎正在关闭', 'The engine is closing');
-        const progress = (fraction: number, text?: string) => {
-          if (running.has(handle)) ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }) });
-        };
-        const answer = await handler(params ?? {}, { signal, progress });
-        return isWithBytes(answer) ? { ok: true, ...answer } : { ok: true, result: answer };
+        const answer = handler(params ?? {}, { signal, progress });
+        if (!(answer instanceof Promise)) return given(answer);
+        return answer.then(given, (error: unknown) => refused(error, method, signal));
       } catch (error) {
-        const cancelled = refusal(REFUSALS.cancelled, '已取消', 'Canceled');
-        const record = errorRecord(signal.aborted ? cancelled : error, lang);
-        if (record.code === 'engine.failed')
-          ports.log(`${method}: ${error instanceof Error ? error.stack : String(error)}`);
-        return { ok: false, error: record };
+        return refused(error, method, signal);
       }
     }
 
@@ -93,13 +102,16 @@ export const engineOf =
         const handle = ++last;
         const abort = new AbortController();
         running.set(handle, abort);
+        const finish = (answer: Reply) => {
+          running.delete(handle);
+          reply(answer);
+        };
         // Even an unknown method is answered only after this function has returned.
-        void Promise.resolve()
-          .then(() => run(handle, method, params, abort.signal))
-          .then((answer) => {
-            running.delete(handle);
-            reply(answer);
-          });
+        queueMicrotask(() => {
+          const answer = run(handle, method, params, abort.signal);
+          if (answer instanceof Promise) void answer.then(finish);
+          else finish(answer);
+        });
         return handle;
       },
       cancel(handle) {

@@ -1,8 +1,7 @@
-import { REFUSALS, type ToolSpec } from '@lumivane/core/music';
+import type { ToolSpec } from '@lumivane/core/music';
 import Type, { type Static, type TSchema } from 'typebox';
-import { Compile, type Validator } from 'typebox/compile';
+import { checkerOf } from './arguments.ts';
 import type { Song, Tool, ToolCall } from './contract.ts';
-import { refusal } from './refusal.ts';
 
 export type Fields = Record<string, TSchema>;
 
@@ -14,16 +13,11 @@ interface Declaration<F extends Fields> extends Omit<ToolSpec, 'parameters'> {
 /** A tool whose arguments are checked against its own description before it runs. */
 export function toolOf<F extends Fields>({ fields, run, ...spec }: Declaration<F>): Tool {
   const parameters = Type.Object(fields);
-  let validator: Validator | undefined;
+  const check = checkerOf(spec.name, parameters);
   return {
     spec: { ...spec, parameters: parameters as unknown as Record<string, unknown> },
     run(song, args, call) {
-      validator ??= Compile(parameters);
-      if (!validator.Check(args)) {
-        const [fault] = validator.Errors(args);
-        const what = `${spec.name}${fault.instancePath}: ${fault.message}`;
-        throw refusal(REFUSALS.badRequest, `工具的参数不对：${what}`, `Wrong argument: ${what}`);
-      }
+      check(args);
       return run(song, args as never, call);
     },
   };

@@ -1,2 +1,3 @@
 export { type Material, MaterialReader, readAll } from './material.ts';
 export { type Found, type MaterialRequest, Materials, materialsOf } from './materials.ts';
+export { resample } from './resample.ts';

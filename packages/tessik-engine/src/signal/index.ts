@@ -1,3 +1,4 @@
 export * from './fourier.ts';
 export * from './k-weighting.ts';
 export * from './levels.ts';
+export { type Loudness, LoudnessMeter } from './loudness.ts';

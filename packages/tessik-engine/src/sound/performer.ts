@@ -86,8 +86,8 @@ export class Performer {
     if (this.playing) for (const track of this.tracks.values()) track.enter(this.position);
   }
 
-  /** Makes the next block, into `left` and `right`. */
-  block(): void {
+  /** Makes the next block, into `left` and `right`. What `inject` adds to strips is mixed with it. */
+  block(inject?: () => void): void {
     const { mixer, metronome, clicks, tick } = this;
     mixer.clear();
     for (const [id, track] of this.tracks) {
@@ -110,6 +110,7 @@ export class Performer {
       this.position += count;
       if (wraps && this.position === this.loop![1]) this.seek(this.loop![0]);
     }
+    inject?.();
     mixer.process(tick);
     const { master } = mixer;
     for (let i = 0; i < BLOCK; i++) {

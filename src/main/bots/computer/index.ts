@@ -1,7 +1,7 @@
 import { hostname } from 'node:os';
 import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
 import { sandboxSupported } from '../../commands/index.ts';
-import { botWorkScreen, desktopReady, returnLease, tidyDesktop } from '../../desktop/index.ts';
+import { botWorkScreen, desktopReady, previewDesktop, returnLease, tidyDesktop } from '../../desktop/index.ts';
 import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { desktop } from './desktop.ts';
@@ -42,7 +42,7 @@ async function info(): Promise<ComputerInfo> {
 
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
 export const localComputer: Computer = {
-  ...{ info, exec, jobs, download, storm, desktop, tidyDesktop },
+  ...{ info, exec, jobs, download, storm, desktop, tidyDesktop, previewDesktop },
   fs: botFiles,
   returnMouse: returnLease,
   screens: createBotScreens({ ownFolder: (bot) => rootsOf(bot).own }),

@@ -9,6 +9,7 @@ import { createSandbox } from '../../../../tests/harness/index.ts';
 import { createWinScreen, type WinScreenDeps } from './control.ts';
 import { PNP_PS, VDD_HWID } from './devices.ts';
 import { DISPLAYS_PS } from './display-query.ts';
+import { vddPackage } from './install.ts';
 import { ARCH_PS } from './install-scripts.ts';
 import { openReasonText } from './texts.ts';
 
@@ -249,4 +250,10 @@ it.each([
   expect(await install()).toEqual({ ok: false, error: expect.stringContaining(text) });
   expect(left()).toEqual([]);
   expect(scripts.includes('install')).toBe('elevated' in world);
+});
+
+it('takes the package for the machine’s own processor', () => {
+  expect(vddPackage(' arm64\r\n')?.url).toMatch(/25\.7\.23\/VirtualDisplayDriver-ARM64\.Driver\.Only\.zip$/);
+  expect(vddPackage('AMD64')?.url).toMatch(/-x86\.Driver\.Only\.zip$/);
+  expect(vddPackage('x86')).toBeUndefined();
 });

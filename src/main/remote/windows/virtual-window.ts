@@ -138,7 +138,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     send: (channel, ...args) => sendEvent(channel, args),
     // Ports don't cross the network; whoever offers one learns that nobody took it.
     sendWithPort: () => ({ postMessage() {}, close() {}, closed: Promise.resolve() }),
-    sendPortTo: async () => 'left',
+    sendPortTo: async () => 'gone',
     capture: () => Promise.reject(new Error(tx('手机远程连接时不能截取电脑窗口'))),
     on(event, listener) {
       const all = listeners.get(event) ?? new Set();

@@ -1,5 +1,6 @@
-import { type BotId, LOCAL_DEVICE, type PendingCard, type ScreenState } from '@lumivane/core/bots';
+import { type BotId, LOCAL_DEVICE, type PendingCard, type ScreenState, sessionKey } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import type { DesktopPreview } from '../../desktop/index.ts';
 import type { BotScreen, ScreenProvider } from '../ports/index.ts';
 import { answerCard } from './cards.ts';
 import type { HostClient } from './clients.ts';
@@ -9,6 +10,8 @@ import type { Handlers } from './requests.ts';
 import { unwatchScreen, watchScreen } from './screen-frames.ts';
 import { screenCards, screensOf, takeOver } from './screens.ts';
 import { fillSecretCard } from './secret-cards.ts';
+
+const NO_PREVIEW: DesktopPreview = { open: false, mine: false };
 
 interface Place {
   library: VaultState;
@@ -101,6 +104,14 @@ export const screenRequests: Handlers = {
       .openWindow(botId, url || undefined)
       .then(() => answerDone(library, client, cards, 'bot-screen-window'))
       .catch((error) => host.ports.log('bot-screen-window', botId, String(error).slice(0, 300)));
+  },
+
+  async 'desktop.preview'(host, { botId, maxWidth }) {
+    const { bot } = ownBotOf(currentLibrary(host), idOf(botId));
+    const { previewDesktop } = host.ports.computer({ kind: 'local' });
+    const width = wholeOf(maxWidth, 160, 1280, 480);
+    const { open, mine, jpeg, w, h } = (await previewDesktop?.(sessionKey(bot.id, ''), width)) ?? NO_PREVIEW;
+    return { open, mine, ...(jpeg && { jpeg, w, h }) };
   },
 
   'cards.secret': (host, params, client) => fillSecretCard(currentLibrary(host), client, params),

@@ -5,6 +5,7 @@ import type {
   DesktopImage,
   DesktopObserveOpts,
   DesktopPointerOpts,
+  DesktopPreview,
   DesktopScreenOpts,
   DesktopShotOpts,
 } from '../../desktop/index.ts';
@@ -211,4 +212,6 @@ export interface Computer {
   tidyDesktop?(key: string): Promise<void>;
   /** Takes the real mouse back from a run that waits or is over. */
   returnMouse?(key: string): void;
+  /** What the work screen shows, if it was used last by a conversation whose key begins so. */
+  previewDesktop?(keyStart: string, maxWidth: number): Promise<DesktopPreview>;
 }

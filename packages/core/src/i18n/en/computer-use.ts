@@ -124,6 +124,7 @@ export default {
     'The Computer Control component can’t find this virtual display; restart the computer and try again ({e})',
   安装虚拟屏驱动: 'Install virtual display driver',
   虚拟屏驱动: 'Virtual display driver',
+  先装好下面的虚拟屏驱动: 'Install the virtual display driver below first',
   已安装: 'Installed',
   '正在安装，可能要几分钟…': 'Installing. This can take a few minutes…',
   '关掉工作屏以后，这块虚拟屏还在 Windows 的桌面上。不要它了，就在设备管理器里卸载「Virtual Display Driver」。':

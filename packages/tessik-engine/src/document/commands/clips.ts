@@ -38,7 +38,7 @@ export const clipCommands: Commands<ClipCommand['cmd']> = {
       motifRef: optional(motifRef),
       clipId: optional(id),
     },
-    run(edit, { trackId, startBar, endBar, bars: written = [], motifRef: motif, clipId }) {
+    run(edit, { trackId, startBar, endBar, bars: written, motifRef: motif, clipId }) {
       trackForClips(edit, trackId);
       if (endBar < startBar)
         throw refusal(REFUSALS.badRequest, '片段的止在起之前', 'The clip ends before it starts', `bar:${startBar}`);
@@ -46,11 +46,13 @@ export const clipCommands: Commands<ClipCommand['cmd']> = {
       const same = edit.store
         .rowsOf('clips', trackId)
         .find((clip) => clip.startBar === startBar && clip.endBar === endBar);
+      // Whoever only wants a clip here has one.
+      if (same && !written && !motif) return;
       const clip = withFields(same ?? { id: edit.freeId('clips', clipId), trackId, startBar, endBar }, {
         motifRef: motif ?? null,
       });
       edit.put('clips', clip);
-      if (!motif) replaceNotes(edit, clip, notesOfBars(edit, written, startBar, endBar));
+      if (written && !motif) replaceNotes(edit, clip, notesOfBars(edit, written, startBar, endBar));
     },
   },
 

@@ -1,6 +1,7 @@
 import {
   barAt,
   barStartTick,
+  barTicks,
   buildBarMap,
   type Chord,
   REFUSALS,
@@ -113,6 +114,20 @@ export const songCommands: Commands<SongCommand['cmd']> = {
       const { totalBars } = edit.store.project.timelineMap;
       const { meters } = buildBarMap({ totalBars, meterChanges: changes });
       keepBars(edit, () => setTimeline(edit, { meterChanges: meters }));
+      const late = Object.values(edit.store.tables.notes).find(
+        (note) => note.onsetTickInBar >= barTicks(edit.bars, note.bar),
+      );
+      // They stay where they are, so that another meter brings them back in time.
+      if (late)
+        edit.remarks.push({
+          code: 'ir.bar.short',
+          severity: 'warn',
+          message: {
+            zh: `第 ${late.bar} 小节变短了，里面有音符落到了下一小节`,
+            en: `Bar ${late.bar} got shorter: notes of it now sound in the next one`,
+          },
+          where: `bar:${late.bar}`,
+        });
     },
   },
 

@@ -1,6 +1,6 @@
 import { type Command, type Commit, PROJECT_ROW, type RowName, type Transacted } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Song, toolOf } from '../../engine/index.ts';
+import { type Song, signaturesOf, toolOf } from '../../engine/index.ts';
 import { commandNames, schemaOf } from '../commands/index.ts';
 import {
   bar,
@@ -27,7 +27,6 @@ import {
   transforms,
   vocalMode,
 } from '../schemas.ts';
-import { signaturesOf } from './signature.ts';
 
 const isNew = (commit: Commit | null): RowName[] => commit?.outputs.flatMap((output) => output.created) ?? [];
 

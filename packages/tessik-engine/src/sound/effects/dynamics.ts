@@ -16,7 +16,6 @@ export const DYNAMICS_DEFAULTS: Record<Node['kind'], { ratio: number; attackMs: 
 
 /** Compressor, limiter and gate. Both channels get the same gain, so the stereo picture stands still. */
 export class Dynamics implements Effect {
-  readonly tailSeconds = 0.5;
   reductionDb = 0;
   private readonly kind: Node['kind'];
   private readonly sampleRate: number;
@@ -46,6 +45,11 @@ export class Dynamics implements Effect {
     };
     this.thresholdDb = node.thresholdDb;
     this.makeup = gainOf(this.params.makeupDb);
+  }
+
+  /** Until it has let go: it must not wake up with an old grip. */
+  get tailSeconds(): number {
+    return 0.1 + (this.params.releaseMs * 8) / 1000;
   }
 
   set(param: string, value: number): void {

@@ -1,2 +1,2 @@
-export { audibleStrips, Mixer, type StripPreview } from './mixer.ts';
-export type { Strip } from './strip.ts';
+export { audibleStrips, Mixer, outputOf, type StripPreview } from './mixer.ts';
+export { Strip } from './strip.ts';

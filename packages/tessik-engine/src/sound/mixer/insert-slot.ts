@@ -46,7 +46,8 @@ export class InsertSlot {
   }
 
   get tailSeconds(): number {
-    return this.effect?.tailSeconds ?? 0;
+    // What follows another strip must do so while its own is silent.
+    return this.plan.sidechain ? Number.POSITIVE_INFINITY : (this.effect?.tailSeconds ?? 0);
   }
 
   get reductionDb(): number | undefined {

@@ -22,8 +22,8 @@ const MASTER_PLAN: StripPlan = {
 const FADE_BLOCKS = 24;
 
 /** Where a strip's sound goes: a bus that is gone leads to the master. */
-const outputOf = (plan: StripPlan, strips: ReadonlyMap<string, unknown>): string | undefined => {
-  if (plan.id === MASTER) return undefined;
+export const outputOf = (plan: StripPlan, strips: ReadonlyMap<string, unknown>): string | undefined => {
+  if (plan.id === MASTER || plan.gathers) return undefined;
   return plan.output && strips.has(plan.output) && plan.output !== plan.id ? plan.output : MASTER;
 };
 

@@ -171,6 +171,7 @@ export class Strip {
 
   /** Runs one block. `left` and `right` then hold what leaves the fader. */
   process(tick: number, stripOf: (id: string) => Strip | undefined): void {
+    if (this.plan.gathers) return;
     this.aim(tick);
     this.quietFrames = this.fed ? 0 : this.quietFrames + BLOCK;
     const tail = this.slots.reduce((seconds, slot) => seconds + slot.tailSeconds, 0);

@@ -128,6 +128,8 @@ export class Planner {
       project.trackOrder.filter((id) => tables.tracks[id]),
       (id) => {
         const track = tables.tracks[id];
+        const frozen = project.mixer?.strips?.[id]?.frozenPath;
+        if (frozen) return { rows: [this.time, frozen], make: () => this.planFrozen(id, frozen) };
         const rows = [this.time, track, ...laneRows(id), ...(notes.get(id) ?? []), ...(audio.get(id) ?? [])];
         return { rows, make: () => this.planTrack(track, notes.get(id) ?? [], audio.get(id) ?? [], lanesOf(id)) };
       },
@@ -170,6 +172,14 @@ export class Planner {
     this.beats = beatPlan(this.bars, this.time);
   }
 
+  /** A frozen track plays what its notes, recordings and effects came to. */
+  private planFrozen(id: string, path: string): Omit<Kept<TrackPlan>, 'rows'> {
+    const material = this.findMaterial({ path });
+    const found = typeof material === 'object' && { material, length: material.frames };
+    const clips = found ? [{ ...found, start: 0, offset: 0, gain: 1, fadeIn: 0, fadeOut: 0 }] : [];
+    return { plan: { id, notes: notePlan([], this.bars, this.time), controllers: [], clips }, waits: !material };
+  }
+
   private planTrack(
     track: TrackRow,
     notes: NoteRow[],
@@ -196,7 +206,8 @@ export class Planner {
   ): Omit<Kept<StripPlan>, 'rows'> {
     const pans = project.mixer?.strips?.[strip.id]?.sends;
     let waits = false;
-    const inserts = (strip.inserts ?? []).map((insert): InsertPlan => {
+    const frozen = project.mixer?.strips?.[strip.id]?.frozenPath !== undefined;
+    const inserts = (frozen ? [] : (strip.inserts ?? [])).map((insert): InsertPlan => {
       const response = insert.node.type === 'custom' ? this.findMaterial({ path: insert.node.irPath }) : 'missing';
       if (!response) waits = true;
       return {

@@ -73,6 +73,8 @@ export interface StripPlan {
   sends: SendPlan[];
   lanes: Lane[];
   meter: MeterKind;
+  /** Only gathers what other strips send: it is mixed on in another thread. */
+  gathers?: true;
 }
 
 /** Where the metronome clicks. */

@@ -1,27 +1,54 @@
 import { Worker } from 'node:worker_threads';
-import type { FromRenderer, RenderJob } from './job.ts';
+import type { FromRenderer, Measured, RenderJob, Share } from './job.ts';
+import { sharesOf } from './shares.ts';
 
-export type { Output, RenderJob } from './job.ts';
+export type { Measured, Output, RenderJob } from './job.ts';
 
-/** Renders in a thread of its own, as fast as it can. Gives the number of frames in each file. */
-export async function render(
-  job: RenderJob,
-  { signal, progress }: { signal: AbortSignal; progress(fraction: number): void },
-): Promise<number> {
+interface Watch {
+  signal: AbortSignal;
+  progress(fraction: number): void;
+  /** As many as the computer has, otherwise. */
+  cores?: number;
+}
+
+/**
+ * Renders as fast as the processor can, on several threads where that is worth it. Files may differ in length: where
+ * one ends sooner, silence follows.
+ */
+export async function render(job: RenderJob, { signal, progress, cores }: Watch): Promise<Measured> {
   signal.throwIfAborted();
-  const worker = new Worker(new URL('./worker.ts', import.meta.url), { workerData: job });
-  const stop = () => void worker.terminate();
-  signal.addEventListener('abort', stop);
-  try {
-    return await new Promise((resolve, reject) => {
+  const shares = sharesOf(job, cores);
+  const workers: Worker[] = [];
+  const done = shares.map(() => 0);
+  const run = (share: Share, index: number) =>
+    new Promise<Measured>((resolve, reject) => {
+      const worker = new Worker(new URL('./worker.ts', import.meta.url), { workerData: share });
+      workers.push(worker);
       worker.on('message', (message: FromRenderer) => {
-        if ('done' in message) progress(message.done);
-        else if ('frames' in message) resolve(message.frames);
+        if ('done' in message) {
+          done[index] = message.done;
+          progress(Math.min(...done));
+        } else if ('measured' in message) resolve(message.measured);
         else reject(new Error(message.error));
       });
       worker.on('error', reject);
-      worker.on('exit', () => reject(signal.reason ?? new Error('The renderer has ended')));
+      worker.on('exit', () => reject(new Error('The renderer has ended')));
     });
+  const stop = () => {
+    for (const worker of workers) void worker.terminate();
+  };
+  signal.addEventListener('abort', stop);
+  try {
+    const measured = await Promise.all(shares.map(run));
+    // Each output came from one of the shares.
+    const loudness = job.outputs.map((output) => {
+      const index = shares.findIndex(({ outputs }) => outputs.includes(output));
+      return measured[index]?.loudness[shares[index].outputs.indexOf(output)];
+    });
+    return { frames: Math.max(...measured.map(({ frames }) => frames)), loudness };
+  } catch (error) {
+    signal.throwIfAborted();
+    throw error;
   } finally {
     signal.removeEventListener('abort', stop);
     stop();

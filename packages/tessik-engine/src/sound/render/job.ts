@@ -1,10 +1,14 @@
-import type { SongPlan } from '../plan/index.ts';
+import type { Loudness } from '../../signal/index.ts';
+import type { SongPlan, StripPlan } from '../plan/index.ts';
 
-/** A strip's sound, and the file that it goes to, as interleaved stereo floats. */
+/** What is wanted of a strip: its sound in a file, as interleaved stereo floats, its loudness, or both. */
 export interface Output {
   strip: string;
   tap: 'pre' | 'post';
-  file: string;
+  file?: string;
+  measure?: boolean;
+  /** As the master's effects and fader would make it, by itself. */
+  throughMaster?: boolean;
 }
 
 export interface RenderJob {
@@ -17,4 +21,25 @@ export interface RenderJob {
   outputs: Output[];
 }
 
-export type FromRenderer = { done: number } | { frames: number } | { error: string };
+/** A thread's share of a render. */
+export interface Share extends RenderJob {
+  master?: StripPlan;
+  /** Where the sums for the strips that it only gathers go. */
+  gives?: SumsBuffer;
+  /** Sums that others have gathered for strips that are mixed here. */
+  takes: SumsBuffer[];
+}
+
+/** Shared memory through which one thread hands its sums to another. */
+export interface SumsBuffer {
+  strips: string[];
+  memory: SharedArrayBuffer;
+}
+
+export interface Measured {
+  frames: number;
+  /** One for each output; absent where none was asked for. */
+  loudness: (Loudness | undefined)[];
+}
+
+export type FromRenderer = { done: number } | { measured: Measured } | { error: string };

@@ -1,13 +1,18 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
+import { LoudnessMeter } from '../../signal/index.ts';
 import { BLOCK } from '../effects/index.ts';
+import { Strip } from '../mixer/index.ts';
 import { Performer } from '../performer.ts';
 import { Banks } from '../tracks/index.ts';
-import type { FromRenderer, RenderJob } from './job.ts';
+import type { FromRenderer, Measured, Output, Share } from './job.ts';
+import { SumsReader, SumsWriter } from './sums.ts';
 
 const PIECE = BLOCK * 256;
 /** Below this nothing is left that 24 bits would show. */
 const SILENCE = 1e-7;
+/** It has ended when nothing was heard for so long. */
+const END_SECONDS = 0.5;
 
 class OutputFile {
   private readonly file: number;
@@ -23,7 +28,7 @@ class OutputFile {
       this.piece[this.filled++] = left[i];
       this.piece[this.filled++] = right[i];
     }
-    if (this.filled >= this.piece.length - BLOCK * 2) this.flush();
+    if (this.filled > this.piece.length - BLOCK * 2) this.flush();
   }
 
   private flush(): void {
@@ -38,46 +43,95 @@ class OutputFile {
   }
 }
 
+/** One strip's sound on its way to a file and a meter. */
+class Recorder {
+  private readonly left: Float32Array;
+  private readonly right: Float32Array;
+  private readonly master: Strip | undefined;
+  private readonly file: OutputFile | undefined;
+  private readonly meter: LoudnessMeter | undefined;
+
+  constructor({ strip, tap, file, measure, throughMaster }: Output, performer: Performer, { plan, master }: Share) {
+    const found = performer.mixer.strip(strip);
+    if (!found) throw new Error(`no strip ${strip}`);
+    [this.left, this.right] = tap === 'pre' ? found.tap('pre') : [found.left, found.right];
+    this.master = throughMaster && master ? new Strip(master, plan.sampleRate) : undefined;
+    this.file = file === undefined ? undefined : new OutputFile(file);
+    this.meter = measure ? new LoudnessMeter(plan.sampleRate) : undefined;
+  }
+
+  /** True when there is anything to hear. */
+  take(count: number, tick: number): boolean {
+    let { left, right } = this;
+    if (this.master) {
+      this.master.left.set(left);
+      this.master.right.set(right);
+      this.master.fed = true;
+      this.master.process(tick, () => undefined);
+      ({ left, right } = this.master);
+    }
+    this.file?.add(left, right, count);
+    this.meter?.add(left, right, count);
+    return isLoud(left, right);
+  }
+
+  close(): Measured['loudness'][number] {
+    this.file?.close();
+    return this.meter?.result;
+  }
+}
+
+function isLoud(left: Float32Array, right: Float32Array): boolean {
+  for (let i = 0; i < BLOCK; i++) if (Math.abs(left[i]) > SILENCE || Math.abs(right[i]) > SILENCE) return true;
+  return false;
+}
+
 const say = (message: FromRenderer) => parentPort!.postMessage(message);
 
-async function render({ plan, from, to, tailSeconds, outputs }: RenderJob): Promise<number> {
+async function render(share: Share): Promise<Measured> {
+  const { plan, from, to, tailSeconds, outputs, gives, takes } = share;
   await Banks.ready();
   const performer = new Performer(plan.sampleRate, new Banks());
   performer.update(plan);
   performer.seek(from);
   performer.play();
-  const targets = outputs.map(({ strip, tap, file }) => {
-    const found = performer.mixer.strip(strip);
-    const sound = tap === 'pre' ? found?.tap('pre') : found && [found.left, found.right];
-    if (!sound) throw new Error(`no strip ${strip}`);
-    return { sound, file: new OutputFile(file) };
-  });
+  const { mixer } = performer;
+  const recorders = outputs.map((output) => new Recorder(output, performer, share));
+  const writer = gives && new SumsWriter(gives);
+  const gathered = gives?.strips.map((id) => mixer.strip(id)!) ?? [];
+  const readers = takes.map((sums) => ({
+    sums: new SumsReader(sums),
+    strips: sums.strips.map((id) => mixer.strip(id)!),
+  }));
+  const inject = () => {
+    for (const { sums, strips } of readers) sums.add(strips);
+  };
+
   const length = to - from;
-  const longest = length + tailSeconds * plan.sampleRate;
+  const longest = length + Math.round(tailSeconds * plan.sampleRate);
   let frames = 0;
   let quiet = 0;
   let said = 0;
-  while (frames < longest && (frames < length || quiet < plan.sampleRate / 2)) {
-    performer.block();
+  while (frames < longest && (frames < length || quiet < plan.sampleRate * END_SECONDS)) {
+    const { tick } = performer;
+    performer.block(inject);
     const count = Math.min(BLOCK, longest - frames);
-    let loud = false;
-    for (const { sound, file } of targets) {
-      for (let i = 0; i < count && !loud; i++)
-        loud = Math.abs(sound[0][i]) > SILENCE || Math.abs(sound[1][i]) > SILENCE;
-      file.add(sound[0], sound[1], count);
-    }
+    let loud = gathered.some(({ left, right }) => isLoud(left, right));
+    for (const recorder of recorders) loud = recorder.take(count, tick) || loud;
+    writer?.write(gathered);
     quiet = loud ? 0 : quiet + count;
     frames += count;
     if (frames - said < plan.sampleRate) continue;
     said = frames;
     say({ done: Math.min(frames / length, 1) });
   }
-  for (const { file } of targets) file.close();
+  writer?.end();
+  for (const { sums } of readers) sums.leave();
   performer.close();
-  return frames;
+  return { frames, loudness: recorders.map((recorder) => recorder.close()) };
 }
 
-render(workerData as RenderJob).then(
-  (frames) => say({ frames }),
+render(workerData as Share).then(
+  (measured) => say({ measured }),
   (error: unknown) => say({ error: error instanceof Error ? (error.stack ?? error.message) : String(error) }),
 );

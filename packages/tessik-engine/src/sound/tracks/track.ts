@@ -14,6 +14,12 @@ const NO_NOTES: NotePlan = {
 
 /** Notes that sound longer than this from the playhead on are begun there. */
 const CHASE_SECONDS = 0.15;
+/**
+ * The synthesiser moves its envelopes once for each piece that it renders. Short pieces after a note's start keep its
+ * attack the same, wherever in a block it falls.
+ */
+const ATTACK_FRAMES = 128;
+const ATTACK_PIECE = 16;
 
 /** The index of the first start at or after a sample. */
 function firstFrom(on: Float64Array, sample: number): number {
@@ -35,6 +41,7 @@ export class Track {
   private plan: TrackPlan | undefined;
   private notes = NO_NOTES;
   private next = 0;
+  private attack = 0;
   /** Notes that sound, in parallel lists; `Infinity` for keys that are held by hand. */
   private readonly pitches: number[] = [];
   private readonly ends: number[] = [];
@@ -81,6 +88,7 @@ export class Track {
 
   private begin(pitch: number, velocity: number, end: number): void {
     this.instrument?.noteOn(pitch, velocity);
+    this.attack = ATTACK_FRAMES;
     this.pitches.push(pitch);
     this.ends.push(end);
   }
@@ -145,11 +153,12 @@ export class Track {
   render(left: Float32Array, right: Float32Array, at: number, count: number, position?: number): boolean {
     let sounds = this.clips.render(left, right, at, count, position);
     if (!this.instrument) return sounds;
-    if (position === undefined) return this.instrument.render(left, right, at, count) || sounds;
     let done = 0;
     while (done < count) {
-      this.fire(position + done);
-      const run = Math.min(count - done, this.nextEvent() - position - done);
+      if (position !== undefined) this.fire(position + done);
+      const event = position === undefined ? Number.POSITIVE_INFINITY : this.nextEvent() - position;
+      const run = Math.min(this.attack > 0 ? ATTACK_PIECE : count, count - done, event - done);
+      this.attack -= run;
       sounds = this.instrument.render(left, right, at + done, run) || sounds;
       done += run;
     }

@@ -11,7 +11,8 @@ function stateText({ open, supported, display, driver, error }: WorkScreenStatus
   if (open) return [tx('开着'), display && sizeName(display.bounds)].filter(Boolean).join(' · ');
   // What ails a driver stands beside it.
   if (error && !driver) return error;
-  return supported ? tx('关着') : tx('这台电脑上开不了');
+  if (supported) return tx('关着');
+  return driver ? tx('先装好下面的虚拟屏驱动') : tx('这台电脑上开不了');
 }
 
 interface WorkScreenSettingsProps {

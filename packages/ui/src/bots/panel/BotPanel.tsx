@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useRef } from 'react';
 import { IconButton, panelWidth, ResizableEdge, Segments, useFocusInside, useLayer } from '../../kit/controls/index.ts';
-import { ScreenTab } from '../screen/index.ts';
+import { ScreenTab, WorkScreenPeek } from '../screen/index.ts';
 import { mayHaveScreen, useBotsStore } from '../store/index.ts';
 import { DetailTab } from './Detail.tsx';
 import { FilesTab } from './Files.tsx';
@@ -49,6 +49,7 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
           </IconButton>
         </header>
         <div className="bot-panel-body">
+          {(shown === 'detail' || shown === 'screen') && <WorkScreenPeek botId={entry.bot.id} />}
           {shown === 'detail' && <DetailTab entry={entry} />}
           {shown === 'settings' && <SettingsTab entry={entry} />}
           {shown === 'screen' && <ScreenTab entry={entry} />}

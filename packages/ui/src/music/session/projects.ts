@@ -78,10 +78,14 @@ export async function createMusicProject(asked: string, overrides: Partial<NewPr
     const client = musicClient();
     const place = await music.projects.reserve(asked);
     const title = place.title ?? asked;
-    await client.whenReady();
-    const project = await client.createProject({
-      ...openingOf(place),
-      new: { title, bpm: 120, timeSignature: [4, 4], bars: 8, ...overrides },
+    const settings: NewProject = { title, bpm: 120, timeSignature: [4, 4], bars: 8, ...overrides };
+    const make = async () => {
+      await client.whenReady();
+      return client.createProject({ ...openingOf(place), new: settings });
+    };
+    const project = await make().catch(async (error) => {
+      await music.projects.forget(place.path).catch(() => {});
+      throw error;
     });
     await adoptOpenedProject(project, { path: place.path, title, opened: Date.now(), external: false, missing: false });
   });

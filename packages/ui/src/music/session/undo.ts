@@ -37,11 +37,15 @@ export function installMusicUndo(): () => void {
     unfollow();
     followed = project;
     steps = {};
-    unfollow = project?.mirror.subscribe(refresh) ?? (() => {});
+    const ends = [project?.mirror.subscribe(refresh), project?.onStatus(refresh)];
+    unfollow = () => {
+      for (const end of ends) end?.();
+    };
     refresh();
   };
 
-  const open = () => ownsUndo() && followed !== null && !isMusicReadOnly();
+  /** While the engine restarts, a step would be refused. */
+  const open = () => ownsUndo() && followed?.status === 'ready' && !isMusicReadOnly();
   const step = async (which: 'undo' | 'redo') => {
     const project = followed;
     if (!project) return '';

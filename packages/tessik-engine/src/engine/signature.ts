@@ -1,6 +1,6 @@
 import type { TSchema } from 'typebox';
 
-interface JsonSchema {
+export interface JsonSchema {
   type?: string;
   const?: unknown;
   enum?: unknown[];
@@ -8,6 +8,9 @@ interface JsonSchema {
   items?: JsonSchema;
   properties?: Record<string, JsonSchema>;
   required?: string[];
+  minimum?: number;
+  maximum?: number;
+  minItems?: number;
 }
 
 /** A schema in the short form in which models read types: a tenth of its JSON. */

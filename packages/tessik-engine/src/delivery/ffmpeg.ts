@@ -1,0 +1,49 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import { type DeliveryOutput, REFUSALS, type ReleaseMetadata } from '@lumivane/core/music';
+import { type Context, refusal } from '../engine/index.ts';
+
+const run = promisify(execFile);
+const windows = process.platform === 'win32';
+/** A program started from a desktop often lacks these on its path. */
+const PLACES = windows ? [] : ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', join(homedir(), '.local/bin')];
+
+export function findFfmpeg({ options }: Pick<Context, 'options'>): string {
+  const places = [...(process.env.PATH ?? '').split(delimiter), ...PLACES].filter(Boolean);
+  const files = places.map((place) => join(place, windows ? 'ffmpeg.exe' : 'ffmpeg'));
+  const found = [options.ffmpeg, ...files].find((file) => file && existsSync(file));
+  if (found) return found;
+  throw refusal(
+    REFUSALS.notAvailable,
+    '导出 FLAC 和 Opus 要用 ffmpeg，这台电脑上没有找到',
+    'FLAC and Opus are written by ffmpeg, which was not found on this computer',
+  );
+}
+
+/** Makes a FLAC or Opus file of a WAV file. */
+export async function convert(
+  ffmpeg: string,
+  from: string,
+  to: string,
+  { format, bitDepth, bitRateKbps = 160 }: DeliveryOutput,
+  info: ReleaseMetadata,
+  signal: AbortSignal,
+): Promise<void> {
+  const tags = Object.entries(info).flatMap(([name, value]) => (value ? ['-metadata', `${name}=${value}`] : []));
+  const flac = ['-c:a', 'flac', '-sample_fmt', bitDepth === 16 ? 's16' : 's32'];
+  const codec = format === 'flac' ? flac : ['-c:a', 'libopus', '-b:a', `${bitRateKbps}k`];
+  await run(ffmpeg, ['-v', 'error', '-nostdin', '-y', '-i', from, '-map_metadata', '-1', ...tags, ...codec, to], {
+    signal,
+  });
+}
+
+/** The true peak of a finished file in dB: what a lossy format makes of it may be louder than its source. */
+export async function truePeakOf(ffmpeg: string, file: string, signal: AbortSignal): Promise<number | undefined> {
+  const args = ['-nostdin', '-hide_banner', '-i', file, '-af', 'ebur128=peak=true', '-f', 'null', '-'];
+  const { stderr } = await run(ffmpeg, args, { signal, maxBuffer: 2 ** 28 });
+  const [, peak] = /True peak:\s+Peak:\s+(\S+) dBFS/.exec(stderr) ?? [];
+  return Number.isFinite(Number(peak)) ? Number(peak) : undefined;
+}

@@ -1,0 +1,85 @@
+import { mkdir } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { type Command, REFUSALS } from '@lumivane/core/music';
+import Type from 'typebox';
+import { type Context, refusal, type Song, toolOf } from '../engine/index.ts';
+import { encode } from './encoder.ts';
+import { fileNameOf, inFolder } from './free-name.ts';
+import { withRendered } from './rendering.ts';
+
+/** The track's sound after its effects and before its fader, as a file in the project's folder. */
+async function bounce(context: Context, song: Song, id: string, call: Parameters<typeof withRendered>[2]) {
+  const outputs = [{ strip: id, tap: 'pre' as const }];
+  return withRendered(
+    context,
+    song,
+    call,
+    () => ({ outputs }),
+    async ({ files, frames, plan }) => {
+      const folder = join(song.folder, 'bounces');
+      await mkdir(folder, { recursive: true });
+      const path = await inFolder(folder, fileNameOf(song.tables.tracks[id].name, 'Track'), '.wav');
+      const output = { bitDepth: '32f' } as const;
+      const wav = await encode({ file: files[0], frames, sampleRate: plan.sampleRate, output }, call.signal);
+      await context.ports.save(path, wav);
+      const place = relative(song.folder, path).split(sep).join('/');
+      return { path: place, sampleRate: plan.sampleRate, lengthSamples: frames };
+    },
+  );
+}
+
+export const freezeTool = (context: Context) =>
+  toolOf({
+    name: 'tessik_freeze_track',
+    category: 'heavy',
+    label: { zh: '冻结轨道', en: 'Freeze a track' },
+    description: {
+      zh: 'freeze：先渲染好再播放，省处理器，内容暂时不能改；unfreeze：恢复；commit：把轨道变成一段录音。',
+      en: 'freeze: plays a rendered file, which saves work, and refuses edits meanwhile; unfreeze: takes that back; commit: turns the track into a recording.',
+    },
+    fields: { trackId: Type.String(), action: Type.Enum(['freeze', 'unfreeze', 'commit']) },
+    async run(song, { trackId, action }, call) {
+      const { tracks, strips, project } = song.tables;
+      const track = tracks[trackId];
+      if (!track) throw refusal(REFUSALS.notFound, '这条轨已经不在了', 'This track no longer exists');
+      const frozen = project._.mixer?.strips?.[trackId]?.frozenPath;
+      const transact = (commands: Command[]) => song.transact(commands, { actor: call.actor, label: call.label });
+      const setFrozen = (path: string | null): Command => ({
+        cmd: 'mixer',
+        op: { op: 'setFrozen', stripId: trackId, path },
+      });
+      if (action === 'unfreeze') {
+        if (frozen) transact([setFrozen(null)]);
+        return { ok: true, frozen: false };
+      }
+      if (action === 'freeze' && frozen) return { ok: true, frozen: true, path: frozen };
+      const { version } = song;
+      const { path, ...length } = await bounce(context, song, trackId, call);
+      if (song.version !== version)
+        throw refusal(
+          REFUSALS.versionConflict,
+          '渲染的时候工程改过了，请再来一次',
+          'The song was changed while it was rendered: try again',
+        );
+      if (action === 'freeze') {
+        transact([setFrozen(path)]);
+        return { ok: true, frozen: true, path };
+      }
+      const clips = song.rowsOf('clips', trackId).map(({ id }) => id);
+      const recordings = song.rowsOf('audioClips', trackId).map(({ id }) => id);
+      transact([
+        ...(frozen ? [setFrozen(null)] : []),
+        ...(clips.length > 0 ? [{ cmd: 'deleteClips', clipIds: clips } as const] : []),
+        ...(recordings.length > 0 ? [{ cmd: 'deleteAudioClips', audioClipIds: recordings } as const] : []),
+        ...(strips[trackId].inserts ?? []).map(
+          ({ id }) => ({ cmd: 'removeInsert', stripId: trackId, insertId: id }) as const,
+        ),
+        { cmd: 'updateTrack', trackId, kind: 'audio', instrument: null },
+        { cmd: 'addAudioClip', trackId, startTick: 0, path, ...length },
+      ]);
+      const lyrics = track.kind === 'vocal';
+      const note = { zh: '没有带过去：', en: 'Not carried over: ' }[context.lang()];
+      const words = { zh: '歌词', en: 'lyrics' }[context.lang()];
+      return { ok: true, frozen: false, path, notCarried: lyrics ? [words] : [], note };
+    },
+  });

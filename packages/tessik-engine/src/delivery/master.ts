@@ -1,0 +1,162 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import {
+  DELIVERY_PRESETS,
+  type DeliveryOutput,
+  type DeliveryPreset,
+  MASTER,
+  REFUSALS,
+  type ReleaseMetadata,
+} from '@lumivane/core/music';
+import Type from 'typebox';
+import { type Call, type Context, refusal, toolOf } from '../engine/index.ts';
+import type { Loudness } from '../signal/index.ts';
+import { encode } from './encoder.ts';
+import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
+import { fileNameOf, inFolder } from './free-name.ts';
+import { type Rendered, told, withRendered } from './rendering.ts';
+
+const ENDINGS = { wav: '.wav', flac: '.flac', opus: '.opus' } as const;
+
+/** How much louder it becomes: as asked for, but never so much that its peaks pass the ceiling. */
+function gainFor({ loudness }: DeliveryPreset, { integrated, truePeak }: Loudness): { gainDb: number; held: boolean } {
+  const { targetLufs, maxTruePeakDbtp } = loudness;
+  if (targetLufs === undefined || !Number.isFinite(integrated)) return { gainDb: 0, held: false };
+  const wanted = targetLufs - integrated;
+  const most = (maxTruePeakDbtp ?? -1) - truePeak;
+  return { gainDb: Math.min(wanted, most), held: most < wanted };
+}
+
+function presetOf(id: string, custom: unknown): DeliveryPreset {
+  const preset = id === 'custom' ? (custom as DeliveryPreset) : DELIVERY_PRESETS.find((one) => one.id === id);
+  const usable = preset?.outputs?.every(({ format }) => format in ENDINGS) && preset.outputs.length > 0;
+  if (preset && usable) return { ...preset, loudness: preset.loudness ?? {} };
+  throw refusal(REFUSALS.badRequest, `没有这个交付预设：${id}`, `There is no such delivery preset: ${id}`);
+}
+
+interface Making {
+  context: Context;
+  rendered: Rendered;
+  trim: { headMs: number; tailMs: number } | undefined;
+  info: ReleaseMetadata;
+  call: Call;
+}
+
+/** One file of the delivery, still in the working folder. */
+async function make({ context, rendered, trim, info, call }: Making, output: DeliveryOutput, gainDb: number) {
+  const { files, frames, plan, folder } = rendered;
+  const lossy = output.format === 'opus';
+  // A lossy format decides for itself what it leaves out, and wants all that there is.
+  const wav = await encode(
+    {
+      file: files[0],
+      frames,
+      sampleRate: plan.sampleRate,
+      gainDb,
+      info,
+      output: { ...output, ...(lossy && { bitDepth: '32f', dither: 'none' }) },
+      ...(trim && { trim }),
+    },
+    call.signal,
+  );
+  const file = join(folder, `master${ENDINGS[output.format]}`);
+  if (output.format === 'wav') {
+    await writeFile(file, wav);
+    return file;
+  }
+  const source = join(folder, 'source.wav');
+  await writeFile(source, wav);
+  await convert(findFfmpeg(context), source, file, output, info, call.signal);
+  return file;
+}
+
+export const masterTool = (context: Context) =>
+  toolOf({
+    name: 'tessik_export_master',
+    category: 'heavy',
+    label: { zh: '导出母带', en: 'Export the master' },
+    description: {
+      zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限。`,
+      en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling.`,
+    },
+    pathParams: ['outDir'],
+    fields: {
+      preset: Type.String(),
+      custom: Type.Optional(Type.Object({}, { additionalProperties: true })),
+      formats: Type.Optional(Type.Array(Type.String())),
+      outDir: Type.Optional(Type.String()),
+      metadata: Type.Optional(Type.Record(Type.String(), Type.String())),
+      dither: Type.Optional(Type.Enum(['preset', 'none', 'tpdf', 'shaped'])),
+      normalize: Type.Optional(Type.Enum(['off', 'gain'])),
+      lossyPeak: Type.Optional(Type.Enum(['report', 'reencode'])),
+      tailSeconds: Type.Optional(Type.Number({ minimum: 0, maximum: 120 })),
+      trim: Type.Optional(
+        Type.Object({
+          enabled: Type.Boolean(),
+          headMs: Type.Number({ minimum: 0, maximum: 10_000 }),
+          tailMs: Type.Number({ minimum: 0, maximum: 60_000 }),
+        }),
+      ),
+      naming: Type.Optional(Type.String()),
+      dryRun: Type.Optional(Type.Boolean()),
+    },
+    async run(song, args, call) {
+      const preset = presetOf(args.preset, args.custom);
+      const outputs = preset.outputs
+        .filter(({ format }) => !args.formats?.length || args.formats.includes(format))
+        .map((output): DeliveryOutput => {
+          const { dither = 'preset' } = args;
+          return dither === 'preset' ? output : { ...output, dither };
+        });
+      // Better to hear it now than after the song was rendered.
+      if (!args.dryRun && outputs.some(({ format }) => format !== 'wav')) findFfmpeg(context);
+      const { title } = song.tables.project._.metadata;
+      const info = { title, ...args.metadata };
+      const folder = resolve(song.folder, args.outDir ?? 'exports');
+      const choose = () => ({
+        outputs: [{ strip: MASTER, tap: 'post' as const, measure: true }],
+        range: { tailSeconds: args.tailSeconds },
+      });
+      return withRendered(context, song, call, choose, async (rendered) => {
+        const [measured] = rendered.loudness as [Loudness];
+        const { gainDb, held } = args.normalize === 'gain' ? gainFor(preset, measured) : { gainDb: 0, held: false };
+        const making = { context, rendered, trim: args.trim?.enabled ? args.trim : undefined, info, call };
+        const ceiling = preset.loudness.maxTruePeakDbtp ?? 0;
+        const name = fileNameOf((args.naming ?? '{title}').replace('{title}', title), 'Song');
+        const files = [];
+        for (const output of args.dryRun ? [] : outputs) {
+          let made = await make(making, output, gainDb);
+          let louder = gainDb;
+          let truePeak: number | undefined = measured.truePeak + gainDb;
+          if (output.format === 'opus') {
+            truePeak = await truePeakOf(findFfmpeg(context), made, call.signal);
+            if (args.lossyPeak === 'reencode' && truePeak !== undefined && truePeak > ceiling) {
+              louder -= truePeak - ceiling + 0.1;
+              made = await make(making, output, louder);
+              truePeak = await truePeakOf(findFfmpeg(context), made, call.signal);
+            }
+          }
+          await mkdir(folder, { recursive: true });
+          const path = await inFolder(folder, name, ENDINGS[output.format]);
+          await context.ports.save(path, await readFile(made));
+          files.push({
+            path,
+            format: output.format,
+            loudness: told(measured.integrated + louder),
+            truePeak: told(truePeak),
+          });
+        }
+        return {
+          outDir: folder,
+          files,
+          loudness: told(measured.integrated),
+          truePeak: told(measured.truePeak),
+          range: told(measured.range),
+          gainDb: told(gainDb),
+          ...(held && { heldBy: 'truePeak' }),
+          clips: measured.truePeak + gainDb > 0,
+          credits: { refs: [], samples: { samples: [], needsReview: 0 } },
+        };
+      });
+    },
+  });

@@ -1,0 +1,71 @@
+import type { Command } from '@lumivane/core/music';
+import { expect, test } from 'vitest';
+import { History } from './history.ts';
+import { Store } from './store.ts';
+import { songWith } from './testing.ts';
+
+const titled = (title: string): Command[] => [{ cmd: 'setMetadata', title }];
+const titleOf = ({ song }: ReturnType<typeof songWith>) => song.tables.project._.metadata.title;
+
+test("calls of one turn are one step, until the user's own edit or undo comes between", () => {
+  const open = songWith();
+  const { song } = open;
+  const agent = (title: string, mark: string) => song.transact(titled(title), { actor: `agent:${mark}`, label: title });
+  agent('a1', 'a');
+  agent('a2', 'a');
+  song.transact(titled('mine'), { label: 'mine' });
+  agent('a3', 'a');
+  agent('b1', 'b');
+  expect(song.items().map((item) => item.label)).toEqual(['a1', 'mine', 'a3', 'b1']);
+  song.undo();
+  agent('a4', 'a');
+  expect(song.items().map((item) => item.label)).toEqual(['a1', 'mine', 'a3', 'a4']);
+  const titles = [1, 2, 3, 4].map(() => {
+    song.undo();
+    return titleOf(open);
+  });
+  expect(titles).toEqual(['a3', 'mine', 'a2', 'Song']);
+  expect(song.flags).toEqual({ canUndo: false, canRedo: true });
+  expect(song.items().every((item) => item.undone)).toBe(true);
+});
+
+test('a history that was written down goes on both ways, and holds no more than 200 steps', () => {
+  const { song } = songWith();
+  for (let number = 1; number <= 205; number++) song.transact(titled(`${number}`));
+  song.transact([{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }]);
+  song.undo();
+  song.undo();
+  const store = new Store(structuredClone(song.tables));
+  const history = new History();
+  history.read(JSON.parse(`{${song.history.write()}}`), store);
+  expect(history.items()).toEqual(song.items());
+
+  for (let step = history.redo(); step; step = history.redo()) store.apply(step.changes, 'redo');
+  expect(Object.keys(store.tables.tracks)).toEqual(['a']);
+  let steps = 0;
+  for (let step = history.undo(); step; step = history.undo()) {
+    store.apply(step.changes, 'undo');
+    steps++;
+  }
+  expect(steps).toBe(200);
+  expect(store.project.metadata.title).toBe('6');
+});
+
+test('automation goes along with the clips it lies under, when it is asked to', () => {
+  const target = { kind: 'strip', stripId: 'a', param: 'pan' } as const;
+  const at = (...ticks: number[]) => ticks.map((tick) => ({ tick, value: tick / 100_000, interp: 'linear' as const }));
+  const { song } = songWith([
+    { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'a', startBar: 1, endBar: 1, clipId: 'c' },
+    { cmd: 'addPoints', target, points: at(100, 3840, 8000) },
+    { cmd: 'mixer', op: { op: 'setAutomationFollowsClips', on: true } },
+  ]);
+  const ticks = () =>
+    Object.values(song.tables.controlPoints)
+      .map((point) => point.tick)
+      .sort((a, b) => a - b);
+  song.transact([{ cmd: 'duplicateClips', clipIds: ['c'], deltaBars: 2 }]);
+  expect(ticks()).toEqual([100, 3840, 7780]);
+  song.transact([{ cmd: 'moveClips', clipIds: ['c'], deltaBars: 1 }]);
+  expect(ticks()).toEqual([3940, 7780]);
+});

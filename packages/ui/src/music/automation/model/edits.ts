@@ -1,0 +1,181 @@
+import { tx } from '@lumivane/core/i18n';
+import type { AutomationTarget, Command, ControlPointRow, NewPoint } from '@lumivane/core/music';
+import type { LaneSpec } from './targets.ts';
+
+export interface LaneEdit {
+  commands: Command[];
+  label: string;
+  /** Fails when the song has moved on since. */
+  snapshot: true;
+}
+
+export interface TrailPoint {
+  tick: number;
+  value: number;
+}
+
+const edit = (command: Command, label: string): LaneEdit => ({ commands: [command], label, snapshot: true });
+
+const replace = (target: AutomationTarget, startTick: number, last: number, points: NewPoint[]): LaneEdit =>
+  edit({ cmd: 'replaceLaneRange', target, startTick, endTick: last + 1, points }, tx('画自动化'));
+
+/** One value for each whole tick, the last one drawn, in order. */
+function byTick(trail: readonly TrailPoint[]): TrailPoint[] {
+  const values = new Map(trail.map(({ tick, value }) => [Math.max(0, Math.round(tick)), value]));
+  return [...values].map(([tick, value]) => ({ tick, value })).sort((a, b) => a.tick - b.tick);
+}
+
+/** What a stroke of the pencil makes of the lane below it. */
+export function strokeEdit(
+  target: AutomationTarget,
+  spec: LaneSpec,
+  trail: readonly TrailPoint[],
+  spacing: number,
+): LaneEdit | undefined {
+  const drawn = byTick(trail);
+  const first = drawn[0];
+  const last = drawn.at(-1);
+  if (!first || !last) return undefined;
+  if (spec.toggle) {
+    if (last.tick <= first.tick) return undefined;
+    const value = spec.normalize(trail[0].value);
+    return replace(target, first.tick, last.tick, [
+      { tick: first.tick, value, interp: 'step' },
+      { tick: last.tick, value: 1 - value, interp: 'step' },
+    ]);
+  }
+  const apart = Math.max(1, spacing);
+  let taken = -Infinity;
+  const points = drawn.filter((point) => {
+    if (point !== last && point.tick - taken < apart) return false;
+    taken = point.tick;
+    return true;
+  });
+  return replace(
+    target,
+    first.tick,
+    last.tick,
+    points.map(({ tick, value }) => ({ tick, value: spec.normalize(value), interp: spec.interp })),
+  );
+}
+
+/** A straight line from the press `a` to the release `b`. */
+export function lineEdit(target: AutomationTarget, spec: LaneSpec, a: TrailPoint, b: TrailPoint): LaneEdit | undefined {
+  const [start, end] = a.tick <= b.tick ? [a, b] : [b, a];
+  const from = Math.round(start.tick);
+  const to = Math.round(end.tick);
+  if (to <= from) return undefined;
+  if (spec.toggle) return strokeEdit(target, spec, [a, b], 1);
+  return replace(target, from, to, [
+    { tick: from, value: spec.normalize(start.value), interp: spec.interp === 'step' ? 'step' : 'linear' },
+    { tick: to, value: spec.normalize(end.value), interp: spec.interp },
+  ]);
+}
+
+export const addPointEdit = (target: AutomationTarget, spec: LaneSpec, { tick, value }: TrailPoint): LaneEdit => {
+  const point = { tick: Math.max(0, Math.round(tick)), value: spec.normalize(value), interp: spec.interp };
+  return edit({ cmd: 'addPoints', target, points: [point] }, tx('加自动化点'));
+};
+
+export const deletePointsEdit = (pointIds: string[]): LaneEdit =>
+  edit({ cmd: 'deletePoints', pointIds }, tx('删除自动化点'));
+
+export interface PointsMove {
+  ticks?: number;
+  /** As a share of the lane's height, upwards. */
+  value?: number;
+  /** Stretches values away from the lane's default. */
+  factor?: number;
+}
+
+/** The lane with its selected points moved; the others stay the same objects. */
+export function movedPoints(
+  spec: LaneSpec,
+  points: readonly ControlPointRow[],
+  selected: ReadonlySet<string>,
+  { ticks = 0, value = 0, factor }: PointsMove,
+): ControlPointRow[] {
+  return points.map((point) => {
+    if (!selected.has(point.id)) return point;
+    const scaled = factor === undefined ? point.value : spec.default + (point.value - spec.default) * factor;
+    const next = {
+      ...point,
+      tick: Math.max(0, Math.round(point.tick + ticks)),
+      value: factor === undefined && value === 0 ? point.value : spec.normalize(scaled + value * (spec.max - spec.min)),
+    };
+    return next.tick === point.tick && next.value === point.value ? point : next;
+  });
+}
+
+export function pointsEdit(
+  spec: LaneSpec,
+  points: readonly ControlPointRow[],
+  selected: ReadonlySet<string>,
+  move: PointsMove,
+  label?: string,
+): LaneEdit | undefined {
+  const edits = movedPoints(spec, points, selected, move).flatMap((point, index) => {
+    const { tick, value } = points[index];
+    if (point.tick === tick && point.value === value) return [];
+    return {
+      pointId: point.id,
+      ...(point.tick !== tick && { tick: point.tick }),
+      ...(point.value !== value && { value: point.value }),
+    };
+  });
+  if (edits.length === 0) return undefined;
+  const named = move.factor !== undefined ? tx('按比例缩放') : move.ticks ? tx('改自动化点') : tx('上下拉');
+  return edit({ cmd: 'updatePoints', edits }, label ?? named);
+}
+
+const tenth = (value: number) => Math.round(value * 10) / 10;
+
+/** Ramer-Douglas-Peucker over value distances. */
+function significant(points: readonly TrailPoint[], tolerance: number): TrailPoint[] {
+  const stays = new Set([0, points.length - 1]);
+  const spans = [[0, points.length - 1]];
+  for (let span = spans.pop(); span; span = spans.pop()) {
+    const [from, to] = span;
+    const a = points[from];
+    const b = points[to];
+    let farthest = -1;
+    let most = tolerance;
+    for (let index = from + 1; index < to; index++) {
+      const { tick, value } = points[index];
+      const line = a.value + ((b.value - a.value) * (tick - a.tick)) / (b.tick - a.tick);
+      const distance = Math.abs(value - line);
+      if (distance <= most) continue;
+      most = distance;
+      farthest = index;
+    }
+    if (farthest < 0) continue;
+    stays.add(farthest);
+    spans.push([from, farthest], [farthest, to]);
+  }
+  return points.filter((_, index) => stays.has(index));
+}
+
+/** Fewer points for a drawn stroke, as close to it as their number allows. */
+export function thinDrawnPoints(trail: readonly TrailPoint[], tolerance = 3, cap = 256): TrailPoint[] {
+  const points = byTick(trail.filter(({ tick, value }) => Number.isFinite(tick) && Number.isFinite(value)));
+  const rounded = (list: readonly TrailPoint[]) => list.map(({ tick, value }) => ({ tick, value: tenth(value) }));
+  if (points.length <= 2) return rounded(points);
+  for (let allowed = tolerance; ; allowed *= 2) {
+    const rest = significant(points, allowed);
+    if (rest.length <= cap || allowed > 4800) return rounded(rest);
+  }
+}
+
+/** Draws the selected points towards their neighbours. */
+export function smoothPointValues(
+  points: readonly ControlPointRow[],
+  selected: ReadonlySet<string>,
+): { pointId: string; value: number }[] {
+  return points.flatMap((point, index) => {
+    if (!selected.has(point.id)) return [];
+    const neighbours = [points[index - 1], points[index + 1]].filter(Boolean);
+    const sum = neighbours.reduce((total, { value }) => total + value, 2 * point.value);
+    const value = tenth(sum / (neighbours.length + 2));
+    return Math.abs(value - point.value) >= 0.05 && neighbours.length > 0 ? { pointId: point.id, value } : [];
+  });
+}

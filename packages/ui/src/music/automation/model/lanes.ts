@@ -1,0 +1,66 @@
+import { type ControlPointRow, type CurvePoint, type LaneRow, pointBefore, valueAtTick } from '@lumivane/core/music';
+import type { ProjectMirror } from '@lumivane/tessik-client/mirror';
+import { laneKeyOf, laneOwnerOf } from './targets.ts';
+
+export interface LaneIndex {
+  /** Strip or track, then lane key. */
+  byOwner: ReadonlyMap<string, ReadonlyMap<string, LaneRow>>;
+  /** By lane, sorted by tick. */
+  pts: ReadonlyMap<string, readonly ControlPointRow[]>;
+}
+
+const kept = new WeakMap<ProjectMirror, { key: string; index: LaneIndex }>();
+
+/** All lanes of a song with their points; the same object until one of them changes. */
+export function laneIndex(mirror: ProjectMirror): LaneIndex {
+  const key = `${mirror.tableRevision('lanes')}:${mirror.tableRevision('controlPoints')}`;
+  const known = kept.get(mirror);
+  if (known?.key === key) return known.index;
+  const byOwner = new Map<string, Map<string, LaneRow>>();
+  for (const lane of mirror.list('lanes')) {
+    if (!lane.target) continue;
+    const owner = laneOwnerOf(lane.target);
+    const lanes = byOwner.get(owner) ?? new Map<string, LaneRow>();
+    byOwner.set(owner, lanes.set(laneKeyOf(lane.target), lane));
+  }
+  const pts = Map.groupBy(mirror.list('controlPoints').filter(Boolean), ({ laneId }) => laneId);
+  // The list comes by id and the sort is stable, so points of one tick keep that order.
+  for (const points of pts.values()) points.sort((a, b) => a.tick - b.tick);
+  const index = { byOwner, pts };
+  kept.set(mirror, { key, index });
+  return index;
+}
+
+/** Polylines of a lane within a stretch of time, each a flat list of tick and value. `runs` is emptied and used again. */
+export function curveRuns(
+  points: readonly CurvePoint[],
+  start: number,
+  end: number,
+  step: number,
+  runs: number[][],
+): number[][] {
+  runs.length = 0;
+  const stride = Math.max(step, 1e-6);
+  let run: number[] = [];
+  const finish = () => {
+    if (run.length > 0) runs.push(run);
+    run = [];
+  };
+  for (let index = Math.max(0, pointBefore(points, start)); index < points.length; index++) {
+    const here = points[index];
+    const next = points[index + 1];
+    if (here.tick > end) break;
+    run.push(here.tick, here.value);
+    if (here.interp === 'gap') finish();
+    else if (!next) run.push(Math.max(here.tick, end), here.value);
+    else if (here.interp === 'step') run.push(next.tick, here.value);
+    else if (here.interp === 'smooth') {
+      const from = Math.max(here.tick, start - stride);
+      const to = Math.min(next.tick, end + stride);
+      for (let tick = Math.ceil(from / stride) * stride; tick < to; tick += stride)
+        if (tick > here.tick) run.push(tick, valueAtTick(points, tick) ?? here.value);
+    }
+  }
+  finish();
+  return runs;
+}
