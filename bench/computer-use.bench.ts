@@ -1,10 +1,34 @@
-import { DESKTOP_DEFAULTS } from '@lumivane/ai/desktop';
+import { spawn } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type AdWindow, DESKTOP_DEFAULTS } from '@lumivane/ai/desktop';
 import { createDesktopCore } from '../src/main/desktop/core/index.ts';
 import { closeAll, createSandbox } from '../tests/harness/index.ts';
 import { startPrograms } from '../tests/harness/programs/index.ts';
 import { median, orSkip, timed } from './measuring.ts';
 
 const ROUNDS = 15;
+
+/** The tool's process that holds the mouse button down. */
+function dragging(): number {
+  const found = readdirSync('/proc').find((pid) => {
+    try {
+      const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      return /^\d+$/.test(pid) && line.includes('agent-desktop.py') && line.includes('\0drag\0');
+    } catch {
+      return false;
+    }
+  });
+  return Number(found);
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
 
 export default async function* measure() {
   try {
@@ -16,6 +40,7 @@ export default async function* measure() {
       paths: () => ({ bin: programs.tool, helper: null, screen: null, pointer: null, dir, home: `${dir}/ad-home` }),
       settings: DESKTOP_DEFAULTS,
       saveSettings() {},
+      openBanner: () => Promise.reject(new Error('No application runs here.')),
       platform: 'darwin',
     });
     const app = 'galculator';
@@ -47,6 +72,40 @@ export default async function* measure() {
       }
       yield { name, value: median(times[0]), baseline: median(times[1]), unit: 'ms', aim: 1.2 };
     }
+
+    const { id, bounds } = ((await programs.ask('list-windows')).data as AdWindow[])[0]!;
+    const [x, y] = [20, bounds!.height - 20];
+    const drag = { action: 'drag', window_id: id, x, y, to_x: x + 100, to_y: y } as const;
+    const bareDrag = [bounds!.x + x, bounds!.x + x + 100].map((at) => `${at},${bounds!.y + y}`);
+    const ways = [
+      async () => {
+        await core.lease.ensureLease('bench', { who: 'Zarize', ask: () => true });
+        core.pointer('bench', drag).catch(() => {});
+        return core.lease.stopLease;
+      },
+      async () => {
+        const args = ['--headed', 'drag', `--from-xy=${bareDrag[0]}`, `--to-xy=${bareDrag[1]}`];
+        const child = spawn(programs.tool, args, { env: programs.toolEnv, stdio: 'ignore' });
+        return () => void child.kill();
+      },
+    ];
+    const ends: [number[], number[]] = [[], []];
+    for (let round = 0; round < ROUNDS; round++)
+      for (const [index, begin] of ways.entries()) {
+        const stop = await begin();
+        while (!(await programs.mouse()).isPressed) await sleep(5);
+        const pid = dragging();
+        ends[index]!.push(
+          await timed(async () => {
+            stop();
+            while (isRunning(pid)) await sleep(1);
+          }),
+        );
+        await programs.ask('--headed', 'mouse-up');
+        core.lease.clearLeaseStop('bench');
+      }
+    const name = 'from Stop to the end of the tool, against a plain signal to it';
+    yield { name, value: median(ends[0]), baseline: median(ends[1]), unit: 'ms', aim: 1.5 };
   } finally {
     await closeAll();
   }
