@@ -5,10 +5,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type AdDisplay, type AdWindow, appKey, quoted, sameApp } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import type { Point } from '../lease/index.ts';
+import type { Leases, Point } from '../lease/index.ts';
+import type { WorkScreen } from '../ports.ts';
 import { contains } from '../rects.ts';
 import type { Context } from './context.ts';
-import { isTiny } from './lookups.ts';
+import { isTiny, type Lookups } from './lookups.ts';
 
 /** What was found out about a point holds only for so long. */
 export const CLICK_MS = 1500;
@@ -93,7 +94,13 @@ export function guessTop(
   );
 }
 
-export function createHits({ lookups, platform, log, driver, lease, paths, place }: Context) {
+interface HitParts extends Pick<Context, 'platform' | 'log' | 'driver' | 'paths'> {
+  lookups: Pick<Lookups, 'displays' | 'appList' | 'isOwn'>;
+  lease: Pick<Leases, 'leaseBanner' | 'moveLeaseBanner'>;
+  place: { screen: Pick<WorkScreen, 'display'> };
+}
+
+export function createHits({ lookups, platform, log, driver, lease, paths, place }: HitParts) {
   const { displays, appList, isOwn } = lookups;
 
   /** Our own windows belong to the system's browser, and would otherwise bear its name. */

@@ -226,5 +226,9 @@ export function createPointer(
     );
   }
 
-  return pointer;
+  return (...args: Parameters<typeof pointer>): Promise<string> => {
+    const result = pointer(...args);
+    lease.track(result);
+    return result;
+  };
 }

@@ -128,7 +128,7 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
     },
 
     /** Whether something must be tidied up before the application ends. */
-    busy: () => work.busy() || lease.leaseHolder() !== null,
+    busy: () => work.busy() || lease.busy(),
 
     async quit(): Promise<void> {
       host.beginQuit();

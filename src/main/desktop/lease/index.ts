@@ -7,6 +7,7 @@ export {
   type LeaseBefore,
   type LeaseOptions,
   type LeasePorts,
+  type Leases,
   leaseStoppedText,
   type Point,
   type RestoreWhen,

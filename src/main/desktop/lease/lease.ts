@@ -101,7 +101,16 @@ export function createLease(ports: LeasePorts) {
   let current: Current | undefined;
   let pending: Pending | undefined;
   const stops = new Map<string, number>();
-  let restores: Promise<void> = Promise.resolve();
+  const unfinished = new Set<Promise<void>>();
+
+  /** Whoever waits for the mouse to rest waits for this too. */
+  function track(work: Promise<unknown>): void {
+    const ended: Promise<void> = work.then(
+      () => void unfinished.delete(ended),
+      () => void unfinished.delete(ended),
+    );
+    unfinished.add(ended);
+  }
 
   const leaseStopped = (key: string): boolean => Date.now() - (stops.get(key) ?? Number.NEGATIVE_INFINITY) < STOP_HOLD;
   const clearLeaseStop = (key: string): void => void stops.delete(key);
@@ -118,8 +127,7 @@ export function createLease(ports: LeasePorts) {
     const work = async () => {
       if (await still()) await restore(before, last, { by, still });
     };
-    const running = work().catch(() => {});
-    restores = Promise.all([restores, running]).then(() => {});
+    track(work());
   }
 
   function endCurrent(reason: Ending): void {
@@ -235,8 +243,10 @@ export function createLease(ports: LeasePorts) {
     endLease,
     returnLease: (key: string): void => endLease(key),
     stopLease: (): void => endLease(undefined, 'stopped'),
-    /** Resolves when everything that was being put back stands where it was. */
-    leaseRestored: (): Promise<void> => restores,
+    track,
+    /** Resolves when no action is under way any more, and what was being put back stands where it was. */
+    leaseRestored: async (): Promise<void> => void (await Promise.all(unfinished)),
+    busy: (): boolean => leaseHolder() !== null || unfinished.size > 0,
 
     /** Notes where an action has left the mouse, and which program is in front since. */
     async leaseMoved(key: string, { at, front }: { at?: Point | 'now'; front?: LeaseApp }): Promise<void> {

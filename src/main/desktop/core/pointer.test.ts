@@ -1,0 +1,110 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type AdError, DESKTOP_DEFAULTS, type DesktopPointerOpts } from '@lumivane/ai/desktop';
+import { expect, it } from 'vitest';
+import { createDesktopCore } from './index.ts';
+import { occluded, pointerArgs } from './pointer.ts';
+
+const element = { app: 'Paint', label: 'e1', snap: 's1', ref: 'e1' };
+const place = { app: 'Paint', label: '', at: { x: 10.4, y: -20.6 } };
+const end = { app: 'Paint', label: '', at: { x: 5, y: 6 } };
+
+it.each<[Partial<DesktopPointerOpts> & Pick<DesktopPointerOpts, 'action'>, string, string]>([
+  [{ action: 'click' }, 'click @s1:e1', 'mouse-click --xy=10,-21'],
+  [{ action: 'click', count: 9 }, 'triple-click @s1:e1', 'mouse-click --xy=10,-21 --count 3'],
+  [{ action: 'double_click' }, 'double-click @s1:e1', 'mouse-click --xy=10,-21 --count 2'],
+  [{ action: 'right_click' }, 'right-click @s1:e1', 'mouse-click --xy=10,-21 --button right'],
+  [{ action: 'move' }, 'hover @s1:e1', 'mouse-move --xy=10,-21'],
+  [{ action: 'scroll' }, 'scroll @s1:e1 --direction down --amount 3', 'mouse-wheel --x=10 --y=-21 --dx=0 --dy=-3'],
+  [{ action: 'scroll', dy: 2 }, 'scroll @s1:e1 --direction up --amount 2', 'mouse-wheel --x=10 --y=-21 --dx=0 --dy=2'],
+  [
+    { action: 'scroll', dx: -4 },
+    'scroll @s1:e1 --direction left --amount 4',
+    'mouse-wheel --x=10 --y=-21 --dx=-4 --dy=0',
+  ],
+  [{ action: 'drag' }, 'drag --from @s1:e1 --to-xy=5,6', 'drag --from-xy=10,-21 --to-xy=5,6'],
+])('%j', (options, byElement, byPlace) => {
+  const line = (start: typeof element | typeof place) =>
+    pointerArgs(start, options.action === 'drag' ? end : undefined, options).join(' ');
+  expect([line(element), line(place)]).toEqual([byElement, byPlace]);
+});
+
+const report = { checks: [{ check: 'receives_events', status: 'fail' }] };
+const error = (code: string, details: object, retry: 'safe' | 'unsafe' = 'safe'): AdError => ({
+  ...{ code, message: '', details: details as NonNullable<AdError['details']> },
+  disposition: { delivery: retry === 'safe' ? 'not_delivered' : 'delivery_uncertain', retry },
+});
+
+it.each<[AdError, boolean]>([
+  [error('ACTION_FAILED', report), true],
+  [error('ACTION_FAILED', { occluder_role: 'window' }), true],
+  [error('TIMEOUT', { kind: 'actionability_timeout', last_report: report }), true],
+  [error('TIMEOUT', { kind: 'actionability_timeout', last_report: { report } }), true],
+  [error('TIMEOUT', { kind: 'wait_timeout', last_report: report }), false],
+  [error('STALE_REF', report), false],
+  [error('ACTION_FAILED', { checks: [{ check: 'enabled', status: 'fail' }] }), false],
+  [error('ACTION_FAILED', report, 'unsafe'), false],
+])('knows a covered element: %j', (given, expected) => {
+  expect(occluded(given)).toBe(expected);
+});
+
+/** A core with a window of one button, over which the banner lies until it is moved. */
+function covered(failure: AdError) {
+  const dir = mkdtempSync(join(tmpdir(), 'pointer-'));
+  const at = (name: string) => join(dir, name);
+  const answer = (name: string, data: object) =>
+    writeFileSync(at(name), JSON.stringify({ version: '2.5', ok: true, command: 'x', data }));
+  writeFileSync(
+    at('agent-desktop'),
+    `#!/bin/sh
+while [ "$1" = --session ] || [ "$1" = --headed ]; do [ "$1" = --session ] && shift; shift; done
+echo "$*" >>"${at('calls')}"
+if [ "$1" = click ] && [ ! -f "${at('moved')}" ]; then cat "${at('covered')}"; exit 1; fi
+cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
+`,
+    { mode: 0o755 },
+  );
+  writeFileSync(at('covered'), JSON.stringify({ version: '2.5', ok: false, command: 'click', error: failure }));
+  answer('other', { session_id: 'n1' });
+  answer('list-apps', { apps: [] });
+  answer('get', { value: { x: 100, y: 100, width: 20, height: 10 } });
+  const tree = { role: 'window', children: [{ role: 'button', name: 'Go', ref_id: 'e1' }] };
+  answer('snapshot', { snapshot_id: 's1', app: 'Paint', window: { id: 'w-1' }, tree });
+  const core = createDesktopCore({
+    paths: () => ({ bin: at('agent-desktop'), helper: null, screen: null, pointer: null, dir, home: at('home') }),
+    settings: DESKTOP_DEFAULTS,
+    saveSettings() {},
+    platform: 'linux',
+    cursor: async () => null,
+    openBanner: async () => ({
+      bounds: async () => ({ x: 90, y: 90, width: 330, height: 64 }),
+      async avoid() {
+        writeFileSync(at('moved'), '');
+        return true;
+      },
+      close() {},
+    }),
+  });
+  const calls = (name: string) =>
+    readFileSync(at('calls'), 'utf8')
+      .split('\n')
+      .filter((line) => line.startsWith(name)).length;
+  return { core, calls };
+}
+
+it.each([
+  ['once more when nothing was pressed', 'safe', 2],
+  ['never again when it may have been', 'unsafe', 1],
+] as const)('moves the banner off an element and presses %s', async (_, retry, clicks) => {
+  const { core, calls } = covered(error('ACTION_FAILED', report, retry));
+  await core.observe('k', { app: 'Paint' });
+  const press = () => core.pointer('k', { action: 'click', snapshot_id: 's1', ref: 'e1' });
+  await expect(press()).rejects.toThrow('desktop_pointer');
+  expect(calls('click')).toBe(0);
+  await core.lease.ensureLease('k', { who: 'Zarize', ask: () => true });
+  const result = await press().catch(({ message }) => message);
+  expect(result).toContain(clicks === 2 ? 'click e1 button' : 'ACTION_FAILED');
+  expect([calls('click'), calls('get')]).toEqual([clicks, clicks - 1]);
+  core.lease.endLease();
+});
