@@ -5,16 +5,18 @@ import {
   MASTER,
   type Params,
   PROJECT_ROW,
-  type ProjectRow,
   REFUSALS,
   type Rows,
   TABLES,
   type TableName,
   type Tables,
 } from '@lumivane/core/music';
-import { refusal } from '../engine/index.ts';
+import Type from 'typebox';
+import { checkerOf, refusal } from '../engine/index.ts';
 import type { StoredHistory } from './history.ts';
+import { bar, meterChange, tempo, text } from './schemas.ts';
 import { emptyTables } from './store.ts';
+import { readTables } from './stored-rows.ts';
 
 export const ENDING = '.tessik.json';
 const FORMAT = 'tessik-project';
@@ -24,19 +26,27 @@ export const hashOf = (content: Uint8Array): string => createHash('sha256').upda
 
 export const historyPathOf = (path: string): string => `${path.slice(0, -ENDING.length)}.tessik.history.json`;
 
+const { numerator: beats, denominator: beat } = meterChange.properties;
+const checkNew = checkerOf(
+  'new',
+  Type.Object({ title: text, bpm: tempo, timeSignature: Type.Tuple([beats, beat]), bars: bar }),
+);
+
 /** A song without any track. */
-export function newTables({
-  title,
-  bpm,
-  timeSignature: [numerator, denominator],
-  bars,
-}: Params<'project.create'>['new']): Tables {
+export function newTables(wanted: Params<'project.create'>['new']): Tables {
+  checkNew(wanted);
+  const {
+    title,
+    bpm,
+    timeSignature: [numerator, denominator],
+    bars,
+  } = wanted;
   const tables = emptyTables();
   tables.strips[MASTER] = { id: MASTER, kind: 'master', faderDb: 0 };
   tables.project[PROJECT_ROW] = {
     metadata: { title, ppq: DEFAULT_PPQ, sampleRate: DEFAULT_SAMPLE_RATE },
     timelineMap: {
-      totalBars: Math.max(1, Math.floor(bars)),
+      totalBars: bars,
       meterChanges: [{ bar: 1, numerator, denominator }],
       tempoAutomation: [{ position: { bar: 1 }, bpm }],
     },
@@ -61,45 +71,6 @@ export interface ProjectFile {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isNumber = (value: unknown): value is number => Number.isFinite(value);
-
-/** What the engine can't do without in a row. */
-const NEEDED: {
-  [T in Exclude<TableName, 'project'>]: (row: Partial<Record<string, unknown>>, tables: Tables) => boolean;
-} = {
-  tracks: (row) => isText(row.kind),
-  strips: (row) => isText(row.kind) && isNumber(row.faderDb),
-  clips: (row, tables) =>
-    isText(row.trackId) && row.trackId in tables.tracks && isNumber(row.startBar) && isNumber(row.endBar),
-  notes: (row, tables) =>
-    isText(row.clipId) &&
-    row.clipId in tables.clips &&
-    [row.bar, row.onsetTickInBar, row.durationTicks, row.velocity].every(isNumber),
-  audioClips: (row, tables) =>
-    isText(row.trackId) &&
-    row.trackId in tables.tracks &&
-    [row.startTick, row.offsetSamples, row.lengthSamples].every(isNumber) &&
-    isRecord(row.source) &&
-    isText(row.source.path) &&
-    isNumber(row.source.sampleRate),
-  lanes: (row) => isRecord(row.target) && (isText(row.target.stripId) || isText(row.target.trackId)),
-  controlPoints: (row, tables) =>
-    isText(row.laneId) && row.laneId in tables.lanes && isNumber(row.tick) && isNumber(row.value),
-  fxTransitions: (row) => isNumber(row.atBar),
-  sections: (row) => isNumber(row.startBar) && isNumber(row.endBar),
-  motifs: (row) => Array.isArray(row.events),
-};
-
-function withoutNulls(row: Record<string, unknown>): Record<string, unknown> {
-  return Object.values(row).includes(null)
-    ? Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null))
-    : row;
-}
-
-const isProject = (row: unknown): row is ProjectRow =>
-  isRecord(row) && isRecord(row.metadata) && isRecord(row.timelineMap) && Array.isArray(row.trackOrder);
-
 const broken = () => refusal(REFUSALS.fileFormat, '这不是能读的音乐工程', 'This is no music project that can be read');
 
 /** Reads a project file; throws for what is none, or one of a later version. */
@@ -110,7 +81,8 @@ export function readProject(content: Uint8Array): ProjectFile {
   } catch {
     throw broken();
   }
-  if (!isRecord(file) || file.format !== FORMAT || !isNumber(file.version) || !isRecord(file.tables)) throw broken();
+  if (!isRecord(file) || file.format !== FORMAT || !Number.isFinite(file.version) || !isRecord(file.tables))
+    throw broken();
   const { format: _, version, tables: stored, ...fields } = file;
   if ((version as number) > VERSION)
     throw refusal(
@@ -118,55 +90,11 @@ export function readProject(content: Uint8Array): ProjectFile {
       '这个工程是更新版本的 Lumivane 存的：先更新',
       'A newer version of Lumivane saved this project: update first',
     );
-  const tables = emptyTables();
-  const damaged: string[] = [];
-  const project = isRecord(stored.project) ? stored.project[PROJECT_ROW] : undefined;
-  if (!isProject(project)) throw broken();
-  tables.project[PROJECT_ROW] = completed(project);
-  for (const table of TABLES) {
-    if (table === 'project') continue;
-    const rows = isRecord(stored[table]) ? stored[table] : {};
-    for (const [id, row] of Object.entries(rows)) {
-      if (isRecord(row) && NEEDED[table](row, tables))
-        (tables[table] as Record<string, object>)[id] = { ...withoutNulls(row), id };
-      else damaged.push(`${table}/${id}`);
-    }
-  }
-  restoreStrips(tables);
+  const read = readTables(stored);
+  if (!read) throw broken();
   const known = new Set<string>(TABLES);
   const unknown = Object.entries(stored).filter(([name]) => !known.has(name));
-  return { tables, foreign: { fields, tables: Object.fromEntries(unknown) }, damaged };
-}
-
-function completed(project: ProjectRow): ProjectRow {
-  const { metadata, timelineMap } = project;
-  return {
-    ...(withoutNulls(project as never) as unknown as ProjectRow),
-    metadata: {
-      ...metadata,
-      title: metadata.title ?? '',
-      ppq: metadata.ppq || DEFAULT_PPQ,
-      sampleRate: metadata.sampleRate || DEFAULT_SAMPLE_RATE,
-    },
-    timelineMap: {
-      ...timelineMap,
-      totalBars: Math.max(1, Math.floor(timelineMap.totalBars || 1)),
-      meterChanges: timelineMap.meterChanges ?? [],
-      tempoAutomation: timelineMap.tempoAutomation ?? [],
-    },
-  };
-}
-
-/** Every track has a strip and a place in the order, and there is a master. */
-function restoreStrips(tables: Tables): void {
-  const { strips, tracks, project } = tables;
-  strips[MASTER] ??= { id: MASTER, kind: 'master', faderDb: 0 };
-  for (const id of Object.keys(tracks)) strips[id] ??= { id, kind: 'track', faderDb: 0 };
-  const row = project[PROJECT_ROW];
-  const listed = [...new Set(row.trackOrder)].filter((id) => id in tracks);
-  const missing = Object.keys(tracks).filter((id) => !listed.includes(id));
-  if (listed.length !== row.trackOrder.length || missing.length > 0)
-    project[PROJECT_ROW] = { ...row, trackOrder: [...listed, ...missing] };
+  return { ...read, foreign: { fields, tables: Object.fromEntries(unknown) } };
 }
 
 const lines = new WeakMap<object, string>();

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { access, copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { createReadStream, existsSync } from 'node:fs';
+import { copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Command, REFUSALS } from '@lumivane/core/music';
@@ -21,12 +21,6 @@ async function isSame(path: string, other: string): Promise<boolean> {
   return one.size === two.size && (await hashOfFile(path)) === (await hashOfFile(other));
 }
 
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
-
 /** A copy of a file in the project's own folder; a file that is there already is not copied again. */
 async function copiedInto(folder: string, source: string): Promise<{ path: string; isNew: boolean }> {
   const target = join(folder, FOLDER);
@@ -37,7 +31,7 @@ async function copiedInto(folder: string, source: string): Promise<{ path: strin
   const ending = extname(source);
   const stem = basename(source, ending);
   let path = join(target, stem + ending);
-  for (let number = 2; await exists(path); number++) {
+  for (let number = 2; existsSync(path); number++) {
     if (await isSame(path, source)) return { path, isNew: false };
     path = join(target, `${stem} (${number})${ending}`);
   }
@@ -82,7 +76,7 @@ export async function withSound(
       continue;
     }
     const source = resolve(song.folder, command.path);
-    if (!(await exists(source)))
+    if (!existsSync(source))
       throw refusal(REFUSALS.fileMissing, `找不到文件：${command.path}`, `The file is not there: ${command.path}`);
     const own = leadsInto(song.folder, source) ? { path: source, isNew: false } : await copiedInto(song.folder, source);
     const path = pathFor(song.folder, own.path);

@@ -102,6 +102,8 @@ test('a file keeps what this version does not know, and one of a later version i
   file.tables.stickers = { s1: { at: 3 } };
   file.tables.project._.theme = 'dark';
   file.tables.notes = { stray: { id: 'stray', clipId: 'gone' } };
+  file.tables.project._.timelineMap.totalBars = 1e12;
+  file.tables.project._.timelineMap.meterChanges.push({ bar: 2, numerator: 'x' });
   const written = JSON.stringify(file);
   await writeFile(path, written);
 
@@ -126,6 +128,9 @@ test('one file is one song, and a copy elsewhere still finds its sound', async (
   const [song, again] = await Promise.all([songs.create({ path, new: wanted }), songs.open(path)]);
   expect(again).toBe(song);
   await expect(songs.create({ path, new: wanted })).rejects.toMatchObject({ code: 'path.refused' });
+  const slow = songs.create({ path, new: { ...wanted, bpm: 0 }, overwrite: true });
+  await expect(slow).rejects.toThrow('new.bpm must be num 20..400');
+  expect(songs.get(song.id)).toBe(song);
   const sound = { startTick: 0, path: 'audio/a.wav', sampleRate: 48_000, lengthSamples: 480 };
   song.transact([
     { cmd: 'addTrack', track: { id: 'tape', kind: 'audio' } },

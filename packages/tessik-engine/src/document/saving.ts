@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { access, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
@@ -22,21 +23,15 @@ export interface SavingOptions {
   tell(state: State, zh: string, en: string): void;
 }
 
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
-
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** `Song (2026-12-27 23-05).tessik.json`, or the next free name. */
-async function nameBeside(path: string): Promise<string> {
+function nameBeside(path: string): string {
   const now = new Date();
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('-');
   const stem = `${path.slice(0, -ENDING.length)} (${day} ${[now.getHours(), now.getMinutes()].map(twoDigits).join('-')}`;
   let name = `${stem})${ENDING}`;
-  for (let number = 2; await exists(name); number++) name = `${stem}, ${number})${ENDING}`;
+  for (let number = 2; existsSync(name); number++) name = `${stem}, ${number})${ENDING}`;
   return name;
 }
 
@@ -98,7 +93,7 @@ export class Saving {
 
   /** Writes foreign content beside the song, so that nothing of it is lost. */
   async keepBeside(content: Uint8Array): Promise<void> {
-    const beside = await nameBeside(this.options.path);
+    const beside = nameBeside(this.options.path);
     await this.options.save(beside, content);
     const name = beside.slice(dirname(beside).length + 1);
     this.options.tell(

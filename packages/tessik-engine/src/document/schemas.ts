@@ -78,6 +78,15 @@ export const transforms = list(
 );
 export const motifRef = record({ motifId: id, transforms: optional(transforms) });
 
+export const barClip = {
+  trackId: id,
+  startBar: bar,
+  endBar: bar,
+  bars: optional(bars),
+  motifRef: optional(motifRef),
+  clipId: optional(id),
+};
+
 export const asset = record({ packId: optional(text), path });
 export const instrument = record({
   engine: oneOf('synth', 'sf2', 'sfz', 'one_shot', 'sampler'),

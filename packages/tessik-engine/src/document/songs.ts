@@ -1,4 +1,5 @@
-import { access, readFile, realpath } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
   ENGINE_ERRORS,
@@ -36,12 +37,6 @@ interface Entry {
 }
 
 const NOTHING: Foreign = { fields: {}, tables: {} };
-
-const isThere = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
 
 function checkName(path: string): void {
   if (path.endsWith(ENDING) && basename(path) !== ENDING) return;
@@ -94,14 +89,12 @@ export class OpenSongs implements Songs {
     checkName(path);
     const key = await keyOf(path);
     return this.inTurn(key, async () => {
-      if (await isThere(path)) {
-        if (!overwrite)
-          throw refusal(REFUSALS.pathRefused, '这里已经有同名的工程', 'A project of this name is already here');
-        this.drop(this.withKey(key));
-      }
+      if (existsSync(path) && !overwrite)
+        throw refusal(REFUSALS.pathRefused, '这里已经有同名的工程', 'A project of this name is already here');
       const tables = newTables(wanted);
       const content = writeProject(tables, NOTHING);
       await this.write(path, content);
+      this.drop(this.withKey(key));
       return this.add({ path, key, tables, foreign: NOTHING, hash: hashOf(content) });
     });
   }

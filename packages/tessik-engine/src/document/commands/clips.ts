@@ -3,7 +3,7 @@ import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import { notesOfBars, replaceNotes } from '../notes.ts';
-import { bar, bars, id, ids, MAX_BARS, motifRef, optional } from '../schemas.ts';
+import { bar, barClip, id, ids, MAX_BARS, optional } from '../schemas.ts';
 import { carryAutomation } from './automation.ts';
 
 const deltaBars = Type.Integer({ minimum: -MAX_BARS, maximum: MAX_BARS });
@@ -30,14 +30,7 @@ function removeClip(edit: Edit, clip: ClipRow): void {
 
 export const clipCommands: Commands<ClipCommand['cmd']> = {
   writeBarClip: {
-    fields: {
-      trackId: id,
-      startBar: bar,
-      endBar: bar,
-      bars: optional(bars),
-      motifRef: optional(motifRef),
-      clipId: optional(id),
-    },
+    fields: barClip,
     run(edit, { trackId, startBar, endBar, bars: written, motifRef: motif, clipId }) {
       trackForClips(edit, trackId);
       if (endBar < startBar)

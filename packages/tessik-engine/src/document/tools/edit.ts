@@ -4,6 +4,7 @@ import { type Song, signaturesOf, toolOf } from '../../engine/index.ts';
 import { commandNames, schemaOf } from '../commands/index.ts';
 import {
   bar,
+  barClip,
   bars,
   chords,
   each,
@@ -14,7 +15,6 @@ import {
   list,
   lyric,
   meterChange,
-  motifRef,
   optional,
   points,
   record,
@@ -87,14 +87,7 @@ export const writeBarClipTool = toolOf({
     zh: '在一条轨上写一个片段的全部音符。同样小节的片段会被换掉内容；和别的片段重叠会被拒绝。onsetTickInBar 从小节开头算起，四分音符 960 tick；跨小节的音每小节一段，用同一个 tie 连起来。',
     en: 'Writes all notes of one clip on a track. A clip of the same bars gets the new content; overlapping another clip is refused. onsetTickInBar counts from the start of the bar, a quarter note has 960 ticks; a note that crosses a bar line is one piece per bar with the same tie.',
   },
-  fields: {
-    trackId: id,
-    startBar: bar,
-    endBar: bar,
-    bars: optional(bars),
-    motifRef: optional(motifRef),
-    clipId: optional(id),
-  },
+  fields: barClip,
   run(song, args, { actor, label }) {
     const command = { cmd: 'writeBarClip', ...(args as object) } as Command;
     const { commit, version } = song.transact([command], { actor, label });

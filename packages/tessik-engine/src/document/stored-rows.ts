@@ -1,0 +1,169 @@
+import {
+  DEFAULT_PPQ,
+  DEFAULT_SAMPLE_RATE,
+  MASTER,
+  PROJECT_ROW,
+  type ProjectRow,
+  TABLES,
+  type TableName,
+  type Tables,
+} from '@lumivane/core/music';
+import Type, { type TSchema } from 'typebox';
+import { Compile, type Validator } from 'typebox/compile';
+import { Check } from 'typebox/value';
+import {
+  bar,
+  id,
+  list,
+  MAX_BARS,
+  meterChange,
+  optional,
+  path,
+  pitch,
+  tempoPoint,
+  text,
+  tick,
+  ticks,
+} from './schemas.ts';
+import { emptyTables } from './store.ts';
+
+const number = Type.Number();
+const count = Type.Integer({ minimum: 0, maximum: 1e12 });
+/** Fields that are not named may hold anything: a later version's own. */
+const row = <F extends Record<string, TSchema>>(fields: F) => Type.Object(fields);
+
+/** What every reader of a row relies on. */
+const ROWS: Record<Exclude<TableName, 'project'>, TSchema> = {
+  tracks: row({ kind: Type.Enum(['audio', 'instrument', 'vocal']), name: optional(text) }),
+  strips: row({
+    kind: text,
+    faderDb: number,
+    inserts: optional(list(row({ id: text, node: row({ type: text }) }))),
+    sends: optional(list(row({ bus: text, levelDb: number }))),
+  }),
+  clips: row({ trackId: id, startBar: bar, endBar: bar, motifRef: optional(row({ motifId: text })) }),
+  notes: row({
+    clipId: id,
+    bar,
+    onsetTickInBar: tick,
+    durationTicks: ticks,
+    velocity: number,
+    midiPitch: optional(pitch),
+  }),
+  audioClips: row({
+    trackId: id,
+    startTick: tick,
+    offsetSamples: count,
+    lengthSamples: count,
+    source: row({ path, sampleRate: Type.Number({ exclusiveMinimum: 0 }) }),
+    loopMode: optional(row({ sourceBpm: Type.Number({ exclusiveMinimum: 0 }) })),
+  }),
+  lanes: row({ target: Type.Union([row({ kind: text, stripId: id }), row({ kind: text, trackId: id })]) }),
+  controlPoints: row({ laneId: id, tick, value: number, interp: text }),
+  fxTransitions: row({ atBar: bar }),
+  sections: row({ startBar: bar, endBar: bar, chordProgression: optional(list(row({ bar: number }))) }),
+  motifs: row({ events: list(row({ offsetTicks: number, durationTicks: number })), lengthTicks: number }),
+};
+
+const anyOf = (schema: TSchema) => Type.Record(Type.String(), schema);
+const mixer = row({
+  strips: optional(anyOf(row({}))),
+  folders: optional(anyOf(row({ id: text, members: list(text) }))),
+  groups: optional(anyOf(row({ members: list(text) }))),
+});
+
+/** A row and what it belongs to: without that it would be nowhere. */
+const OWNERS: Partial<Record<TableName, [field: string, table: TableName]>> = {
+  clips: ['trackId', 'tracks'],
+  audioClips: ['trackId', 'tracks'],
+  notes: ['clipId', 'clips'],
+  controlPoints: ['laneId', 'lanes'],
+};
+
+type Stored = Record<string, unknown>;
+const isRecord = (value: unknown): value is Stored =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const withoutNulls = (stored: Stored): Stored =>
+  Object.values(stored).includes(null)
+    ? Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
+    : stored;
+
+const validators = new Map<string, Validator>();
+
+function fits(table: Exclude<TableName, 'project'>, stored: Stored, tables: Tables): boolean {
+  let validator = validators.get(table);
+  if (!validator) {
+    validator = Compile(ROWS[table]);
+    validators.set(table, validator);
+  }
+  const [field, owners] = OWNERS[table] ?? [];
+  return validator.Check(stored) && (!field || !owners || String(stored[field]) in tables[owners]);
+}
+
+/** The song's own row, with what it lacks; nothing when it is none. */
+function projectOf(stored: unknown, damaged: string[]): ProjectRow | undefined {
+  if (!isRecord(stored) || !isRecord(stored.metadata) || !isRecord(stored.timelineMap)) return undefined;
+  const { metadata, timelineMap, trackOrder, mixer: mixed, ...others } = withoutNulls(stored);
+  const { totalBars, meterChanges, tempoAutomation, ...time } = timelineMap as Stored;
+  const { title, ppq, sampleRate, ...about } = metadata as Stored;
+  const whole = (value: unknown, most: number, otherwise: number) =>
+    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most ? (value as number) : otherwise;
+  const good = <T>(values: unknown, schema: TSchema, field: string): T[] => {
+    const given = Array.isArray(values) ? values : [];
+    const kept = given.filter((one) => Check(schema, one));
+    if (kept.length < given.length) damaged.push(`project/${field}`);
+    return kept as T[];
+  };
+  if (mixed !== undefined && !Check(mixer, mixed)) damaged.push('project/mixer');
+  return {
+    ...others,
+    metadata: {
+      ...about,
+      title: typeof title === 'string' ? title : '',
+      ppq: whole(ppq, 100_000, DEFAULT_PPQ),
+      sampleRate: whole(sampleRate, 1_000_000, DEFAULT_SAMPLE_RATE),
+    },
+    timelineMap: {
+      ...time,
+      totalBars: whole(totalBars, MAX_BARS, 1),
+      meterChanges: good(meterChanges, meterChange, 'meterChanges'),
+      tempoAutomation: good(tempoAutomation, tempoPoint, 'tempoAutomation'),
+    },
+    trackOrder: good(trackOrder, text, 'trackOrder'),
+    ...(mixed !== undefined && Check(mixer, mixed) && { mixer: mixed as ProjectRow['mixer'] }),
+  };
+}
+
+/** Every track has a strip and a place in the order, and there is a master. */
+function restoreStrips({ strips, tracks, project }: Tables): void {
+  strips[MASTER] ??= { id: MASTER, kind: 'master', faderDb: 0 };
+  for (const trackId of Object.keys(tracks)) strips[trackId] ??= { id: trackId, kind: 'track', faderDb: 0 };
+  const own = project[PROJECT_ROW];
+  const listed = [...new Set(own.trackOrder)].filter((trackId) => trackId in tracks);
+  const missing = Object.keys(tracks).filter((trackId) => !listed.includes(trackId));
+  if (listed.length !== own.trackOrder.length || missing.length > 0)
+    project[PROJECT_ROW] = { ...own, trackOrder: [...listed, ...missing] };
+}
+
+/**
+ * The tables as a file holds them, without what can't be used, which is named. Nothing when there is no song in them.
+ */
+export function readTables(stored: Stored): { tables: Tables; damaged: string[] } | undefined {
+  const damaged: string[] = [];
+  const project = projectOf(isRecord(stored.project) && stored.project[PROJECT_ROW], damaged);
+  if (!project) return undefined;
+  const tables = emptyTables();
+  tables.project[PROJECT_ROW] = project;
+  for (const table of TABLES) {
+    if (table === 'project') continue;
+    for (const [key, value] of Object.entries(isRecord(stored[table]) ? stored[table] : {})) {
+      const cleaned = isRecord(value) ? withoutNulls(value) : {};
+      if (Check(id, key) && fits(table, cleaned, tables))
+        (tables[table] as Record<string, object>)[key] = { ...cleaned, id: key };
+      else damaged.push(`${table}/${key}`);
+    }
+  }
+  restoreStrips(tables);
+  return { tables, damaged };
+}
