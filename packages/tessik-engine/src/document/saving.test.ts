@@ -125,7 +125,8 @@ test('a file keeps what this version does not know, and one of a later version i
 
 test('one file is one song, and a copy elsewhere still finds its sound', async () => {
   const songs = openSongs();
-  const [song, again] = await Promise.all([songs.create({ path, new: wanted }), songs.open(path)]);
+  await songs.close((await songs.create({ path, new: wanted })).id);
+  const [song, again] = await Promise.all([songs.open(path), songs.open(path)]);
   expect(again).toBe(song);
   await expect(songs.create({ path, new: wanted })).rejects.toMatchObject({ code: 'path.refused' });
   const slow = songs.create({ path, new: { ...wanted, bpm: 0 }, overwrite: true });
