@@ -21,7 +21,14 @@ import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { musicFrames } from '../canvas/index.ts';
 import { useRow } from '../mirror/index.ts';
 import { projectMenu, sidePanels, transportParts } from '../places/index.ts';
-import { renameProject, reportMusicError, seekToTick, togglePlay, useMusicSession } from '../session/index.ts';
+import {
+  canEditProject,
+  renameProject,
+  reportMusicError,
+  seekToTick,
+  togglePlay,
+  useMusicSession,
+} from '../session/index.ts';
 import { type Panel, showPanel, useArrangeView, usePanels } from '../state/index.ts';
 
 const clock = (seconds: number) => {
@@ -114,6 +121,44 @@ const PANEL_BUTTONS: [panel: Panel, icon: typeof PanelLeft, label: () => string]
 const offered = (panel: Panel) =>
   panel === 'editors' || panel === 'inspector' || sidePanels.all().some(({ id }) => id === panel);
 
+/** How many bars the song has; the engine refuses fewer than its content needs. */
+function SongLength({ project, bars }: { project: ProjectClient; bars: number }) {
+  const [text, setText] = useState(String(bars));
+  useEffect(() => setText(String(bars)), [bars]);
+  const commit = async () => {
+    const totalBars = Math.round(Number(text));
+    const given = text.trim() !== '' && totalBars >= 1;
+    if (!given || totalBars === bars) {
+      setText(String(bars));
+      return;
+    }
+    const options = { actor: 'human', label: tx('改总小节数') };
+    await project.transact([{ cmd: 'setTotalBars', totalBars }], options).catch((error) => {
+      setText(String(bars));
+      reportMusicError(error);
+    });
+  };
+  return (
+    <label className="mu-length" title={tx('总小节数')}>
+      <input
+        aria-label={tx('总小节数')}
+        inputMode="numeric"
+        value={text}
+        disabled={!canEditProject()}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={() => void commit()}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') event.currentTarget.blur();
+          if (event.key !== 'Escape') return;
+          event.stopPropagation();
+          setText(String(bars));
+        }}
+      />
+      <span>{tx('小节')}</span>
+    </label>
+  );
+}
+
 /** What always shows above the lanes. */
 export function TransportBar({ project }: { project: ProjectClient }) {
   const row = useRow(project.mirror, 'project', PROJECT_ROW);
@@ -175,6 +220,7 @@ export function TransportBar({ project }: { project: ProjectClient }) {
         <Metronome size={16} aria-hidden />
       </IconButton>
       <Position project={project} row={row} />
+      <SongLength project={project} bars={row.timelineMap.totalBars} />
       {(silent !== null || nullAudio) && (
         <span className="mu-silent" title={silent ?? tx('引擎没有用声音设备')} role="status">
           <VolumeX size={15} aria-hidden />

@@ -44,5 +44,7 @@ export function clipsOf(mirror: ProjectMirror, ids: Iterable<string>): { midi: C
   };
 }
 
-export const soundEnd = ({ map, tempo }: SongTime, clip: AudioClipRow): number =>
-  audioClipEndTick(clip, tempo, map.ppq);
+export const soundEnd = (
+  { map, tempo }: SongTime,
+  clip: Pick<AudioClipRow, 'startTick' | 'lengthSamples' | 'source' | 'loopMode'>,
+): number => audioClipEndTick(clip, tempo, map.ppq);

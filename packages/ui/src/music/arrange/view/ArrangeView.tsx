@@ -20,9 +20,10 @@ import {
   useRowLayout,
 } from '../../state/index.ts';
 import { LaneMenu, type LanePlace } from '../clips/LaneMenu.tsx';
-import { onFilesDrop, onFilesOver } from '../drops/files.ts';
+import { dropAudioFiles, onFilesOver } from '../drops/files.ts';
 import { TrackHeads } from '../heads/TrackHeads.tsx';
 import { RulerCorner } from '../ruler/RulerCorner.tsx';
+import { RulerMarks } from '../ruler/RulerMarks.tsx';
 import { ArrangeController } from './controller.ts';
 import { setArrangeController } from './current.ts';
 
@@ -118,11 +119,20 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
   }, [project]);
 
   return (
-    <div ref={root} className="mu-arr" style={{ gridTemplateColumns: `${headsW}px 1fr` }}>
+    // biome-ignore lint/a11y: files are also added from the track's menu
+    <div
+      ref={root}
+      className="mu-arr"
+      style={{ gridTemplateColumns: `${headsW}px 1fr` }}
+      onDragOver={onFilesOver}
+      onDragLeave={() => controller?.setDropTarget(null)}
+      onDrop={(event) => void dropAudioFiles(event)}
+    >
       <PaletteProbes />
       <RulerCorner />
       <div className="mu-ruler">
-        <canvas ref={ruler} />
+        <canvas ref={ruler} aria-hidden />
+        <RulerMarks project={project} />
         {controller && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
       </div>
       {controller ? <TrackHeads project={project} /> : <div className="mu-heads" />}
@@ -147,9 +157,6 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
           event.preventDefault();
           setMenu(controller?.placeAt(event) ?? null);
         }}
-        onDragOver={(event) => controller && onFilesOver(event, controller)}
-        onDragLeave={() => controller?.setDropTarget(null)}
-        onDrop={(event) => controller && void onFilesDrop(event, controller)}
       >
         <canvas ref={grid} role="img" aria-label={tx('编排')} />
         <canvas ref={content} aria-hidden />

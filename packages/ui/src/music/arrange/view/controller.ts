@@ -41,6 +41,7 @@ import { paintOverlay } from '../lanes/overlay.ts';
 import { type Ghost, newStats, type Scene, tickAtX, xOf } from '../lanes/scene.ts';
 import { TileCache } from '../lanes/tile-cache.ts';
 import { drawRuler, RULER_LAYOUT } from '../ruler/draw.ts';
+import { sectionLabel } from '../ruler/labels.ts';
 
 export interface ArrangeElements {
   root: HTMLElement;
@@ -526,6 +527,7 @@ export class ArrangeController implements ToolHost, Arrangement {
       loopOn,
       barMap: this.barMap,
       sections,
+      sectionLabel,
       focus: focus === 'tracks',
     });
   }
