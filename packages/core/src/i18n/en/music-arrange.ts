@@ -104,4 +104,7 @@ export default {
   放入音频: 'Place Audio',
   改总小节数: 'Change Length',
   总小节数: 'Bars in the song',
+
+  小节: 'bars',
+  类型: 'Type',
 } satisfies Record<string, string>;
