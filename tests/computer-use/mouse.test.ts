@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AdEnvelope, AdNode, AdSnapshotData, AdWindow } from '@lumivane/ai/desktop';
 import type { Approval, Rect, SessionConfig } from '@lumivane/core/channels';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
+import { linesOf, rpc, until } from '../bots/steps.ts';
 import { runTurn } from '../dudor/steps.ts';
 import { startFakeModel, textOf } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
@@ -36,6 +38,9 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
     return { x: x - calculator.bounds!.x + width / 2, y: y - calculator.bounds!.y + height / 2 };
   };
 
+  async function pressed(): Promise<void> {
+    while (!(await programs.mouse()).isPressed) await sleep(5);
+  }
   const onSeven = { action: 'click', window_id: calculator.id, ...(await inWindow('7')) };
 
   programs.point(700, 800);
@@ -57,7 +62,7 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
     { tools: [{ name: 'desktop_pointer', args: onSeven }] },
   );
   const turn = runTurn(app.page, '.vibe::1', config, '试试', 'allow');
-  await expect.poll(async () => (await programs.mouse()).isPressed, { timeout: 20_000, interval: 10 }).toBe(true);
+  await pressed();
   const banner = app.page
     .context()
     .pages()
@@ -69,6 +74,47 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
   expect(cards).toHaveLength(3);
   expect(results().slice(-2)).toEqual(Array(2).fill(expect.stringContaining('用户收回了鼠标键盘')));
   expect(await programs.mouse()).toEqual(stopped);
-  expect(await programs.windowCount()).toBe(2);
+  await expect.poll(programs.windowCount).toBe(2);
+
+  const own = (await windows()).find(({ title }) => title === 'Lumivane')!;
+  const refused = { cards: [], text: expect.stringContaining('这是 lumivane 自己') };
+  expect(await call('desktop_pointer', { action: 'click', window_id: own.id, x: 50, y: 50 })).toEqual(refused);
+
+  // Neither a button held down nor a banner outlives the application.
+  model.reply({ tools: [{ name: 'desktop_pointer', args: drag }] });
+  runTurn(app.page, '.vibe::1', config, '试试', 'allow').catch(() => {});
+  await pressed();
+  await app.quit();
+  expect([(await programs.mouse()).isPressed, await programs.windowCount()]).toEqual([false, 1]);
   await model.close();
+});
+
+it('lends the mouse to a bot for what its owner has allowed', { timeout: 180_000 }, async (test) => {
+  const programs = await startPrograms(test, { monitors: true });
+  await programs.open('galculator');
+  const [calculator] = (await programs.ask('list-windows')).data as AdWindow[];
+  const { data } = (await programs.ask('snapshot', '--app', 'galculator')) as AdEnvelope<AdSnapshotData>;
+  const { x, y, width, height } = flat(data!.tree!).find(({ role, name }) => role === 'button' && name === '7')!
+    .bounds!;
+  const point = { x: x - calculator!.bounds!.x + width / 2, y: y - calculator!.bounds!.y + height / 2 };
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"ask"}';
+    if (last.includes('click 窗口')) return '按好了';
+    const click = { action: 'click', window_id: calculator!.id, ...point };
+    if (last.includes('正在运行的应用')) return { tools: [{ name: 'desktop_pointer', args: click }] };
+    return { tools: [{ name: 'desktop_apps', args: {} }] };
+  });
+  onTestFinished(model.close);
+  const { page } = await startApplication({ env: { ...model.env, ...programs.env } });
+  type Created = { bot: { id: string }; config: { primaryChat: string } };
+  const { bot, config } = await rpc<Created>(page, 'bots.create', { name: '小满' });
+  const chatId = config.primaryChat;
+  await rpc(page, 'bots.config.set', { id: bot.id, patch: { tools: { desktop: true } } });
+  await rpc(page, 'chat.send', { chatId, text: '按一下 7' });
+  const card = await until(async () => (await linesOf(page, chatId)).find(({ t }) => t === 'card')?.card, 'The card');
+  expect(card.detail).toContain('galculator · click w-');
+  await rpc(page, 'cards.answer', { cardId: card.id, choice: 'once' });
+  await until(async () => (await linesOf(page, chatId)).find(({ text }) => text === '按好了'), 'The answer');
+  expect(JSON.stringify(await programs.ask('snapshot', '--app', 'galculator'))).toContain('"7"');
+  await expect.poll(programs.windowCount).toBe(2);
 });
