@@ -1,5 +1,5 @@
 export { choosePreset, controllerOf, DRUMS, type Preset, readPresets } from './instruments/index.ts';
 export { makeSound } from './part.ts';
-export { programOf, type SongPlan } from './plan/index.ts';
+export { type ClipPlan, planAudioClip, programOf, type SongPlan } from './plan/index.ts';
 export { type Output, render } from './render/index.ts';
 export { songPlan } from './song-plan.ts';

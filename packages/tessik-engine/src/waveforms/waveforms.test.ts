@@ -1,0 +1,63 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PeakTile, Reply } from '@lumivane/core/music';
+import { expect, it } from 'vitest';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+
+const RATE = 48_000;
+const PART = 49_152;
+
+/** A part in silence, a loud one, and one half as loud. */
+function steps(): Buffer {
+  const frames = PART * 3;
+  const file = Buffer.alloc(44 + frames * 2);
+  file.write('RIFF', 0);
+  file.writeUInt32LE(36 + frames * 2, 4);
+  file.write('WAVEfmt ', 8);
+  file.writeUInt32LE(16, 16);
+  file.writeUInt16LE(1, 20);
+  file.writeUInt16LE(1, 22);
+  file.writeUInt32LE(RATE, 24);
+  file.writeUInt32LE(RATE * 2, 28);
+  file.writeUInt16LE(2, 32);
+  file.writeUInt16LE(16, 34);
+  file.write('data', 36);
+  file.writeUInt32LE(frames * 2, 40);
+  for (let frame = PART; frame < frames; frame++) {
+    const level = frame < 2 * PART ? 32_000 : 16_000;
+    file.writeInt16LE(frame % 2 === 0 ? level : -level, 44 + frame * 2);
+  }
+  return file;
+}
+
+it('draws a recording as it sounds in the song: trimmed, at its gain, near and from afar', async () => {
+  const { engine, folder, call, edit, stop } = await startMusicEngine();
+  await writeFile(join(folder, 'steps.wav'), steps());
+  const project = (await call<{ project: string }>('project.info')).project;
+  await edit(
+    { cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 2400, path: 'steps.wav', gainDb: -6.0206 },
+  );
+  const peaks = async (start: number, end: number, samplesPerPixel: number) => {
+    const params = { project, audioClip: 'take', start, end, samplesPerPixel };
+    const reply = await new Promise<Reply>((done) => engine.request('peaks.audioClip', params, done));
+    if (!reply.ok) throw new Error(reply.error.message);
+    const { tiles } = reply.result as { tiles: PeakTile[] };
+    const bytes = reply.bin!;
+    const values = new Int16Array(bytes.buffer, bytes.byteOffset, bytes.byteLength / 2);
+    return { tiles, highest: [...values].filter((_, index) => index % 2 === 1).map((high) => Math.round(high / 1000)) };
+  };
+
+  const far = await peaks(0, 10 * PART, PART / 2);
+  expect(far.tiles).toMatchObject([{ start: 0, frames: 3 * PART, bins: 6, samplesPerBin: PART / 2 }]);
+  expect(far.highest).toEqual([0, 0, 16, 16, 8, 8]);
+  expect((await peaks(PART - 64, PART + 64, 64)).highest).toEqual([0, 16]);
+
+  await edit({ cmd: 'updateAudioClip', audioClipId: 'take', offsetSamples: PART, lengthSamples: PART });
+  const trimmed = await peaks(0, 10 * PART, PART / 2);
+  expect(trimmed.highest).toEqual([16, 16]);
+  await edit({ cmd: 'updateAudioClip', audioClipId: 'take', startTick: 0 });
+  const [moved] = (await peaks(0, 10 * PART, PART / 2)).tiles;
+  expect(moved.key).toBe(trimmed.tiles[0].key);
+  await stop();
+});
