@@ -72,7 +72,15 @@ function portOf(page: WebSocket): UtilityPort {
     close: () => page.close(),
   });
   const read = frameReader((message) => receive((message as [unknown])[0]));
-  page.on('message', (data: Buffer, binary) => read(fromSocket(data, binary)));
+  page.on('message', (data: Buffer, binary) => {
+    try {
+      read(fromSocket(data, binary));
+    } catch (error) {
+      // One page's fault must not end what this process does for the others.
+      console.error(error);
+      page.terminate();
+    }
+  });
   page.on('error', () => page.terminate());
   page.on('close', closed);
   return port;
