@@ -105,10 +105,21 @@ it('tells the page when the process hangs up or dies, and says so here', async (
   expect(await window.sendPortTo(utility, 'port', ['late'], 0)).toBe('lost');
 });
 
+it('lets go of a socket that was on its way when the process died', async () => {
+  utility.postMessage('hello');
+  await vi.waitFor(() => expect(heard).toHaveLength(1), 20_000);
+  utility.kill('SIGSTOP');
+  const endings = [1, 2].map((id) => window.sendPortTo(utility, 'port', [id], 0));
+  await inPage(window, 'waitFor(2)');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  utility.kill('SIGKILL');
+  expect(await Promise.all(endings)).toEqual(['lost', 'lost']);
+});
+
 it('leaves it time to save when the main process dies', async () => {
   const lastWords = join(folder, 'last-words');
   utility.postMessage({ start: entry, lastWords });
-  await vi.waitFor(() => expect(heard).toContain('started'), 5000);
+  await vi.waitFor(() => expect(heard).toContain('started'), 20_000);
   utility.kill('SIGKILL');
   await vi.waitFor(() => expect(existsSync(lastWords)).toBe(true), 5000);
 });

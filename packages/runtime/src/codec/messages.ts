@@ -22,7 +22,7 @@ export const own = {
   portOpened: 'runtime:port-opened',
   portMessage: 'runtime:port-message',
   portClosed: 'runtime:port-closed',
-  /** A port to a utility process: the page opens it with a ticket, and says when it has come to its end. */
+  /** A port to a utility process: the page opens it with a ticket. Either side says when it has come to its end. */
   portOffered: 'runtime:port-offered',
   portEnded: 'runtime:port-ended',
 } as const;

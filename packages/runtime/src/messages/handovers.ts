@@ -27,6 +27,8 @@ export function createHandovers(send: (channel: string, ...args: unknown[]) => v
       tickets.set(ticket, { utility: utility as OwnUtility, message });
       setTimeout(() => tickets.delete(ticket), TICKET_MS).unref();
       send(own.portOffered, id, ticket, channel, args);
+      // A socket that was on its way when the process died would otherwise stay open, with nobody at its other end.
+      void utility.ended.then(() => open.has(id) && send(own.portEnded, id));
       return promise;
     },
 

@@ -91,8 +91,9 @@ it('answers over the next connection what was asked over a broken one, and says 
 it('hands a socket on to another process for a ticket that is good once, for the page that has it', async () => {
   const [page, other] = [await startLine(), await startLine()];
   const handOver = vi.fn((_message, _request, stream: Duplex) => stream.end('HTTP/1.1 418 Taken\r\n\r\n') !== null);
+  const ended = new Promise(() => {});
   const offer = async () => {
-    const ending = page.line.sendPortTo({ handOver } as never, 'port', [], 'note');
+    const ending = page.line.sendPortTo({ handOver, ended } as never, 'port', [], 'note');
     await expect.poll(() => page.heard.length).toBeGreaterThan(0);
     const [, , [, ticket]] = page.heard.splice(0)[0] as [string, string, [number, string]];
     return { ending, ticket };

@@ -6,9 +6,12 @@ import type { Channel } from './channel.ts';
  * nothing of what they say waits for it.
  */
 export function joinUtilities(channel: Channel, address: string): void {
+  const sockets = new Map<number, WebSocket>();
+  channel.on(own.portEnded, (_, id: number) => sockets.get(id)?.close());
   channel.on(own.portOffered, (_, id: number, ticket: string, name: string, args: unknown[]) => {
     const { port1: twin, port2: port } = new MessageChannel();
     const socket = new WebSocket(`${address}?port=${ticket}`);
+    sockets.set(id, socket);
     socket.binaryType = 'arraybuffer';
     let isClosed = false;
     const read = frameReader((message) => twin.postMessage((message as [unknown])[0]));
@@ -23,6 +26,7 @@ export function joinUtilities(channel: Channel, address: string): void {
       socket.close();
     });
     socket.onclose = () => {
+      sockets.delete(id);
       channel.send(own.portEnded, id, isClosed ? 'closed' : 'lost');
       twin.close();
     };
