@@ -11,6 +11,8 @@ import { withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
+export { encodeWav } from './wav.ts';
+
 export const makeDelivery: MakePart = (context) => ({
   tools: [masterTool(context), stemsTool(context), probeTool(context), freezeTool(context)],
   methods: {

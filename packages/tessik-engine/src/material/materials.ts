@@ -5,8 +5,9 @@ import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
+import type { Onset } from '../signal/index.ts';
 import type { Material } from './material.ts';
-import type { MaterialAnswer, MaterialJob } from './worker.ts';
+import type { Made, MaterialAnswer, MaterialJob } from './worker.ts';
 
 /** Sound as a song needs it: a file at the song's rate, or a loop bent to its tempo. */
 export interface MaterialRequest {
@@ -27,6 +28,7 @@ export class Materials {
   private readonly log: (line: string) => void;
   private readonly known = new Map<string, Material | 'missing'>();
   private readonly making = new Map<string, Promise<void>>();
+  private readonly onsets = new Map<string, Promise<Onset[]>>();
   private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
   private worker: Worker | undefined;
   private rest: NodeJS.Timeout | undefined;
@@ -62,6 +64,27 @@ export class Materials {
     await Promise.race(this.making.values());
   }
 
+  /** The sound once it is made. */
+  async wait(song: Pick<Song, 'folder' | 'tables'>, request: MaterialRequest, signal?: AbortSignal) {
+    for (;;) {
+      signal?.throwIfAborted();
+      const found = this.find(song, request);
+      if (found) return found;
+      await this.next();
+    }
+  }
+
+  /** Where sounds begin in it. */
+  onsetsOf(material: Material): Promise<Onset[]> {
+    let found = this.onsets.get(material.file);
+    if (!found) {
+      found = this.ask({ do: 'onsets', material }).then(({ onsets }) => onsets);
+      found.catch(() => this.onsets.delete(material.file));
+      this.onsets.set(material.file, found);
+    }
+    return found;
+  }
+
   get busy(): boolean {
     return this.making.size > 0;
   }
@@ -78,9 +101,12 @@ export class Materials {
       this.known.set(key, cached);
       return;
     }
-    const answer = await this.ask({ id: ++this.last, path, sampleRate, file, ...(stretch && { stretch }) });
-    if ('error' in answer) this.log(`${path}: ${answer.error}`);
-    this.known.set(key, 'error' in answer ? 'missing' : { ...answer, sampleRate });
+    const made = this.ask({ do: 'decode', path, sampleRate, file, ...(stretch && { stretch }) });
+    const found = await made.catch((error: Error) => {
+      this.log(`${path}: ${error.message}`);
+      return undefined;
+    });
+    this.known.set(key, found ? { ...found, sampleRate } : 'missing');
   }
 
   private async cached(file: string, sampleRate: number): Promise<Material | undefined> {
@@ -92,11 +118,17 @@ export class Materials {
     return undefined;
   }
 
-  private ask(job: MaterialJob): Promise<MaterialAnswer> {
+  private ask<Job extends MaterialJob>(job: Job): Promise<Made<Job>> {
     clearTimeout(this.rest);
     this.worker ??= this.start();
-    this.worker.postMessage(job);
-    return new Promise((done) => this.answers.set(job.id, done));
+    const id = ++this.last;
+    this.worker.postMessage({ id, job });
+    return new Promise((resolve, reject) =>
+      this.answers.set(id, (answer) => {
+        if ('error' in answer) reject(new Error(answer.error));
+        else resolve(answer.made as Made<Job>);
+      }),
+    );
   }
 
   private start(): Worker {

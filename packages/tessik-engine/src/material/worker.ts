@@ -2,11 +2,13 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parentPort } from 'node:worker_threads';
 import decode from 'audio-decode';
+import { findOnsets, type Onset } from '../signal/index.ts';
+import { type Material, readAll } from './material.ts';
 import { resample } from './resample.ts';
 import { stretch } from './stretch.ts';
 
-export interface MaterialJob {
-  id: number;
+export interface Decoding {
+  do: 'decode';
   path: string;
   sampleRate: number;
   stretch?: [result: number, source: number][];
@@ -14,9 +16,15 @@ export interface MaterialJob {
   file: string;
 }
 
-export type MaterialAnswer = { id: number } & ({ file: string; channels: 1 | 2; frames: number } | { error: string });
+export type MaterialJob = Decoding | { do: 'onsets'; material: Material };
 
-async function make({ path, sampleRate, stretch: anchors, file }: MaterialJob) {
+export type Made<Job extends MaterialJob> = Job extends Decoding
+  ? { file: string; channels: 1 | 2; frames: number }
+  : { onsets: Onset[] };
+
+export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string });
+
+async function decodeInto({ path, sampleRate, stretch: anchors, file }: Decoding): Promise<Made<Decoding>> {
   const sound = await decode(await readFile(path));
   const channels = resample(sound.channelData.slice(0, 2), sound.sampleRate, sampleRate);
   const made = anchors ? stretch(channels, anchors) : channels;
@@ -31,10 +39,22 @@ async function make({ path, sampleRate, stretch: anchors, file }: MaterialJob) {
   await mkdir(dirname(target), { recursive: true });
   await writeFile(`${target}.part`, samples);
   await rename(`${target}.part`, target);
-  return { file: target, channels: count as 1 | 2, frames: left.length };
+  return { file: target, channels: count, frames: left.length };
 }
 
-parentPort!.on('message', async (job: MaterialJob) => {
-  const answer = await make(job).catch((error: unknown) => ({ error: String(error) }));
-  parentPort!.postMessage({ id: job.id, ...answer } satisfies MaterialAnswer);
+function onsetsIn(material: Material): { onsets: Onset[] } {
+  const [left, right] = readAll(material);
+  const mono = material.channels === 1 ? left : left.map((value, index) => (value + right[index]) / 2);
+  return { onsets: findOnsets(mono, material.sampleRate) };
+}
+
+const make = async (job: MaterialJob): Promise<Made<MaterialJob>> =>
+  job.do === 'decode' ? decodeInto(job) : onsetsIn(job.material);
+
+parentPort!.on('message', async ({ id, job }: { id: number; job: MaterialJob }) => {
+  const answer = await make(job).then(
+    (made) => ({ made }),
+    (error: unknown) => ({ error: String(error) }),
+  );
+  parentPort!.postMessage({ id, ...answer } satisfies MaterialAnswer);
 });

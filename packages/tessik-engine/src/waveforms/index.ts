@@ -1,16 +1,10 @@
 import { createHash } from 'node:crypto';
-import {
-  type AudioClipRow,
-  buildBarMap,
-  buildTimeMap,
-  type PeakTile,
-  PROJECT_ROW,
-  sampleOfTick,
-} from '@lumivane/core/music';
-import type { MakePart, Song } from '../engine/index.ts';
-import { materialsOf } from '../material/index.ts';
-import { type ClipPlan, planAudioClip } from '../sound/index.ts';
+import { type PeakTile, PROJECT_ROW, sampleOfTick } from '@lumivane/core/music';
+import type { MakePart } from '../engine/index.ts';
+import type { ClipPlan } from '../sound/index.ts';
 import { Overviews } from './overview.ts';
+import { soundOfClip, timeOf } from './sounding.ts';
+import { type Hit, hitsOf } from './transients.ts';
 
 interface Range {
   start: number;
@@ -23,18 +17,6 @@ const MOST_BINS = 1_000_000;
 /** Pictures of recordings, as they sound in the song: trimmed, put together and bent to its tempo. */
 export const makeWaveforms: MakePart = (context) => {
   const overviews = new Overviews();
-
-  async function piecesOf(song: Song, clip: AudioClipRow, signal: AbortSignal) {
-    const { metadata, timelineMap } = song.tables.project[PROJECT_ROW];
-    const time = buildTimeMap(timelineMap, buildBarMap(timelineMap, metadata.ppq), metadata.sampleRate);
-    const materials = materialsOf(context);
-    for (;;) {
-      signal.throwIfAborted();
-      const pieces = planAudioClip(clip, time, metadata.ppq, (request) => materials.find(song, request));
-      if (pieces) return { pieces, start: Math.round(sampleOfTick(time, clip.startTick)) };
-      await materials.next();
-    }
-  }
 
   /** One tile for the part of a clip that lies in the range; both count from `origin`, a sample of the song. */
   async function tileOf(pieces: readonly ClipPlan[], origin: number, { start, end, samplesPerPixel }: Range) {
@@ -76,21 +58,35 @@ export const makeWaveforms: MakePart = (context) => {
     methods: {
       'peaks.audioClip': async ({ project, audioClip, ...range }, { signal }) => {
         const song = context.songs.get(project);
-        const clip = song.tables.audioClips[audioClip];
-        if (!clip) return answer([]);
-        const { pieces, start } = await piecesOf(song, clip, signal);
-        const found = pieces.length > 0 ? await tileOf(pieces, start, range) : null;
+        const sound = await soundOfClip(context, song, audioClip, signal);
+        if (!sound || sound.pieces.length === 0) return answer([]);
+        const start = Math.round(sampleOfTick(timeOf(context, song), sound.clip.startTick));
+        const found = await tileOf(sound.pieces, start, range);
         return answer(found ? [found] : []);
       },
       'peaks.track': async ({ project, track, ...range }, { signal }) => {
         const song = context.songs.get(project);
         const found = [];
-        for (const clip of song.rowsOf('audioClips', track)) {
-          const { pieces } = await piecesOf(song, clip, signal);
+        for (const { id } of song.rowsOf('audioClips', track)) {
+          const { pieces = [] } = (await soundOfClip(context, song, id, signal)) ?? {};
           const one = pieces.length > 0 ? await tileOf(pieces, 0, range) : null;
           if (one) found.push(one);
         }
         return answer(found.sort((a, b) => a.tile.start - b.tile.start));
+      },
+      'project.audioTransients': async ({ project, trackIds }, { signal, progress }) => {
+        const song = context.songs.get(project);
+        const { trackOrder, mixer } = song.tables.project[PROJECT_ROW];
+        const asked = trackOrder.filter((id) => trackIds?.includes(id) ?? song.rowsOf('audioClips', id).length > 0);
+        const tracks: { trackId: string; hits: Hit[] }[] = [];
+        const skipped: { trackId: string; reason: string }[] = [];
+        for (const [index, trackId] of asked.entries()) {
+          progress(index / asked.length);
+          if (mixer?.strips?.[trackId]?.frozenPath !== undefined) skipped.push({ trackId, reason: 'frozen' });
+          else if (song.tables.tracks[trackId]?.kind !== 'audio') skipped.push({ trackId, reason: 'no_audio' });
+          else tracks.push({ trackId, hits: await hitsOf(context, song, trackId, signal) });
+        }
+        return { tracks, skipped };
       },
     },
   };

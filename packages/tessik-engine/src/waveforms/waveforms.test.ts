@@ -1,8 +1,9 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { PeakTile, Reply } from '@lumivane/core/music';
+import type { PeakTile, Reply, Result } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { encodeWav } from '../delivery/index.ts';
 
 const RATE = 48_000;
 const PART = 49_152;
@@ -59,5 +60,29 @@ it('draws a recording as it sounds in the song: trimmed, at its gain, near and f
   await edit({ cmd: 'updateAudioClip', audioClipId: 'take', startTick: 0 });
   const [moved] = (await peaks(0, 10 * PART, PART / 2)).tiles;
   expect(moved.key).toBe(trimmed.tiles[0].key);
+  await stop();
+});
+
+it('finds where sounds begin, and how loud they are', async () => {
+  const hits = [
+    [0.25, 0.9],
+    [1, 0.4],
+    [1.4, 0.8],
+  ];
+  const samples = new Float32Array(2 * RATE);
+  for (const [second, level] of hits)
+    for (let i = 0; i < 9600; i++)
+      samples[second * RATE + i] = level * Math.exp(-i / 1500) * Math.cos((2 * Math.PI * 1000 * i) / RATE);
+  const { folder, call, edit, stop } = await startMusicEngine();
+  await writeFile(join(folder, 'hits.wav'), encodeWav(samples, { sampleRate: RATE, channels: 1 }));
+  await edit({ cmd: 'addTrack', track: { id: 'drums', kind: 'audio' } });
+  await edit({ cmd: 'addAudioClip', trackId: 'drums', startTick: 960, path: 'hits.wav' });
+
+  const found = await call<Result<'project.audioTransients'>>('project.audioTransients');
+  expect(found).toMatchObject({ skipped: [], tracks: [{ trackId: 'drums' }] });
+  const [{ hits: heard }] = found.tracks;
+  // 150 beats a minute: 2400 ticks a second.
+  expect(heard.map(({ tick }) => Math.round((tick - 960) / 24) / 100)).toEqual(hits.map(([second]) => second));
+  for (const [index, { peak }] of heard.entries()) expect(peak).toBeCloseTo(hits[index][1], 1);
   await stop();
 });

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Program } from '../plan/index.ts';
 
@@ -17,11 +17,33 @@ export const builtInBank = (): string => createRequire(import.meta.url)('@libres
 
 const HEADER_BYTES = 38;
 
+/** The list with the presets of an SF2 or SF3 file, which lies behind the samples. */
+function presetData(path: string): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const head = Buffer.alloc(12);
+    const readInto = (target: Buffer, at: number) => readSync(file, target, 0, target.length, at) === target.length;
+    if (!readInto(head, 0) || head.toString('latin1', 0, 4) !== 'RIFF') return Buffer.alloc(0);
+    for (let at = 12; readInto(head, at); ) {
+      const size = head.readUInt32LE(4);
+      if (head.toString('latin1', 8, 12) === 'pdta') {
+        const data = Buffer.alloc(Math.min(size, fstatSync(file).size - at));
+        readInto(data, at + 8);
+        return data;
+      }
+      at += 8 + size + (size % 2);
+    }
+    return Buffer.alloc(0);
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** The sounds of an SF2 or SF3 file, without reading its samples. The last header only marks the end. */
 export function readPresets(path = builtInBank()): Preset[] {
-  const bytes = readFileSync(path);
-  const start = bytes.lastIndexOf('phdr');
-  if (bytes.toString('latin1', 0, 4) !== 'RIFF' || start < 0) return [];
+  const bytes = presetData(path);
+  const start = bytes.indexOf('phdr');
+  if (start < 0) return [];
   const count = Math.floor(bytes.readUInt32LE(start + 4) / HEADER_BYTES) - 1;
   return Array.from({ length: Math.max(count, 0) }, (_, index) => {
     const at = start + 8 + index * HEADER_BYTES;

@@ -1,0 +1,84 @@
+import type { Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import type { Asset } from '@lumivane/core/music';
+import { readPresets } from '../sound/index.ts';
+import { familyOf } from './families.ts';
+
+export interface AssetQuery {
+  dirs?: string[];
+  /** False leaves out what comes with the engine. */
+  builtin?: boolean;
+  types?: string[];
+}
+
+interface Places {
+  /** The project's folder. */
+  folder: string;
+  /** Each folder in it is a pack. */
+  libraryRoot: string;
+}
+
+const TYPES: Record<string, Asset['type']> = { '.sf2': 'sf2', '.sf3': 'sf2', '.sfz': 'sfz' };
+for (const ending of ['.wav', '.flac', '.ogg', '.opus', '.mp3', '.m4a', '.aif', '.aiff']) TYPES[ending] = 'one_shot';
+
+/** What a song makes itself is no instrument. */
+const OWN_FOLDERS = new Set(['audio', 'recordings', 'bounces', 'listen', 'exports']);
+const DEEPEST = 8;
+const MOST_FILES = 20_000;
+
+/** The sounds that come with the engine, by program and bank. */
+function builtInSounds(): Asset[] {
+  return readPresets().map((preset) => ({ type: 'synth', ...preset, family: familyOf(preset) }));
+}
+
+/** Every sound file below a folder; links to folders are not followed. */
+async function filesIn(folder: string, skip: ReadonlySet<string>, depth = 0): Promise<string[]> {
+  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const found: string[] = [];
+  for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+    if (entry.name.startsWith('.') || found.length > MOST_FILES) continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) {
+      if (depth < DEEPEST && !(depth === 0 && skip.has(entry.name)))
+        found.push(...(await filesIn(path, skip, depth + 1)));
+    } else if (TYPES[extname(entry.name).toLowerCase()]) found.push(path);
+  }
+  return found;
+}
+
+const within = (folder: string, path: string): string | undefined => {
+  const inside = relative(folder, path);
+  return inside === '' || inside.startsWith('..') || isAbsolute(inside) ? undefined : inside.split(sep).join('/');
+};
+
+/** How a song names a file: by its pack, from its own folder, or by its whole path. */
+export function namedFor({ folder, libraryRoot }: Places, path: string): { packId?: string; path: string } {
+  const [packId, ...entry] = (libraryRoot && within(libraryRoot, path)?.split('/')) || [];
+  if (packId && entry.length > 0) return { packId, path: entry.join('/') };
+  return { path: within(folder, path) ?? path };
+}
+
+function describe(places: Places, absolutePath: string): Asset {
+  const ending = extname(absolutePath);
+  const type = TYPES[ending.toLowerCase()];
+  const { packId, path } = namedFor(places, absolutePath);
+  return {
+    name: basename(absolutePath, ending),
+    type,
+    path,
+    absolutePath,
+    ...(packId !== undefined && { pack: { id: packId, entry: path } }),
+    asset: { ...(packId !== undefined && { packId }), path, type },
+  };
+}
+
+export async function listAssets(places: Places, { dirs, builtin = true, types }: AssetQuery = {}): Promise<Asset[]> {
+  const isWanted = ({ type }: Asset) => !types || types.length === 0 || types.includes(type);
+  const folders = dirs ?? [places.folder, ...(places.libraryRoot ? [places.libraryRoot] : [])];
+  const files = await Promise.all(
+    folders.map((dir) => filesIn(resolve(places.folder, dir), dirs ? new Set<string>() : OWN_FOLDERS)),
+  );
+  const own = [...new Set(files.flat())].map((path) => describe(places, path));
+  return [...(builtin ? builtInSounds() : []), ...own].filter(isWanted);
+}

@@ -1,0 +1,1 @@
+export { makeLibrary } from './part.ts';

@@ -1,0 +1,47 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Asset, ProjectSnapshot } from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+
+let music: Awaited<ReturnType<typeof startMusicEngine>>;
+beforeEach(async () => {
+  music = await startMusicEngine();
+});
+afterEach(() => music.stop());
+
+const list = async (args: object = {}) => (await music.call<{ assets: Asset[] }>('assets.list', { args })).assets;
+
+test('lists the built-in sounds by family, and the files of the project and the library', async () => {
+  const builtIn = await list({ types: ['synth'] });
+  expect(builtIn.find(({ program, bank }) => program === 73 && bank === 0)).toMatchObject({ family: 'pipe' });
+  expect(builtIn.filter(({ family }) => family === 'drums').length).toBeGreaterThan(5);
+
+  for (const folder of ['samples', 'sounds/strings/soft', 'audio'])
+    await mkdir(join(music.folder, folder), { recursive: true });
+  await writeFile(join(music.folder, 'samples/Kick.WAV'), '');
+  await writeFile(join(music.folder, 'audio/take.wav'), '');
+  await writeFile(join(music.folder, 'sounds/strings/soft/Viola.sfz'), '');
+  const own = await list({ builtin: false });
+  expect(own).toMatchObject([
+    { name: 'Kick', type: 'one_shot', path: 'samples/Kick.WAV' },
+    { name: 'Viola', type: 'sfz', path: 'soft/Viola.sfz', pack: { id: 'strings', entry: 'soft/Viola.sfz' } },
+  ]);
+
+  const args = { type: 'sfz', path: own[1].absolutePath };
+  const { trackId } = await music.call<{ trackId: string }>('project.tool', { name: 'tessik_mount_asset', args });
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
+  expect(tables.tracks[trackId]).toMatchObject({
+    name: 'Viola',
+    instrument: { engine: 'sfz', asset: { packId: 'strings', path: 'soft/Viola.sfz' } },
+  });
+});
+
+test('a drum kit names its keys', async () => {
+  const args = { trackId: 'flute', type: 'synth', bank: 128 };
+  expect(await music.call('instrument.noteNames', { track: 'flute' })).toEqual({ names: {} });
+  await music.call('project.tool', { name: 'tessik_mount_asset', args });
+  expect(await music.call('instrument.noteNames', { track: 'flute' })).toMatchObject({
+    names: { 36: 'Bass drum 1', 38: 'Snare 1', 42: 'Closed hi-hat' },
+  });
+});
