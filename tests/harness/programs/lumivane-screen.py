@@ -63,11 +63,14 @@ class Capture:
 
     def pass_on(self, process, width, height):
         held = b""
+        # A byte for each frame, for who counts them.
+        count = os.open(os.environ.get("SCREEN_COUNT", os.devnull), os.O_WRONLY | os.O_APPEND | os.O_CREAT)
         while part := os.read(process.stdout.fileno(), 1 << 16):
             held += part
             while (end := held.find(b"\xff\xd9")) >= 0:
                 packet(b"F", struct.pack(">HHd", width, height, time.time() * 1000) + held[: end + 2])
                 held = held[end + 2 :]
+                os.write(count, b".")
         if process is self.process:
             os._exit(ENDS["stream"])
 

@@ -102,7 +102,7 @@ it('has one process serve everybody at their own rate, and ends it when nobody h
   expect(started.map(({ args }) => args)).toEqual(['--display 47 --fps 15 --width 960 --exclude-pid 9']);
   for (let n = 0; n < 30; n++) {
     started[0]!.say(framePacket());
-    await vi.advanceTimersByTimeAsync(n % 3 ? 67 : 66);
+    await vi.advanceTimersByTimeAsync(n % 2 ? 40 : 93);
   }
   expect([fast.send, slow.send].map(({ mock }) => mock.calls.length)).toEqual([30, 3]);
   expect(perms).toEqual(['granted']);

@@ -155,7 +155,9 @@ export function createScreenStream(ports: ScreenStreamPorts) {
     setPerm('granted');
     const at = now();
     for (const [id, { fps, send }] of subs) {
-      if (fps <= 0 || at - (sentAt.get(id) ?? Number.NEGATIVE_INFINITY) < (JITTER * 1000) / fps) continue;
+      const isSoon = at - (sentAt.get(id) ?? Number.NEGATIVE_INFINITY) < (JITTER * 1000) / fps;
+      // Whoever wants the process’s own rate gets all, however unevenly they come.
+      if (fps <= 0 || (isSoon && fps < told.fps)) continue;
       sentAt.set(id, at);
       send(record.frame);
     }
