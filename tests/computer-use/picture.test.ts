@@ -40,10 +40,19 @@ it('shows the work screen whatever becomes of the streamer, and costs nothing wh
   const windows = async () => (await programs.ask('list-windows')).data as { id: string; pid: number }[];
   await asOnMac(page);
   const [own] = await windows();
+  const second = await app.newWindow();
+  await asOnMac(second);
 
   await page.keyboard.press('Meta+Comma');
   await page.getByRole('button', { name: '电脑操作' }).click();
   await page.getByRole('button', { name: '打开', exact: true }).click();
+  await second.locator('.pip img').waitFor();
+  // It comes up in the window that was used last, and in another one when that is used.
+  expect(await page.locator('.pip').count()).toBe(0);
+  await second.close();
+  // The system's own focus doesn't reach pages under a test.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.locator('.pip').waitFor();
   await page.getByRole('button', { name: '看画面' }).click();
   await expect.poll(() => whiteness(page), { timeout: 20_000 }).toBe(0);
   expect(streamers()[0]!.args.join(' ')).toMatch(

@@ -1,7 +1,7 @@
 import type { DesktopPermission, DesktopStatus } from '@lumivane/core/channels';
 import type { Context } from './context.ts';
 import type { Status } from './status.ts';
-import { askStreamer, forgetPermission, isProgram, openPane, revealBundle } from './system.ts';
+import { askStreamer, forgetPermission, fakeScreen, openPane, revealBundle } from './system.ts';
 
 const PATIENCE = 120_000;
 
@@ -14,7 +14,7 @@ export function createPermission({ paths, platform, host }: Context, status: Sta
   async function askForPicture(): Promise<DesktopStatus> {
     const { screen } = paths();
     if (!isMac || !screen) return status.status();
-    if (status.screenLive() !== 'granted' && isProgram(screen)) await forgetPermission('ScreenCapture', 'screen');
+    if (status.screenLive() !== 'granted' && !fakeScreen(screen)) await forgetPermission('ScreenCapture', 'screen');
     const answer = await askStreamer(paths(), '--request', PATIENCE);
     if (answer !== 'granted') openPane('ScreenCapture');
     if (answer) status.setScreenLive(answer);

@@ -16,8 +16,8 @@ const run = (program: string, args: string[], timeout: number): Promise<{ ok: bo
     execFile(program, args, { timeout }, (error, text) => resolve({ ok: !error, text: text ?? '' }));
   });
 
-/** False for a script in its place, as development builds may have one. */
-export const isProgram = (path: string): boolean => programCommand(path).length === 1;
+/** Whether a script stands in for the streamer, as development builds may have it. */
+export const fakeScreen = (path: string): boolean => programCommand(path).length > 1;
 
 /** The streamer's command, started so that the system asks in its own name. */
 export function screenCommand({ helper, screen }: DesktopPaths, args: string[]): string[] | null {

@@ -57,7 +57,7 @@ export function WorkScreenSettings({ status, take, save, busy }: WorkScreenSetti
         )}
       </Row>
       {windows.map(({ id, app, title }) => (
-        <Row key={id} label={title || app} note={title && app}>
+        <Row key={id} label={title || app} note={title && title !== app && app}>
           <button
             type="button"
             className="btn s"
