@@ -1,7 +1,7 @@
 import type { DesktopPermission, DesktopStatus } from '@lumivane/core/channels';
 import type { Context } from './context.ts';
 import type { Status } from './status.ts';
-import { askStreamer, forgetPermission, fakeScreen, openPane, revealBundle } from './system.ts';
+import { askStreamer, fakeScreen, forgetPermission, openPane, revealBundle } from './system.ts';
 
 const PATIENCE = 120_000;
 
