@@ -113,6 +113,18 @@ export interface AudioDevice {
   channels: number;
 }
 
+/** What is heard of a strip before it is stored. Null lets go of a value: the strip sounds as it is again. */
+export interface StripPreview {
+  faderDb?: number | null;
+  pan?: number | null;
+  mute?: boolean | null;
+  solo?: boolean | null;
+  /** By bus. */
+  sends?: Record<string, { levelDb?: number; pan?: number }> | null;
+  /** By insert, the values of its parameters. */
+  inserts?: Record<string, Record<string, number>> | null;
+}
+
 export interface PeakTile {
   start: number;
   frames: number;
@@ -244,10 +256,7 @@ export interface Requests {
   'transport.waitLive': [Project<{ timeoutMs: number }>, { live: boolean }];
   'transport.position': [Project, unknown];
   'transport.state': [Project, TransportState];
-  'transport.previewStrip': [
-    Project<{ strip: string; faderDb?: number; pan?: number; mute?: boolean; solo?: boolean }>,
-    object,
-  ];
+  'transport.previewStrip': [Project<{ strip: string } & StripPreview>, object];
   'transport.audition': [
     Project<{ track: string; midiPitch: number; on?: boolean; velocity?: number; durationMs?: number }>,
     object,

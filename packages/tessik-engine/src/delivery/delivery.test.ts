@@ -102,6 +102,32 @@ test('stems are of one length and come to the mix', async () => {
   }
 });
 
+test('a track is brought to its loudness in the mix', async () => {
+  const setLevel = (args: object) =>
+    tool<{ vocalLevel: Record<string, number> }>('tessik_set_vocal_level', { stripId: 'flute', relLu: -9, ...args });
+  await expect(setLevel({})).rejects.toThrow('Nothing else');
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
+  const notes = Object.values(tables.notes).map(({ bar, onsetTickInBar, durationTicks }) => ({
+    bar,
+    note: { onsetTickInBar, durationTicks, midiPitch: 43 },
+  }));
+  const bars = [1, 2].map((barNumber) => ({
+    barNumber,
+    notes: notes.flatMap(({ bar, note }) => (bar === barNumber ? note : [])),
+  }));
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'bass', name: 'Bass', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'bass', startBar: 1, endBar: 2, bars },
+  );
+  const measured = (await setLevel({ dryRun: true })).vocalLevel;
+  expect(measured.faderDbAfter).toBe(0);
+  const { afterRelLu, faderDbAfter, deltaDb } = (await setLevel({})).vocalLevel;
+  expect(afterRelLu).toBeCloseTo(-9, 0);
+  expect(Math.sign(deltaDb)).toBe(Math.sign(-9 - measured.beforeRelLu));
+  const after = await music.call<ProjectSnapshot>('project.snapshot');
+  expect(after.tables.strips.flute.faderDb).toBe(faderDbAfter);
+});
+
 test('a frozen track sounds as before, refuses edits, and can become a recording', async () => {
   await music.edit({
     cmd: 'addInsert',

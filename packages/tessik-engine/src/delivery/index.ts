@@ -9,12 +9,13 @@ import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
 import { withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
+import { vocalLevelTool } from './vocal-level.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
 export { encodeWav } from './wav.ts';
 
 export const makeDelivery: MakePart = (context) => ({
-  tools: [masterTool(context), stemsTool(context), probeTool(context), freezeTool(context)],
+  tools: [masterTool(context), stemsTool(context), probeTool(context), vocalLevelTool(context), freezeTool(context)],
   methods: {
     'export.mix': async ({ project, path, options = {} }, call) => {
       const song = context.songs.get(project);

@@ -296,7 +296,11 @@ const cases: Case[] = [
   ],
   [{ cmd: 'mixer', op: { op: 'removeFolder', id: 'all' } }, (t) => mixer(t)?.folders, undefined],
   [{ cmd: 'mixer', op: { op: 'setGroup', id: 'band', members: [] } }, (t) => mixer(t)?.groups, undefined],
-  [{ cmd: 'mixer', op: { op: 'setMeter', stripId: 'lead', kind: 'k14' } }, (t) => mixer(t)?.strips?.lead.meter, 'k14'],
+  [
+    { cmd: 'mixer', op: { op: 'setMeter', stripId: 'lead', kind: 'ppm_bbc' } },
+    (t) => mixer(t)?.strips?.lead.meter,
+    'ppm_bbc',
+  ],
   [
     { cmd: 'mixer', op: { op: 'setFrozen', stripId: 'lead', path: 'bounces/l.wav' } },
     (t) => mixer(t)?.strips?.lead.frozen,

@@ -1,3 +1,4 @@
+import { METER_KINDS } from '@lumivane/core/music';
 import Type, { type TSchema } from 'typebox';
 
 /** Ids stand in keys and places of the form `track:ID/note:ID`, so they hold no slash. */
@@ -26,7 +27,7 @@ export const optional = <T extends TSchema>(schema: T) => Type.Optional(schema);
 /** A field that a command can also take away. */
 export const erasable = <T extends TSchema>(schema: T) => Type.Optional(Type.Union([schema, Type.Null()]));
 export const list = <T extends TSchema>(schema: T, options?: Type.TArrayOptions) => Type.Array(schema, options);
-export const oneOf = <const T extends string[]>(...values: T) => Type.Enum(values);
+export const oneOf = <const T extends readonly string[]>(...values: T) => Type.Enum([...values]);
 export const record = <T extends Record<string, TSchema>>(fields: T) =>
   Type.Object(fields, { additionalProperties: false });
 
@@ -174,7 +175,7 @@ export const effectNode = Type.Union([
 export const tap = oneOf('post', 'pre');
 export const sidechain = record({ strip: id, tap });
 export const output = Type.Union([Type.Literal('master'), record({ bus: id })]);
-export const meterKind = oneOf('peak', 'rms', 'vu', 'k12', 'k14', 'k20');
+export const meterKind = oneOf(...METER_KINDS);
 
 export const stripParam = oneOf('fader_db', 'pan', 'mute');
 export const target = Type.Union([

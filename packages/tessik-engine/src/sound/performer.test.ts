@@ -198,6 +198,28 @@ test('a soloed track is heard with its reverb, and nothing else is', () => {
   expect(levels(solo('a'))).toEqual([true, false, true, true]);
 });
 
+test('what is in the hand is heard until it is let go of', () => {
+  const sends = [{ id: 'hall', bus: 'hall', levelDb: -200 }];
+  const song = toneSong({ inserts: insert(filter(20_000)), sends });
+  song.strips.hall = { id: 'hall', kind: 'aux', faderDb: 0 };
+  const { performer, play } = stage(song);
+  const { mixer } = performer;
+  performer.play();
+  const levels = () => {
+    play(0.1);
+    for (const id of ['tone', 'hall']) mixer.strip(id)!.meter.take();
+    play(0.1);
+    return ['tone', 'hall'].map((id) => mixer.strip(id)!.meter.take().peakLeft > 0.2);
+  };
+  expect(levels()).toEqual([true, false]);
+  mixer.preview('tone', { sends: { hall: { levelDb: 0 } } });
+  expect(levels()).toEqual([true, true]);
+  mixer.preview('tone', { inserts: { fx: { freq: 40 } } });
+  expect(levels()).toEqual([false, false]);
+  mixer.preview('tone', { sends: null, inserts: null });
+  expect(levels()).toEqual([true, false]);
+});
+
 test('lanes move faders, effects and pedals', () => {
   const song = toneSong({ inserts: insert(filter(20_000)) });
   const lane = (id: string, target: Tables['lanes'][string]['target'], values: [number, number][]) => {

@@ -1,2 +1,2 @@
-export { audibleStrips, Mixer, outputOf, type StripPreview } from './mixer.ts';
+export { audibleStrips, Mixer, outputOf } from './mixer.ts';
 export { Strip } from './strip.ts';

@@ -1,9 +1,7 @@
-import { MASTER } from '@lumivane/core/music';
+import { MASTER, type StripPreview } from '@lumivane/core/music';
 import { BLOCK } from '../effects/index.ts';
 import type { StripPlan } from '../plan/index.ts';
 import { Strip } from './strip.ts';
-
-export type StripPreview = Partial<Pick<StripPlan, 'faderDb' | 'pan' | 'mute' | 'solo'>>;
 
 const MASTER_PLAN: StripPlan = {
   id: MASTER,
@@ -86,7 +84,7 @@ export class Mixer {
   private readonly strips = new Map<string, Strip>();
   private plans: StripPlan[] = [];
   private order: Strip[] = [];
-  private readonly solos = new Map<string, boolean>();
+  private readonly solos = new Map<string, boolean | null>();
   private readonly leaving = new Map<string, number>();
   private readonly stripOf = (id: string) => this.strips.get(id);
 
@@ -152,7 +150,7 @@ export class Mixer {
   preview(id: string, { solo, ...values }: StripPreview): void {
     const strip = this.strips.get(id);
     if (!strip) return;
-    strip.preview = { ...strip.preview, ...values };
+    strip.hold(values);
     if (solo === undefined) return;
     this.solos.set(id, solo);
     this.listen();

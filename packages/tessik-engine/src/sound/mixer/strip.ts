@@ -1,4 +1,4 @@
-import { valueAtTick } from '@lumivane/core/music';
+import { type StripPreview, valueAtTick } from '@lumivane/core/music';
 import { gainOf } from '../../signal/index.ts';
 import { BLOCK, glide } from '../effects/index.ts';
 import type { Lane, SendPlan, StripPlan } from '../plan/index.ts';
@@ -75,8 +75,8 @@ export class Strip {
   audible = true;
   /** It was taken out of the song, and fades. */
   leaves = false;
-  /** Values of a fader in the user's hand, before they are stored. */
-  preview: Partial<Pick<StripPlan, 'faderDb' | 'pan' | 'mute'>> = {};
+  /** Values in the user's hand, before they are stored. */
+  private preview: Omit<StripPreview, 'solo'> = {};
   readonly meter: Meter;
   private readonly sampleRate: number;
   private slots: InsertSlot[] = [];
@@ -106,6 +106,19 @@ export class Strip {
     });
     for (const slot of old.values()) slot.leave();
     this.slots = [...wanted, ...old.values()];
+  }
+
+  /** Sounds with other values until the strip itself is changed, or they are let go of. */
+  hold(values: Omit<StripPreview, 'solo'>): void {
+    if (values.inserts === null) this.eachHeld((slot, param) => slot.automate(param, undefined));
+    this.preview = { ...this.preview, ...values };
+  }
+
+  private eachHeld(visit: (slot: InsertSlot, param: string, value: number) => void): void {
+    for (const [id, params] of Object.entries(this.preview.inserts ?? {})) {
+      const slot = this.slots.find((one) => one.plan.id === id);
+      if (slot) for (const [param, value] of Object.entries(params)) visit(slot, param, value);
+    }
   }
 
   /** Keeps the sound at a place of the chain, for a side chain. */
@@ -149,15 +162,18 @@ export class Strip {
     const open = this.audible && !mute && !this.leaves;
     this.level.aim(open ? gainOf(faderDb) : 0, pan);
     for (const send of plan.sends) {
-      const levelDb = this.automated('send', send.bus, tick) ?? send.levelDb;
+      const held = preview.sends?.[send.bus];
+      const levelDb = held?.levelDb ?? this.automated('send', send.bus, tick) ?? send.levelDb;
       const closed = !open || (this.automatedSwitch('sendMute', send.bus, tick) ?? send.mute);
-      this.sendLevel(send).aim(closed ? 0 : gainOf(levelDb), this.automated('sendPan', send.bus, tick) ?? send.pan);
+      const place = held?.pan ?? this.automated('sendPan', send.bus, tick) ?? send.pan;
+      this.sendLevel(send).aim(closed ? 0 : gainOf(levelDb), place);
     }
     for (const { target, points } of plan.lanes) {
       if (target.kind !== 'insert') continue;
       const slot = this.slots.find((one) => one.plan.id === target.insertId);
       slot?.automate(target.param, valueAtTick(points, tick));
     }
+    this.eachHeld((slot, param, value) => slot.automate(param, value));
   }
 
   private sendLevel({ bus }: SendPlan): Level {

@@ -1,5 +1,4 @@
-import type { MeterKind, PrepareState } from '@lumivane/core/music';
-import type { StripPreview } from '../mixer/index.ts';
+import type { MeterKind, PrepareState, StripPreview } from '@lumivane/core/music';
 import type { SongPlan } from '../plan/index.ts';
 
 /** What has changed of a plan; tracks and strips that are not named stay as they are. */

@@ -5,11 +5,10 @@ import { useEffect } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
-import { useRow } from '../mirror/index.ts';
 import { MusicPanel } from '../panels/index.ts';
-import { editorTabs, inspectorSections, lanesView, sidePanels } from '../places/index.ts';
+import { editorTabs, lanesView, overlays, sidePanels } from '../places/index.ts';
 import { installMusicUndo, musicClient, useMusicSession } from '../session/index.ts';
-import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, useArrangeView, usePanels } from '../state/index.ts';
+import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, usePanels } from '../state/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
 import { MusicEmptyState } from './MusicEmptyState.tsx';
 import { TransportBar } from './TransportBar.tsx';
@@ -46,39 +45,13 @@ function Editors({ project }: { project: ProjectClient }) {
   );
 }
 
-function Inspector({ project }: { project: ProjectClient }) {
-  const width = usePanels((panels) => panels.inspectorW);
-  const selected = useArrangeView((view) => view.selTrack) ?? '';
-  const track = useRow(project.mirror, 'tracks', selected);
-  const strip = useRow(project.mirror, 'strips', selected);
-  return (
-    <MusicPanel
-      id="inspector"
-      title={tx('检查器')}
-      size={width}
-      min={INSPECTOR.min}
-      max={INSPECTOR.max}
-      edge="left"
-      onSize={(inspectorW) => usePanels.setState({ inspectorW })}
-      onClose={() => showPanel('inspector', false)}
-    >
-      {track ? (
-        inspectorSections
-          .all()
-          .map(({ id, component: Section }) => <Section key={id} project={project} track={track} strip={strip} />)
-      ) : (
-        <p className="mu-hint">{tx('选中一条轨，这里就有它的设置。')}</p>
-      )}
-    </MusicPanel>
-  );
-}
-
 const SIDES = {
   library: { title: () => tx('资源库'), size: 'libraryW', bounds: LIBRARY, edge: 'right' },
+  inspector: { title: () => tx('检查器'), size: 'inspectorW', bounds: INSPECTOR, edge: 'left' },
   ai: { title: () => 'AI', size: 'aiW', bounds: AI_PANEL, edge: 'left' },
 } as const;
 
-function SidePanel({ id, project }: { id: 'library' | 'ai'; project: ProjectClient }) {
+function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectClient }) {
   const { title, size, bounds, edge } = SIDES[id];
   const width = usePanels((panels) => panels[size]);
   const panel = sidePanels.all().find((entry) => entry.id === id);
@@ -112,10 +85,13 @@ function Workspace({ project }: { project: ProjectClient }) {
           <div className="mu-main">{lanes && <lanes.component project={project} />}</div>
           {panels.editors && <Editors project={project} />}
         </div>
-        {panels.inspector && <Inspector project={project} />}
+        {panels.inspector && <SidePanel id="inspector" project={project} />}
         {panels.ai && <SidePanel id="ai" project={project} />}
       </div>
       <MusicDialogRouter />
+      {overlays.all().map(({ id, component: Overlay }) => (
+        <Overlay key={id} project={project} />
+      ))}
     </>
   );
 }

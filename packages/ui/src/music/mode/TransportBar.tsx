@@ -118,8 +118,7 @@ const PANEL_BUTTONS: [panel: Panel, icon: typeof PanelLeft, label: () => string]
   ['ai', Sparkles, () => 'AI'],
 ];
 
-const offered = (panel: Panel) =>
-  panel === 'editors' || panel === 'inspector' || sidePanels.all().some(({ id }) => id === panel);
+const offered = (panel: Panel) => panel === 'editors' || sidePanels.all().some(({ id }) => id === panel);
 
 /** How many bars the song has; the engine refuses fewer than its content needs. */
 function SongLength({ project, bars }: { project: ProjectClient; bars: number }) {

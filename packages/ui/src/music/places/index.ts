@@ -90,8 +90,13 @@ export const clipMenu = register<
   Placed & { items: (project: ProjectClient, clip: { id: string; trackId: string; audio: boolean }) => MenuItem[] }
 >();
 
-/** Panels beside the lanes: the library, and what the AI panel shows. */
-export const sidePanels = register<Placed & { id: 'library' | 'ai'; component: ComponentType<WithProject> }>();
+/** Panels beside the lanes: the library, the inspector, and what the AI panel shows. */
+export const sidePanels = register<
+  Placed & { id: 'library' | 'inspector' | 'ai'; component: ComponentType<WithProject> }
+>();
+
+/** What lies over all views whenever its own store says so, such as dialogs. */
+export const overlays = register<Placed & { component: ComponentType<WithProject> }>();
 
 /** Something under the pointer that undo and Escape take back before anything else. */
 export interface Gesture {

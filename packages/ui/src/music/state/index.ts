@@ -19,6 +19,17 @@ export {
   visibleTrackRows,
   withFolderTabs,
 } from './folder-rows.ts';
+export {
+  closeMixDialog,
+  closeMixerPopover,
+  type MixDialog,
+  type MixerPopoverRecord,
+  openMixDialog,
+  openMixerPopover,
+  useMixDialog,
+  useMixerPopover,
+  useMixerView,
+} from './mixer-view.ts';
 export { showEditor, showPanel, usePanels } from './panels.ts';
 export {
   fitRollToRange,

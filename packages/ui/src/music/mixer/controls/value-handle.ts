@@ -1,0 +1,114 @@
+import type { Command } from '@lumivane/core/music';
+import type { PreviewSession, ProjectClient } from '@lumivane/tessik-client/client';
+import { gestures } from '../../places/index.ts';
+import { canEditProject, reportMusicError } from '../../session/index.ts';
+import { useMixerView } from '../../state/index.ts';
+
+/** What a value control drives. */
+export interface ValueHandle {
+  /** A drag begins; false refuses it. `ungrouped` leaves the rest of a mixer group alone. */
+  start(ungrouped: boolean): boolean;
+  move(value: number): void;
+  end(): void;
+  cancel(): void;
+  /** One change at once: a key, a typed value, a reset. */
+  set(value: number, ungrouped: boolean): void;
+}
+
+/** A value of the song that a hand can be on. */
+export interface Adjustable {
+  /** Tells it from all others. */
+  key: string;
+  label: string;
+  /** Lets the views show a value that is not stored yet. */
+  show(preview: PreviewSession, value: number): void;
+  /** Lets it be heard; null lets go of it. */
+  hear?(value: number | null): void;
+  commands(value: number, ungrouped: boolean): Command[];
+}
+
+interface Running {
+  adjustable: Adjustable;
+  preview: PreviewSession;
+  ungrouped: boolean;
+  value?: number;
+  /** Keys and typed values wait for the next one, so that a held key makes one step of undo. */
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+const SETTLE_MS = 350;
+
+let running: Running | null = null;
+
+function begin(project: ProjectClient, adjustable: Adjustable, ungrouped: boolean): boolean {
+  if (!canEditProject()) return false;
+  store();
+  running = { adjustable, preview: project.beginPreview(), ungrouped };
+  useMixerView.setState(({ dragging }) => ({ dragging: dragging + 1 }));
+  return true;
+}
+
+function take(): Running | null {
+  const taken = running;
+  if (!taken) return null;
+  running = null;
+  clearTimeout(taken.timer);
+  useMixerView.setState(({ dragging }) => ({ dragging: dragging - 1 }));
+  return taken;
+}
+
+function move(value: number): void {
+  if (!running) return;
+  running.value = value;
+  running.adjustable.show(running.preview, value);
+  running.adjustable.hear?.(value);
+}
+
+function drop(): void {
+  const taken = take();
+  if (!taken) return;
+  taken.preview.cancel();
+  if (taken.value !== undefined) taken.adjustable.hear?.(null);
+}
+
+function store(): void {
+  const taken = take();
+  if (!taken) return;
+  const { adjustable, preview, ungrouped, value } = taken;
+  if (value === undefined) {
+    preview.cancel();
+    return;
+  }
+  const letGo = () => adjustable.hear?.(null);
+  preview
+    .commit(adjustable.commands(value, ungrouped), { actor: 'human', label: adjustable.label })
+    .then(({ commit }) => commit ?? letGo())
+    .catch((error) => {
+      letGo();
+      reportMusicError(error);
+    });
+}
+
+/** Shown and heard while it moves, and stored as one step of undo. */
+export function valueHandle(project: ProjectClient, adjustable: Adjustable): ValueHandle {
+  const isOurs = () => running?.adjustable.key === adjustable.key;
+  return {
+    start: (ungrouped) => begin(project, adjustable, ungrouped),
+    move: (value) => isOurs() && move(value),
+    end: () => isOurs() && store(),
+    cancel: () => isOurs() && drop(),
+    set(value, ungrouped) {
+      if (!isOurs() && !begin(project, adjustable, ungrouped)) return;
+      move(value);
+      clearTimeout(running?.timer);
+      if (running) running.timer = setTimeout(store, SETTLE_MS);
+    },
+  };
+}
+
+/** Stores what a key has just changed, before something else is done with the song. */
+export const settleValues = store;
+
+/** Undo and Escape take back what is in the hand. */
+export const registerValueGesture = (): void =>
+  gestures.add({ id: 'mixer-value', running: () => running !== null, cancel: drop });

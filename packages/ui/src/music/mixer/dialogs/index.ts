@@ -1,0 +1,1 @@
+export { MixDialogs } from './MixDialogs.tsx';

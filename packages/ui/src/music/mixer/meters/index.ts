@@ -1,0 +1,2 @@
+export { MeterCanvases } from './MeterCanvases.tsx';
+export { metersFor } from './store.ts';

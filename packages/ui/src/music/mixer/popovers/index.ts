@@ -1,0 +1,1 @@
+export { MixerPopoverHost } from './MixerPopoverHost.tsx';

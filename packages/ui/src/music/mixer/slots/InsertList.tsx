@@ -1,0 +1,159 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Command, Insert, StripRow } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { Plus, Power } from 'lucide-react';
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { commitEdit } from '../../edits/index.ts';
+import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
+import { describeInsert, localName, useEffects } from './effects.ts';
+
+interface InsertListProps {
+  project: ProjectClient;
+  strip: StripRow;
+  editable: boolean;
+}
+
+const isReverb = ({ node }: Insert) =>
+  node.type === 'reverb' || (node.type === 'custom' && node.kind === 'hal.convolutionReverb');
+
+/** The effects of a strip, in the order in which the sound passes them. */
+export function InsertList({ project, strip, editable }: InsertListProps) {
+  const { id: stripId, inserts = [] } = strip;
+  const effects = useEffects(project);
+  const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
+  const drag = useRef<{ id: string; y: number; moved: boolean } | null>(null);
+  const list = useRef<HTMLUListElement>(null);
+  const edit = (label: string, ...commands: Command[]) => void commitEdit(commands, label);
+
+  const move = (insertId: string, index: number) => {
+    if (index < 0 || index >= inserts.length || inserts[index].id === insertId) return;
+    edit(tx('移动效果'), { cmd: 'moveInsert', stripId, insertId, index });
+  };
+  const remove = (insertId: string) => edit(tx('移除效果'), { cmd: 'removeInsert', stripId, insertId });
+  const open = (insert: string, beside?: Element) =>
+    openMixerPopover({ kind: 'params', strip: stripId, insert }, beside);
+
+  const add = ({ x, y }: { x: number; y: number }) =>
+    setMenu({
+      x,
+      y,
+      items: (effects ?? []).map(({ node, name }, index) => ({
+        id: String(index),
+        label: localName(name),
+        run: () => edit(tx('加效果'), { cmd: 'addInsert', stripId, insert: { node } }),
+      })),
+    });
+  const menuOf = (insert: Insert, index: number): MenuItem[] => [
+    { id: 'params', label: tx('参数…'), run: () => open(insert.id) },
+    ...(isReverb(insert)
+      ? [{ id: 'reverb', label: tx('混响发送…'), run: () => openMixDialog({ kind: 'reverb', strip: stripId }) }]
+      : []),
+    { id: 'up', label: tx('上移'), disabled: !editable || index === 0, run: () => move(insert.id, index - 1) },
+    {
+      id: 'down',
+      label: tx('下移'),
+      disabled: !editable || index === inserts.length - 1,
+      run: () => move(insert.id, index + 1),
+    },
+    { separator: true },
+    { id: 'remove', label: tx('移除效果'), danger: true, disabled: !editable, run: () => remove(insert.id) },
+  ];
+
+  const onKeyDown = (event: KeyboardEvent, insertId: string, index: number) => {
+    const step = event.altKey ? { ArrowUp: -1, ArrowDown: 1 }[event.key] : undefined;
+    const removes = event.key === 'Delete' || event.key === 'Backspace';
+    if (!editable || (step === undefined && !removes)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (step === undefined) remove(insertId);
+    else move(insertId, index + step);
+  };
+
+  const onPointerDown = (event: PointerEvent<HTMLElement>, id: string) => {
+    if (event.button === 0 && editable) drag.current = { id, y: event.clientY, moved: false };
+  };
+  const onPointerMove = (event: PointerEvent<HTMLElement>) => {
+    const held = drag.current;
+    if (!held || held.moved || Math.abs(event.clientY - held.y) < LIST_DRAG_START) return;
+    held.moved = true;
+    event.currentTarget.setPointerCapture(event.pointerId);
+  };
+  const onPointerUp = (event: PointerEvent<HTMLElement>) => {
+    const held = drag.current;
+    if (!held?.moved || !list.current) return;
+    const rows = [...list.current.querySelectorAll('li')].filter(({ dataset }) => dataset.insert !== held.id);
+    const above = rows.filter((row) => {
+      const { top, height } = row.getBoundingClientRect();
+      return event.clientY > top + height / 2;
+    });
+    move(held.id, above.length);
+  };
+
+  return (
+    <div className="mu-mx-inserts">
+      <ul ref={list} aria-label={tx('插入')}>
+        {inserts.map((insert, index) => {
+          const { name, playable } = describeInsert(insert, effects);
+          const silent = tx('这个引擎放不了这种效果');
+          return (
+            <li key={insert.id} className={insert.bypass ? 'off' : undefined} data-insert={insert.id}>
+              <button
+                type="button"
+                className="mu-mx-power"
+                aria-label={tx('{name}：开关', { name })}
+                aria-pressed={!insert.bypass}
+                disabled={!editable}
+                onClick={() =>
+                  edit(insert.bypass ? tx('打开效果') : tx('旁通效果'), {
+                    cmd: 'updateInsert',
+                    stripId,
+                    insertId: insert.id,
+                    bypass: insert.bypass ? null : true,
+                  })
+                }
+              >
+                <Power size={10} aria-hidden />
+              </button>
+              <button
+                type="button"
+                className={playable ? 'mu-mx-insert' : 'mu-mx-insert mute'}
+                title={playable ? name : `${name} · ${silent}`}
+                aria-haspopup="dialog"
+                onClick={(event) => {
+                  const dragged = drag.current?.moved === true;
+                  drag.current = null;
+                  if (!dragged) open(insert.id, event.detail === 0 ? event.currentTarget : undefined);
+                }}
+                onPointerDown={(event) => onPointerDown(event, insert.id)}
+                onPointerMove={onPointerMove}
+                onPointerUp={onPointerUp}
+                onKeyDown={(event) => onKeyDown(event, insert.id, index)}
+                onContextMenu={(event) => {
+                  event.preventDefault();
+                  event.stopPropagation();
+                  setMenu({ x: event.clientX, y: event.clientY, items: menuOf(insert, index) });
+                }}
+              >
+                {name}
+                {!playable && ' ⚠'}
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+      <IconButton
+        label={tx('加效果')}
+        className="mu-mx-add"
+        disabled={!editable || !effects}
+        onClick={(event) => {
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          add({ x: left, y: bottom + 2 });
+        }}
+      >
+        <Plus size={12} aria-hidden />
+      </IconButton>
+      {menu && <PopupMenu {...menu} label={tx('效果')} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}

@@ -1,0 +1,1 @@
+export { OutputDevicePicker } from './OutputDevicePicker.tsx';
