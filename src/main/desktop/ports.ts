@@ -1,6 +1,7 @@
 import type { AdDisplay, AdRun, AdRunOpts, WindowHits } from '@lumivane/ai/desktop';
 import type { DesktopSettings, ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 import type { LeasePorts } from './lease/index.ts';
+import type { Point } from './rects.ts';
 
 export interface DesktopPaths {
   /** `agent-desktop`. Like the others null where it isn't there. */
@@ -37,6 +38,8 @@ export interface ScreenDriver {
   install?(): Promise<{ ok: boolean; error?: string }>;
   /** Windows of programs below `skip` are our own. */
   windowAt?(x: number, y: number, skip?: string): Promise<WindowHits>;
+  /** Where the mouse stands; null when that is asked faster elsewhere. */
+  cursor?(): Promise<Point | null>;
 }
 
 /** A window that was moved to the work screen, and where it stood. */

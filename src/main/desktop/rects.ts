@@ -1,12 +1,17 @@
 import type { Rect } from '@lumivane/core/channels';
 
-export const centreOf = ({ x, y, width, height }: Rect): { x: number; y: number } => ({
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export const centreOf = ({ x, y, width, height }: Rect): Point => ({
   x: x + width / 2,
   y: y + height / 2,
 });
 
 /** The right and the lower edge lie outside. */
-export const contains = (area: Rect, { x, y }: { x: number; y: number }): boolean =>
+export const contains = (area: Rect, { x, y }: Point): boolean =>
   x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
 
 /** Whether a window lies there: its centre decides. */

@@ -46,7 +46,8 @@ export function createContext(deps: CoreDeps) {
       ...{ log, platform, ownProcesses },
     }),
   };
-  const { cursor = cursorPoint, openBanner = openLeaseBanner } = deps;
+  const ask = async () => (await driver?.cursor?.().catch(() => null)) ?? cursorPoint();
+  const { cursor = ask, openBanner = openLeaseBanner } = deps;
   const lease = createLease({ cursor, openBanner, changed: notices.changed, ...lendingPorts(host, lookups) });
   return {
     cursor,

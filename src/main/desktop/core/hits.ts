@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type AdDisplay, type AdWindow, appKey, quoted, sameApp } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import type { Leases, Point } from '../lease/index.ts';
+import type { Leases } from '../lease/index.ts';
 import type { WorkScreen } from '../ports.ts';
-import { contains } from '../rects.ts';
+import { contains, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
 import { isTiny, type Lookups } from './lookups.ts';
 

@@ -13,6 +13,7 @@ const end = { app: 'Paint', label: '', at: { x: 5, y: 6 } };
 it.each<[Partial<DesktopPointerOpts> & Pick<DesktopPointerOpts, 'action'>, string, string]>([
   [{ action: 'click' }, 'click @s1:e1', 'mouse-click --xy=10,-21'],
   [{ action: 'click', count: 9 }, 'triple-click @s1:e1', 'mouse-click --xy=10,-21 --count 3'],
+  [{ action: 'click', count: 'two' as never }, 'click @s1:e1', 'mouse-click --xy=10,-21'],
   [{ action: 'double_click' }, 'double-click @s1:e1', 'mouse-click --xy=10,-21 --count 2'],
   [{ action: 'right_click' }, 'right-click @s1:e1', 'mouse-click --xy=10,-21 --button right'],
   [{ action: 'move' }, 'hover @s1:e1', 'mouse-move --xy=10,-21'],

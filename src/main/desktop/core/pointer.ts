@@ -12,8 +12,8 @@ import {
 } from '@lumivane/ai/desktop';
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import { leaseStoppedText, type Point } from '../lease/index.ts';
-import { centreOf } from '../rects.ts';
+import { leaseStoppedText } from '../lease/index.ts';
+import { centreOf, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
 import { CLICK_MS, type Clear, type Hits, spot } from './hits.ts';
 import { type KeyState, sigOf } from './keys.ts';
@@ -43,12 +43,15 @@ export function occluded(error: AdError | undefined): boolean {
 const CUT = ['ABORTED', 'TIMEOUT', 'BAD_OUTPUT'];
 
 const refOf = ({ snap, ref }: Target): string | undefined => (ref ? qualifyRef(snap!, ref) : undefined);
+/** Models write what they like. */
+const whole = (value: unknown): number => Math.round(Number(value)) || 0;
 const pair = ({ x, y }: Point): string => `${Math.round(x)},${Math.round(y)}`;
 
 function scrollArgs(start: Target, { dx, dy }: DesktopPointerOpts): string[] {
   const ref = refOf(start);
-  const DX = Math.round(dx ?? 0);
-  const DY = Math.round(dy ?? (DX === 0 ? -3 : 0));
+  const DX = whole(dx);
+  const usual = DX === 0 ? -3 : 0;
+  const DY = dy == null ? usual : whole(dy);
   if (!ref) {
     const { x, y } = start.at!;
     return ['mouse-wheel', `--x=${Math.round(x)}`, `--y=${Math.round(y)}`, `--dx=${DX}`, `--dy=${DY}`];
@@ -60,8 +63,9 @@ function scrollArgs(start: Target, { dx, dy }: DesktopPointerOpts): string[] {
         'Scrolling a ref goes one way at a time: give dx or dy, not both',
       ),
     );
-  const vertical = DY > 0 ? 'up' : 'down';
-  const direction = DY !== 0 ? vertical : DX > 0 ? 'right' : 'left';
+  const sideways = DX > 0 ? 'right' : 'left';
+  const upwards = DY > 0 ? 'up' : 'down';
+  const direction = DY === 0 ? sideways : upwards;
   return ['scroll', ref, '--direction', direction, '--amount', String(Math.abs(DY || DX) || 1)];
 }
 
@@ -70,7 +74,7 @@ export function pointerArgs(start: Target, end: Target | undefined, options: Des
   const { action } = options;
   const ref = refOf(start);
   const at = start.at && pair(start.at);
-  const times = Math.min(3, Math.max(1, Math.round(options.count ?? 1)));
+  const times = Math.min(3, Math.max(1, whole(options.count)));
   switch (action) {
     case 'click':
     case 'double_click': {

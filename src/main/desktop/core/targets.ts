@@ -11,8 +11,7 @@ import {
   sameApp,
 } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
-import type { Point } from '../lease/index.ts';
-import { centreOf } from '../rects.ts';
+import { centreOf, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
 import { type Clear, guessTop, type Hits, OWN_NAME, spot, type Wins } from './hits.ts';
 import { type KeyState, type Shot, sigOf } from './keys.ts';

@@ -1,7 +1,8 @@
 import type { Rect } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type Display, displays, fromSystem, openBanner, toSystem } from '@lumivane/runtime';
-import type { Lease, LeaseBanner, Point } from './lease.ts';
+import type { Point } from '../rects.ts';
+import type { Lease, LeaseBanner } from './lease.ts';
 
 const SIZE = { width: 330, height: 64 };
 const MARGIN = 12;

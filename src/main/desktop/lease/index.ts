@@ -9,6 +9,5 @@ export {
   type LeasePorts,
   type Leases,
   leaseStoppedText,
-  type Point,
   type RestoreWhen,
 } from './lease.ts';

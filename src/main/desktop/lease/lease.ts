@@ -1,5 +1,6 @@
 import type { Rect } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
+import type { Point } from '../rects.ts';
 
 const DEFAULT_SECONDS = 120;
 const LEAST_SECONDS = 10;
@@ -9,11 +10,6 @@ const STOP_HOLD = 600_000;
 /** How far the mouse may be from where the agent has left it, and still count as untouched. */
 const NEAR = 2;
 const RESTORE_MS = 1000;
-
-export interface Point {
-  x: number;
-  y: number;
-}
 
 /** The real mouse and keyboard, lent to one conversation. */
 export interface Lease {

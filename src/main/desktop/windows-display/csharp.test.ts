@@ -74,6 +74,7 @@ int GetWindowLongW(long id, int index) { return id == 7 || index != -20 ? 0 : wi
 int DwmGetWindowAttribute(long id, int which, int *value, int size) { *value = windows[at(id)].cloaked; return which != 14 || size != 4; }
 /* A part of the overlay; left of it the desktop itself; far out nothing. */
 long WindowFromPoint(struct { int x, y; } point) { return !isAware || point.x < -1000 ? 0 : point.x < -100 ? 7 : 900; }
+int GetCursorPos(struct { int x, y; } *point) { point->x = -3000; point->y = isAware ? 40 : 0; return 1; }
 long GetAncestor(long id, unsigned which) { return which != 2 ? 0 : id == 900 ? 100 : id; }
 long OpenProcess(unsigned access, int inherit, unsigned pid) { return access == 0x1000 && pid != 13 ? pid : 0; }
 int CloseHandle(long handle) { return 1; }
@@ -161,6 +162,7 @@ it('tells whose window a click would reach', (test) => {
   expect(at(150, 150)).toMatchObject({ top: 100, topOwner: { owner: 'Pointer', ours: false } });
   expect(at(-200, 0)).toEqual({ top: 7, topOwner: { pid: 14, owner: 'edit.v2', layer: 0, ours: false }, hits: [] });
   expect(at(-2000, 0)).toEqual({ top: 0, hits: [] });
+  expect(compile(test, WINDOW_AT_CS, 'JxWinAt.Cursor()')()).toBe('{"x":-3000,"y":40}');
 });
 
 it('creates the driver’s device, and removes it when no driver fits', (test) => {

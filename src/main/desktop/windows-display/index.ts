@@ -26,10 +26,11 @@ const winWindowAt = createWinWindowAt();
 /** Which window lies at a point can be asked without the display's driver, too. */
 export function winDriver(
   control: WinWorkScreen = winWorkScreen,
-  { windowAt }: Pick<WinPointQuery, 'windowAt'> = winWindowAt,
+  { windowAt, cursor }: Pick<WinPointQuery, 'windowAt' | 'cursor'> = winWindowAt,
 ): ScreenDriver {
   return {
     windowAt,
+    cursor,
     async probe() {
       const { driver, error } = await control.status();
       return { supported: driver === 'installed', driver, ...(error && { error }) };

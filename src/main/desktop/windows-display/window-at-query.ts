@@ -1,6 +1,6 @@
 import { addType, JSON_TEXT_CS } from './csharp.ts';
 
-/** Tells which windows lie at a point, and which of them a click there would reach. */
+/** Tells which windows lie at a point, which of them a click there would reach, and where the mouse stands. */
 export const WINDOW_AT_CS = String.raw`
 using System;
 using System.Collections.Generic;
@@ -34,6 +34,8 @@ public static class JxWinAt {
   static extern int GetWindowLongW(IntPtr window, int index);
   [DllImport("user32.dll")]
   static extern IntPtr WindowFromPoint(POINT point);
+  [DllImport("user32.dll")]
+  static extern bool GetCursorPos(out POINT point);
   [DllImport("user32.dll")]
   static extern IntPtr GetAncestor(IntPtr window, uint flags);
   [DllImport("dwmapi.dll")]
@@ -112,10 +114,20 @@ ${JSON_TEXT_CS}
       + "}" + Ours(hit.Owner);
   }
 
-  public static string At(int x, int y, string skip) {
-    // Per monitor, version 2: all that follows is in physical pixels.
+  // Per monitor, version 2: all that follows is in physical pixels.
+  static void CountInPixels() {
     try { SetThreadDpiAwarenessContext(new IntPtr(-4)); }
     catch (EntryPointNotFoundException) { }
+  }
+
+  public static string Cursor() {
+    CountInPixels();
+    POINT point;
+    return GetCursorPos(out point) ? "{\"x\":" + Number(point.X) + ",\"y\":" + Number(point.Y) + "}" : "null";
+  }
+
+  public static string At(int x, int y, string skip) {
+    CountInPixels();
     string prefix = string.IsNullOrEmpty(skip) ? "" : Path.GetFullPath(skip).TrimEnd('\\') + "\\";
     Dictionary<uint, Owner> known = new Dictionary<uint, Owner>();
 
@@ -172,7 +184,8 @@ while ($null -ne ($line = $questions.ReadLine())) {
   try {
     $question = ConvertFrom-Json $line
     $id = [int]$question.id
-    $data = [JxWinAt]::At([int]$question.x, [int]$question.y, [string]$question.skip)
+    if ($question.cursor) { $data = [JxWinAt]::Cursor() }
+    else { $data = [JxWinAt]::At([int]$question.x, [int]$question.y, [string]$question.skip) }
     $answer = '{"id":' + $id + ',"ok":true,"data":' + $data + '}'
   } catch {
     $message = ConvertTo-Json ([string]$_.Exception.Message)

@@ -10,8 +10,9 @@ require('node:fs').appendFileSync(__filename + '.log', 'start\\n');
 console.log('\\ufeff{"ready":true}\\r');
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   require('node:fs').appendFileSync(__filename + '.log', line + '\\n');
-  const { id, x } = JSON.parse(line);
-  if (x === 8) console.log(JSON.stringify({ id, ok: false, error: { code: 'INTERNAL', message: 'not 8' } }));
+  const { id, x, cursor } = JSON.parse(line);
+  if (cursor) console.log(JSON.stringify({ id, ok: true, data: { x: 4, y: 5 } }));
+  else if (x === 8) console.log(JSON.stringify({ id, ok: false, error: { code: 'INTERNAL', message: 'not 8' } }));
   else if (x !== 7) console.log(JSON.stringify({ id, ok: true, data: { top: x, hits: [] } }));
 });`;
 
@@ -24,15 +25,16 @@ function query(options: WindowAtOptions = {}, program = PROGRAM) {
 }
 
 it('asks one process many questions, and another after a silence', async () => {
-  const { windowAt, running, log } = query({ timeoutMs: 300 });
+  const { windowAt, cursor, running, log } = query({ timeoutMs: 300 });
   expect(await windowAt(100.4, 200.6, 'C:\\工具')).toEqual({ top: 100, hits: [] });
   const tops = (await Promise.all([windowAt(1, 1), windowAt(2, 2)])).map(({ top }) => top);
   expect(tops).toEqual([1, 2]);
   await expect(windowAt(8, 0)).rejects.toThrow('not 8');
   expect(log().slice(0, 3)).toEqual(['start', '{"id":1,"x":100,"y":201,"skip":"C:\\\\工具"}', '{"id":2,"x":1,"y":1}']);
   await expect(windowAt(7, 0)).rejects.toThrow('没有在 0.3 秒里答出');
-  expect(running()).toBe(false);
+  expect([running(), await cursor()]).toEqual([false, null]);
   await windowAt(3, 3);
+  expect(await cursor()).toEqual({ x: 4, y: 5 });
   expect(log().filter((line) => line === 'start')).toHaveLength(2);
 });
 
@@ -53,7 +55,7 @@ it('works without the display’s driver, and carries on why there is no display
       close: async () => {},
       install: async () => ({ ok: true }),
     },
-    { windowAt },
+    { windowAt, cursor: async () => null },
   );
   expect(await driver.probe()).toEqual({ supported: false, driver: 'missing' });
   await driver.windowAt!(1.5, 2, 'C:\\x');

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { WindowHits } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
+import type { Point } from '../rects.ts';
 import { createResident } from '../resident.ts';
 import { killTree, powershellPath, psArgs, psError } from './powershell.ts';
 import { WINDOW_AT_PS } from './window-at-query.ts';
@@ -55,6 +56,9 @@ export function createWinWindowAt(options: WindowAtOptions = {}) {
       if (typeof hits !== 'object' || hits === null) throw new Error('windowAt failed');
       return hits as WindowHits;
     },
+    /** In physical pixels. Null while the process does not run: another way is faster then. */
+    cursor: async (): Promise<Point | null> =>
+      resident.running() ? ((await resident.ask({ cursor: true }, timeoutMs, late)) as Point | null) : null,
     running: resident.running,
     stop: resident.stop,
   };
