@@ -12,8 +12,8 @@ export const SOUND_RATE = 48_000;
 export interface SoundCard {
   /** For programs that are to play there; this process has it already. */
   environment: Record<string, string>;
-  /** Interleaved stereo of all that an output plays until `stop`. */
-  listen(output?: string): Promise<{ stop(): Promise<Float32Array> }>;
+  /** All that an output plays until `stop`, as interleaved stereo, and when its first sample was played. */
+  listen(output?: string): Promise<{ stop(): Promise<{ samples: Float32Array; startedAt: number }> }>;
   close(): Promise<void>;
 }
 
@@ -68,14 +68,21 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
       ];
       const child = spawn(recorder, args, { stdio: ['ignore', 'pipe', 'ignore'] });
       const pieces: Buffer[] = [];
-      child.stdout.on('data', (piece: Buffer) => pieces.push(piece));
+      let length = 0;
+      let startedAt = Number.POSITIVE_INFINITY;
+      child.stdout.on('data', (piece: Buffer) => {
+        pieces.push(piece);
+        length += piece.length;
+        // The piece that was on its way for the shortest time tells it best.
+        startedAt = Math.min(startedAt, performance.now() - ((length / 8) * 1000) / SOUND_RATE);
+      });
       await once(child.stdout, 'data');
       return {
         async stop() {
           await end(child);
           const bytes = Buffer.concat(pieces);
           const whole = bytes.length - (bytes.length % 8);
-          return new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer);
+          return { startedAt, samples: new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer) };
         },
       };
     },

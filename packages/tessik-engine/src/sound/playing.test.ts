@@ -34,7 +34,7 @@ test('what reaches the sound card has the song’s pitches and tempo, and muting
   const hearing = await card.listen();
   await music.call('transport.play');
   await music.until((event) => isPosition(event) && !event.playing);
-  const heard = fromFirstSound(await hearing.stop());
+  const heard = fromFirstSound((await hearing.stop()).samples);
   const pitches = SCALE.map((_, beat) => Math.round(pitchAt(heard, beat * SCALE_BEAT + 0.12, SOUND_RATE)));
   expect(pitches).toEqual(SCALE);
 
@@ -43,11 +43,11 @@ test('what reaches the sound card has the song’s pitches and tempo, and muting
   const silence = await card.listen('second');
   await music.call('transport.play');
   await music.until((event) => isPosition(event) && event.playing && event.tick > 2000);
-  expect(fromFirstSound(await silence.stop())).toHaveLength(0);
+  expect(fromFirstSound((await silence.stop()).samples)).toHaveLength(0);
   const unmuted = await card.listen('second');
   await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: false });
   await music.until((event) => isPosition(event) && event.tick > 5000);
-  expect(fromFirstSound(await unmuted.stop()).length).toBeGreaterThan(SOUND_RATE);
+  expect(fromFirstSound((await unmuted.stop()).samples).length).toBeGreaterThan(SOUND_RATE);
 });
 
 test('without a device the playhead moves all the same, loops, and is where it was put', async () => {
