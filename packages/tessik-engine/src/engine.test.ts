@@ -40,7 +40,7 @@ const song = { title: 'Rain', bpm: 96, timeSignature: [4, 4], bars: 8 };
 
 test('a song is made, written and there again in the next engine', async () => {
   const first = start();
-  const path = join(folder, 'Rain.tessik.json');
+  const path = join(folder, 'Rain.Tessik.JSON');
   const { project } = await first.call<OpenProject>('project.create', { path, new: song });
   const done = await first.call<Transacted>('project.transact', {
     project,

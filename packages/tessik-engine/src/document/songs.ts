@@ -39,7 +39,7 @@ interface Entry {
 const NOTHING: Foreign = { fields: {}, tables: {} };
 
 function checkName(path: string): void {
-  if (path.endsWith(ENDING) && basename(path) !== ENDING) return;
+  if (path.toLowerCase().endsWith(ENDING) && basename(path) !== ENDING) return;
   throw refusal(
     REFUSALS.pathRefused,
     `工程文件的名字要以 ${ENDING} 结尾`,
