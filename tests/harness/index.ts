@@ -1,4 +1,5 @@
 export { type Application, type ApplicationOptions, freePort, startApplication } from './application.ts';
+export { askEngine, askForPort } from './engine-port.ts';
 export { newSong, showMusic, startMusic } from './music.ts';
 export { dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
 export { needPeer } from './peers.ts';

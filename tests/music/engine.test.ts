@@ -2,57 +2,13 @@ import { existsSync, readFileSync } from 'node:fs';
 import type { OpenProject, Transacted } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
-import { startApplication } from '../harness/index.ts';
-
-interface EnginePort {
-  gen: number;
-  pid: number;
-  ask(method: string, params?: object): Promise<unknown>;
-}
-
-declare global {
-  interface Window {
-    enginePorts: EnginePort[];
-  }
-}
-
-/** Speaks with the engine as a page's client does, and notes every port that the page is given. */
-const askForPort = (page: Page) =>
-  page.evaluate(() => {
-    window.enginePorts = [];
-    window.addEventListener('message', ({ data, ports: [port] }) => {
-      if (data?.type !== 'tessik:port' || !port) return;
-      const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
-      let last = 0;
-      port.onmessage = ({ data: said }) => {
-        if (said.t === 'welcome') {
-          const ask = (method: string, params: object = {}) =>
-            new Promise((resolve, reject) => {
-              waiting.set(++last, { resolve, reject });
-              port.postMessage({ t: 'req', id: last, method, params });
-            });
-          window.enginePorts.push({ gen: said.gen, pid: said.engine.pid, ask });
-        } else if (said.t === 'res') {
-          if (said.ok) waiting.get(said.id)?.resolve(said.result);
-          else waiting.get(said.id)?.reject(new Error(said.error.code));
-        }
-      };
-      port.postMessage({ t: 'hello', protocol: 1, role: 'renderer', clientId: 'test' });
-    });
-    window.postMessage({ type: 'tessik:request-port' }, '*');
-  });
+import { askEngine as ask, askForPort, startApplication } from '../harness/index.ts';
 
 /** The page's ports so far; `count` are to be there. */
 async function ports(page: Page, count: number): Promise<{ gen: number; pid: number }[]> {
   await page.waitForFunction((wanted) => window.enginePorts.length === wanted, count);
   return page.evaluate(() => window.enginePorts.map(({ gen, pid }) => ({ gen, pid })));
 }
-
-const ask = <T>(page: Page, method: string, params: object = {}) =>
-  page.evaluate(([name, given]) => window.enginePorts.at(-1)!.ask(name, given), [
-    method,
-    params,
-  ] as const) as Promise<T>;
 
 const addTrack = (project: string, id: string) => ({
   project,

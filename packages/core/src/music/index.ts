@@ -8,6 +8,7 @@ export * from './events.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
 export * from './motifs.ts';
+export * from './pitches.ts';
 export * from './requests.ts';
 export * from './rows.ts';
 export * from './timeline.ts';

@@ -172,6 +172,16 @@ export interface RecordingRecovery {
 /** The answer to one request. */
 export type Reply = { ok: true; result: unknown; bin?: Uint8Array } | { ok: false; error: ErrorRecord };
 
+export interface MidiStep {
+  trackId: string;
+  atTick: number;
+  stepTicks: number;
+  /** 1 to 127. */
+  velocity?: number;
+  pitches?: number[];
+  tie?: boolean;
+}
+
 /** The answer of a `library.` verb, which never fails by itself. */
 export type LibraryReply = { ok: true; result: unknown } | { ok: false; error: { code: string; message: string } };
 
@@ -295,8 +305,10 @@ export interface Requests {
   'record.status': [Project, RecordingRecovery];
   'record.recover': [Project<{ restore: boolean }>, { restored: number; left: number }];
   'midi.start': [Project, { inputs: string[]; error?: string }];
-  'midi.key': [Project<{ key: number; down: boolean; octave?: number; velocity?: number }>, object];
-  'midi.step': [Project<{ args: Record<string, unknown> }>, { nextTick: number }];
+  /** `key` is a physical key's code; `down` false ends its note. */
+  'midi.key': [Project<{ key: string; down: boolean; octave?: number; velocity?: number; track?: string }>, object];
+  /** Writes one step: a note, a chord, a rest without pitches, or more length for what ends there. */
+  'midi.step': [Project<{ args: MidiStep; actor?: string }>, { nextTick: number }];
   'midi.captureLast': [Project<{ track: string; seconds: number; atTick: number }>, { ok: boolean; error?: string }];
 
   'export.mix': [Project<{ path: string; options?: ExportOptions }>, { path: string }];

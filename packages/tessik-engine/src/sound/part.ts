@@ -1,4 +1,4 @@
-import { barStartTick } from '@lumivane/core/music';
+import { barStartTick, PROJECT_ROW, pitchOfTypingKey } from '@lumivane/core/music';
 import type { MakePart } from '../engine/index.ts';
 import { automatable } from './automatable.ts';
 import { listDevices } from './devices.ts';
@@ -93,6 +93,14 @@ export const makeSound: MakePart = (context) => {
         const seconds = durationMs === undefined ? {} : { seconds: durationMs / 1000 };
         const strength = velocity <= 1 ? velocity * 127 : velocity;
         await of(project).tell({ do: 'key', track, pitch: midiPitch, down: on, velocity: strength, ...seconds });
+        return {};
+      },
+      'midi.key': async ({ project, key, down, octave, velocity = 0.8, track }) => {
+        const pitch = pitchOfTypingKey(key, octave);
+        const { trackOrder } = context.songs.get(project).tables.project[PROJECT_ROW];
+        const sounding = track ?? trackOrder[0];
+        if (pitch === null || sounding === undefined) return {};
+        await of(project).tell({ do: 'key', track: sounding, pitch, down, velocity: velocity * 127 });
         return {};
       },
       'transport.setSpectrum': async ({ project, strip, fftSize = 4096, hz = 30 }) => {

@@ -68,6 +68,18 @@ export const laneBands = register<
 export const lanesLayers = register<Placed & { component: ComponentType<WithProject> }>();
 export const rulerLayers = register<Placed & { component: ComponentType<WithProject> }>();
 
+/** Below the piano roll: the choice of a lane, and the lanes that the roll doesn't draw itself. */
+export const rollLanes = register<
+  Placed & {
+    picker: ComponentType<WithProject & { trackId: string }>;
+    /** Its colours come from the probes within `probes`. */
+    lane: ComponentType<WithProject & { trackId: string; probes: HTMLElement }>;
+  }
+>();
+
+/** Controls of the piano roll's toolbar. */
+export const rollTools = register<Placed & { component: ComponentType<WithProject & { trackId: string }> }>();
+
 /** Controls of the transport bar. */
 export const transportParts = register<Placed & { component: ComponentType<WithProject> }>();
 

@@ -4,7 +4,7 @@ export const LANE_HEIGHT = 48;
 /** Room below the last row, for adding a track and for drops. */
 export const BELOW_ROWS = 72;
 export const HEADS = { width: 220, min: 160, max: 360 };
-export const EDITORS = { height: 280, min: 160, max: 640 };
+export const EDITORS = { height: 340, min: 160, max: 640 };
 export const LIBRARY = { width: 240, min: 160, max: 420 };
 export const INSPECTOR = { width: 240, min: 180, max: 420 };
 export const AI_PANEL = { width: 360, min: 300, max: 640 };

@@ -34,15 +34,25 @@ export { showEditor, showPanel, usePanels } from './panels.ts';
 export {
   fitRollToRange,
   loadRollView,
+  moveRollView,
   type PianoRollState,
   ROWS,
   rollTimeline,
+  rollViewWasSaved,
   saveRollView,
   setRollPrefs,
   usePianoRoll,
   zoomLimits,
 } from './piano-roll.ts';
-export { closeMusicDialog, type DialogRecord, openMusicDialog, useProducePanel } from './produce-panel.ts';
+export {
+  closeMusicDialog,
+  type DialogRecord,
+  openMusicDialog,
+  type StageState,
+  useProducePanel,
+} from './produce-panel.ts';
+export { normalizeRecordSettings, type RecordSettings, setRecordSettings, useRecording } from './recording.ts';
+export { currentRoll, type Roll, showRoll } from './roll.ts';
 export {
   lanesOfRow,
   layoutRows,

@@ -13,7 +13,10 @@ export interface PianoRollState extends RollPrefs {
   height: number;
   keyH: number;
   scrollY: number;
+  /** The track whose clip was chosen; without one the selected track shows. */
   rollTrack: string | null;
+  /** A clip that the roll is to show whole as soon as it can. */
+  fitClip: string | null;
   caps: { lint: boolean; audition: boolean; split: boolean };
   narrow: boolean;
   laneAuto: boolean;
@@ -38,6 +41,7 @@ export const usePianoRoll = create<PianoRollState>()(() => ({
   keyH: KEYS.height,
   scrollY: 55 * KEYS.height,
   rollTrack: null,
+  fitClip: null,
   caps: { lint: false, audition: false, split: false },
   narrow: false,
   laneAuto: false,
@@ -56,18 +60,25 @@ export function setRollPrefs(prefs: Partial<RollPrefs>): void {
   saveRollPrefs(prefs);
 }
 
+let viewWasSaved = false;
+
+/** Whether the open project's roll was seen here before; a new one is fitted to its notes. */
+export const rollViewWasSaved = (): boolean => viewWasSaved;
+
 /** Shows the roll as the project left it; tells whether it was seen here before. */
 export function loadRollView(project: string): boolean {
   const saved = rollViews.load(project);
   usePianoRoll.setState({
     ...(saved ?? { pxPerTick: 0.08, originTick: 0, keyH: KEYS.height, scrollY: 55 * KEYS.height }),
     rollTrack: null,
+    fitClip: null,
     tip: null,
     lyric: null,
     quantHover: false,
     selCount: 0,
   });
-  return saved !== undefined;
+  viewWasSaved = saved !== undefined;
+  return viewWasSaved;
 }
 
 export function saveRollView(project: string): void {
@@ -75,11 +86,32 @@ export function saveRollView(project: string): void {
   rollViews.save(project, { pxPerTick, originTick, keyH, scrollY });
 }
 
-export const ROWS = 128;
+/** One for each pitch, and one for notes without any. */
+export const ROWS = 129;
 
 /** From the whole song in half the width to a pixel for each tick. */
 export function zoomLimits(map: BarMap, width: number): { min: number; max: number } {
   return { min: Math.max(width, 100) / 2 / barStartTick(map, map.totalBars + 1), max: 1 };
+}
+
+type RollView = Pick<PianoRollState, 'pxPerTick' | 'originTick' | 'keyH' | 'scrollY' | 'width' | 'height'>;
+
+/** Zooms and scrolls, as far as there are notes to be seen. */
+export function moveRollView(map: BarMap, to: Partial<RollView>, smallestKey = KEYS.min): void {
+  const next = { ...usePianoRoll.getState(), ...to };
+  const { width, height } = next;
+  const zoom = zoomLimits(map, width);
+  const pxPerTick = clamp(next.pxPerTick, zoom.min, zoom.max);
+  const lastOrigin = Math.max(0, barStartTick(map, map.totalBars + 1) - width / 2 / pxPerTick);
+  const keyH = clamp(Math.round(next.keyH), smallestKey, KEYS.max);
+  usePianoRoll.setState({
+    width,
+    height,
+    pxPerTick,
+    originTick: clamp(next.originTick, 0, lastOrigin),
+    keyH,
+    scrollY: clamp(next.scrollY, 0, Math.max(0, ROWS * keyH - height)),
+  });
 }
 
 /** Zooms and scrolls so that a stretch of notes fills the roll. */

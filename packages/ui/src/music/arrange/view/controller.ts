@@ -416,7 +416,7 @@ export class ArrangeController implements ToolHost, Arrangement {
     const clip = this.model.clip(clipId);
     if (!clip || clip.audio) return;
     useArrangeView.setState({ selTrack: clip.trackId, selClips: new Set([clipId]) });
-    usePianoRoll.setState({ rollTrack: clip.trackId });
+    usePianoRoll.setState({ rollTrack: clip.trackId, fitClip: clip.id });
     showEditor('roll');
   }
 

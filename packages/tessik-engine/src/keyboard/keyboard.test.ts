@@ -1,0 +1,28 @@
+import type { MidiStep, ProjectSnapshot } from '@lumivane/core/music';
+import { expect, it, onTestFinished } from 'vitest';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+
+it('writes steps one after another, with chords, rests and held notes, into a clip that grows with them', async () => {
+  const engine = await startMusicEngine();
+  onTestFinished(engine.stop);
+  await engine.edit({ cmd: 'addTrack', track: { id: 'keys', name: 'Keys', kind: 'instrument' } });
+  let atTick = 2880;
+  const step = async (more: Partial<MidiStep>) => {
+    const args = { trackId: 'keys', atTick, stepTicks: 960, velocity: 80, ...more };
+    atTick = (await engine.call<{ nextTick: number }>('midi.step', { args, actor: 'human' })).nextTick;
+  };
+  await step({ pitches: [60, 64] });
+  await step({ tie: true });
+  await step({});
+  await step({ pitches: [67], stepTicks: 4800 });
+  expect(atTick).toBe(10_560);
+  const { tables } = await engine.call<ProjectSnapshot>('project.snapshot');
+  const clips = Object.values(tables.clips).filter(({ trackId }) => trackId === 'keys');
+  expect(clips).toMatchObject([{ startBar: 1, endBar: 3 }]);
+  const notes = Object.values(tables.notes).filter(({ clipId }) => clipId === clips[0]!.id);
+  const written = notes.map(({ bar, onsetTickInBar, durationTicks, midiPitch }) =>
+    [midiPitch, bar, onsetTickInBar, durationTicks].join(' '),
+  );
+  expect(written.sort()).toEqual(['60 1 2880 1920', '64 1 2880 1920', '67 2 1920 4800']);
+  await expect(engine.call('midi.step', { args: { trackId: 'gone', atTick: 0, stepTicks: 1 } })).rejects.toThrow();
+});

@@ -1,0 +1,192 @@
+import './roll.css';
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { PaletteProbes } from '../canvas/index.ts';
+import { useRow, useTrackRevision } from '../mirror/index.ts';
+import { PanelResizer } from '../panels/index.ts';
+import { rollLanes } from '../places/index.ts';
+import { dragLoopOnRuler } from '../ruler/index.ts';
+import { musicClient, musicContextLines } from '../session/index.ts';
+import { rollTimeline, showRoll, useArrangeView, usePianoRoll, useRecording, VELOCITY_LANE } from '../state/index.ts';
+import { clipActive, onClipboard } from './clipboard-events.ts';
+import { PianoRollController } from './controller.ts';
+import { setRollController } from './current.ts';
+import { ROLL_RULER } from './paint-sides.ts';
+import { RollLyricInput } from './RollLyricInput.tsx';
+import { RollSingability } from './RollSingability.tsx';
+import { RollTip } from './RollTip.tsx';
+import { RollToolbar } from './RollToolbar.tsx';
+
+const CANVASES = ['grid', 'notes', 'overlay', 'keys', 'ruler', 'vel'] as const;
+
+function RollBody({ project, trackId }: { project: ProjectClient; trackId: string }) {
+  const root = useRef<HTMLDivElement>(null);
+  const area = useRef<HTMLDivElement>(null);
+  const lane = useRef<HTMLDivElement>(null);
+  const playhead = useRef<HTMLDivElement>(null);
+  const canvases = useRef<Partial<Record<(typeof CANVASES)[number], HTMLCanvasElement>>>({});
+  const [controller, setController] = useState<PianoRollController | null>(null);
+  const [probes, setProbes] = useState<HTMLElement | null>(null);
+  const laneH = usePianoRoll((roll) => roll.laneH);
+  const laneAuto = usePianoRoll((roll) => roll.laneAuto);
+  const lyric = usePianoRoll((roll) => roll.lyric);
+  const chosenLane = useRecording((recording) => recording.lane);
+  const track = useRow(project.mirror, 'tracks', trackId);
+  useTrackRevision(project.mirror, trackId);
+  const hasClips = project.mirror.clipIdsOfTrack(trackId).length > 0;
+
+  useEffect(() => {
+    const element = root.current;
+    if (!element || !area.current || !lane.current || !playhead.current) return;
+    const made = new PianoRollController(project, trackId, {
+      root: element,
+      area: area.current,
+      lane: lane.current,
+      playhead: playhead.current,
+      canvases: canvases.current as Record<(typeof CANVASES)[number], HTMLCanvasElement>,
+    });
+    made.measure();
+    setController(made);
+    setProbes(element);
+    const listening = new AbortController();
+    const { signal } = listening;
+    element.addEventListener('wheel', made.onWheel, { passive: false, signal });
+    for (const kind of ['copy', 'cut', 'paste'] as const)
+      document.addEventListener(kind, (event) => clipActive(event, element) && onClipboard(made, event, kind), {
+        signal,
+      });
+    window.addEventListener('blur', () => made.pressKey(null), { signal });
+    const observer = new ResizeObserver(() => made.measure());
+    observer.observe(area.current);
+    observer.observe(lane.current);
+    const line = () => made.aiLine();
+    musicContextLines.add(line);
+    const ends = [
+      setRollController(made),
+      showRoll(made),
+      musicClient().onEvent((event) => made.onEngineEvent(event)),
+      () => musicContextLines.delete(line),
+    ];
+    return () => {
+      listening.abort();
+      observer.disconnect();
+      for (const end of ends) end();
+      made.dispose();
+      setController(null);
+      if (useArrangeView.getState().focus === 'roll') useArrangeView.setState({ focus: 'tracks' });
+    };
+  }, [project, trackId]);
+
+  const canvas = (name: (typeof CANVASES)[number], label?: string) => (
+    <canvas
+      ref={(element) => {
+        if (element) canvases.current[name] = element;
+      }}
+      className={`mu-cv mu-cv-${name}`}
+      {...(label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true })}
+    />
+  );
+  const pointer = (place: 'notes' | 'vel') => ({
+    onPointerDown: (event: PointerEvent) => controller?.onDown(event.nativeEvent, place),
+    onPointerMove: (event: PointerEvent) => controller?.onMove(event.nativeEvent, place),
+    onPointerUp: (event: PointerEvent) => controller?.onUp(event.nativeEvent, place),
+    onPointerCancel: () => void controller?.cancelGesture(),
+  });
+  const onKeys = (event: PointerEvent<HTMLElement>) => {
+    if (event.type === 'pointerdown') event.currentTarget.setPointerCapture(event.pointerId);
+    const pressed = event.buttons === 1 && event.type !== 'pointerup' && event.type !== 'pointercancel';
+    controller?.pressKey(pressed ? event.clientY - event.currentTarget.getBoundingClientRect().top : null);
+  };
+  const onRuler = (event: PointerEvent<HTMLElement>) => {
+    if (!controller) return;
+    const view = () => rollTimeline(usePianoRoll.getState());
+    const map = controller.model.barMap;
+    dragLoopOnRuler(event.currentTarget, { view, map, layout: ROLL_RULER }, event.nativeEvent);
+  };
+  const [lanes] = rollLanes.all();
+  const ownLane = chosenLane === 'velocity' || !lanes;
+  return (
+    <section ref={root} className="mu-roll-body" tabIndex={-1} aria-label={tx('音符')}>
+      <PaletteProbes />
+      <div className="mu-roll-corner" title={track?.name}>
+        {track?.name}
+      </div>
+      <div className="mu-roll-ruler" onPointerDown={onRuler}>
+        {canvas('ruler', tx('标尺'))}
+      </div>
+      <div
+        className="mu-roll-keys"
+        onPointerDown={onKeys}
+        onPointerMove={(event) => event.buttons === 1 && onKeys(event)}
+        onPointerUp={onKeys}
+        onPointerCancel={onKeys}
+      >
+        {canvas('keys', tx('琴键'))}
+      </div>
+      <div ref={area} className="mu-roll-notes" onPointerLeave={() => controller?.onLeave()} {...pointer('notes')}>
+        {canvas('grid')}
+        {canvas('notes', tx('音符'))}
+        {canvas('overlay')}
+        <div ref={playhead} className="mu-roll-playhead" aria-hidden />
+        {!hasClips && <p className="mu-roll-hint">{tx('先在轨道上画一个片段')}</p>}
+        <RollTip />
+        <RollSingability project={project} trackId={trackId} />
+        {controller && lyric && <RollLyricInput controller={controller} id={lyric.id} />}
+      </div>
+      <div className="mu-au-roll-name" hidden={laneAuto}>
+        {lanes ? <lanes.picker project={project} trackId={trackId} /> : tx('力度')}
+      </div>
+      <div className="mu-roll-lane" style={{ height: laneAuto ? 0 : laneH }}>
+        <PanelResizer
+          axis="y"
+          direction={-1}
+          value={laneH}
+          min={0}
+          max={VELOCITY_LANE.max}
+          onChange={(height) => controller?.setLaneHeight(height)}
+          className="mu-resize-row"
+          label={tx('力度车道的高度')}
+        />
+        <div ref={lane} className="mu-roll-vel" {...pointer('vel')}>
+          {canvas('vel', tx('力度'))}
+        </div>
+        {!ownLane && lanes && probes && <lanes.lane project={project} trackId={trackId} probes={probes} />}
+      </div>
+    </section>
+  );
+}
+
+/** The track whose notes show: that of the chosen clip, else the selected one, else the first that has notes. */
+function useShownTrack(project: ProjectClient): string | null {
+  const chosen = usePianoRoll((roll) => roll.rollTrack);
+  const selected = useArrangeView((view) => view.selTrack);
+  const order = useRow(project.mirror, 'project', '_')?.trackOrder ?? [];
+  const playsNotes = (id: string | null): id is string =>
+    id !== null && ['instrument', 'vocal'].includes(project.mirror.getRow('tracks', id)?.kind ?? '');
+  if (playsNotes(chosen)) return chosen;
+  if (selected !== null && project.mirror.has('tracks', selected)) return playsNotes(selected) ? selected : null;
+  return order.find(playsNotes) ?? null;
+}
+
+/** The notes of one track, over time and pitch. */
+export function PianoRoll({ project }: { project: ProjectClient }) {
+  const trackId = useShownTrack(project);
+  useEffect(
+    () =>
+      useArrangeView.subscribe((now, before) => {
+        if (now.selTrack !== before.selTrack && now.selTrack !== null) usePianoRoll.setState({ rollTrack: null });
+      }),
+    [],
+  );
+  return (
+    <div className="mu-roll">
+      <RollToolbar project={project} trackId={trackId} />
+      {trackId === null ? (
+        <p className="mu-hint">{tx('选一条乐器轨或人声轨，这里就是它的音符。')}</p>
+      ) : (
+        <RollBody key={trackId} project={project} trackId={trackId} />
+      )}
+    </div>
+  );
+}

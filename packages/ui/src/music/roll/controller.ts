@@ -1,0 +1,949 @@
+import { mt, tx } from '@lumivane/core/i18n';
+import {
+  type BarMap,
+  barAt,
+  barStartTick,
+  buildBarMap,
+  type EngineEvent,
+  PROJECT_ROW,
+  type SnapMode,
+  snapStep,
+  snapTick,
+} from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useAppStore } from '../../frame/app/index.ts';
+import {
+  type CanvasPainter,
+  createPainter,
+  createPaletteSource,
+  musicFrames,
+  type PaletteSource,
+  TRACK_SLOTS,
+} from '../canvas/index.ts';
+import { CommitQueue, type EditRejection, editErrorText, IssueIndex, projectTransport } from '../edits/index.ts';
+import { canEditProject } from '../session/index.ts';
+import {
+  clamp,
+  type Roll,
+  rollTimeline,
+  setRollPrefs,
+  useArrangeView,
+  usePianoRoll,
+  VELOCITY_LANE,
+} from '../state/index.ts';
+import { AutoScroll } from './auto-scroll.ts';
+import { indicesOf, type NoteColumns, readColumns } from './columns.ts';
+import { clampMove, hitNote, pitchAtY } from './geometry.ts';
+import {
+  dragOffsets,
+  effectiveTool,
+  type GestureContext,
+  type Modifiers,
+  type Pointer,
+  type RollGesture,
+  type RollTool,
+  startInNotes,
+  startInVelocity,
+  updateGesture,
+} from './gestures.ts';
+import { RollHearing } from './hearing.ts';
+import { buildRequest, gestureIntent, type RollIntent } from './intents.ts';
+import { LyricEntry } from './lyrics.ts';
+import { paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
+import { drawKeys, drawVelocityLane, paintRuler, ROLL_RULER } from './paint-sides.ts';
+import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
+import { NoteSelection } from './selection.ts';
+import { touchedBars } from './touched-bars.ts';
+import { RollViewport } from './viewport.ts';
+
+export interface RollElements {
+  root: HTMLElement;
+  /** The note area, and the velocity lane below it. */
+  area: HTMLElement;
+  lane: HTMLElement;
+  playhead: HTMLElement;
+  canvases: Record<'grid' | 'notes' | 'overlay' | 'keys' | 'ruler' | 'vel', HTMLCanvasElement>;
+}
+
+type Area = 'notes' | 'vel';
+
+const NARROW = 480;
+const KEY_WIDTH = { narrow: 34, normal: 52, named: 104 };
+/** Below this height the roll has no room for lanes. */
+const MIN_FOR_LANES = 170;
+const TIP_MS = 350;
+const LINT_MS = 300;
+const ERASE_STEP = 4;
+const TOOLS: readonly RollTool[] = ['pointer', 'pencil', 'eraser'];
+
+const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+const toast = (text: string) => useAppStore.getState().showToast(text);
+
+const modifiersOf = ({ shiftKey: shift, altKey: alt, ctrlKey: ctrl, metaKey: meta }: MouseEvent): Modifiers => ({
+  shift,
+  alt,
+  ctrl,
+  meta,
+});
+
+/** The notes of one track: their canvases, the gesture under the pointer, and the edits that follow from it. */
+export class PianoRollController implements Roll {
+  readonly trackId: string;
+  readonly sel = new NoteSelection();
+  readonly issues = new IssueIndex();
+  readonly lyrics: LyricEntry;
+  readonly sound: RollHearing;
+  readonly view: RollViewport;
+  readonly #project: ProjectClient;
+  readonly #el: RollElements;
+  readonly #palette: PaletteSource;
+  readonly #layers: Record<keyof RollElements['canvases'], CanvasPainter>;
+  readonly #committer: CommitQueue;
+  readonly #scroll = new AutoScroll();
+  readonly #ends: (() => void)[];
+  readonly #scene: RollScene;
+  #stale = false;
+  #drag: RollGesture | null = null;
+  #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean }[] = [];
+  #area: Area = 'notes';
+  #pointer: Pointer & { dirty: boolean } = {
+    x: 0,
+    y: 0,
+    mods: { shift: false, alt: false, ctrl: false, meta: false },
+    dirty: false,
+  };
+  /** A finished gesture, shown until the song has it. */
+  #held: { gesture: RollGesture; token: number } | null = null;
+  #token = 0;
+  #nudge = { ticks: 0, pitch: 0, flying: false };
+  #hoverNote = -1;
+  #timers: Record<'tip' | 'lint', ReturnType<typeof setTimeout> | undefined> = { tip: undefined, lint: undefined };
+  #headX = Number.NaN;
+
+  constructor(project: ProjectClient, trackId: string, elements: RollElements) {
+    this.#project = project;
+    this.trackId = trackId;
+    this.#el = elements;
+    this.#palette = createPaletteSource(elements.root);
+    this.#committer = new CommitQueue(projectTransport(project));
+    this.#scene = this.#newScene();
+    this.view = new RollViewport(this.#scene, project, trackId);
+    this.sound = new RollHearing(project, trackId);
+    const { canvases } = elements;
+    const layer = (name: keyof typeof canvases, paint: (painter: CanvasPainter) => void) =>
+      createPainter(canvases[name], 'roll', paint);
+    this.#layers = {
+      grid: layer('grid', (painter) => paintGrid(painter, this.#scene)),
+      notes: layer('notes', (painter) => paintNotes(painter, this.#scene)),
+      overlay: layer('overlay', (painter) => this.#paintOverlay(painter)),
+      keys: layer('keys', (painter) => drawKeys(painter, this.#scene)),
+      ruler: layer('ruler', (painter) => paintRuler(painter, this.#scene)),
+      vel: layer('vel', (painter) => drawVelocityLane(painter, this.#scene)),
+    };
+    this.lyrics = new LyricEntry({
+      cols: () => this.cols,
+      canStart: () => this.#scene.isVocal && this.canEdit(),
+      firstSelected: () => this.selected()[0],
+      prepare: () => {
+        this.cancelGesture();
+        this.#hideTip();
+      },
+      reveal: (id) => {
+        this.select([id]);
+        this.view.reveal(id);
+      },
+      split: project.supports('lyrics.split')
+        ? async (text) => (await project.splitLyrics(text, this.#scene.mainLang)).tokens
+        : null,
+      commit: (intent) => this.commit(intent),
+      changed: () => {
+        this.#scene.lyricAt = this.lyrics.at;
+        this.#layers.notes.invalidate();
+        this.#layers.overlay.invalidate();
+      },
+    });
+    this.#scene.preview = this.lyrics.preview;
+    usePianoRoll.setState({
+      caps: {
+        lint: project.supports('project.lintLyrics'),
+        audition: project.supports('transport.audition'),
+        split: project.supports('lyrics.split'),
+      },
+    });
+    const { mirror } = project;
+    const stale = () => this.#markStale();
+    this.#ends = [
+      mirror.subscribeTrack(trackId, stale),
+      mirror.subscribeRow('project', PROJECT_ROW, stale),
+      mirror.subscribeRow('tracks', trackId, stale),
+      this.#palette.subscribe(() => {
+        this.#readTrack();
+        musicFrames.invalidateGroup('roll');
+      }),
+      usePianoRoll.subscribe((now, before) => {
+        if (this.view.follow(now, before)) musicFrames.invalidateGroup('roll');
+      }),
+      useArrangeView.subscribe((now, before) => {
+        if (now.loop !== before.loop || now.loopOn !== before.loopOn) this.#readLoop();
+      }),
+      musicFrames.onFrame((now) => this.frame(now)),
+      project.playhead.subscribe(() => musicFrames.request()),
+      project.onLint((track) => {
+        if (track === trackId) this.scheduleLint();
+      }),
+    ];
+    this.#readLoop();
+    this.#readNoteNames();
+    this.scheduleLint();
+  }
+
+  get cols(): NoteColumns {
+    if (this.#stale) this.#refresh();
+    return this.#scene.cols;
+  }
+
+  get model(): { barMap: BarMap } {
+    return { barMap: this.#scene.map };
+  }
+
+  get isVocal(): boolean {
+    return this.#scene.isVocal;
+  }
+
+  get dragging(): boolean {
+    return this.#drag !== null;
+  }
+
+  canEdit(): boolean {
+    return canEditProject() && this.#project.status === 'ready' && this.#project.mirror.has('tracks', this.trackId);
+  }
+
+  // The song
+
+  #newScene(): RollScene {
+    const { map, cols, rooms } = this.#readSong();
+    const store = usePianoRoll.getState();
+    const pal = this.#palette.get();
+    return {
+      view: rollTimeline(store),
+      rows: { keyH: store.keyH, scrollY: store.scrollY, height: store.height },
+      keyW: KEY_WIDTH.normal,
+      laneH: store.laneH,
+      map,
+      cols,
+      rooms,
+      ...this.#trackLook(),
+      mask: this.sel.mask(cols),
+      live: null,
+      selectedPitches: new Uint8Array(128),
+      gesture: null,
+      dragged: [],
+      lifted: null,
+      bounce: null,
+      flashes: [],
+      hoverPitch: null,
+      preview: new Map(),
+      lyricAt: null,
+      issuesOf: (id) => this.issues.of(id),
+      noteNames: new Map(),
+      loop: null,
+      loopOn: false,
+      pal,
+      stats: { notes: 0, stems: 0 },
+    };
+  }
+
+  #readSong() {
+    const { mirror } = this.#project;
+    const row = mirror.getRow('project', PROJECT_ROW);
+    const timeline = row?.timelineMap ?? { totalBars: 1, meterChanges: [], tempoAutomation: [] };
+    const map = buildBarMap(timeline, row?.metadata.ppq);
+    return { map, ...readColumns(mirror, this.trackId, map) };
+  }
+
+  #trackLook() {
+    const { mirror } = this.#project;
+    const track = mirror.getRow('tracks', this.trackId);
+    const { slots } = this.#palette.get();
+    const place = track?.colorSlot ?? Math.max(0, mirror.trackOrder().indexOf(this.trackId));
+    return {
+      isVocal: track?.kind === 'vocal',
+      slot: slots[place % TRACK_SLOTS],
+      mainLang: mirror.getRow('project', PROJECT_ROW)?.metadata.primaryLanguage ?? 'zh',
+    };
+  }
+
+  #readTrack(): void {
+    Object.assign(this.#scene, this.#trackLook(), { pal: this.#palette.get() });
+  }
+
+  /** The notes are read anew at the next frame or question, not once for each patch. */
+  #markStale(): void {
+    this.#stale = true;
+    musicFrames.request();
+  }
+
+  #refresh(): void {
+    this.#stale = false;
+    const former = this.#scene.cols;
+    Object.assign(this.#scene, this.#readSong());
+    this.#readTrack();
+    const { index } = this.#scene.cols;
+    const gone = former.id.some((id) => !index.has(id));
+    if (gone) {
+      this.sel.prune((id) => index.has(id));
+      this.issues.prune((id) => index.has(id));
+      const { lyric } = usePianoRoll.getState();
+      if (lyric && !index.has(lyric.id)) void this.lyrics.end(true);
+    }
+    this.#hoverNote = -1;
+    this.#scene.bounce = null;
+    this.view.fitWaiting();
+    this.afterSel();
+    this.syncPreview();
+    this.scheduleLint();
+    musicFrames.invalidateGroup('roll');
+  }
+
+  #readLoop(): void {
+    const { loop, loopOn } = useArrangeView.getState();
+    Object.assign(this.#scene, { loop, loopOn });
+    this.#layers?.ruler.invalidate();
+  }
+
+  /** Kits name their sounds. */
+  async #readNoteNames(): Promise<void> {
+    if (!this.#project.supports('instrument.noteNames')) return;
+    const { names } = await this.#project.noteNames(this.trackId).catch(() => ({ names: {} }));
+    const noteNames = new Map(Object.entries(names).map(([pitch, name]) => [Number(pitch), name]));
+    if (noteNames.size === 0 && this.#scene.noteNames.size === 0) return;
+    this.#scene.noteNames = noteNames;
+    this.measure();
+  }
+
+  // The view
+
+  measure(): void {
+    const { root, area, lane } = this.#el;
+    const narrow = root.clientWidth > 0 && root.clientWidth < NARROW;
+    const laneAuto = root.clientHeight > 0 && root.clientHeight - ROLL_RULER.h < MIN_FOR_LANES;
+    const store = usePianoRoll.getState();
+    if (store.narrow !== narrow || store.laneAuto !== laneAuto) usePianoRoll.setState({ narrow, laneAuto });
+    const named = this.#scene.noteNames.size > 0;
+    const keyW = named ? KEY_WIDTH.named : narrow ? KEY_WIDTH.narrow : KEY_WIDTH.normal;
+    this.#scene.keyW = keyW;
+    root.style.setProperty('--mu-keys', `${keyW}px`);
+    const width = area.clientWidth;
+    const height = area.clientHeight;
+    const { grid, notes, overlay, keys, ruler, vel } = this.#layers;
+    for (const layer of [grid, notes, overlay]) layer.resize(width, height);
+    keys.resize(keyW, height);
+    ruler.resize(width, ROLL_RULER.h);
+    vel.resize(width, Math.max(1, lane.clientHeight));
+    this.#headX = Number.NaN;
+    this.#scene.laneH = lane.clientHeight;
+    this.view.move({ width, height });
+    this.view.copyStore();
+    this.view.fitWaiting();
+    musicFrames.invalidateGroup('roll');
+  }
+
+  onWheel = (event: WheelEvent): void => {
+    event.preventDefault();
+    this.view.wheel(event, this.#el.area.getBoundingClientRect());
+    if (!this.#drag) return;
+    this.#pointer.dirty = true;
+    musicFrames.request();
+  };
+
+  // Every frame
+
+  frame(now: number): void {
+    if (this.#stale) this.#refresh();
+    if (this.#drag) this.step(now);
+    const { width } = this.#scene.view;
+    const x = this.view.playheadX(this.#drag === null);
+    const density = this.#layers.grid.density;
+    const shown = x < -1 || x > width + 1 ? -1e4 : Math.round(x * density) / density;
+    if (shown === this.#headX) return;
+    this.#headX = shown;
+    this.#el.playhead.style.transform = `translateX(${shown}px)`;
+  }
+
+  #paintOverlay(painter: CanvasPainter): void {
+    const now = performance.now();
+    const scene = this.#scene;
+    if (scene.bounce && now - scene.bounce.since >= BOUNCE_MS) {
+      scene.bounce = null;
+      this.syncPreview();
+    }
+    if (scene.flashes.length > 0) scene.flashes = scene.flashes.filter(({ since }) => now - since < FLASH_MS);
+    if (paintOverlay(painter, scene, now)) requestAnimationFrame(() => this.#layers.overlay.invalidate());
+  }
+
+  // Selection
+
+  select = (ids: readonly string[]): void => {
+    if (this.sel.set(ids.filter((id) => this.cols.index.has(id)))) this.afterSel();
+  };
+
+  selected(): readonly string[] {
+    const { cols } = this;
+    return this.sel.indices(cols).map((i) => cols.id[i]);
+  }
+
+  selectAll = (): void => this.select(this.cols.id);
+
+  selectStep(by: 1 | -1): void {
+    const { cols } = this;
+    const places = this.sel.indices(cols);
+    const from = by > 0 ? places.at(-1) : places[0];
+    const next = from === undefined ? (by > 0 ? 0 : cols.n - 1) : clamp(from + by, 0, cols.n - 1);
+    const id = cols.id[next];
+    if (id === undefined) return;
+    this.select([id]);
+    this.view.reveal(id);
+    this.sound.touch(cols.pitch[next], cols.vel[next]);
+  }
+
+  selectionEnd(): number | null {
+    const { cols } = this;
+    const ends = this.sel.indices(cols).map((i) => cols.tick[i] + cols.dur[i]);
+    return ends.length > 0 ? Math.max(...ends) : null;
+  }
+
+  stepTicks(tick: number): number {
+    const { map, view } = this.#scene;
+    return snapStep(tick, map, view, this.#snap());
+  }
+
+  afterSel(): void {
+    const { cols, selectedPitches } = this.#scene;
+    this.#scene.mask = this.sel.mask(cols);
+    const places = this.sel.indices(cols);
+    selectedPitches.fill(0);
+    for (const i of places) if (cols.pitch[i] >= 0) selectedPitches[cols.pitch[i]] = 1;
+    const { selCount, selRev } = usePianoRoll.getState();
+    if (selCount !== this.sel.size || selRev !== this.sel.rev)
+      usePianoRoll.setState({ selCount: this.sel.size, selRev: this.sel.rev });
+    const only = places.length === 1 ? cols.id[places[0]] : undefined;
+    if (only !== undefined && this.issues.of(only) && !this.#drag) this.#showTip(only);
+    else if (this.#hoverNote < 0) this.#hideTip();
+    const { notes, vel, keys } = this.#layers;
+    musicFrames.invalidate(notes, vel, keys);
+  }
+
+  #showTip(id: string): void {
+    const issues = this.issues.of(id);
+    const rect = this.view.noteRect(id);
+    if (!issues || !rect) return;
+    const { x, y, w: width, h: height } = rect;
+    usePianoRoll.setState({ tip: { id, issues, rect: { x, y, width, height } } });
+  }
+
+  #hideTip(): void {
+    clearTimeout(this.#timers.tip);
+    if (usePianoRoll.getState().tip) usePianoRoll.setState({ tip: null });
+  }
+
+  // Gestures
+
+  #snap(): SnapMode {
+    const { snap, triplet } = usePianoRoll.getState();
+    if (snap === 'off' || snap === 'smart' || snap === 'bar') return snap;
+    const { ppq } = this.#scene.map;
+    const ticks = snap === 'half' ? 2 * ppq : (4 * ppq) / Number(snap);
+    return { ticks: triplet ? (ticks * 2) / 3 : ticks };
+  }
+
+  ctx(): GestureContext {
+    const { cols } = this;
+    const { view, rows, map, rooms, laneH, isVocal } = this.#scene;
+    const { tool, defDur, defVel } = usePianoRoll.getState();
+    const totalTicks = barStartTick(map, map.totalBars + 1);
+    return {
+      cols,
+      view,
+      rows,
+      map,
+      snap: this.#snap(),
+      tool,
+      selected: this.sel.list(),
+      mask: this.sel.mask(cols),
+      trackId: this.trackId,
+      rooms,
+      roomOf: (clip) => rooms[clip] ?? { first: 0, last: totalTicks },
+      totalTicks,
+      defDur,
+      defVel,
+      laneH,
+      canEdit: this.canEdit() && !this.#committer.busy,
+      speaks: isVocal,
+    };
+  }
+
+  #at(event: MouseEvent, area: Area): Pointer {
+    const box = (area === 'notes' ? this.#el.area : this.#el.lane).getBoundingClientRect();
+    return { x: event.clientX - box.left, y: event.clientY - box.top, mods: modifiersOf(event) };
+  }
+
+  onDown(event: PointerEvent, area: Area): void {
+    useArrangeView.setState({ focus: 'roll' });
+    if (event.button !== 0 || this.#drag) return;
+    if (this.lyrics.open) void this.lyrics.end(true);
+    this.#hideTip();
+    event.preventDefault();
+    this.#el.root.focus({ preventScroll: true });
+    try {
+      (area === 'notes' ? this.#el.area : this.#el.lane).setPointerCapture(event.pointerId);
+    } catch {
+      // The pointer may be gone already.
+    }
+    const pointer = this.#at(event, area);
+    if (this.#committer.busy && this.canEdit()) this.#waiting.push({ area, from: pointer, to: pointer, isUp: false });
+    else this.#begin(pointer, area);
+  }
+
+  #begin(pointer: Pointer, area: Area): void {
+    const ctx = this.ctx();
+    const { gesture, select, refused } = area === 'notes' ? startInNotes(ctx, pointer) : startInVelocity(ctx, pointer);
+    if (select) this.select(select);
+    if (refused) toast(refused === 'noClip' ? tx('先在轨道上画一个片段') : tx('先把这个片段实体化'));
+    if (!gesture) return;
+    this.#drag = gesture;
+    this.#area = area;
+    this.sound.forget();
+    this.#scroll.reset();
+    this.#pointer = { ...pointer, dirty: false };
+    if (ctx.canEdit) this.sound.gesture(gesture, ctx.cols);
+    this.syncPreview();
+  }
+
+  /** Presses that came while the song took the edit before them. */
+  #beginWaiting(): void {
+    while (this.#waiting.length > 0 && !this.#committer.busy && !this.#drag) {
+      const [{ area, from, to, isUp }] = this.#waiting.splice(0, 1);
+      this.#begin(from, area);
+      this.#pointer = { ...to, dirty: true };
+      if (isUp) this.#end();
+      else musicFrames.request();
+    }
+  }
+
+  onMove(event: PointerEvent, area: Area): void {
+    const pointer = this.#at(event, area);
+    const waiting = this.#waiting.at(-1);
+    if (waiting && !waiting.isUp) {
+      waiting.to = pointer;
+      return;
+    }
+    if (!this.#drag) {
+      if (area === 'notes') this.#hover(pointer);
+      return;
+    }
+    if (area !== this.#area) return;
+    if (this.#drag.kind === 'erase') this.#eraseAlong(pointer);
+    this.#pointer = { ...pointer, dirty: true };
+    musicFrames.request();
+  }
+
+  /** Takes every note on the way, however fast the pointer was. */
+  #eraseAlong(to: Pointer): void {
+    const from = this.#pointer;
+    const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / ERASE_STEP));
+    const ctx = this.ctx();
+    for (let step = 1; step <= steps && this.#drag; step++) {
+      const share = step / steps;
+      const between = { ...to, x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+      this.#drag = updateGesture(this.#drag, ctx, between);
+    }
+  }
+
+  onUp(event: PointerEvent, area: Area): void {
+    const pointer = this.#at(event, area);
+    const waiting = this.#waiting.at(-1);
+    if (waiting && !waiting.isUp) Object.assign(waiting, { to: pointer, isUp: true });
+    if (!this.#drag || area !== this.#area) return;
+    this.#pointer = { ...pointer, dirty: true };
+    this.#end();
+  }
+
+  #end(): void {
+    this.step(performance.now(), false);
+    const gesture = this.#drag;
+    if (!gesture) return;
+    this.#drag = null;
+    this.#scene.live = null;
+    this.#release(gesture);
+    this.syncPreview();
+  }
+
+  #release(gesture: RollGesture): void {
+    const { intent, sel } = gestureIntent(gesture, this.cols);
+    if (gesture.kind === 'marquee' && gesture.moved) this.select(sel ?? []);
+    else if (gesture.kind === 'move' && !gesture.moved && gesture.onClick) this.select(gesture.onClick);
+    if (intent) void this.commit(intent, gesture);
+    this.afterSel();
+  }
+
+  cancelGesture(): boolean {
+    this.#waiting = [];
+    if (!this.#drag) return false;
+    const wasMarquee = this.#drag.kind === 'marquee' ? this.#drag.base : null;
+    this.#drag = null;
+    this.#scene.live = null;
+    this.#scroll.reset();
+    if (wasMarquee) this.select(wasMarquee);
+    this.syncPreview();
+    this.afterSel();
+    return true;
+  }
+
+  step(now: number, autoScroll = true): void {
+    if (!this.#drag) return;
+    const scrolled = autoScroll && this.#autoScroll(now);
+    if (!this.#pointer.dirty && !scrolled) return;
+    this.#pointer.dirty = false;
+    const before = this.#drag;
+    const next = updateGesture(before, this.ctx(), this.#pointer);
+    if (!next) {
+      this.cancelGesture();
+      return;
+    }
+    this.#drag = next;
+    this.sound.gesture(next, this.cols);
+    const sameNotes = 'ids' in next && 'ids' in before && next.ids.length === before.ids.length;
+    const sameCopy = next.kind !== 'move' || before.kind !== 'move' || next.copy === before.copy;
+    if ((next.kind === 'move' || next.kind === 'resize') && !(sameNotes && sameCopy)) this.syncPreview();
+    this.#scene.gesture = next;
+    if (next.kind === 'marquee') this.liveSel(next, before);
+    const { overlay, vel } = this.#layers;
+    overlay.invalidate();
+    if (!['marquee', 'erase', 'draw'].includes(next.kind)) vel.invalidate();
+    if (scrolled) musicFrames.request();
+  }
+
+  liveSel(gesture: Extract<RollGesture, { kind: 'marquee' }>, before: RollGesture): void {
+    const { hits, add, base } = gesture;
+    const former = before.kind === 'marquee' ? before.hits : [];
+    if (this.#scene.live && hits.length === former.length && hits.every((id, at) => id === former[at])) return;
+    const { cols } = this;
+    const live = new Uint8Array(cols.n);
+    for (const i of indicesOf(cols, add ? [...base, ...hits] : hits)) live[i] = 1;
+    this.#scene.live = live;
+    musicFrames.invalidate(this.#layers.notes, this.#layers.vel);
+  }
+
+  #autoScroll(now: number): boolean {
+    const gesture = this.#drag;
+    if (!gesture) return false;
+    const { view, rows } = this.#scene;
+    const area = { width: view.width, height: rows.height, isNotes: this.#area === 'notes' };
+    const way = this.#scroll.step(gesture, this.#pointer, area, now);
+    if (!way) return false;
+    const before = usePianoRoll.getState();
+    this.view.move({
+      originTick: before.originTick + way.dx / before.pxPerTick,
+      scrollY: before.scrollY + way.dy,
+    });
+    const after = usePianoRoll.getState();
+    const dx = (after.originTick - before.originTick) * after.pxPerTick;
+    const dy = after.scrollY - before.scrollY;
+    musicFrames.request();
+    if (dx === 0 && dy === 0) return false;
+    // The press keeps its place on the notes.
+    if (gesture.kind === 'move') this.#drag = { ...gesture, x0: gesture.x0 - dx, y0: gesture.y0 - dy };
+    else if (gesture.kind === 'resize' || gesture.kind === 'draw') this.#drag = { ...gesture, x0: gesture.x0 - dx };
+    this.view.userMoved();
+    return true;
+  }
+
+  /** What is drawn in place of the notes' own places: by id, so that others may change them meanwhile. */
+  syncPreview(): void {
+    const scene = this.#scene;
+    const { cols } = scene;
+    const gesture = this.#drag ?? this.#held?.gesture ?? null;
+    const hadLifted = scene.lifted !== null;
+    scene.gesture = gesture;
+    scene.dragged = gesture && dragOffsets(gesture) && 'ids' in gesture ? indicesOf(cols, gesture.ids) : [];
+    scene.lifted = null;
+    const hidden = scene.bounce ? scene.bounce.indices : scene.dragged;
+    if (hidden.length > 0 && !(gesture?.kind === 'move' && gesture.copy)) {
+      scene.lifted = new Uint8Array(cols.n);
+      for (const i of hidden) scene.lifted[i] = 1;
+    }
+    if (hadLifted || scene.lifted) this.#layers.notes.invalidate();
+    musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
+  }
+
+  #hover({ x, y, mods }: Pointer): void {
+    const scene = this.#scene;
+    const { cols } = this;
+    const pitch = pitchAtY(scene.rows, y);
+    if (pitch !== scene.hoverPitch) {
+      scene.hoverPitch = pitch;
+      this.#layers.keys.invalidate();
+    }
+    const hit = hitNote(cols, scene.view, scene.rows, x, y, this.sel.mask(cols));
+    const note = hit.kind === 'note' ? hit.i : -1;
+    const tool = effectiveTool(usePianoRoll.getState().tool, mods);
+    const editable = hit.kind === 'note' && tool !== 'eraser' && !(cols.flags[hit.i] & 1) && this.canEdit();
+    const { dataset } = this.#el.area;
+    dataset.part = editable ? hit.part : '';
+    dataset.tool = tool;
+    if (note === this.#hoverNote) return;
+    this.#hoverNote = note;
+    clearTimeout(this.#timers.tip);
+    const id = cols.id[note];
+    if (id !== undefined && this.issues.of(id)) {
+      this.#timers.tip = setTimeout(() => {
+        if (this.#hoverNote === note && !this.#drag) this.#showTip(id);
+      }, TIP_MS);
+    } else if (!(this.sel.size === 1 && this.sel.has(usePianoRoll.getState().tip?.id ?? ''))) this.#hideTip();
+  }
+
+  onLeave(): void {
+    if (this.#scene.hoverPitch !== null) {
+      this.#scene.hoverPitch = null;
+      this.#layers.keys.invalidate();
+    }
+    this.#hoverNote = -1;
+    if (this.sel.size !== 1) this.#hideTip();
+  }
+
+  // Edits
+
+  commit(intent: RollIntent, shown?: RollGesture): Promise<unknown> {
+    const token = ++this.#token;
+    const isHeld = () => this.#held?.token === token;
+    const letGo = () => {
+      if (isHeld()) this.#held = null;
+    };
+    if (shown) this.#held = { gesture: shown, token };
+    this.syncPreview();
+    const done = this.#committer.submit({
+      intent,
+      build: (now: RollIntent) => {
+        const { cols } = this;
+        const { rooms, map, view, isVocal } = this.#scene;
+        return buildRequest(now, { cols, rooms, map, view, isVocal, version: this.#project.version });
+      },
+      has: (id) => this.cols.index.has(id),
+      done: (created, issues) => {
+        letGo();
+        this.issues.feed(issues);
+        const { cols } = this;
+        const made = created.filter((id) => cols.index.has(id));
+        const selects = intent.kind === 'draw' || intent.kind === 'paste' || (intent.kind === 'move' && intent.copy);
+        if (selects && made.length > 0) this.select(made);
+        this.#keepDefaults(intent, shown);
+        this.syncPreview();
+      },
+      reject: (rejection) => {
+        this.rejected(rejection, isHeld() ? (shown ?? null) : null);
+      },
+    });
+    const next = () => this.#beginWaiting();
+    done.then(next, next);
+    return done;
+  }
+
+  #keepDefaults(intent: RollIntent, shown: RollGesture | undefined): void {
+    if (intent.kind === 'draw') usePianoRoll.setState({ defDur: intent.durationTicks });
+    else if (intent.kind === 'resize' && shown?.kind === 'resize') {
+      const i = this.cols.index.get(shown.grab);
+      if (i !== undefined) usePianoRoll.setState({ defDur: this.cols.dur[i] });
+    } else if (intent.kind === 'velocity' && !intent.fromLine) {
+      const [first] = intent.values.values();
+      usePianoRoll.setState({ defVel: first });
+    }
+  }
+
+  rejected(rejection: EditRejection, gesture: RollGesture | null): void {
+    const offsets = dragOffsets(gesture);
+    if (gesture) this.#held = null;
+    if (gesture && offsets && 'ids' in gesture && !reducedMotion())
+      this.#scene.bounce = { ...offsets, since: performance.now(), indices: indicesOf(this.cols, gesture.ids) };
+    this.syncPreview();
+    toast(editErrorText(rejection));
+  }
+
+  deleteSel({ cut = false } = {}): void {
+    const ids = this.selected();
+    if (ids.length > 0 && this.canEdit()) void this.commit({ kind: 'delete', ids, cut });
+  }
+
+  quantize(): void {
+    const { quant: grid, strength } = usePianoRoll.getState();
+    const ids = this.sel.size > 0 ? this.selected() : [];
+    if (ids.length > 0 && this.canEdit()) void this.commit({ kind: 'quantize', ids, grid, strength });
+  }
+
+  cycleTool = (): void => {
+    const { tool } = usePianoRoll.getState();
+    usePianoRoll.setState({ tool: TOOLS[(TOOLS.indexOf(tool) + 1) % TOOLS.length] });
+  };
+
+  nudgeBy(semitones: number, steps: number): void {
+    const [first] = this.sel.indices(this.cols);
+    if (first === undefined || !this.canEdit()) return;
+    this.#nudge.pitch += semitones;
+    this.#nudge.ticks += steps * this.stepTicks(this.cols.tick[first]);
+    if (!this.#nudge.flying) void this.flushNudge();
+  }
+
+  /** One nudge at a time; what is pressed meanwhile adds up. */
+  async flushNudge(): Promise<void> {
+    const nudge = this.#nudge;
+    const { cols } = this;
+    const ids = this.selected();
+    const { roomOf } = this.ctx();
+    const wanted = { ticks: Math.round(nudge.ticks), pitch: nudge.pitch };
+    const { ticks, pitch } = clampMove(cols, this.sel.indices(cols), wanted, roomOf);
+    nudge.ticks = 0;
+    nudge.pitch = 0;
+    if (ticks === 0 && pitch === 0) return;
+    nudge.flying = true;
+    const gesture: RollGesture = {
+      kind: 'move',
+      ids,
+      grab: ids[0],
+      x0: 0,
+      y0: 0,
+      dTicks: ticks,
+      dPitch: pitch,
+      copy: false,
+      axis: 'none',
+      moved: true,
+    };
+    if (pitch !== 0) {
+      const first = cols.index.get(ids[0]) ?? 0;
+      this.sound.touch(cols.pitch[first] + pitch, cols.vel[first]);
+    }
+    await this.commit({ kind: 'move', ids, deltaTicks: ticks, deltaPitch: pitch, copy: false }, gesture);
+    nudge.flying = false;
+    if (nudge.ticks !== 0 || nudge.pitch !== 0) await this.flushNudge();
+  }
+
+  /** A press on the key column. */
+  pressKey(y: number | null): void {
+    const pitch = y === null ? null : pitchAtY(this.#scene.rows, y);
+    this.sound.press(pitch);
+    if (this.#scene.hoverPitch === pitch) return;
+    this.#scene.hoverPitch = pitch;
+    this.#layers.keys.invalidate();
+  }
+
+  // What others do and say
+
+  onEngineEvent(event: EngineEvent): void {
+    if (event.ev !== 'patch' || event.project !== this.#project.handle) return;
+    if (event.issues) this.issues.feed(event.issues);
+    if (event.actor.kind !== 'agent' || event.kind === 'undo' || reducedMotion()) return;
+    // The mirror takes the patch first.
+    setTimeout(() => {
+      const { map } = this.#scene;
+      const bars = touchedBars(event.patches, this.#project.mirror, this.trackId);
+      if (!bars) return;
+      const [from, to] = [barStartTick(map, bars[0]), barStartTick(map, bars[1] + 1)];
+      this.#scene.flashes = [...this.#scene.flashes, { from, to, since: performance.now() }];
+      this.#layers.overlay.invalidate();
+    });
+  }
+
+  scheduleLint(): void {
+    clearTimeout(this.#timers.lint);
+    const project = this.#project;
+    if (!this.#scene.isVocal || !usePianoRoll.getState().caps.lint) return;
+    this.#timers.lint = setTimeout(async () => {
+      const known = project.hasFeature('lyrics.lintEvent') ? project.lintIssues(this.trackId) : undefined;
+      const issues = known ?? (await project.lintLyrics(this.trackId).catch(() => null))?.issues;
+      if (!issues) return;
+      const { rev } = this.issues;
+      this.issues.set('lint', this.trackId, issues);
+      if (this.issues.rev === rev) return;
+      this.#layers.notes.invalidate();
+      this.afterSel();
+    }, LINT_MS);
+  }
+
+  aiLine(): string | null {
+    const { cols } = this;
+    const places = this.sel.indices(cols);
+    if (places.length === 0 || this.#scene.view.width <= 0) return null;
+    const { map } = this.#scene;
+    const last = places[places.length - 1];
+    const firstBar = barAt(map, cols.tick[places[0]]).bar;
+    const lastBar = barAt(map, Math.max(cols.tick[last], cols.tick[last] + cols.dur[last] - 1)).bar;
+    const named = places.slice(0, 16).map((i) => cols.id[i]);
+    const ids = named.join(', ') + (places.length > 16 ? ' …' : '');
+    const n = places.length;
+    return mt(
+      `钢琴卷帘里选中的音符：${n} 个（轨 ${this.trackId}，第 ${firstBar}–${lastBar} 小节）：${ids}`,
+      `Notes selected in the piano roll: ${n} (track ${this.trackId}, bars ${firstBar}–${lastBar}): ${ids}`,
+    );
+  }
+
+  // For others
+
+  playheadOnGrid(): number {
+    const { map, view } = this.#scene;
+    return snapTick(Math.max(0, this.#project.playhead.read().tick), map, view, this.#snap());
+  }
+
+  hasRoomAt = (tick: number): boolean => this.#scene.rooms.some(({ first, last }) => tick >= first && tick < last);
+
+  setLaneHeight = (height: number): void => {
+    setRollPrefs({ laneH: clamp(height, 0, VELOCITY_LANE.max) });
+  };
+
+  describe() {
+    const { cols } = this;
+    const { view, rows, mask, live, lifted } = this.#scene;
+    return cols.id.flatMap((id, i) => {
+      const rect = this.view.noteRect(id);
+      if (!rect || rect.x + rect.w < 0 || rect.x > view.width || rect.y + rect.h <= 0 || rect.y >= rows.height)
+        return [];
+      const selected = (live ?? mask)[i] === 1;
+      const { tick, dur, pitch, vel } = cols;
+      const note = { tick: tick[i], dur: dur[i], pitch: pitch[i], vel: vel[i] };
+      return [{ id, rect, ...note, selected, lifted: lifted?.[i] === 1, issues: this.issues.of(id) !== undefined }];
+    });
+  }
+
+  debug() {
+    const { cols, gesture, dragged, bounce, flashes, keyW, stats, pal } = this.#scene;
+    const { tip: _tip, caps, ...store } = usePianoRoll.getState();
+    return {
+      track: this.trackId,
+      canEdit: this.canEdit(),
+      ...store,
+      caps,
+      keyW,
+      notes: cols.n,
+      selection: this.selected(),
+      dragging: this.dragging,
+      held: this.#held !== null,
+      preview: gesture,
+      lifted: dragged.length,
+      bounce: bounce !== null,
+      flashes: flashes.length,
+      issues: this.issues.size,
+      playhead: this.#headX < 0 ? null : this.#headX,
+      stats,
+      palette: pal.gen,
+      pending: this.#committer.pending,
+    };
+  }
+
+  dispose(): void {
+    this.sound.press(null);
+    void this.lyrics.end(false);
+    for (const end of this.#ends) end();
+    for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    this.view.dispose();
+    for (const layer of Object.values(this.#layers)) layer.dispose();
+    this.#palette.dispose();
+    usePianoRoll.setState({ tip: null, lyric: null, quantHover: false, selCount: 0, capturing: false });
+  }
+}

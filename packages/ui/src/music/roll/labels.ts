@@ -1,0 +1,90 @@
+import type { Issue, VocalMode } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { EXTENSION_MARKS, HYPHEN_MARKS, NOTE_FLAGS, type NoteColumns } from './columns.ts';
+
+/** What a note's label is made from. */
+export interface LabelScene {
+  cols: NoteColumns;
+  keyH: number;
+  /** Texts shown while lyrics are typed. */
+  preview: ReadonlyMap<string, string>;
+  /** The note under the lyric box. */
+  lyricAt: string | null;
+  mainLang: string;
+  issuesOf(note: string): readonly Issue[] | undefined;
+}
+
+export interface NoteLabel {
+  text: string;
+  ext: boolean;
+  hyphen: boolean;
+  breath: boolean;
+  lang: string;
+  issues: readonly Issue[];
+  wavy: boolean;
+}
+
+const MIN_LABEL = 14;
+const MIN_LANGUAGE = 26;
+export const TEXT_ROW = 11;
+
+/** How a remark concerns the stress of a syllable: its code ends with its strength, and may name the place before it. */
+export function stressOf({ code }: Pick<Issue, 'code'>): { strong: boolean; position?: string } | null {
+  const [, position, strength] = /(?:^|\.)stress\.(?:(.+)\.)?(strong|weak)$/.exec(code) ?? [];
+  return strength ? { strong: strength === 'strong', ...(position && { position }) } : null;
+}
+
+export function noteLabel(scene: LabelScene, i: number, width: number): NoteLabel {
+  const { cols, keyH, preview, lyricAt, mainLang, issuesOf } = scene;
+  const id = cols.id[i];
+  const lyric = cols.lyric[i];
+  const effective = preview.get(id) ?? lyric?.text ?? '';
+  const isExtension = EXTENSION_MARKS.has(effective);
+  const isHyphen = HYPHEN_MARKS.has(effective);
+  const isWord = effective !== '' && !isExtension && !isHyphen;
+  const tall = keyH >= TEXT_ROW;
+  const shown = isWord && width >= MIN_LABEL && tall && id !== lyricAt;
+  const foreign = lyric?.lang !== undefined && (mainLang === 'mixed' || mainLang !== lyric.lang);
+  const issues = issuesOf(id) ?? [];
+  return {
+    text: shown ? effective : '',
+    ext: isExtension || (shown && (cols.flags[i] & NOTE_FLAGS.extension) !== 0),
+    hyphen: isHyphen,
+    breath: lyric?.breathAfter === true,
+    lang: foreign && isWord && width >= MIN_LANGUAGE && tall ? (lyric.lang ?? '').slice(0, 2).toUpperCase() : '',
+    issues,
+    wavy: issues.some((issue) => stressOf(issue)?.strong),
+  };
+}
+
+export interface RapMarks {
+  stress: number;
+  /** Ticks from the note's start to its place in the pattern. */
+  slot: number | null;
+  nudge: number;
+}
+
+export function rapMarksOf(cols: NoteColumns, i: number): RapMarks | null {
+  const flow = cols.flow[i];
+  if (!flow) return null;
+  const { stress = 0, nudge = 0, slot } = flow;
+  if (stress === 0 && nudge === 0 && slot === undefined) return null;
+  return { stress, nudge, slot: slot === undefined ? null : -nudge };
+}
+
+const RAP: VocalMode = 'rap';
+const rapTracks = new Map<string, { rev: number; rap: boolean }>();
+
+/** Whether somebody speaks on this track. */
+export function isRapTrack({ handle, mirror }: Pick<ProjectClient, 'handle' | 'mirror'>, trackId: string): boolean {
+  if (mirror.getRow('tracks', trackId)?.kind !== 'vocal') return false;
+  const key = `${handle}/${trackId}`;
+  const rev = mirror.trackRevision(trackId);
+  const known = rapTracks.get(key);
+  if (known?.rev === rev) return known.rap;
+  const speaks = (clip: string) =>
+    [...mirror.noteIdsOfClip(clip)].some((note) => mirror.getRow('notes', note)?.vocalMode === RAP);
+  const rap = [...mirror.clipIdsOfTrack(trackId)].some(speaks);
+  rapTracks.set(key, { rev, rap });
+  return rap;
+}

@@ -1,0 +1,71 @@
+import { expect, it, vi } from 'vitest';
+import { usePianoRoll } from '../state/index.ts';
+import { noteColumns } from './columns.ts';
+import { isLyricToken, LyricEntry } from './lyrics.ts';
+import { placeRollTip } from './RollTip.tsx';
+
+it('knows a single syllable or word', () => {
+  const single = ['我', '각', 'きゃ', 'カー', '_', '～', "don't", 'hal-', 'привет', ' 月 '];
+  const more = ['', '月亮', 'two words', 'きゃく', '3', 'a-b'];
+  expect([single.filter((text) => !isLyricToken(text)), more.filter(isLyricToken)]).toEqual([[], []]);
+});
+
+function entry(count: number, split = true) {
+  const cols = noteColumns(count, 'vox');
+  for (let i = 0; i < count; i++) {
+    cols.id[i] = `n${i}`;
+    cols.index.set(`n${i}`, i);
+  }
+  const commit = vi.fn(async () => {});
+  const typed = new LyricEntry({
+    cols: () => cols,
+    canStart: () => true,
+    firstSelected: () => 'n0',
+    prepare: () => {},
+    reveal: () => {},
+    split: split ? async (text) => [...text].map((each) => ({ text: each, lang: 'zh' })) : null,
+    commit,
+    changed: () => {},
+  });
+  return { typed, commit, cols };
+}
+
+it('spreads a line over the notes, and leaves unwritten what finds none', async () => {
+  const { typed, commit } = entry(3);
+  typed.start();
+  expect(await typed.commit('n0', '月', 'next')).toEqual({ id: 'n1', text: '' });
+  expect(await typed.commit('n1', '亮代表我', 'next')).toEqual({ id: 'n2', text: '表 我' });
+  expect([typed.text('n0'), typed.text('n1'), typed.text('n2')]).toEqual(['月', '亮', '代']);
+  expect(await typed.commit('n2', '表 我', 'next')).toBeNull();
+  const lyrics = ['月', '亮', '代'].map((text, at) => ({ id: `n${at}`, lyric: { text, lang: 'zh' } }));
+  expect(commit.mock.calls).toEqual([[{ kind: 'lyrics', edits: lyrics, fromSplit: true }]]);
+  expect(usePianoRoll.getState().lyric).toBeNull();
+});
+
+it('throws away what was typed when it is cancelled, and an answer that comes after that', async () => {
+  const { typed, commit, cols } = entry(2);
+  typed.start();
+  await typed.commit('n0', '月', 'next');
+  const late = typed.commit('n1', '亮', 'next');
+  await typed.end(false);
+  expect([await late, commit.mock.calls, typed.open]).toEqual([null, [], false]);
+  typed.start();
+  await typed.commit('n0', '月', 'next');
+  cols.index.delete('n0');
+  await typed.end(true);
+  expect(commit).not.toHaveBeenCalled();
+});
+
+it('places a remark beside its note, else above or below it', () => {
+  const place = (x: number, y: number, width: number, area = 400) => {
+    const { side } = placeRollTip({ x, y, width, height: 14 }, 120, 60, 600, area);
+    return side;
+  };
+  expect([
+    place(10, 100, 50),
+    place(500, 100, 90),
+    place(-50, 100, 900),
+    place(-50, 20, 900),
+    place(0, 40, 600, 90),
+  ]).toEqual(['right', 'left', 'above', 'below', 'above']);
+});

@@ -1,0 +1,75 @@
+import type { NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import { expect, it } from 'vitest';
+import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+
+it('writes and edits a melody with the pointer, while an agent edits the same song', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  await page.getByRole('button', { name: '加轨道' }).click();
+  await page.getByRole('menuitem', { name: '贝斯' }).click();
+  await page.getByText('先在轨道上画一个片段').waitFor();
+  const lanes = (await page.locator('.mu-lanes').boundingBox())!;
+  await page.mouse.move(lanes.x + 10, lanes.y + 30);
+  await page.mouse.down();
+  await page.mouse.move(lanes.x + lanes.width / 2, lanes.y + 30, { steps: 5 });
+  await page.mouse.up();
+  await page.getByText('先在轨道上画一个片段').waitFor({ state: 'detached' });
+
+  const other = await app.newWindow();
+  await askForPort(other);
+  await other.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
+  const notes = async (): Promise<NoteRow[]> => {
+    const rows = Object.values((await tables()).notes);
+    return rows.sort((a, b) => a.bar - b.bar || a.onsetTickInBar - b.onsetTickInBar);
+  };
+  const pitches = async () => (await notes()).map(({ midiPitch = 0 }) => midiPitch);
+  const asAgent = (...commands: object[]) =>
+    askEngine(other, 'project.transact', { project, commands, actor: 'agent:t1', label: 'AI' });
+
+  const area = (await page.locator('.mu-roll-notes').boundingBox())!;
+  const places = [0, 1, 2].map((at) => ({ x: area.x + 90 + at * 120, y: area.y + 90 - at * 25 }));
+  await page.getByRole('button', { name: '铅笔' }).click();
+  for (const { x, y } of places) await page.mouse.click(x, y);
+  await expect.poll(notes).toHaveLength(3);
+  const melody = await pitches();
+  expect(melody[0]! < melody[1]! && melody[1]! < melody[2]!).toBe(true);
+
+  // Two notes are under way when the agent takes one of them away and adds drums.
+  await page.getByRole('button', { name: '指针' }).click();
+  await page.mouse.click(places[0]!.x, places[0]!.y);
+  await page.keyboard.down('Shift');
+  await page.mouse.click(places[1]!.x, places[1]!.y);
+  await page.keyboard.up('Shift');
+  await page.getByText('选中 2 个音符').waitFor();
+  await page.mouse.move(places[1]!.x, places[1]!.y);
+  await page.mouse.down();
+  await page.mouse.move(places[1]!.x, places[1]!.y - 10, { steps: 3 });
+  const [first] = await notes();
+  await asAgent(
+    { cmd: 'deleteNotes', noteIds: [first!.id] },
+    { cmd: 'addTrack', track: { id: 'drums', name: '鼓', kind: 'instrument' } },
+  );
+  await page.getByRole('option', { name: /^鼓/ }).waitFor();
+  await page.mouse.move(places[1]!.x, places[1]!.y - 40, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(async () => (await pitches())[0]).toBeGreaterThan(melody[1]!);
+  const moved = await pitches();
+  expect(moved).toHaveLength(2);
+
+  await page.keyboard.press('Control+z');
+  await expect.poll(pitches).toEqual(melody.slice(1));
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(pitches).toEqual(moved);
+
+  // The clip is selected too, but the notes have the keyboard.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Shift+ArrowUp');
+  await expect.poll(pitches).toEqual(moved.map((pitch) => pitch + 12));
+  await page.keyboard.press('Backspace');
+  await expect.poll(pitches).toEqual([]);
+  await page.keyboard.press('Backspace');
+  expect(Object.keys((await tables()).clips)).toHaveLength(1);
+});
