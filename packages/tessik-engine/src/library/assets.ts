@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { basename, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { Asset } from '@lumivane/core/music';
+import { looksLikeKit } from '../samplers/index.ts';
 import { readPresets } from '../sound/index.ts';
 import { familyOf } from './families.ts';
 
@@ -61,7 +62,8 @@ export function namedFor({ folder, libraryRoot }: Places, path: string): { packI
 
 function describe(places: Places, absolutePath: string): Asset {
   const ending = extname(absolutePath);
-  const type = TYPES[ending.toLowerCase()];
+  // A folder is a drum kit.
+  const type = TYPES[ending.toLowerCase()] ?? 'one_shot';
   const { packId, path } = namedFor(places, absolutePath);
   return {
     name: basename(absolutePath, ending),
@@ -79,6 +81,10 @@ export async function listAssets(places: Places, { dirs, builtin = true, types }
   const files = await Promise.all(
     folders.map((dir) => filesIn(resolve(places.folder, dir), dirs ? new Set<string>() : OWN_FOLDERS)),
   );
-  const own = [...new Set(files.flat())].map((path) => describe(places, path));
+  const byFolder = Map.groupBy(new Set(files.flat()), dirname);
+  const own = [...byFolder].flatMap(([folder, paths]) => {
+    const kits = looksLikeKit(paths.map((path) => basename(path))) ? [folder] : [];
+    return [...kits, ...paths].map((path) => describe(places, path));
+  });
   return [...(builtin ? builtInSounds() : []), ...own].filter(isWanted);
 }

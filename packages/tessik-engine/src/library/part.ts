@@ -1,6 +1,7 @@
 import { REFUSALS } from '@lumivane/core/music';
 import { type MakePart, refusal } from '../engine/index.ts';
-import { DRUMS } from '../sound/index.ts';
+import { keyNames } from '../samplers/index.ts';
+import { DRUMS, locatorOf } from '../sound/index.ts';
 import { listAssets } from './assets.ts';
 import { drumNames } from './note-names.ts';
 import { assetTools } from './tools.ts';
@@ -13,10 +14,13 @@ export const makeLibrary: MakePart = (context) => ({
       return { assets: await listAssets({ folder, libraryRoot: context.options.libraryRoot }, args) };
     },
     'instrument.noteNames': ({ project, track }) => {
-      const row = context.songs.get(project).tables.tracks[track];
+      const song = context.songs.get(project);
+      const row = song.tables.tracks[track];
       if (!row) throw refusal(REFUSALS.notFound, '这条轨已经不在了', 'This track no longer exists');
-      const isKit = row.kind === 'instrument' && row.instrument?.bank === DRUMS;
-      return { names: isKit ? drumNames(context.lang()) : {} };
+      const { kind, instrument } = row;
+      if (kind !== 'instrument' || !instrument) return { names: {} };
+      if (instrument.bank === DRUMS) return { names: drumNames(context.lang()) };
+      return { names: keyNames(instrument, locatorOf(context, song)) };
     },
   },
   tools: assetTools(context),

@@ -1,4 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 
 /** Decoded sound in the cache folder: interleaved 32-bit floats. */
 export interface Material {
@@ -6,6 +7,22 @@ export interface Material {
   channels: 1 | 2;
   frames: number;
   sampleRate: number;
+}
+
+const descriptionOf = (stem: string) => `${stem}.json`;
+
+/** Notes that material is whole, so that a later start of the engine finds it. */
+export const writeDescription = (stem: string, material: Material): Promise<void> =>
+  writeFile(descriptionOf(stem), JSON.stringify(material));
+
+export async function readDescription(stem: string): Promise<Material | undefined> {
+  try {
+    const material = JSON.parse(await readFile(descriptionOf(stem), 'utf8')) as Material;
+    const { size } = await stat(material.file);
+    return size === material.frames * material.channels * 4 ? material : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Reads material piece by piece, at any place, without keeping it in memory. */

@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
-import type { Material } from './material.ts';
+import { type Material, readDescription } from './material.ts';
 import type { Made, MaterialAnswer, MaterialJob } from './worker.ts';
 
 /** Sound as a song needs it: a file at the song's rate, or a loop bent to its tempo. */
@@ -14,6 +13,8 @@ export interface MaterialRequest {
   path: string;
   /** Frames of the result and of the source that belong together; both run evenly between. */
   stretch?: [result: number, source: number][];
+  /** Leaves it at the rate at which it was recorded. */
+  ownRate?: boolean;
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
@@ -40,11 +41,11 @@ export class Materials {
   }
 
   /** Undefined while the sound is being made. Paths lie relative to the song's folder. */
-  find({ folder, tables }: Pick<Song, 'folder' | 'tables'>, { path, stretch }: MaterialRequest): Found {
+  find({ folder, tables }: Pick<Song, 'folder' | 'tables'>, { path, stretch, ownRate }: MaterialRequest): Found {
     const source = resolve(folder, path);
     const version = versionOf(source);
     if (!version) return 'missing';
-    const { sampleRate } = tables.project[PROJECT_ROW].metadata;
+    const sampleRate = ownRate ? undefined : tables.project[PROJECT_ROW].metadata.sampleRate;
     const key = createHash('sha256')
       .update(JSON.stringify([source, version, sampleRate, stretch]))
       .digest('hex')
@@ -61,17 +62,7 @@ export class Materials {
 
   /** Resolves when the next piece of what is being made is there, or at once when nothing is. */
   async next(): Promise<void> {
-    await Promise.race(this.making.values());
-  }
-
-  /** The sound once it is made. */
-  async wait(song: Pick<Song, 'folder' | 'tables'>, request: MaterialRequest, signal?: AbortSignal) {
-    for (;;) {
-      signal?.throwIfAborted();
-      const found = this.find(song, request);
-      if (found) return found;
-      await this.next();
-    }
+    if (this.making.size > 0) await Promise.race(this.making.values());
   }
 
   /** Where sounds begin in it. */
@@ -92,30 +83,21 @@ export class Materials {
   private async make(
     key: string,
     path: string,
-    sampleRate: number,
+    sampleRate: number | undefined,
     stretch: MaterialRequest['stretch'],
   ): Promise<void> {
     const file = join(this.folder, key);
-    const cached = await this.cached(file, sampleRate);
+    const cached = await readDescription(file);
     if (cached) {
       this.known.set(key, cached);
       return;
     }
-    const made = this.ask({ do: 'decode', path, sampleRate, file, ...(stretch && { stretch }) });
-    const found = await made.catch((error: Error) => {
+    const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...(stretch && { stretch }) } as const;
+    const found = await this.ask(job).catch((error: Error) => {
       this.log(`${path}: ${error.message}`);
       return undefined;
     });
-    this.known.set(key, found ? { ...found, sampleRate } : 'missing');
-  }
-
-  private async cached(file: string, sampleRate: number): Promise<Material | undefined> {
-    for (const channels of [1, 2] as const) {
-      const path = `${file}-${channels}.f32`;
-      const found = await stat(path).catch(() => undefined);
-      if (found) return { file: path, channels, frames: found.size / 4 / channels, sampleRate };
-    }
-    return undefined;
+    this.known.set(key, found ?? 'missing');
   }
 
   private ask<Job extends MaterialJob>(job: Job): Promise<Made<Job>> {

@@ -3,14 +3,15 @@ import { dirname } from 'node:path';
 import { parentPort } from 'node:worker_threads';
 import decode from 'audio-decode';
 import { findOnsets, type Onset } from '../signal/index.ts';
-import { type Material, readAll } from './material.ts';
+import { type Material, readAll, writeDescription } from './material.ts';
 import { resample } from './resample.ts';
 import { stretch } from './stretch.ts';
 
 export interface Decoding {
   do: 'decode';
   path: string;
-  sampleRate: number;
+  /** Its own when there is none. */
+  sampleRate?: number;
   stretch?: [result: number, source: number][];
   /** Where it goes; the number of channels is put before the ending. */
   file: string;
@@ -18,14 +19,13 @@ export interface Decoding {
 
 export type MaterialJob = Decoding | { do: 'onsets'; material: Material };
 
-export type Made<Job extends MaterialJob> = Job extends Decoding
-  ? { file: string; channels: 1 | 2; frames: number }
-  : { onsets: Onset[] };
+export type Made<Job extends MaterialJob> = Job extends Decoding ? Material : { onsets: Onset[] };
 
 export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string });
 
-async function decodeInto({ path, sampleRate, stretch: anchors, file }: Decoding): Promise<Made<Decoding>> {
+async function decodeInto({ path, sampleRate: wanted, stretch: anchors, file }: Decoding): Promise<Material> {
   const sound = await decode(await readFile(path));
+  const sampleRate = wanted ?? sound.sampleRate;
   const channels = resample(sound.channelData.slice(0, 2), sound.sampleRate, sampleRate);
   const made = anchors ? stretch(channels, anchors) : channels;
   const [left, right = left] = made;
@@ -39,7 +39,9 @@ async function decodeInto({ path, sampleRate, stretch: anchors, file }: Decoding
   await mkdir(dirname(target), { recursive: true });
   await writeFile(`${target}.part`, samples);
   await rename(`${target}.part`, target);
-  return { file: target, channels: count, frames: left.length };
+  const material: Material = { file: target, channels: count, frames: left.length, sampleRate };
+  await writeDescription(file, material);
+  return material;
 }
 
 function onsetsIn(material: Material): { onsets: Onset[] } {

@@ -1,16 +1,19 @@
 import { join, resolve } from 'node:path';
 import type { Context, Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
-import { Planner, type SongPlan } from './plan/index.ts';
+import { type Locate, Planner, type SongPlan } from './plan/index.ts';
 
 export { materialsOf };
 
+/** Where the files of a song's sounds lie. */
+export const locatorOf =
+  ({ options }: Context, { folder }: Song): Locate =>
+  ({ packId, path }) =>
+    resolve(packId ? join(options.libraryRoot, packId) : folder, path);
+
 export function plannerOf(context: Context, song: Song): Planner {
   const materials = materialsOf(context);
-  return new Planner(
-    (request) => materials.find(song, request),
-    ({ packId, path }) => resolve(packId ? join(context.options.libraryRoot, packId) : song.folder, path),
-  );
+  return new Planner((request) => materials.find(song, request), locatorOf(context, song));
 }
 
 /** What a song plays at this version, once all its recordings are decoded. */

@@ -1,3 +1,3 @@
 export { planAudioClip } from './audio-clips.ts';
-export { type FindMaterial, Planner, programOf } from './planner.ts';
+export { type FindMaterial, type Locate, Planner, programOf } from './planner.ts';
 export * from './types.ts';

@@ -22,6 +22,7 @@ import {
   type TrackRow,
 } from '@lumivane/core/music';
 import type { Found, MaterialRequest } from '../../material/index.ts';
+import { Samplers } from '../../samplers/index.ts';
 import { planAudioClip } from './audio-clips.ts';
 import type { BeatPlan, InsertPlan, Lane, NotePlan, Program, SongPlan, StripPlan, TrackPlan } from './types.ts';
 
@@ -95,7 +96,8 @@ const ownerOf = (target: AutomationTarget) => ('stripId' in target ? target.stri
 /** Makes from a song's tables what is played, and again only what a change touches. */
 export class Planner {
   private readonly findMaterial: FindMaterial;
-  private readonly locate: Locate | undefined;
+  private readonly locate: Locate;
+  private readonly samplers: Samplers;
   private readonly tracks = new Map<string, Kept<TrackPlan>>();
   private readonly strips = new Map<string, Kept<StripPlan>>();
   private timeline = '';
@@ -103,9 +105,10 @@ export class Planner {
   private time!: TimeMap;
   private beats!: BeatPlan;
 
-  constructor(findMaterial: FindMaterial = () => 'missing', locate?: Locate) {
+  constructor(findMaterial: FindMaterial = () => 'missing', locate: Locate = ({ path }) => path) {
     this.findMaterial = findMaterial;
     this.locate = locate;
+    this.samplers = new Samplers(findMaterial, locate);
   }
 
   /** `waits` tells that material is missing; ask again when more of it is ready. */
@@ -188,14 +191,18 @@ export class Planner {
   ): Omit<Kept<TrackPlan>, 'rows'> {
     const sings = track.kind === 'vocal';
     const clips = audio.map((clip) => planAudioClip(clip, this.time, this.bars.ppq, this.findMaterial));
+    const plays = track.kind === 'instrument';
+    const sampled = plays && track.instrument ? this.samplers.of(track.instrument) : 'font';
+    const program = sampled === 'font' ? programOf(track.instrument, this.locate) : sampled && { sampled };
     const plan: TrackPlan = {
       id: track.id,
-      ...(track.kind === 'instrument' && { program: programOf(track.instrument, this.locate) }),
+      // Silent until its samples are there.
+      ...(plays && program && { program }),
       notes: notePlan(sings ? [] : notes, this.bars, this.time),
       controllers: lanes.filter(({ target }) => target.kind === 'controller'),
       clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),
     };
-    return { plan, waits: clips.includes(undefined) };
+    return { plan, waits: clips.includes(undefined) || !sampled };
   }
 
   private planStrip(

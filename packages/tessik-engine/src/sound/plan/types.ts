@@ -1,5 +1,6 @@
 import type { AutomationTarget, CurvePoint, EffectNode, Insert, MeterKind, TimeMap } from '@lumivane/core/music';
 import type { Material } from '../../material/index.ts';
+import type { Sampled } from '../../samplers/index.ts';
 
 /** Notes by their start, in samples from the song's start. */
 export interface NotePlan {
@@ -16,6 +17,8 @@ export interface Program {
   /** 128 holds the drum kits. */
   bankNumber?: number;
   name?: string;
+  /** In the place of a sound of a bank. */
+  sampled?: Sampled;
 }
 
 export interface Lane {

@@ -1,0 +1,11 @@
+import type { AssetReference, InstrumentSetting } from '@lumivane/core/music';
+import { sourcesOf } from './samplers.ts';
+
+/** The names of a kit's keys, by the sounds on them. */
+export function keyNames(
+  instrument: InstrumentSetting,
+  locate: (asset: AssetReference) => string,
+): Record<string, string> {
+  const named = (sourcesOf(instrument, locate) ?? []).filter(({ name, lowKey, highKey }) => name && lowKey === highKey);
+  return Object.fromEntries(named.map(({ lowKey, name }) => [lowKey, name!]));
+}

@@ -1,0 +1,91 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { InstrumentSetting } from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { encodeWav } from '../delivery/index.ts';
+
+let music: Awaited<ReturnType<typeof startMusicEngine>>;
+beforeEach(async () => {
+  music = await startMusicEngine();
+});
+afterEach(() => music.stop());
+
+/** Tones one after the other, of a second each; the last may be shorter. */
+async function writeTones(
+  name: string,
+  pitches: number[],
+  { channels = 1, sampleRate = 44_100, seconds = pitches.length } = {},
+): Promise<void> {
+  const samples = new Float32Array(Math.round(seconds * sampleRate) * channels);
+  for (const [index, pitch] of pitches.entries()) {
+    const step = (2 * Math.PI * 440 * 2 ** ((pitch - 69) / 12)) / sampleRate;
+    const start = index * sampleRate * channels;
+    for (let i = 0; i < sampleRate * channels && start + i < samples.length; i++)
+      samples[start + i] = 0.5 * Math.sin(step * Math.floor(i / channels));
+  }
+  await writeFile(join(music.folder, name), encodeWav(samples, { sampleRate, channels }));
+}
+
+async function heard(instrument: InstrumentSetting): Promise<Float32Array> {
+  await music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument });
+  const options = { bitDepth: '32f' };
+  const { path } = await music.call<{ path: string }>('export.mix', { path: join(music.folder, 'Out.wav'), options });
+  return new Float32Array(Uint8Array.from((await readFile(path)).subarray(58)).buffer);
+}
+
+const pitchesOf = (samples: Float32Array) =>
+  SCALE.map((_, beat) => Math.round(pitchAt(samples, beat * SCALE_BEAT + 0.15)));
+
+test('an SFZ instrument plays every key from its samples', async () => {
+  await mkdir(join(music.folder, 'my samples'));
+  await writeTones('my samples/low a.wav', [57]);
+  await writeTones('my samples/high.wav', [81], { channels: 2, sampleRate: 48_000 });
+  const text = `
+    <control> default_path=my samples/ // with a space
+    #define $TOP c5
+    <global> ampeg_release=0.05
+    <group> hikey=66 pitch_keycenter=a3
+    <region> sample=low a.wav loop_mode=loop_continuous loop_start=441 loop_end=40000
+    <region> sample=high.wav trigger=release
+    <group> sample=high.wav pitch_keycenter=81
+    <region> lokey=67 hikey=$TOP
+    <region> lokey=67 hikey=72 sw_last=1 sw_default=2 transpose=5`;
+  await writeFile(join(music.folder, 'tones.sfz'), text);
+  expect(pitchesOf(await heard({ engine: 'sfz', asset: { path: 'tones.sfz' } }))).toEqual(SCALE);
+});
+
+test('one sound becomes an instrument, slices lie on their keys, and a folder becomes a drum kit', async () => {
+  await writeTones('pluck.wav', [60], { seconds: 0.38 });
+  expect(pitchesOf(await heard({ engine: 'one_shot', asset: { path: 'pluck.wav' } }))).toEqual(SCALE);
+  await writeTones('tones.wav', [60, 67]);
+
+  const slice = (key: number, startSeconds: number) => ({
+    path: 'tones.wav',
+    startSeconds,
+    endSeconds: startSeconds + 1,
+    rootKey: key,
+    lowKey: key,
+    highKey: key,
+  });
+  const sliced = await heard({ engine: 'sampler', sampler: { zones: [slice(60, 0), slice(62, 1)] } });
+  expect(pitchesOf(sliced).slice(0, 2)).toEqual([60, 67]);
+  const third = Math.round(2.5 * SCALE_BEAT * 48_000) * 2;
+  expect(sliced.subarray(third, third + 1000).every((sample) => sample === 0)).toBe(true);
+
+  await mkdir(join(music.folder, 'kit'));
+  for (const [name, pitch] of [
+    ['Kick_01', 40],
+    ['Snare', 64],
+    ['Closed Hat', 90],
+    ['Zap', 71],
+  ] as const)
+    await writeTones(`kit/${name}.wav`, [pitch]);
+  const { assets } = await music.call<{ assets: object[] }>('assets.list', { args: { builtin: false } });
+  expect(assets).toContainEqual(expect.objectContaining({ name: 'kit', type: 'one_shot', path: 'kit' }));
+  const drums = await heard({ engine: 'one_shot', asset: { path: 'kit' } });
+  expect(await music.call('instrument.noteNames', { track: 'flute' })).toEqual({
+    names: { 36: 'Kick_01', 38: 'Snare', 42: 'Closed Hat', 60: 'Zap' },
+  });
+  expect(Math.round(pitchAt(drums, 0.15))).toBe(71);
+});
