@@ -10,7 +10,11 @@ export function livePicture(ipc: Ipc): (handler: (frame: unknown) => void) => ()
     if (!port) return;
     held?.close();
     held = port;
-    port.onmessage = ({ data }: { data: unknown }) => subscribers.tell('desktop:live', data);
+    port.onmessage = ({ data }: { data: unknown }) => {
+      subscribers.tell('desktop:live', data);
+      // A page that hangs gets no more of them.
+      port.postMessage('taken');
+    };
     port.start();
   });
   return subscribers.add;

@@ -1,6 +1,6 @@
 // The live picture of the work screen, for the pages that watch it.
-import type { DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
-import { type AppWindow, browserProcesses, type Port } from '@lumivane/runtime';
+import type { DesktopLiveFrame, DesktopRequests, DesktopStatus } from '@lumivane/core/channels';
+import { type AppWindow, browserProcesses } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
 import { type Core, LIVE_OWNER } from '../core/index.ts';
 import { desktopPaths, desktopPlatform } from '../paths.ts';
@@ -12,6 +12,8 @@ import { createScreenStream } from './streamer.ts';
 const BUSY_AFTER = 1000;
 const MAX_FPS = 30;
 const USUAL_WIDTH = 480;
+/** Frames on their way to a page. */
+const MOST_PENDING = 4;
 
 /** Tells whether an agent operates other programs, or has done so a moment ago. */
 function followActivity(core: Core): () => boolean {
@@ -31,7 +33,7 @@ function followActivity(core: Core): () => boolean {
 }
 
 export function createLivePicture(core: Core) {
-  const ports = new Map<number, Port>();
+  const ports = new Map<number, { send(frame: DesktopLiveFrame): void }>();
   const shots = createLiveScreen({
     grab: (width) => core.preview(LIVE_OWNER, width),
     busy: followActivity(core),
@@ -53,18 +55,28 @@ export function createLivePicture(core: Core) {
   const hub = createLiveHub(shots, stream);
   core.setLiveWanted(() => hub.size() > 0);
 
-  function portOf(window: AppWindow): Port {
+  function portOf(window: AppWindow) {
     const known = ports.get(window.id);
     if (known) return known;
-    const port = window.sendWithPort('desktop:live-port', [], () => {});
-    ports.set(window.id, port);
+    let pending = 0;
+    const port = window.sendWithPort('desktop:live-port', [], () => {
+      pending -= 1;
+    });
+    const made = {
+      send(frame: DesktopLiveFrame): void {
+        if (pending >= MOST_PENDING) return;
+        pending += 1;
+        port.postMessage(frame);
+      },
+    };
+    ports.set(window.id, made);
     // A page that loads anew subscribes by itself again.
     void port.closed.then(() => {
-      if (ports.get(window.id) !== port) return;
+      if (ports.get(window.id) !== made) return;
       ports.delete(window.id);
       hub.drop(window.id);
     });
-    return port;
+    return made;
   }
 
   return {
@@ -74,11 +86,11 @@ export function createLivePicture(core: Core) {
         hub.drop(window.id);
         return;
       }
-      const port = portOf(window);
+      const { send } = portOf(window);
       hub.set(window.id, {
         width: Number(wish.width) || USUAL_WIDTH,
         fps: Math.min(MAX_FPS, Math.max(0, Number(wish.fps) || 0)),
-        send: (frame) => port.postMessage(frame),
+        send,
         state: (state) => sendTo(window, 'desktop:live-state', state),
       });
     },

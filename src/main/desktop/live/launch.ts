@@ -10,13 +10,18 @@ const PATIENCE = 2000;
 export function launchStreamer(paths: DesktopPaths, args: string[]): StreamProcess | null {
   const [program, ...line] = screenCommand(paths, args) ?? [];
   if (!program) return null;
-  const child = startGroup(() =>
+  const start = () =>
     spawn(program, line, {
       stdio: ['pipe', 'pipe', 'ignore'],
       windowsHide: true,
       detached: process.platform !== 'win32',
-    }),
-  );
+    });
+  let child: ReturnType<typeof start>;
+  try {
+    child = startGroup(start);
+  } catch {
+    return null;
+  }
   // Its end tells all that matters.
   child.on('error', () => {});
   child.stdin.on('error', () => {});
