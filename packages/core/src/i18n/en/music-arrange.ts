@@ -107,4 +107,10 @@ export default {
 
   小节: 'bars',
   类型: 'Type',
+
+  显示录音的起音: 'Show onsets of recordings',
+  录音预备: 'Arm for recording',
+  输入监听: 'Input monitoring',
+  '输入监听：直通': 'Input monitoring: direct',
+  '输入监听：带效果': 'Input monitoring: with effects',
 } satisfies Record<string, string>;

@@ -51,7 +51,13 @@ export {
   type StageState,
   useProducePanel,
 } from './produce-panel.ts';
-export { normalizeRecordSettings, type RecordSettings, setRecordSettings, useRecording } from './recording.ts';
+export {
+  type ArmActions,
+  normalizeRecordSettings,
+  type RecordSettings,
+  setRecordSettings,
+  useRecording,
+} from './recording.ts';
 export { currentRoll, type Roll, showRoll } from './roll.ts';
 export {
   lanesOfRow,

@@ -50,7 +50,22 @@ const stored = preference<RecordSettings>(
   normalizeRecordSettings,
 );
 
+/** What recording offers to the head of a track. */
+export interface ArmActions {
+  /** With its group, unless told otherwise. */
+  arm(trackId: string, on: boolean, ungrouped: boolean): void;
+  /** Goes on to the next way of hearing the input. */
+  cycleMonitor(trackId: string): void;
+  openMenu(trackId: string, x: number, y: number): void;
+}
+
 export interface RecordingState {
+  /** Recording works on this computer. */
+  supported: boolean;
+  /** The inputs are being listened to. */
+  capturing: boolean;
+  /** Null until recording has loaded. */
+  arming: ArmActions | null;
   settings: RecordSettings;
   /** Where the next step is written, while notes are entered step by step. */
   step: { on: boolean; tick: number };
@@ -61,6 +76,9 @@ export interface RecordingState {
 }
 
 export const useRecording = create<RecordingState>()(() => ({
+  supported: false,
+  capturing: false,
+  arming: null,
   settings: stored.get(),
   step: { on: false, tick: 0 },
   quantOpen: false,

@@ -47,7 +47,9 @@ export async function moveSelectedClips(
           ...(toTrackId !== undefined && { trackId: toTrackId }),
         });
   }
-  if (commands.length > 0) await commitEdit(commands, copy ? tx('复制片段') : tx('移动片段'));
+  if (commands.length === 0) return;
+  const done = await commitEdit(commands, copy ? tx('复制片段') : tx('移动片段'));
+  if (done && toTrackId !== undefined) useArrangeView.setState({ selTrack: toTrackId });
 }
 
 /** The bar line within a clip that is nearest to a tick. */

@@ -9,6 +9,7 @@ import { useRow, useTrackRevision } from '../../mirror/index.ts';
 import { headParts, trackMenu } from '../../places/index.ts';
 import { missingCapability, stripFaderPreview, type ValuePreview } from '../../session/index.ts';
 import { useArrangeView } from '../../state/index.ts';
+import { ArmMonitorButtons } from './ArmMonitorButtons.tsx';
 import { dragTrackHead } from './drag.ts';
 import { instrumentText } from './sounds.ts';
 import { TrackNameEditor } from './TrackNameEditor.tsx';
@@ -133,6 +134,7 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
         </span>
       </div>
       <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
+        <ArmMonitorButtons project={project} track={track} editable={canEd} />
         {parts.map(({ id: part, component: Part }) => (
           <Part key={part} project={project} track={track} />
         ))}

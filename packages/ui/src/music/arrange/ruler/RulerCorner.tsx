@@ -1,7 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
-import { Eraser, Merge, MousePointer2, Scissors } from 'lucide-react';
+import { ChartNoAxesColumn, Eraser, Merge, MousePointer2, Scissors } from 'lucide-react';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { useMissingCapability } from '../../session/index.ts';
 import { type ArrangeTools, useArrangeTools } from '../../state/index.ts';
+import { useTransientView } from '../lanes/transients.ts';
 
 const TOOLS: [tool: ArrangeTools['tool'], icon: typeof Eraser, label: () => string][] = [
   ['pointer', MousePointer2, () => tx('选择与移动')],
@@ -13,6 +15,8 @@ const TOOLS: [tool: ArrangeTools['tool'], icon: typeof Eraser, label: () => stri
 /** The clip tools, and what each row of the ruler holds. */
 export function RulerCorner() {
   const tool = useArrangeTools((tools) => tools.tool);
+  const { on, busy } = useTransientView();
+  const transients = useMissingCapability('transients') === null;
   return (
     <div className="mu-corner">
       <div className="mu-tools" role="toolbar" aria-label={tx('片段工具')}>
@@ -26,6 +30,16 @@ export function RulerCorner() {
             <Icon size={15} aria-hidden />
           </IconButton>
         ))}
+        {transients && (
+          <IconButton
+            label={tx('显示录音的起音')}
+            pressed={on}
+            aria-busy={busy}
+            onClick={() => useTransientView.setState({ on: !on })}
+          >
+            <ChartNoAxesColumn size={15} aria-hidden />
+          </IconButton>
+        )}
       </div>
       <span>{tx('曲速')}</span>
       <span>{tx('拍号')}</span>

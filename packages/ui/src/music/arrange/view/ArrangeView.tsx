@@ -22,6 +22,7 @@ import {
 import { LaneMenu, type LanePlace } from '../clips/LaneMenu.tsx';
 import { dropAudioFiles, onFilesOver } from '../drops/files.ts';
 import { TrackHeads } from '../heads/TrackHeads.tsx';
+import { watchTransients } from '../lanes/transients.ts';
 import { RulerCorner } from '../ruler/RulerCorner.tsx';
 import { RulerMarks } from '../ruler/RulerMarks.tsx';
 import { ArrangeController } from './controller.ts';
@@ -100,6 +101,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
     const ends = [
       setArrangeController(made),
       showArrangement(made),
+      watchTransients(project),
       useArrangeView.subscribe(() => {
         saving ??= setTimeout(save, SAVE_MS);
       }),

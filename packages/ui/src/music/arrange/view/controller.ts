@@ -35,6 +35,7 @@ import { freeRange } from '../clips/ranges.ts';
 import { ClipToolHandler, type Hit, type ToolHost } from '../clips/tools.ts';
 import { ClipPictures } from '../lanes/clip-pictures.ts';
 import { paintClipRows } from '../lanes/clip-rows.ts';
+import { touchedBars } from '../lanes/flashes.ts';
 import { paintLaneGrid } from '../lanes/lane-grid.ts';
 import { ArrangeModel, barOf } from '../lanes/model.ts';
 import { paintOverlay } from '../lanes/overlay.ts';
@@ -203,21 +204,7 @@ export class ArrangeController implements ToolHost, Arrangement {
     if (event.actor.kind !== 'agent' || event.kind === 'undo' || reducedMotion()) return;
     // The mirror takes the change in first.
     queueMicrotask(() => {
-      const { mirror } = this.project;
-      const touched = new Map<string, [number, number]>();
-      const add = (trackId: string | undefined, lo: number, hi: number) => {
-        if (trackId === undefined) return;
-        const [from, to] = touched.get(trackId) ?? [lo, hi];
-        touched.set(trackId, [Math.min(from, lo), Math.max(to, hi)]);
-      };
-      for (const { table, id } of event.patches) {
-        const note = table === 'notes' ? mirror.getRow('notes', id) : undefined;
-        const clip = table === 'clips' ? mirror.getRow('clips', id) : undefined;
-        const sound = table === 'audioClips' ? mirror.getRow('audioClips', id) : undefined;
-        if (note) add(mirror.getRow('clips', note.clipId)?.trackId, note.bar, note.bar);
-        if (clip) add(clip.trackId, clip.startBar, clip.endBar);
-        if (sound) add(sound.trackId, barOf(this.barMap, sound.startTick), this.barMap.totalBars);
-      }
+      const touched = touchedBars(event, this.project.mirror, this.barMap);
       if (touched.size === 0) return;
       const t0 = performance.now();
       this.scene.flashes.push(...[...touched].map(([trackId, [lo, hi]]) => ({ trackId, lo, hi, t0 })));
