@@ -11,7 +11,7 @@ const window = (id: number, app: string, pid: number, more: Partial<AdWindow> = 
 const OWN = 9;
 const calculator = window(1, 'Calculator', 1);
 const notes = window(2, 'Notes', 2);
-const ours = window(3, 'chromium', OWN);
+const ours = window(3, 'Lumivane', OWN);
 
 function hitsWith(
   answer: WindowHits | Error | undefined,

@@ -9,14 +9,12 @@ import type { Leases } from '../lease/index.ts';
 import type { WorkScreen } from '../ports.ts';
 import { contains, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
-import { isTiny, type Lookups } from './lookups.ts';
+import { isTiny, type Lookups, OWN_NAME } from './lookups.ts';
 
 /** What was found out about a point holds only for so long. */
 export const CLICK_MS = 1500;
 /** The window server takes a moment to notice that the banner has moved. */
 const BANNER_SETTLE = 60;
-/** Under this name no agent may touch our own windows. */
-export const OWN_NAME = 'Lumivane';
 
 export interface Hit {
   app: string;
@@ -26,7 +24,7 @@ export interface Hit {
 
 /** Moves the lease's banner away from a place and from all that it was given before; answers whether it moved. */
 export type Clear = (place: Rect) => Promise<boolean>;
-/** The windows as they are now; it must not ask for them after `by`. */
+/** The windows as they are now, ours under our own name; it must not ask for them after `by`. */
 export type Wins = (by?: number) => Promise<AdWindow[]>;
 
 export const spot = ({ x, y }: Point): Rect => ({ x, y, width: 1, height: 1 });
@@ -94,6 +92,12 @@ export function guessTop(
   );
 }
 
+const hitOf = ({ app_name: app, pid, accessible }: AdWindow): Hit => ({
+  app,
+  ...(pid !== undefined && { pid }),
+  ...(accessible !== undefined && { accessible }),
+});
+
 interface HitParts extends Pick<Context, 'platform' | 'log' | 'driver' | 'paths'> {
   lookups: Pick<Lookups, 'displays' | 'appList' | 'isOwn'>;
   lease: Pick<Leases, 'leaseBanner' | 'moveLeaseBanner'>;
@@ -103,27 +107,10 @@ interface HitParts extends Pick<Context, 'platform' | 'log' | 'driver' | 'paths'
 export function createHits({ lookups, platform, log, driver, lease, paths, place }: HitParts) {
   const { displays, appList, isOwn } = lookups;
 
-  /** Our own windows belong to the system's browser, and would otherwise bear its name. */
-  async function hitOf({ app_name: name, pid, accessible }: AdWindow): Promise<Hit> {
-    const app = (await isOwn(pid)) ? OWN_NAME : name;
-    return { app, ...(pid !== undefined && { pid }), ...(accessible !== undefined && { accessible }) };
-  }
-
   async function guess(point: Point, label: string, wins: Wins): Promise<Hit> {
     const screens: AdDisplay[] = platform === 'win32' ? await displays().catch(() => []) : [];
-    const windows = await wins();
-    const named = await Promise.all(
-      windows.map(async (window) => ({ ...window, app_name: (await hitOf(window)).app }) satisfies AdWindow),
-    );
-    return hitOf(
-      guessTop(
-        named,
-        point,
-        label,
-        true,
-        screens.map(({ bounds }) => bounds),
-      ),
-    );
+    const areas = screens.map(({ bounds }) => bounds);
+    return hitOf(guessTop(await wins(), point, label, true, areas));
   }
 
   async function ask(point: Point, label: string) {

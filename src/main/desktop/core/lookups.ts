@@ -15,6 +15,8 @@ import { errOf } from '../tool/envelope.ts';
 import type { Health } from './health.ts';
 
 const APPS_TTL = 5000;
+/** Under this name no agent may touch our own windows. */
+export const OWN_NAME = 'Lumivane';
 
 export { errOf, isTiny };
 
@@ -40,6 +42,8 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
   const windowsSeen = new Map<string, AdWindow>();
   let windowsAt = 0;
   let ownSeen: number[] = [];
+  /** By what was known at the last list, for those who can't wait. */
+  const seemsOwn = (pid: number | undefined): boolean => pid !== undefined && ownSeen.includes(pid);
 
   /** Every answer of the tool comes by here. */
   function learn(args: string[], { ok, data, error }: AdEnvelope, started: number): void {
@@ -64,15 +68,19 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     return answer.data;
   }
 
-  /** Ours too, for whoever must know what lies where. */
-  const everyWindow = (options: RunOpts = {}) => listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options });
-
-  /** Without our own, which belong to the system's browser and so bear its name. */
-  async function windows(options: RunOpts = {}): Promise<AdWindow[]> {
-    const [all, own] = await Promise.all([everyWindow(options), ownProcesses()]);
+  /** Ours too, under our own name: the system's browser, to which they belong, has another. */
+  async function everyWindow(options: RunOpts = {}): Promise<AdWindow[]> {
+    const [all, own] = await Promise.all([
+      listOf<AdWindow>(['list-windows'], { timeoutMs: 12_000, ...options }),
+      ownProcesses(),
+    ]);
     ownSeen = own;
-    return all.filter(({ pid }) => !pid || !own.includes(pid));
+    return all.map((window) => (seemsOwn(window.pid) ? { ...window, app_name: OWN_NAME } : window));
   }
+
+  /** Without our own. */
+  const windows = async (options?: RunOpts): Promise<AdWindow[]> =>
+    (await everyWindow(options)).filter(({ pid }) => !seemsOwn(pid));
   const displays = (options: RunOpts = {}) => listOf<AdDisplay>(['list-displays'], { timeoutMs: 10_000, ...options });
 
   /** The programs that run. After a failure the last list, however old. */
@@ -157,8 +165,7 @@ export function createLookups({ run, health, workDisplay, ownProcesses }: Lookup
     sharesName,
     ownProcesses,
     isOwn: async (pid: number | undefined) => pid !== undefined && (await ownProcesses()).includes(pid),
-    /** By what was known at the last list, for those who can't wait. */
-    seemsOwn: (pid: number | undefined) => pid !== undefined && ownSeen.includes(pid),
+    seemsOwn,
     displayName,
     windowsSeen: windowsSeen as ReadonlyMap<string, AdWindow>,
     windowsAt: () => windowsAt,

@@ -35,7 +35,7 @@ const unreadable = ({ accessible }: AdWindow) =>
   accessible === false ? mt(' [读不到界面，只能截图]', ' [no UI tree; screenshots only]') : '';
 
 export function createStatus(context: Context) {
-  const { deps, paths, settings, platform, keys, notices, host, health, lookups, sessions, place } = context;
+  const { deps, paths, settings, platform, keys, notices, host, health, lookups, sessions, place, lease } = context;
   const isMac = platform === 'darwin';
   let last: Omit<DesktopStatus, 'screen' | 'settings'> | undefined;
   let screenLive: ScreenLive = 'unknown';
@@ -227,7 +227,10 @@ export function createStatus(context: Context) {
     });
     deps.saveSettings(after);
     if (after.cursor !== before.cursor) switchCursors(after.cursor);
-    if (before.enabled && !after.enabled && place.screen.busy()) void place.screen.close().catch(() => {});
+    if (before.enabled && !after.enabled) {
+      lease.endLease();
+      if (place.screen.busy()) void place.screen.close().catch(() => {});
+    }
     notices.changed();
     return after;
   }

@@ -13,9 +13,9 @@ import {
 import { mt } from '@lumivane/core/i18n';
 import { centreOf, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
-import { type Clear, guessTop, type Hits, OWN_NAME, spot, type Wins } from './hits.ts';
+import { type Clear, guessTop, type Hits, spot, type Wins } from './hits.ts';
 import { type KeyState, type Shot, sigOf } from './keys.ts';
-import { snapIdOf } from './lookups.ts';
+import { OWN_NAME, snapIdOf } from './lookups.ts';
 import { allowed, ownedSnap } from './snapshots.ts';
 
 export interface Target extends PointerTarget {
