@@ -74,6 +74,9 @@ it('shows the work screen whatever becomes of the streamer, and costs nothing wh
     await expect.poll(() => whiteness(page), { timeout: 10_000 }).toBeLessThan(before - 0.002);
   }
   await type();
+  // As when the page's line to the main process breaks for a moment.
+  await page.evaluate(() => window.kq.desktop!.live({ on: false }));
+  await type();
 
   process.kill(streamers().at(-1)!.pid, 'SIGKILL');
   await expect.poll(() => running().length).toBe(1);

@@ -137,7 +137,7 @@ function Pip({ platform, status }: { platform: Platform; status: DesktopStatus }
   const { shown = rect, frame, grip } = useDragging(rect, view, aspect);
   const isDenied = status.screenLive === 'denied';
   const width = mode === 'dot' ? 0 : Math.ceil(rect.width * window.devicePixelRatio);
-  const picture = useWorkScreenStream(platform, { width, isDenied });
+  const picture = useWorkScreenStream(platform.desktop!, { width, isDenied });
   const box = useRef<HTMLElement>(null);
   useLayer(box, isExpanded, () => tellPip({ type: 'restore' }));
   const grant = () => void platform.desktop!.permission('screen-live').catch(tell);

@@ -4,6 +4,7 @@ import type { Platform } from '../../../kit/platform/index.ts';
 
 const FPS = 15;
 const FPS_BEHIND = 2;
+const RENEWAL = 3000;
 /** The picture keeps showing the last one until the next is there. */
 const KEPT_FRAMES = 3;
 
@@ -32,11 +33,12 @@ interface StreamWish {
 }
 
 /** The work screen’s picture, for as long as the component is there. */
-export function useWorkScreenStream(platform: Platform, { width, isDenied }: StreamWish): StreamPicture {
-  const desktop = platform.desktop!;
+export function useWorkScreenStream(
+  desktop: NonNullable<Platform['desktop']>,
+  { width, isDenied }: StreamWish,
+): StreamPicture {
   const [url, setUrl] = useState<string>();
   const [isFailing, setFailing] = useState(false);
-  const [connection, setConnection] = useState(0);
   const attention = useSyncExternalStore(onAttention, wantedFps);
   const fps = width > 0 ? attention : 0;
 
@@ -51,20 +53,21 @@ export function useWorkScreenStream(platform: Platform, { width, isDenied }: Str
         setFailing(false);
       }),
       desktop.onLiveState((state) => setFailing(state === 'failing')),
-      // A line that broke has taken the subscription with it.
-      platform.onConnection?.((isConnected) => isConnected && setConnection((count) => count + 1)),
     ];
     return () => {
-      for (const stop of stops) stop?.();
+      for (const stop of stops) stop();
       for (const old of urls) URL.revokeObjectURL(old);
       desktop.live({ on: false }).catch(() => {});
     };
-  }, [desktop, platform]);
+  }, [desktop]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection needs a new subscription
   useEffect(() => {
-    desktop.live({ on: true, width, fps }).catch(() => setFailing(true));
-  }, [desktop, width, fps, connection]);
+    const ask = () => void desktop.live({ on: true, width, fps }).catch(() => setFailing(true));
+    ask();
+    // A line that breaks for a moment takes the subscription with it.
+    const timer = fps > 0 ? setInterval(ask, RENEWAL) : undefined;
+    return () => clearInterval(timer);
+  }, [desktop, width, fps]);
 
   if (isFailing) return { state: 'error' };
   if (url) return { state: 'live', kind: 'frames', url };
