@@ -49,6 +49,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
     made.measure();
     setController(made);
     setProbes(element);
+    Object.assign(element, { describe: made.describe, debug: made.debug });
     const listening = new AbortController();
     const { signal } = listening;
     element.addEventListener('wheel', made.onWheel, { passive: false, signal });

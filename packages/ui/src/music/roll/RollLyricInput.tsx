@@ -36,7 +36,7 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
   useEffect(() => {
     const box = input.current;
     if (!box) return;
-    if (!busy.current) box.value = controller.lyrics.text(id);
+    if (!busy.current) box.value = controller.lyrics.lyricText(id);
     box.focus({ preventScroll: true });
     box.select();
   }, [controller, id]);
@@ -46,7 +46,7 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     if (busy.current || !box) return;
     busy.current = true;
     try {
-      const next = await controller.lyrics.commit(id, box.value, direction);
+      const next = await controller.lyrics.lyricCommit(id, box.value, direction);
       if (!next || !input.current) return;
       input.current.value = next.text;
       input.current.select();
@@ -60,12 +60,12 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     if (isComposing(event)) return;
     const direction = KEYS[event.key]?.(event);
     if (direction) void commit(direction);
-    else if (event.key === 'Escape') void controller.lyrics.end(false);
+    else if (event.key === 'Escape') void controller.lyrics.endLyric(false);
     else return;
     event.preventDefault();
   };
 
-  const typed = () => void controller.lyrics.typing(id, input.current?.value ?? '');
+  const typed = () => void controller.lyrics.lyricTyping(id, input.current?.value ?? '');
   return (
     <input
       ref={input}
@@ -77,7 +77,7 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
       onInput={typed}
       onPaste={() => setTimeout(typed)}
       onBlur={() => {
-        if (!busy.current && controller.lyrics.open) void commit('end');
+        if (!busy.current && controller.lyrics.lyricOpen) void commit('end');
       }}
       onPointerDown={stop}
       onDoubleClick={stop}

@@ -1,14 +1,15 @@
 import { DRAG_START } from '../state/index.ts';
 import type { Pointer, RollGesture } from './gestures.ts';
 
-const ZONE = 32;
+const ZONE = { x: 32, y: 20 };
 const FASTEST = 1600;
-const GAIN = 45;
+/** Pixels a second for each pixel into the zone, or beyond the edge. */
+const GAIN = 14;
 const LONGEST_STEP = 0.05;
 
 /** How deep a position lies in the zone at either end; 0 between them. */
-export function overshoot(at: number, length: number): number {
-  const zone = Math.min(ZONE, length / 6);
+function overshoot(at: number, length: number, widest: number): number {
+  const zone = Math.min(widest, length / 6);
   if (length <= 0) return 0;
   if (at < zone) return at - zone;
   return at > length - zone ? at - (length - zone) : 0;
@@ -46,8 +47,8 @@ export class AutoScroll {
   ): { dx: number; dy: number } | null {
     const upright = area.isNotes && gesture.kind !== 'resize' && gesture.kind !== 'draw';
     const taking = scrolls(gesture, pointer);
-    const x = taking ? overshoot(pointer.x, area.width) : 0;
-    const y = taking && upright ? overshoot(pointer.y, area.height) : 0;
+    const x = taking ? overshoot(pointer.x, area.width, ZONE.x) : 0;
+    const y = taking && upright ? overshoot(pointer.y, area.height, ZONE.y) : 0;
     if (x === 0 && y === 0) {
       this.#last = null;
       return null;

@@ -27,7 +27,7 @@ function paste(roll: PianoRollController, text: string): void {
   const [first] = roll.selected();
   if (!roll.isVocal || first === undefined || text.trim() === '' || isAnyMarker(text)) return;
   if (!usePianoRoll.getState().caps.split && !isLyricToken(text)) toast(tx('整句歌词现在只能逐个音符填'));
-  else void roll.lyrics.commit(first, text, 'end');
+  else void roll.lyrics.lyricCommit(first, text, 'end');
 }
 
 export function onClipboard(roll: PianoRollController, event: ClipboardEvent, kind: 'copy' | 'cut' | 'paste'): void {

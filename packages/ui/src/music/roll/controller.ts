@@ -29,10 +29,12 @@ import {
   setRollPrefs,
   useArrangeView,
   usePianoRoll,
+  useRecording,
   VELOCITY_LANE,
 } from '../state/index.ts';
 import { AutoScroll } from './auto-scroll.ts';
 import { indicesOf, type NoteColumns, readColumns } from './columns.ts';
+import { drawnNotes, sceneState } from './diagnostics.ts';
 import { clampMove, hitNote, pitchAtY } from './geometry.ts';
 import {
   dragOffsets,
@@ -183,6 +185,9 @@ export class PianoRollController implements Roll {
       usePianoRoll.subscribe((now, before) => {
         if (this.view.follow(now, before)) musicFrames.invalidateGroup('roll');
       }),
+      useRecording.subscribe(({ step }, before) => {
+        if (step !== before.step) this.#showStep();
+      }),
       useArrangeView.subscribe((now, before) => {
         if (now.loop !== before.loop || now.loopOn !== before.loopOn) this.#readLoop();
       }),
@@ -193,6 +198,7 @@ export class PianoRollController implements Roll {
       }),
     ];
     this.#readLoop();
+    this.#showStep();
     this.#readNoteNames();
     this.scheduleLint();
   }
@@ -246,6 +252,7 @@ export class PianoRollController implements Roll {
       lyricAt: null,
       issuesOf: (id) => this.issues.of(id),
       noteNames: new Map(),
+      stepAt: null,
       loop: null,
       loopOn: false,
       pal,
@@ -294,7 +301,7 @@ export class PianoRollController implements Roll {
       this.sel.prune((id) => index.has(id));
       this.issues.prune((id) => index.has(id));
       const { lyric } = usePianoRoll.getState();
-      if (lyric && !index.has(lyric.id)) void this.lyrics.end(true);
+      if (lyric && !index.has(lyric.id)) void this.lyrics.endLyric(true);
     }
     this.#hoverNote = -1;
     this.#scene.bounce = null;
@@ -303,6 +310,13 @@ export class PianoRollController implements Roll {
     this.syncPreview();
     this.scheduleLint();
     musicFrames.invalidateGroup('roll');
+  }
+
+  #showStep(): void {
+    const { on, tick } = useRecording.getState().step;
+    this.#scene.stepAt = on ? tick : null;
+    if (on) this.view.revealTick(tick);
+    this.#layers.overlay.invalidate();
   }
 
   #readLoop(): void {
@@ -490,7 +504,7 @@ export class PianoRollController implements Roll {
   onDown(event: PointerEvent, area: Area): void {
     useArrangeView.setState({ focus: 'roll' });
     if (event.button !== 0 || this.#drag) return;
-    if (this.lyrics.open) void this.lyrics.end(true);
+    if (this.lyrics.lyricOpen) void this.lyrics.endLyric(true);
     this.#hideTip();
     event.preventDefault();
     this.#el.root.focus({ preventScroll: true });
@@ -897,48 +911,24 @@ export class PianoRollController implements Roll {
     setRollPrefs({ laneH: clamp(height, 0, VELOCITY_LANE.max) });
   };
 
-  describe() {
-    const { cols } = this;
-    const { view, rows, mask, live, lifted } = this.#scene;
-    return cols.id.flatMap((id, i) => {
-      const rect = this.view.noteRect(id);
-      if (!rect || rect.x + rect.w < 0 || rect.x > view.width || rect.y + rect.h <= 0 || rect.y >= rows.height)
-        return [];
-      const selected = (live ?? mask)[i] === 1;
-      const { tick, dur, pitch, vel } = cols;
-      const note = { tick: tick[i], dur: dur[i], pitch: pitch[i], vel: vel[i] };
-      return [{ id, rect, ...note, selected, lifted: lifted?.[i] === 1, issues: this.issues.of(id) !== undefined }];
-    });
-  }
+  /** What is drawn and what goes on, for tests and for looking into a fault. */
+  describe = () => drawnNotes(this.#scene, this.view, this.selected());
 
-  debug() {
-    const { cols, gesture, dragged, bounce, flashes, keyW, stats, pal } = this.#scene;
-    const { tip: _tip, caps, ...store } = usePianoRoll.getState();
-    return {
-      track: this.trackId,
-      canEdit: this.canEdit(),
-      ...store,
-      caps,
-      keyW,
-      notes: cols.n,
-      selection: this.selected(),
-      dragging: this.dragging,
-      held: this.#held !== null,
-      preview: gesture,
-      lifted: dragged.length,
-      bounce: bounce !== null,
-      flashes: flashes.length,
-      issues: this.issues.size,
-      playhead: this.#headX < 0 ? null : this.#headX,
-      stats,
-      palette: pal.gen,
-      pending: this.#committer.pending,
-    };
-  }
+  debug = () => ({
+    track: this.trackId,
+    canEdit: this.canEdit(),
+    selection: this.selected(),
+    dragging: this.dragging,
+    held: this.#held !== null,
+    playhead: this.#headX < 0 ? null : this.#headX,
+    pending: this.#committer.pending,
+    issues: this.issues.size,
+    ...sceneState(this.#scene),
+  });
 
   dispose(): void {
     this.sound.press(null);
-    void this.lyrics.end(false);
+    void this.lyrics.endLyric(false);
     for (const end of this.#ends) end();
     for (const timer of Object.values(this.#timers)) clearTimeout(timer);
     this.view.dispose();

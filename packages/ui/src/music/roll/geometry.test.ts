@@ -95,9 +95,9 @@ it('keeps notes within their clip, and no shorter than they may be', () => {
 it('draws dragged notes where they go, as far as they can be seen', () => {
   const cols = columns(['a', 0, 480, 60], ['b', 480, 480, -1], ['far', 20_000, 480, 60]);
   const out = new Float32Array(12);
-  const count = layoutDragRects(cols, [0, 1, 2], 3, { start: 100, end: 100, pitch: 2 }, view, rows, out);
+  const count = layoutDragRects(cols, [0, 1, 2], 3, { dStart: 100, dEnd: 100, dPitch: 2 }, view, rows, out);
   expect([count, [...out.slice(0, 4)]]).toEqual([1, [10, rowTop(rows, 62), 48, 10]]);
   const low = { ...rows, scrollY: 1100 };
-  layoutDragRects(cols, [1], 1, { start: 0, end: -479, pitch: 2 }, view, low, out);
+  layoutDragRects(cols, [1], 1, { dStart: 0, dEnd: -479, dPitch: 2 }, view, low, out);
   expect([...out.slice(0, 4)]).toEqual([48, rowTop(low, -1), 5, 10]);
 });

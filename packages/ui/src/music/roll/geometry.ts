@@ -139,9 +139,9 @@ export function clampMove(
 }
 
 export interface DragOffsets {
-  start: number;
-  end: number;
-  pitch: number;
+  dStart: number;
+  dEnd: number;
+  dPitch: number;
 }
 
 /** Writes the rectangles of dragged notes (x, y, width, height) and gives their number. */
@@ -149,7 +149,7 @@ export function layoutDragRects(
   cols: NoteColumns,
   indices: readonly number[],
   count: number,
-  { start, end, pitch }: DragOffsets,
+  { dStart: start, dEnd: end, dPitch: pitch }: DragOffsets,
   view: TimelineView,
   rows: PitchView,
   out: Float32Array,

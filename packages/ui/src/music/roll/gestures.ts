@@ -4,6 +4,7 @@ import { indicesOf, lowerBound, NOTE_FLAGS, type NoteColumns, type Room, UNPITCH
 import {
   clampMove,
   clampResize,
+  type DragOffsets,
   hitNote,
   hitVelocity,
   MIN_NOTE_WIDTH,
@@ -327,11 +328,11 @@ export function velocityEdits(gesture: RollGesture, cols: NoteColumns): Map<stri
 }
 
 /** The offsets at which a gesture's notes are drawn. */
-export function dragOffsets(gesture: RollGesture | null): { start: number; end: number; pitch: number } | null {
-  if (gesture?.kind === 'move') return { start: gesture.dTicks, end: gesture.dTicks, pitch: gesture.dPitch };
+export function dragOffsets(gesture: RollGesture | null): DragOffsets | null {
+  if (gesture?.kind === 'move') return { dStart: gesture.dTicks, dEnd: gesture.dTicks, dPitch: gesture.dPitch };
   if (gesture?.kind !== 'resize') return null;
   const atStart = gesture.edge === 'start';
-  return { start: atStart ? gesture.dTicks : 0, end: atStart ? 0 : gesture.dTicks, pitch: 0 };
+  return { dStart: atStart ? gesture.dTicks : 0, dEnd: atStart ? 0 : gesture.dTicks, dPitch: 0 };
 }
 
 export const isUnpitched = (pitch: number): boolean => pitch <= UNPITCHED;

@@ -46,7 +46,7 @@ export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.me
   const action = ACTIONS.find(([id]) => matchShortcut(event, id));
   if (action) return run(action[1]);
   if (key === 'Delete' && !metaKey && !ctrlKey && !altKey) return run((open) => open.deleteSel());
-  if (!matchShortcut(event, 'music.roll.lyric') || roll.sel.size === 0 || !roll.lyrics.start()) return false;
+  if (!matchShortcut(event, 'music.roll.lyric') || roll.sel.size === 0 || !roll.lyrics.startLyric()) return false;
   event.preventDefault();
   return true;
 }

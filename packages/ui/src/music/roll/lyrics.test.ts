@@ -32,11 +32,11 @@ function entry(count: number, split = true) {
 
 it('spreads a line over the notes, and leaves unwritten what finds none', async () => {
   const { typed, commit } = entry(3);
-  typed.start();
-  expect(await typed.commit('n0', '月', 'next')).toEqual({ id: 'n1', text: '' });
-  expect(await typed.commit('n1', '亮代表我', 'next')).toEqual({ id: 'n2', text: '表 我' });
-  expect([typed.text('n0'), typed.text('n1'), typed.text('n2')]).toEqual(['月', '亮', '代']);
-  expect(await typed.commit('n2', '表 我', 'next')).toBeNull();
+  typed.startLyric();
+  expect(await typed.lyricCommit('n0', '月', 'next')).toEqual({ id: 'n1', text: '' });
+  expect(await typed.lyricCommit('n1', '亮代表我', 'next')).toEqual({ id: 'n2', text: '表 我' });
+  expect([typed.lyricText('n0'), typed.lyricText('n1'), typed.lyricText('n2')]).toEqual(['月', '亮', '代']);
+  expect(await typed.lyricCommit('n2', '表 我', 'next')).toBeNull();
   const lyrics = ['月', '亮', '代'].map((text, at) => ({ id: `n${at}`, lyric: { text, lang: 'zh' } }));
   expect(commit.mock.calls).toEqual([[{ kind: 'lyrics', edits: lyrics, fromSplit: true }]]);
   expect(usePianoRoll.getState().lyric).toBeNull();
@@ -44,15 +44,15 @@ it('spreads a line over the notes, and leaves unwritten what finds none', async 
 
 it('throws away what was typed when it is cancelled, and an answer that comes after that', async () => {
   const { typed, commit, cols } = entry(2);
-  typed.start();
-  await typed.commit('n0', '月', 'next');
-  const late = typed.commit('n1', '亮', 'next');
-  await typed.end(false);
-  expect([await late, commit.mock.calls, typed.open]).toEqual([null, [], false]);
-  typed.start();
-  await typed.commit('n0', '月', 'next');
+  typed.startLyric();
+  await typed.lyricCommit('n0', '月', 'next');
+  const late = typed.lyricCommit('n1', '亮', 'next');
+  await typed.endLyric(false);
+  expect([await late, commit.mock.calls, typed.lyricOpen]).toEqual([null, [], false]);
+  typed.startLyric();
+  await typed.lyricCommit('n0', '月', 'next');
   cols.index.delete('n0');
-  await typed.end(true);
+  await typed.endLyric(true);
   expect(commit).not.toHaveBeenCalled();
 });
 

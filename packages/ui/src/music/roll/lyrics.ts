@@ -110,19 +110,19 @@ export class LyricEntry {
     this.#host = host;
   }
 
-  get open(): boolean {
+  get lyricOpen(): boolean {
     return this.#edits !== null || usePianoRoll.getState().lyric !== null;
   }
 
   /** The note's words, with what was typed and not yet committed. */
-  text(id: string): string {
+  lyricText(id: string): string {
     const pending = this.#edits?.get(id);
     if (pending !== undefined) return pending?.text ?? '';
     const cols = this.#host.cols();
     return cols.lyric[cols.index.get(id) ?? -1]?.text ?? '';
   }
 
-  start(given?: string): boolean {
+  startLyric(given?: string): boolean {
     const host = this.#host;
     const id = given ?? host.firstSelected();
     if (!host.canStart() || id === undefined || !host.cols().index.has(id)) return false;
@@ -132,7 +132,7 @@ export class LyricEntry {
     return true;
   }
 
-  async typing(id: string, text: string): Promise<void> {
+  async lyricTyping(id: string, text: string): Promise<void> {
     const { split } = this.#host;
     const edits = this.#edits;
     if (!split || !edits) return;
@@ -145,7 +145,7 @@ export class LyricEntry {
     this.#host.changed();
   }
 
-  async commit(id: string, text: string, direction: LyricDirection): Promise<{ id: string; text: string } | null> {
+  async lyricCommit(id: string, text: string, direction: LyricDirection): Promise<{ id: string; text: string } | null> {
     const host = this.#host;
     this.#edits ??= new LyricEdits();
     const edits = this.#edits;
@@ -153,7 +153,7 @@ export class LyricEntry {
     this.#spill = null;
     let last = id;
     let rest = '';
-    if (host.cols().index.has(id) && !isSpill && text !== this.text(id)) {
+    if (host.cols().index.has(id) && !isSpill && text !== this.lyricText(id)) {
       const typed = text.trim();
       const tokens = host.split && typed ? await host.split(typed).catch(() => null) : null;
       if (this.#edits !== edits || !host.cols().index.has(id)) return null;
@@ -167,16 +167,16 @@ export class LyricEntry {
     this.#refreshPreview();
     const next = rest ? last : this.#neighbour(last, direction);
     if (direction === 'end' || next === undefined) {
-      await this.end(true);
+      await this.endLyric(true);
       return null;
     }
     this.#show(next);
     if (rest) this.#spill = { id: next, text: rest };
-    return { id: next, text: rest || this.text(next) };
+    return { id: next, text: rest || this.lyricText(next) };
   }
 
-  async end(commit: boolean): Promise<void> {
-    if (!this.open) return;
+  async endLyric(commit: boolean): Promise<void> {
+    if (!this.lyricOpen) return;
     const edits = this.#edits;
     this.#edits = null;
     this.#spill = null;

@@ -204,15 +204,21 @@ export function paintOverlay({ context, width, height }: CanvasPainter, scene: R
   }
   context.globalAlpha = 1;
 
+  if (scene.stepAt !== null) {
+    const x = Math.round(xOf(view, scene.stepAt));
+    context.fillRect(x - 1, 0, 2, height);
+    context.fillRect(x - 4, 0, 8, 4);
+  }
+
   const offsets = dragOffsets(gesture);
   if (offsets || bounce) {
     const indices = offsets ? dragged : (bounce?.indices ?? []);
     if (dragRects.length < indices.length * 4) dragRects = new Float32Array(indices.length * 8);
     const back = bounce ? 1 - easeOut(Math.min(1, (now - bounce.since) / BOUNCE_MS)) : 0;
     const place = offsets ?? {
-      start: (bounce?.start ?? 0) * back,
-      end: (bounce?.end ?? 0) * back,
-      pitch: (bounce?.pitch ?? 0) * back,
+      dStart: (bounce?.dStart ?? 0) * back,
+      dEnd: (bounce?.dEnd ?? 0) * back,
+      dPitch: (bounce?.dPitch ?? 0) * back,
     };
     const count = layoutDragRects(cols, indices, indices.length, place, view, rows, dragRects);
     fillNotes(context, slot.text, dragRects, count, count <= ROUNDED_NOTES);

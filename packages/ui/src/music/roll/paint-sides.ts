@@ -70,7 +70,7 @@ export function drawVelocityLane({ context, width, height, density }: CanvasPain
   if (laneH <= 0 || cols.trackId === null) return;
 
   const edits = gesture && velocityEdits(gesture, cols);
-  const shift = gesture?.kind === 'draw' ? 0 : (dragOffsets(gesture)?.start ?? 0);
+  const shift = gesture?.kind === 'draw' ? 0 : (dragOffsets(gesture)?.dStart ?? 0);
   const reach = Math.abs(shift) + 4 / view.pxPerTick;
   const to = view.originTick + view.width / view.pxPerTick + reach;
   const mask = scene.live ?? scene.mask;

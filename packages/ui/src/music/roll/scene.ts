@@ -48,6 +48,8 @@ export interface RollScene {
   issuesOf(note: string): readonly Issue[] | undefined;
   /** Names of a kit's sounds by pitch. */
   noteNames: ReadonlyMap<number, string>;
+  /** Where the next typed step goes. */
+  stepAt: number | null;
   loop: readonly [number, number] | null;
   loopOn: boolean;
   pal: CanvasPalette;

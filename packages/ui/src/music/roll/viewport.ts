@@ -104,6 +104,12 @@ export class RollViewport {
     if (dx !== 0 || dy !== 0) this.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + dy });
   }
 
+  revealTick(tick: number): void {
+    const { view } = this.#scene;
+    const x = xOf(view, tick);
+    if (x < 0 || x > view.width - 40) this.move({ originTick: tick - (view.width * 0.25) / view.pxPerTick });
+  }
+
   noteRect(id: string): { x: number; y: number; w: number; h: number } | null {
     const { cols, view, rows } = this.#scene;
     const i = cols.index.get(id);
