@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { BarNote, Command } from '@lumivane/core/music';
 import { startMusicEngine } from '../tests/harness/music-engine.ts';
 import { needPeer } from '../tests/harness/peers.ts';
-import { SOUND_RATE, type SoundCard, startSoundCard } from '../tests/harness/sound-card.ts';
+import { startSoundCard } from '../tests/harness/sound-card.ts';
 import { median, orSkip } from './measuring.ts';
 
 const TRACKS = 40;
@@ -74,68 +74,30 @@ async function* exporting() {
   }
 }
 
-interface Keyboard {
-  press(): void;
-  release(): void;
-}
-
-/** Milliseconds from a press to the first sound at the card. */
-async function answer(card: SoundCard, { press, release }: Keyboard): Promise<number[]> {
-  const hearing = await card.listen();
-  await sleep(300);
-  const pressed = performance.now();
-  press();
-  await sleep(400);
-  release();
-  const { samples, startedAt } = await hearing.stop();
-  const first = samples.findIndex((sample) => Math.abs(sample) > 0.005);
-  return first < 0 ? [] : [startedAt + ((first / 2) * 1000) / SOUND_RATE - pressed];
-}
-
-/** One that only hands on what is due, with 40 ms for the card. */
-async function plainAnswer(card: SoundCard, pacat: string): Promise<number[]> {
-  const player = spawn(pacat, ['--raw', '--format=float32le', `--rate=${SOUND_RATE}`, '--latency-msec=40', '-v']);
-  // What it is given before it is ready would lie ahead of the key.
-  await new Promise<void>((done) => {
-    player.stderr.on('data', (line) => String(line).includes('successfully created') && done());
-  });
-  let level = 0;
-  let written = 0;
-  const started = performance.now();
-  const feeding = setInterval(() => {
-    const frames = Math.round(((performance.now() - started) * SOUND_RATE) / 1000 - written);
-    written += frames;
-    player.stdin.write(new Uint8Array(new Float32Array(frames * 2).fill(level).buffer));
-  }, 2);
-  const set = (next: number) => () => {
-    level = next;
-  };
-  const time = await answer(card, { press: set(0.2), release: set(0) });
-  clearInterval(feeding);
-  player.stdin.end();
-  await once(player, 'exit');
-  return time;
-}
+/** Half as long again as `pacat` needs, with 40 ms for the card and a stream that plays already: 53 ms. */
+const KEY_AIM_MS = 80;
 
 async function* keys() {
-  const pacat = needPeer(orSkip, 'pacat');
   const card = await startSoundCard(orSkip);
   const music = await startMusicEngine();
   try {
     await music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument: { engine: 'synth', program: 16 } });
     await music.call('audio.start');
     const key = (on: boolean) => void music.call('transport.audition', { track: 'flute', midiPitch: 60, on });
-    const keyboard = { press: () => key(true), release: () => key(false) };
-    await answer(card, keyboard);
-    const own: number[] = [];
-    const plain: number[] = [];
-    for (let n = 0; n < 15; n++) {
-      await sleep(700 + n * 7);
-      own.push(...(await answer(card, keyboard)));
+    const times: number[] = [];
+    for (let n = 0; n < 16; n++) {
+      const hearing = await card.listen();
+      await sleep(300 + n * 7);
+      const pressed = performance.now();
+      key(true);
+      await sleep(400);
+      key(false);
+      const { heardAt } = await hearing.stop();
+      times.push((heardAt ?? Number.POSITIVE_INFINITY) - pressed);
       await sleep(700);
-      plain.push(...(await plainAnswer(card, pacat)));
     }
-    yield { name: 'from a key to its sound', value: median(own), baseline: median(plain), unit: 'ms', aim: 1.5 };
+    // The first one still decodes its sample.
+    yield { name: 'from a key to its sound at the card', value: median(times.slice(1)), unit: 'ms', aim: KEY_AIM_MS };
   } finally {
     await music.stop();
     await card.close();

@@ -39,7 +39,6 @@ const peers = [
   { program: 'latexmk', debian: 'latexmk' },
   { program: 'pulseaudio', debian: 'pulseaudio' },
   { program: 'parec', debian: 'pulseaudio-utils' },
-  { program: 'pacat', debian: 'pulseaudio-utils' },
   { program: 'aubio', debian: 'aubio-tools' },
   { program: 'sox', debian: 'sox' },
   { program: 'fluidsynth', debian: 'fluidsynth' },

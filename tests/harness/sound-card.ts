@@ -12,8 +12,8 @@ export const SOUND_RATE = 48_000;
 export interface SoundCard {
   /** For programs that are to play there; this process has it already. */
   environment: Record<string, string>;
-  /** All that an output plays until `stop`, as interleaved stereo, and when its first sample was played. */
-  listen(output?: string): Promise<{ stop(): Promise<{ samples: Float32Array; startedAt: number }> }>;
+  /** All that an output plays until `stop`, as interleaved stereo, and the moment when the first sound came. */
+  listen(output?: string): Promise<{ stop(): Promise<{ samples: Float32Array; heardAt: number | undefined }> }>;
   close(): Promise<void>;
 }
 
@@ -22,6 +22,11 @@ async function end(child: ChildProcess): Promise<void> {
   const gone = once(child, 'exit');
   child.kill();
   await gone;
+}
+
+function isLoud(piece: Buffer): boolean {
+  for (let at = 0; at + 4 <= piece.length; at += 4) if (Math.abs(piece.readFloatLE(at)) > 0.005) return true;
+  return false;
 }
 
 const outputs = ['out', 'second'].map(
@@ -68,13 +73,10 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
       ];
       const child = spawn(recorder, args, { stdio: ['ignore', 'pipe', 'ignore'] });
       const pieces: Buffer[] = [];
-      let length = 0;
-      let startedAt = Number.POSITIVE_INFINITY;
+      let heardAt: number | undefined;
       child.stdout.on('data', (piece: Buffer) => {
         pieces.push(piece);
-        length += piece.length;
-        // The piece that was on its way for the shortest time tells it best.
-        startedAt = Math.min(startedAt, performance.now() - ((length / 8) * 1000) / SOUND_RATE);
+        if (heardAt === undefined && isLoud(piece)) heardAt = performance.now();
       });
       await once(child.stdout, 'data');
       return {
@@ -82,7 +84,7 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
           await end(child);
           const bytes = Buffer.concat(pieces);
           const whole = bytes.length - (bytes.length % 8);
-          return { startedAt, samples: new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer) };
+          return { heardAt, samples: new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer) };
         },
       };
     },
