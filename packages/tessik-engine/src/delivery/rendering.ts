@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Call, Context, Song } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
@@ -32,7 +32,9 @@ export async function withRendered<Result>(
 ): Promise<Result> {
   const plan = await songPlan(context, song, call.signal);
   const { outputs, range = {} } = choose(plan);
-  const folder = await mkdtemp(join(context.ports.cacheFolder, 'render-'));
+  const { cacheFolder } = context.ports;
+  await mkdir(cacheFolder, { recursive: true });
+  const folder = await mkdtemp(join(cacheFolder, 'render-'));
   try {
     const files = outputs.map((_, index) => join(folder, `${index}.f32`));
     const { from = 0, to = plan.end, tailSeconds = TAIL_SECONDS } = range;
