@@ -56,6 +56,11 @@ it('mixes a song by hand: what is exported changes with it, and undo brings all 
   const low = page.locator('[data-strip=low]');
   const high = page.locator('[data-strip=high]');
 
+  // What is selected in the song stays when a key is meant for the mixer.
+  await page.locator('.mu-lanes').click({ position: { x: 60, y: 30 } });
+  await low.getByRole('button', { name: '低音', exact: true }).click();
+  await page.keyboard.press('Backspace');
+
   // Held, it is only listened to.
   const listen = low.getByRole('button', { name: '按住只听 低音' });
   await listen.hover();

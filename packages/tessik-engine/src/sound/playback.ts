@@ -11,6 +11,7 @@ import {
   tickOfSample,
 } from '@lumivane/core/music';
 import { type Context, refusal, type Song } from '../engine/index.ts';
+import { listDevices } from './devices.ts';
 import type { Planner, SongPlan } from './plan/index.ts';
 import {
   type FromPlayer,
@@ -140,7 +141,9 @@ export class Playback {
       worker.on('message', (message: FromPlayer) => {
         if (this.worker !== worker) return;
         if (message.is === 'started') {
+          const before = this.state;
           this.state = { worker, silent: this.reason(message.silent), latency: message.latency };
+          if (before && message.lost) void this.tellOutput(before.silent, this.state.silent, message.fallback === true);
           resolve(this.state);
           this.wake();
         } else this.hear(message);
@@ -155,6 +158,22 @@ export class Playback {
         if (this.worker === worker) this.forget();
       });
     });
+  }
+
+  /** The output went away, or is there again: whoever listens should know why. */
+  private async tellOutput(before: string | undefined, now: string | undefined, fallback: boolean): Promise<void> {
+    // Tried again, in vain.
+    if (before !== undefined && now !== undefined) return;
+    const { outputs } = await listDevices();
+    const chosen = fallback ? undefined : this.device;
+    const to = outputs.find(({ id, default: standard }) => (chosen === undefined ? standard : id === chosen));
+    const reason = before === undefined ? 'lost' : 'recover';
+    const told =
+      now === undefined
+        ? { switched: { to: { deviceName: to?.name }, reason, ...(fallback && { fallback }) } }
+        : { switchFailed: { running: false, error: now } };
+    const data = { kind: 'audio_output', all: outputs, ...told };
+    this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'devices', data });
   }
 
   private reason(silent: string | undefined): string | undefined {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import type { PositionEvent, TransportState } from '@lumivane/core/music';
 import { afterEach, expect, test } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
@@ -48,6 +49,28 @@ test('what reaches the sound card has the song’s pitches and tempo, and muting
   await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: false });
   await music.until((event) => isPosition(event) && event.tick > 5000);
   expect(fromFirstSound((await unmuted.stop()).samples).length).toBeGreaterThan(SOUND_RATE);
+});
+
+test('an output that goes away is replaced, and the user hears of it', async (context) => {
+  const card = await startSoundCard(context);
+  closing.push(card.close);
+  const music = await start();
+  await music.call('audio.start', { deviceId: 'second' });
+  await music.call('transport.setLoopBars', { region: [1, 2] });
+  await music.call('transport.play');
+  await music.until((event) => isPosition(event) && event.tick > 500);
+  const modules = execFileSync('pactl', ['list', 'short', 'modules'], { encoding: 'utf8' });
+  const [second] = /^\d+(?=.*sink_name=second)/m.exec(modules)!;
+  execFileSync('pactl', ['unload-module', second]);
+  const told = await music.until((event) => event.ev === 'recording');
+  expect(told).toMatchObject({
+    kind: 'devices',
+    data: { kind: 'audio_output', switched: { to: { deviceName: 'out' }, fallback: true } },
+  });
+  const hearing = await card.listen('out');
+  await music.until((event) => isPosition(event) && event.tick < 500);
+  await music.until((event) => isPosition(event) && event.tick > 2000);
+  expect(fromFirstSound((await hearing.stop()).samples).length).toBeGreaterThan(SOUND_RATE / 2);
 });
 
 test('without a device the playhead moves all the same, loops, and is where it was put', async () => {

@@ -46,7 +46,8 @@ export interface Position {
 }
 
 export type FromPlayer =
-  | { is: 'started'; silent?: string; latency: number }
+  /** `lost`: after the last output had gone away. */
+  | { is: 'started'; silent?: string; latency: number; lost: boolean; fallback?: true }
   | { is: 'position'; at: Position; late: number; lateMaxMs: number }
   | { is: 'meters'; strips: string[]; kinds: MeterKind[]; tMs: number; levels: Float32Array<ArrayBuffer> }
   | { is: 'spectrum'; strip: string; fftSize: number; bins: Float32Array<ArrayBuffer> }

@@ -7,8 +7,8 @@ export interface Sink {
   /** From there to the ear, in frames. */
   readonly latency: number;
   write(left: Float32Array, right: Float32Array, frame: number): void;
-  /** False when the device no longer takes anything. */
-  alive(): boolean;
+  /** For how long the device's clock has stood still. */
+  stillMs(): number;
   close(): Promise<void>;
 }
 
@@ -19,13 +19,10 @@ export function silentSink(sampleRate: number): Sink {
     now: () => ((performance.now() - start) * sampleRate) / 1000,
     latency: 0,
     write: () => undefined,
-    alive: () => true,
+    stillMs: () => 0,
     close: async () => undefined,
   };
 }
-
-/** A device that stands still for so long is gone. */
-const DEAD_MS = 2000;
 
 export async function openDevice(sampleRate: number, device?: string): Promise<Sink> {
   // The library opens the device that this names; the system's own choice without it.
@@ -53,13 +50,13 @@ export async function openDevice(sampleRate: number, device?: string): Promise<S
       source.connect(context.destination);
       source.start(start + frame / sampleRate);
     },
-    alive() {
+    stillMs() {
       const now = performance.now();
       if (context.currentTime !== seen) {
         seen = context.currentTime;
         seenAt = now;
       }
-      return now - seenAt < DEAD_MS;
+      return now - seenAt;
     },
     close: () => context.close(),
   };

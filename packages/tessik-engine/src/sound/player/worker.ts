@@ -1,5 +1,6 @@
 import { setTimeout as setTimeoutAsync } from 'node:timers/promises';
 import { parentPort, workerData } from 'node:worker_threads';
+import { listDevices } from '../devices.ts';
 import { Banks } from '../tracks/index.ts';
 import type { FromPlayer, PlayerOptions, ToPlayer } from './messages.ts';
 import { Player } from './player.ts';
@@ -11,11 +12,21 @@ const REST_MS = 50;
 const FADE_MS = 150;
 /** How often a device that went away is looked for again. */
 const RETRY_MS = 3000;
+/** A device whose clock stands still for so long may be gone, and then is. */
+const STALL_MS = 300;
+const DEAD_MS = 2000;
 
 const { sampleRate, silent, device } = workerData as PlayerOptions;
 const say = (message: FromPlayer, transfer: ArrayBuffer[] = []) => parentPort!.postMessage(message, transfer);
 
-async function open(id: string | undefined): Promise<{ sink: Sink; silent?: string }> {
+interface Opened {
+  sink: Sink;
+  silent?: string;
+  /** The system's own output took the place of the chosen one. */
+  fallback?: true;
+}
+
+async function open(id: string | undefined): Promise<Opened> {
   if (silent) return { sink: silentSink(sampleRate), silent: 'off' };
   try {
     return { sink: await openDevice(sampleRate, id) };
@@ -25,13 +36,15 @@ async function open(id: string | undefined): Promise<{ sink: Sink; silent?: stri
 }
 
 let chosen = device;
-let opened = await open(chosen);
+let opened: Opened = await open(chosen);
 await Banks.ready();
 const player = new Player(sampleRate, new Banks(), opened.sink, say);
 
-const started = () =>
+const started = (lost = false) =>
   say({
     is: 'started',
+    lost,
+    ...(opened.fallback && { fallback: true }),
     latency: opened.sink.latency / sampleRate,
     ...(opened.silent !== undefined && { silent: opened.silent }),
   });
@@ -39,24 +52,42 @@ const started = () =>
 let changing = Promise.resolve();
 let lastTry = performance.now();
 
-function change(id: string | undefined): void {
-  chosen = id;
+function use(next: () => Promise<Opened>, lost: boolean): void {
   changing = changing.then(async () => {
     const old = opened.sink;
-    const next = await open(id);
-    opened = next;
-    player.use(next.sink);
+    opened = await next();
+    player.use(opened.sink);
     await old.close().catch(() => undefined);
-    started();
+    started(lost);
   });
+}
+
+function change(id: string | undefined, lost = false): void {
+  chosen = id;
+  use(() => open(id), lost);
+}
+
+let looking = false;
+
+/** A chosen output that is unplugged is not reported: the library goes on into nothing. */
+async function replaceLost(): Promise<void> {
+  if (looking || chosen === undefined || opened.fallback) return;
+  looking = true;
+  const { outputs } = await listDevices();
+  looking = false;
+  if (outputs.length === 0 || outputs.some(({ id }) => id === chosen)) return;
+  use(async () => ({ ...(await open(undefined)), fallback: true }), true);
 }
 
 function watchDevice(): void {
   const now = performance.now();
-  if (silent || now - lastTry < RETRY_MS) return;
-  if (opened.silent === undefined && opened.sink.alive()) return;
+  if (silent) return;
+  const stillMs = opened.sink.stillMs();
+  if (stillMs > STALL_MS && stillMs < DEAD_MS) void replaceLost();
+  if (now - lastTry < RETRY_MS) return;
+  if (opened.silent === undefined && stillMs < DEAD_MS) return;
   lastTry = now;
-  change(chosen);
+  change(chosen, true);
 }
 
 let timer: NodeJS.Timeout | undefined;

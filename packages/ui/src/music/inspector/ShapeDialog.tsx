@@ -3,7 +3,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../dialogs/index.ts';
 import { canRunMusicTools, runProjectTool } from '../session/index.ts';
-import type { DialogRecord } from '../state/index.ts';
+import { currentRoll, type DialogRecord } from '../state/index.ts';
 import { SHAPE_LABELS } from './ExpressionSection.tsx';
 import { ShapeResult } from './ShapeResult.tsx';
 import {
@@ -73,11 +73,21 @@ function fieldsOf(kind: ShapeKind, { vib, port, leg }: ShapeSettings): FieldOf[]
   ];
 }
 
+/** Of the piano roll, when it shows this track. */
+function selectedNotes({ mirror }: ProjectClient, trackId: string): ShapeNote[] {
+  const roll = currentRoll();
+  if (roll?.trackId !== trackId) return [];
+  return roll.selected().flatMap((id) => {
+    const note = mirror.getRow('notes', id);
+    return note ? { id, bar: note.bar } : [];
+  });
+}
+
 /** Shapes how the notes of an instrument are played. */
 export function ShapeDialog({ project, dialog, onClose }: ShapeDialogProps) {
   const trackId = String(dialog.trackId);
   const kind = dialog.shape as ShapeKind;
-  const [notes] = useState<readonly ShapeNote[]>([]);
+  const [notes] = useState<readonly ShapeNote[]>(() => selectedNotes(project, trackId));
   const [settings, setSettings] = useState<ShapeSettings>(() => ({
     ...SHAPE_DEFAULTS,
     scope: notes.length > 1 ? 'notes' : 'range',

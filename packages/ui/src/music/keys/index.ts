@@ -12,6 +12,10 @@ const PRESSED = 'button, a[href], summary, [role=menuitem], [role=option], [role
 export const belongsToFocus = ({ target }: KeyboardEvent): boolean =>
   target instanceof Element && target.closest(TEXT) !== null;
 
+/** Views beside the editors, such as the mixer: what is deleted or moved there is not what an editor has selected. */
+const APART = '[data-keys=apart]';
+const TYPING = 10;
+
 const inMusic = () => useAppStore.getState().mode === 'music';
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -22,7 +26,9 @@ function onKeyDown(event: KeyboardEvent): void {
     event.preventDefault();
     return;
   }
-  if (keyOwners.all().some(({ take }) => take(event))) {
+  const apart = event.target instanceof Element && event.target.closest(APART) !== null;
+  const owners = keyOwners.all().filter(({ order = 0 }) => !apart || order <= TYPING);
+  if (owners.some(({ take }) => take(event))) {
     event.preventDefault();
     return;
   }

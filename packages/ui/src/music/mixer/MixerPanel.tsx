@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { MASTER } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { canEditProject, useMusicSession } from '../session/index.ts';
+import { canEditProject } from '../session/index.ts';
 import { useArrangeView, useMixerView } from '../state/index.ts';
 import { MixerToolbar } from './MixerToolbar.tsx';
 import { MeterCanvases } from './meters/index.ts';
@@ -25,7 +25,6 @@ export function MixerPanel({ project }: { project: ProjectClient }) {
   const strips = useStripList(project);
   const selected = useMixerView((view) => view.sel);
   useMixerView((view) => view.cap);
-  useMusicSession((session) => session.status);
   const view = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState(0);
   useEffect(() => {
@@ -55,7 +54,7 @@ export function MixerPanel({ project }: { project: ProjectClient }) {
   );
   const master = strips.find(({ id }) => id === MASTER);
   return (
-    <div className="mu-mx">
+    <div className="mu-mx" data-keys="apart">
       <MixerToolbar project={project} strips={strips} />
       <div ref={view} className="mu-mx-view" data-level={level}>
         <section className="mu-mx-strips" aria-label={tx('混音台')}>

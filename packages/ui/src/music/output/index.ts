@@ -1,1 +1,2 @@
 export { OutputDevicePicker } from './OutputDevicePicker.tsx';
+export { OutputNotices } from './OutputNotices.tsx';

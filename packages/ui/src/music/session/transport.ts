@@ -134,6 +134,9 @@ export function stripFaderPreview(stripId: string): ValuePreview | null {
   if (!project || isMusicReadOnly()) return null;
   const preview = project.beginPreview();
   let level: number | undefined;
+  const letGo = () => {
+    if (level !== undefined) project.previewStrip(stripId, { faderDb: null }).catch(() => {});
+  };
   return {
     move(faderDb) {
       level = faderDb;
@@ -144,9 +147,15 @@ export function stripFaderPreview(stripId: string): ValuePreview | null {
       if (level === undefined) preview.cancel();
       else {
         const commands = [{ cmd: 'setStrip' as const, stripId, faderDb: level }];
-        await preview.commit(commands, { actor: 'human', label: tx('音量') }).catch(reportMusicError);
+        await preview.commit(commands, { actor: 'human', label: tx('音量') }).catch((error) => {
+          letGo();
+          reportMusicError(error);
+        });
       }
     },
-    cancel: () => preview.cancel(),
+    cancel() {
+      preview.cancel();
+      letGo();
+    },
   };
 }

@@ -32,30 +32,32 @@ function useSpectrumCanvas(project: ProjectClient) {
     const palette = createPaletteSource(root);
     let levels: Float32Array = new Float32Array(0);
     const painter = createPainter(element, 'spectrum', ({ context, width, height }) => {
-      const { bg, gridBeat, dim, accent, font } = palette.get();
+      const { bg, gridBeat, text, accent, font } = palette.get();
       const yOf = (db: number) => (clamp(db, FLOOR_DB, 0) / FLOOR_DB) * height;
       context.fillStyle = bg;
       context.fillRect(0, 0, width, height);
+      context.globalAlpha = 0.6;
+      context.fillStyle = accent;
+      for (const [column, db] of levels.entries()) {
+        const y = yOf(db);
+        context.fillRect(column * COLUMN_PX, y, COLUMN_PX, height - y);
+      }
+      context.globalAlpha = 1;
       context.font = `10px ${font}`;
+      const line = (x: number, y: number, along: 'x' | 'y') => {
+        context.fillStyle = gridBeat;
+        context.fillRect(x, y, along === 'x' ? width : 1, along === 'x' ? 1 : height);
+        context.fillStyle = text;
+      };
       for (const hz of MARKS_HZ) {
         const x = Math.round(positionOfHz(hz) * width);
-        context.fillStyle = gridBeat;
-        context.fillRect(x, 0, 1, height);
-        context.fillStyle = dim;
+        line(x, 0, 'y');
         context.fillText(hzText(hz), x + 3, height - 4);
       }
       for (const db of MARKS_DB) {
         const y = Math.round(yOf(db));
-        context.fillStyle = gridBeat;
-        context.fillRect(0, y, width, 1);
-        context.fillStyle = dim;
+        line(0, y, 'x');
         context.fillText(String(db), 3, y - 3);
-      }
-      context.fillStyle = accent;
-      const step = width / levels.length;
-      for (const [column, db] of levels.entries()) {
-        const y = yOf(db);
-        context.fillRect(column * step, y, Math.max(1, step - 0.5), height - y);
       }
     });
     const observer = new ResizeObserver(() => painter.resize(root.clientWidth, root.clientHeight));

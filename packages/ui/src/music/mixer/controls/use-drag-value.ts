@@ -1,5 +1,5 @@
 import type { MouseEvent, PointerEvent } from 'react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { clamp } from '../../state/index.ts';
 import type { ValueHandle } from './value-handle.ts';
 
@@ -37,6 +37,11 @@ export function useDragValue(options: DragOptions) {
   const drag = useRef<Anchor | null>(null);
   const at = (event: PointerEvent) => (axis === 'x' ? event.clientX : event.clientY);
   const positionOf = (of: number) => clamp(toPosition(of), 0, 1);
+
+  const latest = useRef(handle);
+  latest.current = handle;
+  // A control that goes away under the pointer lets go of its value.
+  useEffect(() => () => void (drag.current && latest.current.cancel()), []);
 
   const release = (event: PointerEvent<HTMLElement>): Anchor | null => {
     const anchor = drag.current;

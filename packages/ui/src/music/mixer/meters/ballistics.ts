@@ -70,8 +70,9 @@ export function raiseMeter(
     next.acc += level * (1 - Math.exp(-Math.max(0, at - state.at) / tauMs));
     next.level = levelOf(next.acc, power);
   }
-  if (peakDb >= next.hold) {
-    next.hold = peakDb;
+  const held = tauMs === undefined ? peakDb : next.level;
+  if (held >= next.hold) {
+    next.hold = held;
     next.holdAt = at;
   }
   return next;
