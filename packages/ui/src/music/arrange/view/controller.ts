@@ -113,7 +113,10 @@ export class ArrangeController implements ToolHost, Arrangement {
     const painting = { cache: this.cache, pictures: this.#pictures };
     this.painters = {
       grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
-      content: createPainter(els.content, 'arrange', (painter) => paintClipRows(painter, this.scene, painting)),
+      content: createPainter(els.content, 'arrange', (painter) => {
+        paintClipRows(painter, this.scene, painting);
+        els.lanes.dataset.painted ??= '';
+      }),
       overlay: createPainter(els.overlay, 'arrange', (painter) => {
         if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
       }),

@@ -1,0 +1,166 @@
+import type { Page } from 'playwright-core';
+import { closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
+import { largeSong } from './large-song.ts';
+import { median, timed } from './measuring.ts';
+import { middleOfThree } from './pointer-frames.ts';
+
+const VIEW = { width: 1480, height: 900 };
+const STEPS = 120;
+
+interface Frames {
+  middle: number;
+  longest: number;
+}
+
+/** How long the page worked for each frame while the wheel turns, from its event to the paint. */
+async function framesOf(page: Page, turn: (step: number) => Promise<void>): Promise<Frames> {
+  await page.evaluate(() => {
+    const frames: number[] = [];
+    const painted = new MessageChannel();
+    let began = 0;
+    painted.port1.onmessage = () => {
+      frames.push(performance.now() - began);
+      began = 0;
+    };
+    const onWheel = () => {
+      if (began > 0) return;
+      began = performance.now();
+      requestAnimationFrame(() => painted.port2.postMessage(null));
+    };
+    window.addEventListener('wheel', onWheel, { capture: true, passive: true });
+    const stop = () => window.removeEventListener('wheel', onWheel, true);
+    Object.assign(window, { turned: { frames, stop } });
+  });
+  for (let step = 0; step < STEPS; step++) await turn(step);
+  const frames = await page.evaluate(() => {
+    const { turned } = window as unknown as { turned: { frames: number[]; stop(): void } };
+    turned.stop();
+    return turned.frames;
+  });
+  return { middle: median(frames), longest: Math.max(...frames) };
+}
+
+const back = (step: number) => (step < STEPS / 2 ? 1 : -1);
+const scroll = (page: Page) => framesOf(page, (step) => page.mouse.wheel(30 * back(step), 0));
+async function zoom(page: Page): Promise<Frames> {
+  await page.keyboard.down('Control');
+  const frames = await framesOf(page, (step) => page.mouse.wheel(0, -20 * back(step)));
+  await page.keyboard.up('Control');
+  return frames;
+}
+
+/** Forty prepared strips on one canvas, moved or stretched by the wheel. */
+async function openStrips(): Promise<Page> {
+  const page = await (await plainBrowser()).newPage({ viewport: VIEW });
+  await page.setContent('<body style="margin:0"><canvas></canvas>');
+  await page.evaluate(({ width, height }) => {
+    const canvas = document.querySelector('canvas')!;
+    Object.assign(canvas, { width, height });
+    const context = canvas.getContext('2d')!;
+    const strips = Array.from({ length: 40 }, (_, row) => {
+      const strip = new OffscreenCanvas(3000, 40);
+      const inside = strip.getContext('2d')!;
+      inside.fillStyle = `hsl(${row * 9} 60% 70%)`;
+      inside.fillRect(0, 0, 3000, 40);
+      return strip;
+    });
+    let x = 0;
+    let scale = 1;
+    const paint = () => {
+      context.clearRect(0, 0, width, height);
+      for (const [row, strip] of strips.entries()) context.drawImage(strip, x, row * 22, 3000 * scale, 20);
+    };
+    paint();
+    window.addEventListener(
+      'wheel',
+      (event) => {
+        event.preventDefault();
+        if (event.ctrlKey) scale *= Math.exp(-event.deltaY * 0.003);
+        else x -= event.deltaX;
+        requestAnimationFrame(paint);
+      },
+      { passive: false },
+    );
+  }, VIEW);
+  await page.mouse.move(700, 300);
+  return page;
+}
+
+/** Seconds of processor time that the page's process takes in a while. */
+async function processorTime(page: Page, milliseconds: number): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  const read = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'ProcessTime')!.value;
+  };
+  const before = await read();
+  await page.waitForTimeout(milliseconds);
+  const used = (await read()) - before;
+  await session.detach();
+  return used;
+}
+
+async function openLine(): Promise<Page> {
+  const page = await (await plainBrowser()).newPage({ viewport: VIEW });
+  await page.setContent('<i style="position:fixed;inset:0 auto 0 0;width:1px;background:red;will-change:transform">');
+  await page.evaluate(() => {
+    const line = document.querySelector('i')!;
+    requestAnimationFrame(function move(now) {
+      line.style.transform = `translateX(${(now / 20) % 1400}px)`;
+      requestAnimationFrame(move);
+    });
+  });
+  return page;
+}
+
+export default async function* musicLanesBench() {
+  try {
+    const song = await largeSong();
+    const sandbox = createSandbox();
+    const files = Object.entries(song.files).map(([name, content]) => [`songs/${name}`, content]);
+    sandbox.write(Object.fromEntries(files));
+    const path = sandbox.path(`songs/${song.name}`);
+    const { page } = await startMusic({ song: false, sandbox, answers: [[path]] });
+
+    const text = song.files[song.name]!.toString();
+    const parsing = await middleOfThree(() =>
+      page.evaluate((json) => {
+        const began = performance.now();
+        JSON.parse(json);
+        return performance.now() - began;
+      }, text),
+    );
+    const opening = await timed(async () => {
+      await page.getByRole('button', { name: '打开工程…' }).click();
+      await page.locator('.mu-lanes[data-painted]').waitFor();
+    });
+    const name = 'opening a song of 20,000 notes until its lanes are painted, against parsing its file';
+    yield { name, value: opening, baseline: parsing, unit: 'ms', aim: 4 };
+
+    const lanes = (await page.locator('.mu-lanes').boundingBox())!;
+    await page.mouse.move(lanes.x + 500, lanes.y + 150);
+    await zoom(page);
+    const bare = await openStrips();
+    const ours = { scroll: await scroll(page), zoom: await zoom(page) };
+    const plain = { scroll: await scroll(bare), zoom: await zoom(bare) };
+    const row = (name: string, value: number, baseline: number, aim: number) => ({
+      name,
+      value,
+      baseline,
+      unit: 'ms',
+      aim,
+    });
+    yield row('a frame of scrolling 40 tracks', ours.scroll.middle, plain.scroll.middle, 1.1);
+    yield row('its longest', ours.scroll.longest, plain.scroll.longest, 2);
+    yield row('the longest frame of zooming', ours.zoom.longest, plain.zoom.longest, 2);
+
+    await page.keyboard.press('Space');
+    await page.waitForFunction(() => /^[2-9]/.test(document.querySelector('.mu-place output')?.textContent ?? ''));
+    const value = await processorTime(page, 10_000);
+    const baseline = await processorTime(await openLine(), 10_000);
+    yield { name: 'processor time of the page in ten seconds of playing', value, baseline, unit: 's', aim: 1.3 };
+  } finally {
+    await closeAll();
+  }
+}
