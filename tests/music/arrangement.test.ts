@@ -1,30 +1,152 @@
+import { writeFileSync } from 'node:fs';
+import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 20_000 };
+const ROW = 56;
 
-async function drag(page: Page, from: [x: number, y: number], to: [x: number, y: number]) {
-  const box = (await page.locator('.mu-lanes').boundingBox())!;
-  await page.mouse.move(box.x + from[0], box.y + from[1]);
+/** Drags on the lanes: the row, and how far across. */
+async function drag(page: Page, row: number, from: number, to: number, key?: string) {
+  const { x, y, width } = (await page.locator('.mu-lanes').boundingBox())!;
+  const height = y + row * ROW + 25;
+  await page.mouse.move(x + from * width, height);
   await page.mouse.down();
-  await page.mouse.move(box.x + to[0], box.y + to[1], { steps: 5 });
+  if (key) await page.keyboard.down(key);
+  await page.mouse.move(x + to * width, height, { steps: 5 });
   await page.mouse.up();
+  if (key) await page.keyboard.up(key);
 }
 
-it('makes a track with a clip, plays it and takes the clip back', async () => {
+async function addTrack(page: Page, family: string) {
+  await page.getByRole('button', { name: '加轨道' }).click();
+  await page.getByRole('menuitem', { name: family, exact: true }).click();
+  await page.getByRole('option', { name: `${family}，0 个片段`, selected: true }).waitFor();
+}
+
+/** The song as the engine has it, and an agent beside the user. */
+async function listen(page: Page) {
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await page.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
+  return {
+    tables: async () => (await askEngine<ProjectSnapshot>(page, 'project.snapshot', { project })).tables,
+    asAgent: (...commands: object[]) =>
+      askEngine(page, 'project.transact', { project, commands, actor: 'agent:t1', label: 'AI' }),
+  };
+}
+
+/** Three seconds that can be heard. */
+function beep(): Buffer {
+  const rate = 8000;
+  const file = Buffer.alloc(44 + 3 * rate * 2);
+  file.write('RIFF', 0);
+  file.writeUInt32LE(file.length - 8, 4);
+  file.write('WAVEfmt ', 8);
+  file.writeUInt32LE(16, 16);
+  file.writeUInt16LE(1, 20);
+  file.writeUInt16LE(1, 22);
+  file.writeUInt32LE(rate, 24);
+  file.writeUInt32LE(rate * 2, 28);
+  file.writeUInt16LE(2, 32);
+  file.writeUInt16LE(16, 34);
+  file.write('data', 36);
+  file.writeUInt32LE(3 * rate * 2, 40);
+  for (let frame = 0; frame < 3 * rate; frame++) file.writeInt16LE(20_000 * Math.sin(frame / 4), 44 + frame * 2);
+  return file;
+}
+
+it('builds a song from tracks and clips, plays it and takes steps back', async () => {
   await using app = await startMusic();
   const { page } = app;
-  await page.getByRole('button', { name: '加轨道' }).click();
-  await page.getByRole('menuitem', { name: '贝斯' }).click();
-  await page.getByRole('option', { name: '贝斯', selected: true }).waitFor();
-  await drag(page, [20, 30], [300, 30]);
-  const place = page.locator('.mu-place output');
-  await page.getByRole('option', { name: '贝斯，1 个片段' }).waitFor();
+  await addTrack(page, '贝斯');
+  await drag(page, 0, 0.02, 0.22);
+  const bass = (count: number) => page.getByRole('option', { name: `贝斯，${count} 个片段` }).waitFor();
+  await bass(1);
+
   await page.keyboard.press('Space');
+  const place = page.locator('.mu-place output');
   await expect.poll(() => place.textContent(), soon).toMatch(/^[2-9]\./);
   await page.keyboard.press('Space');
+
+  // Alt copies; the keys repeat, split and delete what the arrows choose.
+  await drag(page, 0, 0.1, 0.6, 'Alt');
+  await bass(2);
+  await page.getByRole('listbox', { name: '轨道' }).focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('r');
+  await bass(3);
+  await page.keyboard.press('Delete');
+  await bass(2);
   await page.keyboard.press('Control+z');
-  await page.getByText('撤销了：新建片段').waitFor();
-  await page.getByRole('option', { name: '贝斯，0 个片段' }).waitFor();
+  await page.getByText('撤销了：删除片段').waitFor();
+  await bass(3);
+  await page.keyboard.press('Control+z');
+  await bass(2);
+});
+
+it('keeps what an agent changes on the ruler, shows where it worked, and takes in recordings at their speed', async () => {
+  await using app = await startMusic();
+  const { page, sandbox } = app;
+  await addTrack(page, '钢琴');
+  const { tables, asAgent } = await listen(await app.newWindow());
+  const ruler = page.locator('.mu-ruler');
+  const { width } = (await ruler.boundingBox())!;
+  await ruler.dblclick({ position: { x: width * 0.5 + 2, y: 37 } });
+  const tempo = page.locator('[data-kind=tempo]');
+  await expect.poll(() => tempo.count(), soon).toBe(2);
+  await tempo.nth(1).click();
+  const popup = page.getByRole('dialog', { name: '曲速' });
+  await popup.getByLabel('BPM').fill('90');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '90']);
+
+  const [start, late] = (await tables()).project._!.timelineMap.tempoAutomation;
+  const between = { position: { bar: 2 }, bpm: 140 };
+  await asAgent({ cmd: 'setTempo', points: [start, between, late] });
+  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140', '90']);
+  await popup.getByRole('button', { name: '删除' }).click();
+  await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140']);
+
+  const overlay = () =>
+    page
+      .locator('.mu-lanes canvas')
+      .nth(2)
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+        return data.some((value) => value > 0);
+      });
+  expect(await overlay()).toBe(false);
+  const [trackId] = Object.keys((await tables()).tracks);
+  await asAgent({ cmd: 'writeBarClip', trackId, startBar: 3, endBar: 4 });
+  await expect.poll(overlay, { ...soon, interval: 20 }).toBe(true);
+  await expect.poll(overlay, soon).toBe(false);
+
+  const files = ['one.wav', 'two.wav'].map((name) => sandbox.path(name));
+  for (const file of files) writeFileSync(file, beep());
+  const lanes = (await page.locator('.mu-lanes').boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', {
+      type,
+      x: lanes.x + 10,
+      y: lanes.y + 2 * ROW,
+      data: { items: [], files, dragOperationsMask: 1 },
+    });
+  const sounds = async () =>
+    Object.values((await tables()).audioClips)
+      .map(({ startTick, lengthSamples, source, loopMode }) => [
+        startTick,
+        lengthSamples / source.sampleRate,
+        loopMode?.followTempo ?? false,
+      ])
+      .sort(([a], [b]) => Number(a) - Number(b));
+  // At 120 and then 140 beats a minute, three seconds end in the second bar.
+  await expect.poll(sounds, soon).toEqual([
+    [0, 3, false],
+    [2 * 3840, 3, false],
+  ]);
 });

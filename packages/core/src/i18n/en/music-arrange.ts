@@ -113,4 +113,5 @@ export default {
   输入监听: 'Input monitoring',
   '输入监听：直通': 'Input monitoring: direct',
   '输入监听：带效果': 'Input monitoring: with effects',
+  换乐器: 'Change Instrument',
 } satisfies Record<string, string>;

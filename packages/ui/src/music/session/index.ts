@@ -30,6 +30,7 @@ export {
 } from './tools.ts';
 export {
   beforePlayHooks,
+  keepTransport,
   lockSeeking,
   seekLocked,
   seekToTick,

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { PrepareState } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useArrangeView } from '../state/index.ts';
 import { isAudioRunning, startMusicAudio } from './audio.ts';
 import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
 
@@ -158,4 +159,20 @@ export function stripFaderPreview(stripId: string): ValuePreview | null {
       letGo();
     },
   };
+}
+
+/** Tells the engine of the loop and metronome that show here: for a song just opened, and after each restart. */
+export function keepTransport(project: ProjectClient): () => void {
+  const tell = () => {
+    const { loop, loopOn, metronome } = useArrangeView.getState();
+    project.setLoopTicks(loopOn ? loop : null).catch(() => {});
+    project.setMetronome(metronome).catch(() => {});
+  };
+  let { reconnects } = project;
+  tell();
+  return project.onStatus((status) => {
+    if (status !== 'ready' || project.reconnects === reconnects) return;
+    reconnects = project.reconnects;
+    tell();
+  });
 }

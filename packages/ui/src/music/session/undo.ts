@@ -1,4 +1,3 @@
-import type { HistoryItem } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { refreshUndo, registerUndoScope, useAppStore } from '../../frame/app/index.ts';
 import { cancelGesture, gestures } from '../places/index.ts';
@@ -17,18 +16,11 @@ const gestureRuns = () => gestures.all().some((gesture) => gesture.running());
 export function installMusicUndo(): () => void {
   let followed: ProjectClient | null = null;
   let unfollow = () => {};
-  let steps: { undo?: HistoryItem; redo?: HistoryItem } = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const refresh = () => {
-    timer ??= setTimeout(async () => {
+    timer ??= setTimeout(() => {
       timer = undefined;
-      refreshUndo();
-      const project = followed;
-      if (project?.status !== 'ready') return;
-      const { items } = await project.history().catch(() => ({ items: [] }));
-      if (followed !== project) return;
-      steps = { undo: items.findLast(({ undone }) => !undone), redo: items.find(({ undone }) => undone) };
       refreshUndo();
     }, REFRESH_MS);
   };
@@ -36,7 +28,6 @@ export function installMusicUndo(): () => void {
     if (project === followed) return;
     unfollow();
     followed = project;
-    steps = {};
     const ends = [project?.mirror.subscribe(refresh), project?.onStatus(refresh)];
     unfollow = () => {
       for (const end of ends) end?.();
@@ -49,10 +40,12 @@ export function installMusicUndo(): () => void {
   const step = async (which: 'undo' | 'redo') => {
     const project = followed;
     if (!project) return '';
-    const { label = '' } = steps[which] ?? {};
     try {
       await project[which]('human');
-      return label;
+      // Asked only now: an edit of a moment ago may have been the latest step.
+      const { items } = await project.history();
+      const done = which === 'undo' ? items.find(({ undone }) => undone) : items.findLast(({ undone }) => !undone);
+      return done?.label ?? '';
     } catch (error) {
       reportMusicError(error);
       return '';

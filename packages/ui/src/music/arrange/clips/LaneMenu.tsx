@@ -29,32 +29,13 @@ interface EntryProps {
 
 const ICON = 15;
 
-/** The menu's own entries for a place on the lanes. */
-export function LaneEditItems({ place, close }: { place: LanePlace; close: () => void }) {
-  const { trackId, clipId, bar, tick } = place;
+function entriesFor({ trackId, clipId, bar, tick }: LanePlace): EntryProps[] {
   const song = editing();
   const track = song?.mirror.getRow('tracks', trackId);
-  if (!song || !track || !canEditProject()) return null;
+  if (!song || !track || !canEditProject()) return [];
   const taken = song.mirror.clipIdsOfTrack(trackId).flatMap((id) => song.mirror.getRow('clips', id) ?? []);
   const range = clipId === null && track.kind !== 'audio' ? freeRange(taken, song.map.totalBars, bar) : null;
   const { selClips } = useArrangeView.getState();
-  const entry = ({ id, icon, label, disabled, run }: EntryProps) => (
-    <button
-      key={id}
-      type="button"
-      role="menuitem"
-      className="menu-item"
-      data-item={id}
-      disabled={disabled}
-      onClick={() => {
-        close();
-        run();
-      }}
-    >
-      <span className="menu-icon">{icon}</span>
-      <span className="mu-mi-label">{label}</span>
-    </button>
-  );
   const entries: EntryProps[] = [];
   if (clipId !== null) {
     entries.push({
@@ -92,13 +73,35 @@ export function LaneEditItems({ place, close }: { place: LanePlace; close: () =>
       label: tx('新建片段'),
       run: () => void newClip(trackId, range),
     });
-  return entries.length > 0 ? (
+  return entries;
+}
+
+/** The menu's own entries for a place on the lanes. */
+export function LaneEditItems({ place, close }: { place: LanePlace; close: () => void }) {
+  const entry = ({ id, icon, label, disabled, run }: EntryProps) => (
+    <button
+      key={id}
+      type="button"
+      role="menuitem"
+      className="menu-item"
+      data-item={id}
+      disabled={disabled}
+      onClick={() => {
+        close();
+        run();
+      }}
+    >
+      <span className="menu-icon">{icon}</span>
+      <span className="mu-mi-label">{label}</span>
+    </button>
+  );
+  return (
     <>
-      {entries.map(entry)}
+      {entriesFor(place).map(entry)}
       {/* biome-ignore lint/a11y: a plain line between entries */}
       <div className="menu-sep" role="separator" />
     </>
-  ) : null;
+  );
 }
 
 export function LaneMenu({
@@ -118,5 +121,6 @@ export function LaneMenu({
     ? clipMenu.all().flatMap(({ items }) => items(project, clip))
     : trackMenu.all().flatMap(({ items }) => items(project, track));
   const own = { render: (close: () => void) => <LaneEditItems place={place} close={close} /> };
-  return <PopupMenu x={x} y={y} label={track.name} items={[own, ...others]} onClose={onClose} />;
+  const items = entriesFor(place).length > 0 ? [own, ...others] : others;
+  return items.length > 0 ? <PopupMenu x={x} y={y} label={track.name} items={items} onClose={onClose} /> : null;
 }

@@ -8,7 +8,7 @@ import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { sidePanels } from '../../places/index.ts';
 import { currentArrangement, showPanel, useArrangeView } from '../../state/index.ts';
-import { FAMILIES, firstSound, type Sound, type SoundFamily, soundsOf } from './sounds.ts';
+import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from './sounds.ts';
 
 async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind'>): Promise<void> {
   const id = newId();
@@ -17,13 +17,11 @@ async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind
   currentArrangement()?.reveal(id);
 }
 
-const addInstrument = ({ name, program, bank }: Sound, { id }: SoundFamily) =>
-  addTrack({
-    name,
-    kind: 'instrument',
-    role: id,
-    instrument: { engine: 'synth', preset: name, program, ...(bank !== undefined && { bank }) },
-  });
+/** With the first sound of its family; the head offers the others. */
+async function addInstrument(project: ProjectClient, family: SoundFamily): Promise<void> {
+  const [sound = firstSound(family)] = await soundsOf(project, family);
+  await addTrack({ name: family.label(), kind: 'instrument', role: family.id, instrument: settingOf(sound) });
+}
 
 interface OpenMenu {
   x: number;
@@ -35,26 +33,12 @@ interface OpenMenu {
 export function AddTrack({ project, top, disabled }: { project: ProjectClient; top: number; disabled: boolean }) {
   const [menu, setMenu] = useState<OpenMenu | null>(null);
 
-  const choose = async (family: SoundFamily, x: number, y: number) => {
-    const sounds = await soundsOf(project, family);
-    if (sounds.length < 2) {
-      await addInstrument(sounds[0] ?? firstSound(family), family);
-      return;
-    }
-    const items = sounds.map((sound) => ({
-      id: `${sound.bank ?? 0}/${sound.program}/${sound.name}`,
-      label: sound.name,
-      run: () => void addInstrument(sound, family),
-    }));
-    setMenu({ x, y, items: [{ heading: family.label() }, ...items] });
-  };
-
   const open = (x: number, y: number) => {
     const families = FAMILIES.map((family) => ({
       id: family.id,
       label: family.label(),
       icon: <Piano size={15} aria-hidden />,
-      run: () => void choose(family, x, y),
+      run: () => void addInstrument(project, family),
     }));
     const hasLibrary = sidePanels.all().some(({ id }) => id === 'library');
     setMenu({
@@ -101,9 +85,7 @@ export function AddTrack({ project, top, disabled }: { project: ProjectClient; t
         <Plus size={15} aria-hidden />
         {tx('加轨道')}
       </button>
-      {menu && (
-        <PopupMenu {...menu} label={tx('加轨道')} onClose={() => setMenu((now) => (now === menu ? null : now))} />
-      )}
+      {menu && <PopupMenu {...menu} label={tx('加轨道')} onClose={() => setMenu(null)} />}
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { missingCapability, stripFaderPreview, type ValuePreview } from '../../s
 import { useArrangeView } from '../../state/index.ts';
 import { ArmMonitorButtons } from './ArmMonitorButtons.tsx';
 import { dragTrackHead } from './drag.ts';
-import { instrumentText } from './sounds.ts';
+import { InstrumentButton } from './InstrumentButton.tsx';
 import { TrackNameEditor } from './TrackNameEditor.tsx';
 
 const QUIETEST = -60;
@@ -58,10 +58,9 @@ interface TrackHeadProps {
   canEd: boolean;
 }
 
-function kindText(track: TrackRow): string {
-  if (track.kind === 'audio') return tx('音频');
-  if (track.kind === 'vocal') return missingCapability('singing') ? tx('人声 · 没有声音') : tx('人声');
-  return instrumentText(track.instrument);
+function kindText({ kind }: TrackRow): string {
+  if (kind === 'audio') return tx('音频');
+  return missingCapability('singing') ? tx('人声 · 没有声音') : tx('人声');
 }
 
 export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
@@ -129,9 +128,13 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
             {track.name}
           </strong>
         )}
-        <span className="mu-th-sound" title={why}>
-          {kindText(track)}
-        </span>
+        {track.kind === 'instrument' ? (
+          <InstrumentButton project={project} track={track} disabled={!canEd} />
+        ) : (
+          <span className="mu-th-sound" title={why}>
+            {kindText(track)}
+          </span>
+        )}
       </div>
       <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
         <ArmMonitorButtons project={project} track={track} editable={canEd} />

@@ -61,11 +61,21 @@ export const firstSound = ({ label, first, bank }: SoundFamily): Sound => ({
   ...(bank && { bank }),
 });
 
+export const settingOf = ({ name, program, bank }: Sound): InstrumentSetting => ({
+  engine: 'synth',
+  preset: name,
+  program,
+  ...(bank !== undefined && { bank }),
+});
+
+export const familyOf = (instrument: InstrumentSetting | undefined): SoundFamily | undefined =>
+  instrument?.engine === 'synth' ? FAMILIES.find((family) => inFamily(family, instrument)) : undefined;
+
 /** What a track's head says of its sound. */
 export function instrumentText(instrument: InstrumentSetting | undefined): string {
   if (!instrument) return tx('没有乐器');
-  const { preset, asset, program = 0, bank = 0 } = instrument;
+  const { preset, asset } = instrument;
   const file = asset?.path.replace(/^.*[/\\]/, '').replace(/\.[^.]+$/, '');
   if (preset ?? file) return preset ?? file ?? '';
-  return FAMILIES.find((family) => inFamily(family, { program, bank }))?.label() ?? tx('内置音色');
+  return familyOf(instrument)?.label() ?? tx('内置音色');
 }

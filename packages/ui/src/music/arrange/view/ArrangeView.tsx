@@ -5,7 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../../canvas/index.ts';
 import { PanelResizer } from '../../panels/index.ts';
 import { laneBands, lanesLayers, rulerLayers } from '../../places/index.ts';
-import { musicClient, musicContextLines } from '../../session/index.ts';
+import { keepTransport, musicClient, musicContextLines } from '../../session/index.ts';
 import {
   arrangeViewWasSaved,
   HEADS,
@@ -102,6 +102,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
       setArrangeController(made),
       showArrangement(made),
       watchTransients(project),
+      keepTransport(project),
       useArrangeView.subscribe(() => {
         saving ??= setTimeout(save, SAVE_MS);
       }),
