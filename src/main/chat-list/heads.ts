@@ -17,9 +17,9 @@ const FIRST_TEXT = /^\]|^\{"role":"user","text":"((?:[^"\\]|\\u[\da-f]{4}|\\[^u]
 const ROOM = 32 + 6 * OPENING;
 
 function headOf(chat: Record<string, unknown>, opening: unknown): ChatHead {
-  const { title, updated, project, pinned, archived, side, parent, engine } = chat;
+  const { title, updated, project, pinned, archived, side, parent, engine, music } = chat;
   const begins = typeof opening === 'string' ? opening.slice(0, OPENING) : undefined;
-  return { title, updated, project, pinned, archived, side, parent, engine, opening: begins };
+  return { title, updated, project, pinned, archived, side, parent, engine, music, opening: begins };
 }
 
 /**

@@ -34,7 +34,9 @@ test('what was written is heard in the exported file, at its pitch and its time'
 
 test('a MIDI file has the notes, the tempo and the instrument', async (context) => {
   const midicsv = needPeer(context, 'midicsv');
-  const { path } = await music.call<{ path: string }>('export.midi', { path: join(music.folder, 'Scale.mid') });
+  const write = () => music.call<{ path: string }>('export.midi', { path: join(music.folder, 'export', 'Scale.mid') });
+  const { path } = await write();
+  expect([path, (await write()).path].map((file) => basename(file))).toEqual(['Scale.mid', 'Scale (2).mid']);
   const lines = execFileSync(midicsv, [path], { encoding: 'utf8' }).split('\n');
   expect(lines).toContain('1, 0, Tempo, 400000');
   expect(lines).toContain('2, 0, Program_c, 0, 73');

@@ -1,5 +1,5 @@
-import { access } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { access, mkdir } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
 
 const exists = (path: string) =>
   access(path).then(
@@ -14,6 +14,12 @@ export async function freeName(path: string, ending: string): Promise<string> {
     const free = number === 1 ? `${base}${ending}` : `${base} (${number})${ending}`;
     if (!(await exists(free))) return free;
   }
+}
+
+/** The same, with the folder that it needs. */
+export async function freePlace(path: string, ending: string): Promise<string> {
+  await mkdir(dirname(path), { recursive: true });
+  return freeName(path, ending);
 }
 
 /** Most file systems take 255 bytes; endings and numbers need some of them. */

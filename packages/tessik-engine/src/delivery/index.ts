@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
 import type { MakePart } from '../engine/index.ts';
 import { encode } from './encoder.ts';
-import { freeName } from './free-name.ts';
+import { freePlace } from './free-name.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
@@ -32,7 +32,7 @@ export const makeDelivery: MakePart = (context) => ({
             ...(dither !== undefined && { dither: dither ? ('tpdf' as const) : ('none' as const) }),
           };
           const wav = await encode({ file: files[0], frames, sampleRate, output }, call.signal);
-          const file = await freeName(path, '.wav');
+          const file = await freePlace(path, '.wav');
           await context.ports.save(file, wav);
           return { path: file };
         },
@@ -40,8 +40,7 @@ export const makeDelivery: MakePart = (context) => ({
     },
     'export.midi': async ({ project, path }) => {
       const { tables } = context.songs.get(project);
-      // The save dialog has asked before it gave a name that is taken.
-      const file = /\.midi?$/i.test(path) ? path : await freeName(path, '.mid');
+      const file = await freePlace(path, /\.midi$/i.test(path) ? '.midi' : '.mid');
       await context.ports.save(file, midiFile(tables));
       return { path: file };
     },
@@ -51,7 +50,7 @@ export const makeDelivery: MakePart = (context) => ({
       const recordings = new Set(Object.values(tables.audioClips).map(({ source }) => basename(source.path)));
       const heading = lang === 'en' ? 'Recordings and samples' : '录音和采样';
       const text = [title, '', `${heading}:`, ...[...recordings].sort().map((name) => `- ${name}`), ''].join('\n');
-      const file = await freeName(path, '.txt');
+      const file = await freePlace(path, '.txt');
       await context.ports.save(file, Buffer.from(text));
       return { path: file };
     },

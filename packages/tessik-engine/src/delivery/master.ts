@@ -11,6 +11,7 @@ import {
 import Type from 'typebox';
 import { type Call, type Context, refusal, toolOf } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
+import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
 import { fileNameOf, inFolder } from './free-name.ts';
@@ -155,7 +156,7 @@ export const masterTool = (context: Context) =>
           gainDb: told(gainDb),
           ...(held && { heldBy: 'truePeak' }),
           clips: measured.truePeak + gainDb > 0,
-          credits: { refs: [], samples: { samples: [], needsReview: 0 } },
+          credits: creditsOf(song.tables),
         };
       });
     },

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, refusal, toolOf } from '../engine/index.ts';
+import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { fileNameOf, inFolder } from './free-name.ts';
 import { told, withRendered } from './rendering.ts';
@@ -60,7 +61,7 @@ export const stemsTool = (context: Context) =>
             const { integrated, truePeak } = rendered.loudness[index]!;
             files.push({ path, format: 'wav', loudness: told(integrated), truePeak: told(truePeak) });
           }
-          return { outDir: folder, files, credits: { refs: [], samples: { samples: [], needsReview: 0 } } };
+          return { outDir: folder, files, credits: creditsOf(song.tables) };
         },
       );
     },

@@ -1,7 +1,12 @@
 import './arrange/parts.ts';
+import './chat/parts.tsx';
+import './deliver/parts.ts';
 import './inspector/parts.ts';
+import './interop/parts.ts';
 import './mixer/parts.ts';
+import './menu/parts.tsx';
 import './roll/parts.ts';
+import './song/parts.ts';
 import './spectrum/parts.ts';
 import './typing/parts.ts';
 

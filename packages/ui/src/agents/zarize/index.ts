@@ -1,8 +1,9 @@
 import '../chat-frame/index.ts';
 
 export { activeChat, chooseProjectFolder, forgetProject, showChat, startChat } from './actions.ts';
+export { ChatDialogs, chatMenuItems } from './chat-menu.tsx';
 export { ChatSidebar } from './list/ChatSidebar.tsx';
-export { reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
+export { keyOf, reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
 export { watchChatNotices } from './list/end-marks.ts';
 export { groupChats } from './list/groups.ts';
 export { useMissingFolders } from './list/missing-folders.ts';

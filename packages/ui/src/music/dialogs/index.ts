@@ -1,5 +1,7 @@
 import './dialogs.css';
 
+export { ExportPathLine } from './ExportPathLine.tsx';
 export { DialogNumberField, DialogSelectField } from './fields.tsx';
 export { MusicDialog, type MusicDialogProps } from './MusicDialog.tsx';
 export { MusicDialogRouter } from './MusicDialogRouter.tsx';
+export { ToolProgress, useToolRun } from './tool-run.tsx';

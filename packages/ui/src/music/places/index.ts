@@ -91,6 +91,17 @@ export const dialogs = register<
   Placed & { component: ComponentType<WithProject & { dialog: DialogRecord; onClose: () => void }> }
 >();
 
+/** Where a song can go: what its part of the delivery dialog shows, and the button that starts it. */
+export const deliveryTargets = register<
+  Placed & {
+    label: () => string;
+    /** Why it can't be chosen now. */
+    missing?: () => string | null;
+    component: ComponentType<WithProject>;
+    action: ComponentType<WithProject>;
+  }
+>();
+
 /** Entries of the project's menu. */
 export const projectMenu = register<Placed & { items: (project: ProjectClient) => MenuItem[] }>();
 

@@ -11,6 +11,15 @@ export {
 } from './arrange-view.ts';
 export { type Arrangement, currentArrangement, type DropTarget, showArrangement } from './arrangement.ts';
 export { loadAutomationLanes, setOpenLanes, useAutomationLanes } from './automation-lanes.ts';
+export {
+  type DeliveryReport,
+  type DeliverySettings,
+  loadDelivery,
+  type PresetOverrides,
+  setDelivery,
+  setReleaseMetadata,
+  useDeliverView,
+} from './deliver-view.ts';
 export * from './dimensions.ts';
 export {
   FOLDER_TAB,
@@ -47,6 +56,8 @@ export {
 export {
   closeMusicDialog,
   type DialogRecord,
+  type InteropForm,
+  type InteropFormat,
   openMusicDialog,
   type StageState,
   useProducePanel,
@@ -79,6 +90,7 @@ export {
   PANELS,
   type Panel,
   type PanelLayout,
+  perProject,
   QUANTIZE_DIVISIONS,
   type Quantize,
   ROLL_SNAPS,

@@ -16,14 +16,36 @@ export interface StageState {
   singability?: { tracks: { trackId: string; warnings: StageRemark[] }[]; blocking?: unknown[] };
 }
 
+export type InteropFormat = 'mid' | 'ustx' | 'dawproject' | 'wav';
+
+export interface InteropForm {
+  formats: readonly InteropFormat[];
+  /** Within the project's folder. */
+  dir: string;
+  name: string;
+  bitDepth: 16 | 24 | '32f';
+  dither: boolean;
+}
+
 export interface ProducePanelState {
   dialog: DialogRecord | null;
+  /** The delivery target that shows. */
+  target: string;
+  interop: InteropForm;
+  interopBusy: boolean;
   orch: StageState | null;
   /** Asks the engine for the stage anew; none while nobody may. */
   refreshStage: (() => unknown) | null;
 }
 
-export const useProducePanel = create<ProducePanelState>()(() => ({ dialog: null, orch: null, refreshStage: null }));
+export const useProducePanel = create<ProducePanelState>()(() => ({
+  dialog: null,
+  target: 'master',
+  interop: { formats: ['mid', 'wav'], dir: '', name: '', bitDepth: 24, dither: true },
+  interopBusy: false,
+  orch: null,
+  refreshStage: null,
+}));
 
 export const openMusicDialog = (dialog: DialogRecord): void => useProducePanel.setState({ dialog });
 export const closeMusicDialog = (): void => useProducePanel.setState({ dialog: null });

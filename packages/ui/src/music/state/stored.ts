@@ -117,7 +117,7 @@ export interface SavedArrangeView {
 /** What each project keeps, the latest ones only: a record for every song ever opened would fill the storage. */
 const PROJECTS = 60;
 
-function perProject<T>(name: string, read: (stored: Fields) => T | undefined) {
+export function perProject<T>(name: string, read: (stored: Fields) => T | undefined) {
   const records = preference<Record<string, unknown>>(name, {}, fieldsOf);
   return {
     load: (project: string): T | undefined => {

@@ -17,6 +17,8 @@ export interface ChatEntry {
   /** Session key of a side chat's main chat. */
   parent?: string;
   engine?: string;
+  /** Path of the song that it belongs to. */
+  music?: string;
   /** The file is no conversation, or could not be read. It is listed so that nothing vanishes unnoticed. */
   damaged?: boolean;
 }
@@ -42,6 +44,7 @@ export function entryOf(id: string, chat: ChatHead): ChatEntry {
     side: flag(chat.side),
     parent: textOf(chat.parent),
     engine: textOf(chat.engine),
+    music: textOf(chat.music),
   };
 }
 

@@ -2,13 +2,12 @@ import { tx } from '@lumivane/core/i18n';
 import type { SectionRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
-import { DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
+import { DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
 import { useTable } from '../../mirror/index.ts';
 import { canRunMusicTools } from '../../session/index.ts';
 import { closeMixDialog } from '../../state/index.ts';
 import { useStripList } from '../model/index.ts';
 import { readMixProbe, readMixQuality } from './readers.ts';
-import { ToolProgress, useToolRun } from './tool-run.tsx';
 
 interface Probe {
   loudness?: number;

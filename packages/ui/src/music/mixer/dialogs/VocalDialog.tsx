@@ -1,12 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
-import { DialogNumberField, MusicDialog } from '../../dialogs/index.ts';
+import { DialogNumberField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
 import { canRunMusicTools } from '../../session/index.ts';
 import { closeMixDialog } from '../../state/index.ts';
 import { formatDb } from '../controls/index.ts';
 import { readVocalLevel } from './readers.ts';
-import { ToolProgress, useToolRun } from './tool-run.tsx';
 
 /** Usual for a voice that leads. */
 const STANDARD_LU = -3;

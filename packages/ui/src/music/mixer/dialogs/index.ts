@@ -1,1 +1,2 @@
 export { MixDialogs } from './MixDialogs.tsx';
+export { readMixProbe } from './readers.ts';

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { useRef, useState } from 'react';
+import { exportStemFiles } from '../../deliver/stems.ts';
 import { canEditProject, useMissingCapability } from '../../session/index.ts';
 import { closeMixerPopover, useMixerView } from '../../state/index.ts';
-import { exportStemFiles } from './stems.ts';
 
 export function StemsExportPopover({ titleId }: { titleId: string }) {
   const selected = useMixerView((view) => view.sel);

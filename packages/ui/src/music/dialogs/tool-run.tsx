@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef, useState } from 'react';
-import { runProjectTool } from '../../session/index.ts';
+import { runProjectTool } from '../session/index.ts';
 
 /** Runs an engine tool that takes its time. Whoever leaves the view cancels it. */
 export function useToolRun<T>(tool: string) {

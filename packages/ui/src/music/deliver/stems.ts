@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { MASTER } from '@lumivane/core/music';
-import { useAppStore } from '../../../frame/app/index.ts';
-import { currentProject, runProjectTool, type ToolOptions } from '../../session/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { currentProject, runProjectTool, type ToolOptions } from '../session/index.ts';
+import { readDiffusionCredits, recordDiffusion } from './diffusion.ts';
 
 export interface StemsRequest {
   tap: 'post' | 'pre';
@@ -10,8 +11,8 @@ export interface StemsRequest {
   strips: readonly string[] | null;
 }
 
-interface StemsReply {
-  files?: unknown[];
+export interface StemsReply {
+  files?: { path: string }[];
   stems?: unknown[];
 }
 
@@ -35,6 +36,8 @@ export async function exportStemFiles(
   if (!reply) return null;
   const files = reply.files ?? reply.stems;
   const n = Array.isArray(files) ? files.length : 0;
-  useAppStore.getState().showToast(tx('已导出 {n} 个文件', { n }));
+  recordDiffusion(reply);
+  const mark = readDiffusionCredits(reply) ? `（${tx('含扩散')}）` : '';
+  useAppStore.getState().showToast(tx('已导出 {n} 个文件', { n }) + mark);
   return { outDir, reply };
 }

@@ -1,0 +1,24 @@
+import { tx } from '@lumivane/core/i18n';
+import { deliveryTargets } from '../places/index.ts';
+import { missingCapability } from '../session/index.ts';
+import { ExportActionButton } from './ExportActionButton.tsx';
+import { InteropTarget } from './InteropTarget.tsx';
+
+deliveryTargets.add({
+  id: 'interop',
+  order: 2,
+  label: () => tx('互通格式'),
+  component: InteropTarget,
+  action: ExportActionButton,
+});
+
+/** What this engine can't write is named with its reason, and has nothing inside. */
+const nothing = () => null;
+deliveryTargets.add({
+  id: 'aaf',
+  order: 4,
+  label: () => 'AAF',
+  missing: () => missingCapability('aaf') ?? tx('这个引擎没有这项功能'),
+  component: nothing,
+  action: nothing,
+});
