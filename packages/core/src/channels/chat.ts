@@ -35,7 +35,10 @@ export type ReviewAction =
 
 /** The short fields of a chat file as it holds them, unchecked, and how its first message begins. */
 export type ChatHead = Partial<
-  Record<'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'music' | 'opening', unknown>
+  Record<
+    'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'music' | 'opening',
+    unknown
+  >
 >;
 
 export interface ChatFront {

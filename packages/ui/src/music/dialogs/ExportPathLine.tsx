@@ -13,7 +13,7 @@ export function ExportPathLine({ path }: { path: string }) {
   if (!path) return null;
   return (
     <p className="mu-dl-path" title={path}>
-      <span>
+      <span className="mu-dl-place">
         <bdi>{path}</bdi>
       </span>
       <IconButton
