@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { AudioLines, ChevronDown, Ellipsis, Eraser, MousePointer2, Pencil, SquareArrowRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { IconButton, type MenuItem, Picker, PopupMenu, Segments } from '../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { toolbarOverflows } from '../panels/index.ts';
@@ -79,7 +80,18 @@ const below = (element: Element): Place => {
 
 /** Tools, grid and quantising. What finds no room goes into a menu. */
 export function RollToolbar({ project, trackId }: { project: ProjectClient; trackId: string | null }) {
-  const { tool, snap, triplet, follow, hear, selCount, quant } = usePianoRoll();
+  const { tool, snap, triplet, follow, hear, selCount, quant } = usePianoRoll(
+    // Not its place and zoom, which change with every frame of a scroll.
+    useShallow((roll) => ({
+      tool: roll.tool,
+      snap: roll.snap,
+      triplet: roll.triplet,
+      follow: roll.follow,
+      hear: roll.hear,
+      selCount: roll.selCount,
+      quant: roll.quant,
+    })),
+  );
   const [menu, setMenu] = useState<(Place & { items: MenuItem[]; label: string }) | null>(null);
   const bar = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(0);

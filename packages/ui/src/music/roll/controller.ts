@@ -626,14 +626,22 @@ export class PianoRollController implements Roll {
     }
     this.#drag = next;
     this.sound.gesture(next, this.cols);
-    const sameNotes = 'ids' in next && 'ids' in before && next.ids.length === before.ids.length;
-    const sameCopy = next.kind !== 'move' || before.kind !== 'move' || next.copy === before.copy;
-    if ((next.kind === 'move' || next.kind === 'resize') && !(sameNotes && sameCopy)) this.syncPreview();
     this.#scene.gesture = next;
-    if (next.kind === 'marquee') this.liveSel(next, before);
-    const { overlay, vel } = this.#layers;
-    overlay.invalidate();
-    if (!['marquee', 'erase', 'draw'].includes(next.kind)) vel.invalidate();
+    if (next.kind === 'move' || next.kind === 'resize') {
+      const former = before as typeof next;
+      const isSame =
+        next.ids.length === former.ids.length && ('copy' in next && next.copy) === ('copy' in former && former.copy);
+      const [now, then] = [dragOffsets(next), dragOffsets(former)];
+      if (!isSame) this.syncPreview();
+      // Within a cell of the grid nothing changes.
+      else if (scrolled || now?.dStart !== then?.dStart || now?.dEnd !== then?.dEnd)
+        musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
+      else if (now?.dPitch !== then?.dPitch) this.#layers.overlay.invalidate();
+    } else {
+      if (next.kind === 'marquee') this.liveSel(next, before);
+      this.#layers.overlay.invalidate();
+      if (next.kind === 'velBar' || next.kind === 'velLine') this.#layers.vel.invalidate();
+    }
     if (scrolled) musicFrames.request();
   }
 
@@ -912,7 +920,10 @@ export class PianoRollController implements Roll {
   };
 
   /** What is drawn and what goes on, for tests and for looking into a fault. */
-  describe = () => drawnNotes(this.#scene, this.view, this.selected());
+  describe = () => {
+    const selected = this.selected();
+    return drawnNotes(this.#scene, this.view, selected);
+  };
 
   debug = () => ({
     track: this.trackId,

@@ -70,32 +70,43 @@ export function paintGrid({ context, width, height, density }: CanvasPainter, sc
     }
 }
 
-function fillNotes(context: Context, color: string, notes: Float32Array, count: number, rounded: boolean): void {
+/** Fills notes; `inset` leaves an edge of what lies below. */
+function fillNotes(
+  context: Context,
+  color: string,
+  notes: Float32Array,
+  count: number,
+  rounded: boolean,
+  inset = 0,
+): void {
   context.fillStyle = color;
-  if (!rounded) {
-    for (let at = 0; at < count * 4; at += 4)
-      context.fillRect(notes[at], notes[at + 1] + 0.5, Math.max(2, notes[at + 2] - 1), notes[at + 3] - 1);
-    return;
+  if (rounded) context.beginPath();
+  for (let at = 0; at < count * 4; at += 4) {
+    const x = notes[at] + inset;
+    const y = notes[at + 1] + 0.5 + inset;
+    const width = Math.max(2, notes[at + 2] - 1) - 2 * inset;
+    const height = notes[at + 3] - 1 - 2 * inset;
+    if (width <= 0) continue;
+    if (rounded) context.roundRect(x, y, width, height, 2.5 - inset);
+    else context.fillRect(x, y, width, height);
   }
-  context.beginPath();
-  for (let at = 0; at < count * 4; at += 4)
-    context.roundRect(notes[at], notes[at + 1] + 0.5, Math.max(2, notes[at + 2] - 1), notes[at + 3] - 1, 2.5);
-  context.fill();
+  if (rounded) context.fill();
 }
 
-function outline(context: Context, color: string, notes: Float32Array, count: number): void {
-  context.fillStyle = color;
-  for (let at = 0; at < count * 4; at += 4) {
-    const [x, y, width, height] = [notes[at], notes[at + 1] + 0.5, Math.max(2, notes[at + 2] - 1), notes[at + 3] - 1];
-    context.fillRect(x, y, width, 1);
-    context.fillRect(x, y + height - 1, width, 1);
-    context.fillRect(x, y, 1, height);
-    context.fillRect(x + width - 1, y, 1, height);
-  }
+/** Selected and dragged notes, with an outline. */
+function fillSelected(
+  context: Context,
+  { pal, slot }: RollScene,
+  notes: Float32Array,
+  count: number,
+  rounded: boolean,
+) {
+  fillNotes(context, pal.text, notes, count, rounded);
+  fillNotes(context, slot.text, notes, count, rounded, 1);
 }
 
 export function paintNotes({ context, width, height }: CanvasPainter, scene: RollScene): void {
-  const { cols, view, rows, pal, slot, lifted } = scene;
+  const { cols, view, rows, slot, lifted } = scene;
   const mask = scene.live ?? scene.mask;
   context.clearRect(0, 0, width, height);
   layoutNoteRects(cols, view, rows, mask, lifted, rects);
@@ -110,8 +121,7 @@ export function paintNotes({ context, width, height }: CanvasPainter, scene: Rol
   context.globalAlpha = 0.4;
   fillNotes(context, slot.edge, locked, lockedN, rounded);
   context.globalAlpha = 1;
-  fillNotes(context, slot.text, selected, selectedN, rounded);
-  outline(context, pal.text, selected, selectedN);
+  fillSelected(context, scene, selected, selectedN, rounded);
   if (scene.isVocal || scene.noteNames.size > 0 || total < ROUNDED_NOTES) paintLabels(context, scene, mask);
   if (cols.rapN > 0) drawRapMarks(context, scene, mask);
 }
@@ -195,7 +205,7 @@ const easeOut = (share: number) => 1 - (1 - share) ** 3;
 
 /** Whatever moves over the notes. Tells whether it goes on moving by itself. */
 export function paintOverlay({ context, width, height }: CanvasPainter, scene: RollScene, now: number): boolean {
-  const { cols, view, rows, pal, slot, gesture, dragged, bounce, flashes } = scene;
+  const { cols, view, rows, pal, gesture, dragged, bounce, flashes } = scene;
   context.clearRect(0, 0, width, height);
   context.fillStyle = pal.accent;
   for (const { from, to, since } of flashes) {
@@ -221,14 +231,12 @@ export function paintOverlay({ context, width, height }: CanvasPainter, scene: R
       dPitch: (bounce?.dPitch ?? 0) * back,
     };
     const count = layoutDragRects(cols, indices, indices.length, place, view, rows, dragRects);
-    fillNotes(context, slot.text, dragRects, count, count <= ROUNDED_NOTES);
-    outline(context, pal.text, dragRects, count);
+    fillSelected(context, scene, dragRects, count, count <= ROUNDED_NOTES);
   }
   if (gesture?.kind === 'draw') {
     const y = rowTop(rows, gesture.pitch);
     const note = new Float32Array([xOf(view, gesture.startTick), y, noteWidth(view, gesture.dur), rows.keyH]);
-    fillNotes(context, slot.text, note, 1, true);
-    outline(context, pal.text, note, 1);
+    fillSelected(context, scene, note, 1, true);
   }
   if (gesture?.kind === 'erase') {
     context.fillStyle = pal.danger;
