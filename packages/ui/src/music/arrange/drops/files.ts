@@ -4,7 +4,7 @@ import { barAt, barStartTick, type Command } from '@lumivane/core/music';
 import type { DragEvent } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { canEditProject } from '../../session/index.ts';
+import { canEditProject, capability, tryProjectTool } from '../../session/index.ts';
 import { currentArrangement, type DropTarget, useArrangeView } from '../../state/index.ts';
 import { editing, soundEnd } from '../clips/selection.ts';
 
@@ -46,6 +46,26 @@ function durationOf(file: File): Promise<number | null> {
   });
 }
 
+interface Heard {
+  seconds: number | null;
+  loopMode?: { sourceBpm: number; followTempo: true };
+}
+
+/** Longer sounds are recordings, whatever beat they have. */
+const LONGEST_LOOP = 60;
+
+/** Only what the engine hears as a loop follows the song's tempo; a take or a whole song keeps its own. */
+async function hear(file: File, path: string): Promise<Heard> {
+  const seconds = await durationOf(file);
+  if ((seconds ?? 0) > LONGEST_LOOP || !capability('loops')) return { seconds };
+  const answer = await tryProjectTool<{ kind?: string; bpm?: number; seconds?: number }>('tessik_analyze_loop', {
+    path,
+  });
+  if (!answer?.ok) return { seconds };
+  const { kind, bpm, seconds: exact = seconds } = answer.r;
+  return { seconds: exact, ...(kind === 'loop' && bpm && { loopMode: { sourceBpm: bpm, followTempo: true } }) };
+}
+
 /** Places sound files from the desktop, one after the other, each at its own speed. */
 export async function dropAudioFiles(event: DragEvent): Promise<void> {
   if (!carriesFiles(event)) return;
@@ -78,9 +98,10 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
   for (const [index, { file, path }] of files.entries()) {
     const id = newId();
     ids.push(id);
-    commands.push({ cmd: 'addAudioClip', trackId, startTick, path, id });
+    const { loopMode, ...heard } = await hear(file, path);
+    commands.push({ cmd: 'addAudioClip', trackId, startTick, path, id, ...(loopMode && { loopMode }) });
     if (index === files.length - 1) break;
-    let seconds = await durationOf(file);
+    let { seconds } = heard;
     if (seconds === null) {
       // Only the engine can read it: what follows must wait for its length.
       if (!(await commitEdit(commands, label))) return;
@@ -89,7 +110,7 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
       seconds = clip ? clip.lengthSamples / clip.source.sampleRate : 0;
     }
     const sampleRate = 48_000;
-    const sound = { startTick, lengthSamples: seconds * sampleRate, source: { path, sampleRate } };
+    const sound = { startTick, lengthSamples: seconds * sampleRate, source: { path, sampleRate }, loopMode };
     const { bar, tickInBar } = barAt(map, soundEnd(song, sound));
     startTick = barStartTick(map, tickInBar > 0 ? bar + 1 : bar);
   }

@@ -15,6 +15,8 @@ async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind
   if (!(await commitEdit([{ cmd: 'addTrack', track: { ...track, id } }], tx('加轨道')))) return;
   useArrangeView.setState({ selTrack: id, selClips: new Set() });
   currentArrangement()?.reveal(id);
+  // Not to the button: Space is to play now.
+  document.querySelector<HTMLElement>('.mu-heads')?.focus({ preventScroll: true });
 }
 
 /** With the first sound of its family; the head offers the others. */
