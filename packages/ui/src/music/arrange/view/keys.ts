@@ -10,7 +10,9 @@ const plainDelete = (event: KeyboardEvent) => event.key === 'Delete' && !event.s
 
 /** The edit keys of clips and ruler marks. True when the key was one of them. */
 export function handleEditKeys(event: KeyboardEvent, inText: boolean): boolean {
-  const deletes = matchShortcut(event, 'music.edit.delete') || (!inText && plainDelete(event));
+  // With the roll in hand, a key that found no notes to delete must not reach for clips.
+  const ours = useArrangeView.getState().focus === 'tracks';
+  const deletes = ours && (matchShortcut(event, 'music.edit.delete') || (!inText && plainDelete(event)));
   const { laneSel } = useArrangeTools.getState();
   if (laneSel && deletes) {
     event.preventDefault();
