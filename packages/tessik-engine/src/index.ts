@@ -1,3 +1,4 @@
+import { makeAnalysis } from './analysis/index.ts';
 import { makeDelivery } from './delivery/index.ts';
 import { makeDocument } from './document/index.ts';
 import { engineOf, type MakePart } from './engine/index.ts';
@@ -9,6 +10,6 @@ import { makeWaveforms } from './waveforms/index.ts';
 export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
 
 /** Every part beside the document, in the order in which they start. */
-const parts: MakePart[] = [makeSound, makeWaveforms, makeDelivery, makeLibrary, makeKeyboard];
+const parts: MakePart[] = [makeSound, makeWaveforms, makeDelivery, makeLibrary, makeKeyboard, makeAnalysis];
 
 export const createEngine = engineOf(makeDocument, parts);

@@ -143,8 +143,18 @@ export interface SamplerZone {
 export interface SamplerSetting {
   zones: SamplerZone[];
   attackMs?: number;
+  decayMs?: number;
+  /** Share of the full level at which a held note stays. */
+  sustain?: number;
   releaseMs?: number;
   gainDb?: number;
+  /** How much higher than its root key the material sounds. */
+  tuneCents?: number;
+  /** False: every key sounds alike. */
+  pitchTrack?: boolean;
+  /** A low-pass. */
+  cutoffHz?: number;
+  resonanceDb?: number;
 }
 
 export type Monitoring = 'off' | 'direct' | 'fx';

@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { resample } from '../material/index.ts';
-import { gainOf } from '../signal/index.ts';
+import { encodeWav, gainOf } from '../signal/index.ts';
 import type { EncodeJob } from './encoder.ts';
-import { encodeWav } from './wav.ts';
 
 const AUDIBLE = gainOf(-60);
 

@@ -12,7 +12,9 @@ import { stemsTool } from './stems.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
-export { encodeWav } from './wav.ts';
+export { encodeWav } from '../signal/index.ts';
+export { fileNameOf, inFolder } from './free-name.ts';
+export { told, withRendered } from './rendering.ts';
 
 export const makeDelivery: MakePart = (context) => ({
   tools: [masterTool(context), stemsTool(context), probeTool(context), vocalLevelTool(context), freezeTool(context)],

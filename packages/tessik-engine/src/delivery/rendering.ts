@@ -27,11 +27,11 @@ export async function withRendered<Result>(
   context: Context,
   song: Song,
   call: Call,
-  choose: (plan: SongPlan) => { outputs: Omit<Output, 'file'>[]; range?: Range },
+  choose: (plan: SongPlan) => { outputs: Omit<Output, 'file'>[]; range?: Range; plan?: SongPlan },
   use: (rendered: Rendered) => Promise<Result>,
 ): Promise<Result> {
-  const plan = await songPlan(context, song, call.signal);
-  const { outputs, range = {} } = choose(plan);
+  const whole = await songPlan(context, song, call.signal);
+  const { outputs, range = {}, plan = whole } = choose(whole);
   const { cacheFolder } = context.ports;
   await mkdir(cacheFolder, { recursive: true });
   const folder = await mkdtemp(join(cacheFolder, 'render-'));

@@ -192,7 +192,8 @@ export class OpenSongs implements Songs {
         emit(event);
       },
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
-      checkAgent: (commands) => checkAgentPaths(commands, dirname(path), this.context),
+      checkAgent: (commands) =>
+        checkAgentPaths(commands, dirname(path), this.context, song.tables.project[PROJECT_ROW].metadata.references),
     });
     const saving = new Saving({
       path,

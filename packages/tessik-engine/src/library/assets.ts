@@ -18,6 +18,8 @@ interface Places {
   folder: string;
   /** Each folder in it is a pack. */
   libraryRoot: string;
+  /** Folders of the user's own, used where they lie. */
+  mounts?: string[];
 }
 
 const TYPES: Record<string, Asset['type']> = { '.sf2': 'sf2', '.sf3': 'sf2', '.sfz': 'sfz' };
@@ -25,6 +27,8 @@ for (const ending of ['.wav', '.flac', '.ogg', '.opus', '.mp3', '.m4a', '.aif', 
 
 /** What a song makes itself is no instrument. */
 const OWN_FOLDERS = new Set(['audio', 'recordings', 'bounces', 'listen', 'exports']);
+/** Phrases by which sounds are heard before they are chosen. */
+export const PREVIEWS = 'previews';
 const DEEPEST = 8;
 const MOST_FILES = 20_000;
 
@@ -34,7 +38,7 @@ function builtInSounds(): Asset[] {
 }
 
 /** Every sound file below a folder; links to folders are not followed. */
-async function filesIn(folder: string, skip: ReadonlySet<string>, depth = 0): Promise<string[]> {
+export async function filesIn(folder: string, skip: ReadonlySet<string> = new Set(), depth = 0): Promise<string[]> {
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found: string[] = [];
   for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
@@ -75,11 +79,19 @@ function describe(places: Places, absolutePath: string): Asset {
   };
 }
 
+/** Where sounds are looked for, each folder with what is left out of it. */
+export const soundFolders = ({ folder, libraryRoot, mounts = [] }: Places): [folder: string, skip: Set<string>][] => [
+  [folder, OWN_FOLDERS],
+  ...(libraryRoot ? [[libraryRoot, new Set([PREVIEWS])] as [string, Set<string>]] : []),
+  ...mounts.map((mount): [string, Set<string>] => [mount, new Set()]),
+];
+
 export async function listAssets(places: Places, { dirs, builtin = true, types }: AssetQuery = {}): Promise<Asset[]> {
   const isWanted = ({ type }: Asset) => !types || types.length === 0 || types.includes(type);
-  const folders = dirs ?? [places.folder, ...(places.libraryRoot ? [places.libraryRoot] : [])];
   const files = await Promise.all(
-    folders.map((dir) => filesIn(resolve(places.folder, dir), dirs ? new Set<string>() : OWN_FOLDERS)),
+    dirs
+      ? dirs.map((dir) => filesIn(resolve(places.folder, dir)))
+      : soundFolders(places).map(([dir, skip]) => filesIn(dir, skip)),
   );
   const byFolder = Map.groupBy(new Set(files.flat()), dirname);
   const own = [...byFolder].flatMap(([folder, paths]) => {

@@ -1,1 +1,3 @@
+export { filesIn, soundFolders } from './assets.ts';
 export { makeLibrary } from './part.ts';
+export { mountedFolders } from './shelf.ts';

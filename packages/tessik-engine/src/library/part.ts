@@ -4,6 +4,7 @@ import { keyNames } from '../samplers/index.ts';
 import { DRUMS, locatorOf } from '../sound/index.ts';
 import { listAssets } from './assets.ts';
 import { drumNames } from './note-names.ts';
+import { mountedFolders } from './shelf.ts';
 import { assetTools } from './tools.ts';
 
 /** The sounds that tracks can play. */
@@ -11,7 +12,8 @@ export const makeLibrary: MakePart = (context) => ({
   methods: {
     'assets.list': async ({ project, args }) => {
       const { folder } = context.songs.get(project);
-      return { assets: await listAssets({ folder, libraryRoot: context.options.libraryRoot }, args) };
+      const places = { folder, libraryRoot: context.options.libraryRoot, mounts: await mountedFolders(context) };
+      return { assets: await listAssets(places, args) };
     },
     'instrument.noteNames': ({ project, track }) => {
       const song = context.songs.get(project);

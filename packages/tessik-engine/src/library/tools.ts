@@ -5,6 +5,7 @@ import Type from 'typebox';
 import { type Context, refusal, type Tool, toolOf } from '../engine/index.ts';
 import { readPresets } from '../sound/index.ts';
 import { listAssets, namedFor } from './assets.ts';
+import { mountedFolders } from './shelf.ts';
 
 const optional = Type.Optional;
 const MOUNTABLE = ['synth', 'sf2', 'sfz', 'one_shot'] as const;
@@ -26,7 +27,9 @@ export function assetTools(context: Context): Tool[] {
       types: optional(Type.Array(Type.Enum([...MOUNTABLE]))),
     },
     pathParams: ['dirs'],
-    run: async ({ folder }, query) => ({ assets: await listAssets({ folder, libraryRoot }, query) }),
+    run: async ({ folder }, query) => ({
+      assets: await listAssets({ folder, libraryRoot, mounts: await mountedFolders(context) }, query),
+    }),
   });
 
   const mountTool = toolOf({

@@ -54,7 +54,7 @@ const RINGS_ON_SECONDS = 100;
 const SHORTEST_RELEASE = 0.01;
 
 function generatorsOf(zone: Zone, pan: number): [type: number, value: number][] {
-  const { attack, hold, decay, sustain, release = SHORTEST_RELEASE, oneShot, loop, choke } = zone;
+  const { attack, hold, decay, sustain, release = SHORTEST_RELEASE, oneShot, loop, choke, cutoffHz } = zone;
   const looping = loop && loop.end - loop.start > 1 ? (loop.untilRelease ? 3 : 1) : 0;
   const released = oneShot ? RINGS_ON_SECONDS : Math.max(release, SHORTEST_RELEASE);
   const found: [number, number | undefined][] = [
@@ -70,6 +70,9 @@ function generatorsOf(zone: Zone, pan: number): [type: number, value: number][] 
       sustain === undefined ? undefined : Math.round(-200 * Math.log10(Math.max(sustain, 1e-5))),
     ],
     [GeneratorTypes.exclusiveClass, choke],
+    [GeneratorTypes.scaleTuning, zone.fixedPitch ? 0 : undefined],
+    [GeneratorTypes.initialFilterFc, cutoffHz && Math.round(1200 * Math.log2(cutoffHz / 8.176))],
+    [GeneratorTypes.initialFilterQ, cutoffHz && Math.round(10 * (zone.resonanceDb ?? 0))],
   ];
   return found.filter((entry): entry is [number, number] => entry[1] !== undefined);
 }

@@ -22,7 +22,8 @@ interface Kept {
 
 function fromSampler({ sampler }: InstrumentSetting): ZoneSource[] {
   if (!sampler) return [];
-  const { zones, attackMs, releaseMs, gainDb } = sampler;
+  const { zones, attackMs, decayMs, sustain, releaseMs, gainDb, tuneCents, pitchTrack, cutoffHz, resonanceDb } =
+    sampler;
   return zones.map(({ path, startSeconds, endSeconds, rootKey, lowKey, highKey, oneShot, loop }) => ({
     path,
     rootKey,
@@ -35,7 +36,13 @@ function fromSampler({ sampler }: InstrumentSetting): ZoneSource[] {
     ...(loop && { loop: { start: loop.startSeconds, end: loop.endSeconds } }),
     ...(gainDb !== undefined && { gainDb }),
     ...(attackMs !== undefined && { attack: attackMs / 1000 }),
+    ...(decayMs !== undefined && { decay: decayMs / 1000 }),
+    ...(sustain !== undefined && { sustain }),
     ...(releaseMs !== undefined && { release: releaseMs / 1000 }),
+    // What sounds too high is played lower.
+    ...(tuneCents !== undefined && { tune: -tuneCents }),
+    ...(pitchTrack === false && { fixedPitch: true }),
+    ...(cutoffHz !== undefined && { cutoffHz, resonanceDb: resonanceDb ?? 0 }),
   }));
 }
 

@@ -31,6 +31,11 @@ export interface ZoneSource {
   release?: number;
   /** Sounds of one class end each other. */
   choke?: number;
+  /** Sounds alike on every key. */
+  fixedPitch?: boolean;
+  /** A low-pass. */
+  cutoffHz?: number;
+  resonanceDb?: number;
 }
 
 /** A zone whose sample is decoded, at its own rate; places are frames. */

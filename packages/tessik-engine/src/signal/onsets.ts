@@ -1,7 +1,7 @@
 import { Fourier } from './fourier.ts';
 
 const SIZE = 1024;
-const HOP = 256;
+export const FLUX_HOP = 256;
 /** Onsets that lie closer are one. */
 const GAP_SECONDS = 0.05;
 /** Steps on either side against which a rise is judged. */
@@ -15,17 +15,17 @@ export interface Onset {
   peak: number;
 }
 
-/** How much louder the spectrum gets from one step to the next (spectral flux of compressed magnitudes). */
-function spectralFlux(samples: Float32Array): Float32Array {
+/** How much louder the spectrum gets from one step to the next, `FLUX_HOP` frames each (of compressed magnitudes). */
+export function spectralFlux(samples: Float32Array): Float32Array {
   const fourier = new Fourier(SIZE);
   const window = Float32Array.from({ length: SIZE }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / SIZE));
   const re = new Float32Array(SIZE);
   const im = new Float32Array(SIZE);
   let before = new Float32Array(SIZE / 2);
   let now = new Float32Array(SIZE / 2);
-  const flux = new Float32Array(Math.ceil(samples.length / HOP) + 1);
+  const flux = new Float32Array(Math.ceil(samples.length / FLUX_HOP) + 1);
   for (let step = 0; step < flux.length; step++) {
-    const start = step * HOP - SIZE / 2;
+    const start = step * FLUX_HOP - SIZE / 2;
     for (let i = 0; i < SIZE; i++) re[i] = (samples[start + i] ?? 0) * window[i];
     im.fill(0);
     fourier.forward(re, im);
@@ -44,15 +44,15 @@ function spectralFlux(samples: Float32Array): Float32Array {
 
 /** The first frame near a step at which the sound reaches a fifth of its height there. */
 function attackAt(samples: Float32Array, step: number): number {
-  const from = Math.max(0, step * HOP - SIZE / 2);
-  const end = Math.min(samples.length, step * HOP + SIZE / 2);
+  const from = Math.max(0, step * FLUX_HOP - SIZE / 2);
+  const end = Math.min(samples.length, step * FLUX_HOP + SIZE / 2);
   let quiet = 0;
   let highest = 0;
-  for (let i = Math.max(0, from - HOP); i < from; i++) quiet = Math.max(quiet, Math.abs(samples[i]));
+  for (let i = Math.max(0, from - FLUX_HOP); i < from; i++) quiet = Math.max(quiet, Math.abs(samples[i]));
   for (let i = from; i < end; i++) highest = Math.max(highest, Math.abs(samples[i]));
   const wanted = quiet + (highest - quiet) / 5;
   for (let i = from; i < end; i++) if (Math.abs(samples[i]) > wanted) return i;
-  return Math.min(step * HOP, Math.max(samples.length - 1, 0));
+  return Math.min(step * FLUX_HOP, Math.max(samples.length - 1, 0));
 }
 
 /** Where sounds begin. */

@@ -1,0 +1,15 @@
+import type { MakePart } from '../engine/index.ts';
+import { loopTools } from './loop-tools.ts';
+import { Loops } from './loops.ts';
+import { referenceTools } from './reference-tools.ts';
+import { samplerTools } from './sampler-tools.ts';
+import { songTool } from './song-tool.ts';
+
+/** What the engine hears in sound, and what it makes of that. */
+export const makeAnalysis: MakePart = (context) => {
+  const loops = new Loops(context);
+  return {
+    methods: {},
+    tools: [...loopTools(context, loops), ...samplerTools(context), ...referenceTools(context), songTool(context)],
+  };
+};

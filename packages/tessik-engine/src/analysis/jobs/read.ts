@@ -1,0 +1,36 @@
+import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import decode from 'audio-decode';
+
+/** A stretch of a file, in seconds; the whole file without one. */
+export interface Place {
+  path: string;
+  from?: number;
+  to?: number;
+}
+
+export interface Sound {
+  channels: Float32Array[];
+  sampleRate: number;
+  seconds: number;
+}
+
+export class Unreadable extends Error {}
+
+export async function readSound({ path, from = 0, to }: Place): Promise<Sound> {
+  const sound = await readFile(path)
+    .then((bytes) => decode(bytes))
+    .catch(() => undefined);
+  const length = sound?.channelData[0]?.length ?? 0;
+  if (!sound || length === 0) throw new Unreadable(basename(path));
+  const { sampleRate } = sound;
+  const first = Math.min(Math.round(from * sampleRate), length - 1);
+  const last = to === undefined ? length : Math.min(length, Math.max(first + 1, Math.round(to * sampleRate)));
+  const channels = sound.channelData.slice(0, 2).map((samples) => samples.subarray(first, last));
+  return { channels, sampleRate, seconds: (last - first) / sampleRate };
+}
+
+/** Both channels as one. */
+export function monoOf([left, right]: Float32Array[]): Float32Array {
+  return right ? left.map((value, index) => (value + right[index]) / 2) : left;
+}

@@ -1,0 +1,123 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { basename, extname, join, relative, sep } from 'node:path';
+import type { Call, Context, Song } from '../engine/index.ts';
+import { filesIn, mountedFolders, soundFolders } from '../library/index.ts';
+import type { LoopFacts } from './jobs/index.ts';
+import { work } from './work.ts';
+
+export interface Loop {
+  id: string;
+  path: string;
+  name: string;
+  kind?: LoopFacts['kind'];
+  bpm?: number;
+  key?: string;
+  bars?: number;
+  seconds?: number;
+  percussive?: boolean;
+  origin: { kind: 'project' | 'folder' | 'pack'; name: string; license?: string };
+}
+
+const INSTRUMENTS = new Set(['.sf2', '.sf3', '.sfz']);
+const MOST_FILES = 20_000;
+/** Longer files are songs, and would hold up all others. */
+const MOST_BYTES = 40 * 2 ** 20;
+/** A list shows what is known by then; asked again, it knows more. */
+const PATIENCE_MS = 4000;
+
+interface Known {
+  version: string;
+  facts: LoopFacts | null;
+}
+
+/** The loops and single sounds there are, and what is known of them. */
+export class Loops {
+  private readonly context: Context;
+  private known: Map<string, Known> | undefined;
+
+  constructor(context: Context) {
+    this.context = context;
+  }
+
+  private originOf(song: Song, path: string, folder: string): Pick<Loop, 'id' | 'origin'> {
+    const { libraryRoot } = this.context.options;
+    const inside = relative(folder, path).split(sep);
+    if (folder === libraryRoot && inside.length > 1)
+      return { id: `${inside[0]}:${inside.slice(1).join('/')}`, origin: { kind: 'pack', name: inside[0] } };
+    const kind = folder === song.folder ? 'project' : 'folder';
+    // Ids with a colon name what lies in a pack.
+    const id = createHash('sha256').update(path).digest('hex').slice(0, 16);
+    return { id, origin: { kind, name: basename(folder) } };
+  }
+
+  /** Of one file, now. */
+  async factsOf(path: string, call: Call): Promise<LoopFacts | null> {
+    return (await this.learn([path], call)).get(path)?.facts ?? null;
+  }
+
+  private get memory(): string {
+    return join(this.context.ports.cacheFolder, 'loops.json');
+  }
+
+  private async learn(paths: readonly string[], call: Call): Promise<Map<string, Known>> {
+    this.known ??= await readFile(this.memory, 'utf8').then(
+      (text) => new Map<string, Known>(JSON.parse(text)),
+      () => new Map<string, Known>(),
+    );
+    const { known } = this;
+    const versions = new Map<string, string>();
+    for (const path of paths) {
+      const found = await stat(path).catch(() => undefined);
+      const version = found ? `${found.size} ${found.mtimeMs}` : '';
+      if (!found || known.get(path)?.version === version) continue;
+      if (found.size > MOST_BYTES && paths.length > 1) known.set(path, { version, facts: null });
+      else versions.set(path, version);
+    }
+    if (versions.size === 0) return known;
+    try {
+      await work('loops', [...versions.keys()], call, (news) => {
+        const { path, facts } = news as { path: string; facts: LoopFacts | null };
+        known.set(path, { version: versions.get(path)!, facts });
+      });
+    } finally {
+      // Only saves time later.
+      await mkdir(this.context.ports.cacheFolder, { recursive: true })
+        .then(() => writeFile(this.memory, JSON.stringify([...known])))
+        .catch(() => undefined);
+    }
+    return known;
+  }
+
+  async list(song: Song, dirs: readonly string[] | undefined, call: Call): Promise<{ loops: Loop[]; pending: number }> {
+    const { libraryRoot } = this.context.options;
+    const mounts = await mountedFolders(this.context);
+    const folders = dirs
+      ? dirs.map((dir): [string, Set<string>] => [dir, new Set()])
+      : soundFolders({ folder: song.folder, libraryRoot, mounts });
+    const found = new Map<string, string>();
+    for (const [folder, skip] of folders)
+      for (const path of await filesIn(folder, skip))
+        if (!INSTRUMENTS.has(extname(path).toLowerCase()) && found.size < MOST_FILES && !found.has(path))
+          found.set(path, folder);
+
+    const abort = new AbortController();
+    const timer = setTimeout(() => abort.abort(), PATIENCE_MS);
+    const signal = AbortSignal.any([call.signal, abort.signal]);
+    await this.learn([...found.keys()], { ...call, signal }).catch((error: unknown) => {
+      if (!abort.signal.aborted || call.signal.aborted) throw error;
+    });
+    clearTimeout(timer);
+
+    const loops: Loop[] = [];
+    let pending = 0;
+    for (const [path, folder] of found) {
+      const known = this.known?.get(path);
+      if (!known) pending++;
+      if (known?.facts === null) continue;
+      const { tempoCandidates: _, ...facts } = known?.facts ?? { tempoCandidates: [] };
+      loops.push({ ...this.originOf(song, path, folder), path, name: basename(path, extname(path)), ...facts });
+    }
+    return { loops, pending };
+  }
+}

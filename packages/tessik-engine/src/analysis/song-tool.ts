@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, dirname, extname, resolve } from 'node:path';
+import { barAt, barStartTick, type Command, type InstrumentSetting, PROJECT_ROW, REFUSALS } from '@lumivane/core/music';
+import Type from 'typebox';
+import { inFolder } from '../delivery/index.ts';
+import { type Context, isAgent, refusal, type Song, type ToolCall, toolOf } from '../engine/index.ts';
+import type { HeardNote } from './jobs/index.ts';
+import { bpmOf } from './loop-tools.ts';
+import { midiOf } from './midi.ts';
+import { soundAt } from './places.ts';
+import { barsOf } from './sampler-tools.ts';
+import { readSubtitles } from './subtitles.ts';
+import { work } from './work.ts';
+
+const { Optional: optional } = Type;
+
+interface Voice {
+  role: string;
+  path: string;
+  seconds: number;
+  notes: HeardNote[];
+}
+
+const isDrums = (role: string) => /drum|perc|鼓/i.test(role);
+
+/** A sound of the built-in bank for what was heard. */
+function soundFor(role: string): InstrumentSetting {
+  if (isDrums(role)) return { engine: 'synth', program: 0, bank: 128 };
+  const programs: [RegExp, number][] = [
+    [/bass/i, 33],
+    [/guitar/i, 25],
+    [/vocal|voice|melody/i, 73],
+  ];
+  return { engine: 'synth', program: programs.find(([pattern]) => pattern.test(role))?.[1] ?? 0 };
+}
+
+/** When the music's beats fall. */
+interface Beat {
+  bpm: number;
+  firstBarSeconds: number;
+}
+
+function placeOn(song: Song, voices: readonly Voice[], { bpm, firstBarSeconds }: Beat, startBar: number) {
+  const { ppq } = song.tables.project[PROJECT_ROW].metadata;
+  const origin = barStartTick(song.bars, startBar);
+  const tickOf = (second: number) => origin + Math.round(((second - firstBarSeconds) * bpm * ppq) / 60);
+  const placed = voices.flatMap(({ role, notes }) => {
+    const own = notes
+      .map((note) => ({ ...note, tick: tickOf(note.startSeconds), end: tickOf(note.endSeconds) }))
+      .filter(({ tick }) => tick >= origin);
+    if (own.length === 0) return [];
+    const trackId = `t${randomUUID().slice(0, 8)}`;
+    const endBar = barAt(song.bars, Math.max(...own.map(({ end }) => end)) - 1).bar;
+    const bars = barsOf(
+      song,
+      own.map(({ tick, end, midiPitch, velocity }) => ({ tick, length: end - tick, midiPitch, velocity })),
+    );
+    const commands: Command[] = [
+      { cmd: 'addTrack', track: { id: trackId, kind: 'instrument', name: role, role, instrument: soundFor(role) } },
+      { cmd: 'writeBarClip', trackId, startBar, endBar, bars },
+    ];
+    return { commands, track: { trackId, role, noteCount: own.length, startBar, endBar } };
+  });
+  return { commands: placed.flatMap(({ commands }) => commands), tracks: placed.map(({ track }) => track) };
+}
+
+/** The user was asked by the save dialog; an agent never replaces a file. */
+async function midiFileFor(song: Song, given: string, { actor }: ToolCall): Promise<string> {
+  const path = resolve(song.folder, given);
+  const ending = extname(path).toLowerCase();
+  const named = ending === '.mid' || ending === '.midi' ? path : `${path}.mid`;
+  if (!isAgent(actor) || !existsSync(named)) return named;
+  return inFolder(dirname(named), basename(named, extname(named)), extname(named).toLowerCase());
+}
+
+export const songTool = (context: Context) =>
+  toolOf({
+    name: 'tessik_analyze_audio',
+    category: 'heavy',
+    label: { zh: '分析音频', en: 'Analyze audio' },
+    description: {
+      zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。不能分离声部。',
+      en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. It can’t separate voices.',
+    },
+    pathParams: ['audioPath', 'subtitlePaths', 'stems[].path', 'midiPath'],
+    fields: {
+      audioPath: Type.String(),
+      subtitlePaths: optional(Type.Array(Type.String(), { maxItems: 50 })),
+      stems: optional(Type.Array(Type.Object({ role: Type.String(), path: Type.String() }), { maxItems: 32 })),
+      midiPath: optional(Type.String()),
+      toTracks: optional(Type.Object({ startBar: Type.Integer({ minimum: 1 }) })),
+      separate: optional(Type.Unknown()),
+      registerGroove: optional(Type.String()),
+      replaceGroove: optional(Type.Boolean()),
+    },
+    async run(song, args, call) {
+      if (args.separate || args.registerGroove)
+        throw refusal(
+          REFUSALS.notAvailable,
+          args.separate ? '这个引擎不能分离声部' : '这个引擎不能保存律动模板',
+          args.separate ? 'This engine can’t separate voices' : 'This engine can’t keep groove templates',
+        );
+      const audioPath = soundAt(context, song, args.audioPath);
+      const stems = (args.stems ?? []).map((stem) => ({ ...stem, path: soundAt(context, song, stem.path) }));
+      const texts = await Promise.all(
+        (args.subtitlePaths ?? []).map((path) => readFile(soundAt(context, song, path), 'utf8')),
+      );
+      const writes = args.midiPath !== undefined || args.toTracks !== undefined;
+      const heard = stems.length > 0 ? stems : writes ? [{ role: 'melody', path: audioPath }] : [];
+      const share = (index: number) => ({
+        ...call,
+        progress: (fraction: number) => call.progress((index + fraction) / (heard.length + 1)),
+      });
+      const facts = await work('song', { path: audioPath }, share(0));
+      const voices: Voice[] = [];
+      for (const [index, { role, path }] of heard.entries())
+        voices.push({ role, path, ...(await work('notes', { path, drums: isDrums(role) }, share(index + 1))) });
+
+      const beat = { bpm: facts.tempo?.bpm ?? bpmOf(song), firstBarSeconds: facts.tempo?.firstBarSeconds ?? 0 };
+      const result: Record<string, unknown> = { ...facts };
+      if (stems.length > 0)
+        result.stems = voices.map(({ role, path, notes, seconds }) => ({
+          role,
+          path,
+          noteCount: notes.length,
+          durationS: seconds,
+        }));
+      if (texts.length > 0) {
+        const lines = texts.flatMap(readSubtitles);
+        result.subtitles = { lineCount: lines.length, files: args.subtitlePaths, lines };
+      }
+      if (args.midiPath !== undefined) {
+        const beats = (second: number) => (second * beat.bpm) / 60;
+        const tracks = voices.map(({ role, notes }) => ({
+          name: role,
+          program: soundFor(role).program ?? 0,
+          drums: isDrums(role),
+          notes: notes.map(({ startSeconds, endSeconds, ...note }) => ({
+            ...note,
+            start: beats(startSeconds),
+            length: beats(endSeconds - startSeconds),
+          })),
+        }));
+        const path = await midiFileFor(song, args.midiPath, call);
+        await context.ports.save(path, midiOf(beat.bpm, tracks));
+        result.midi = {
+          path,
+          bpm: beat.bpm,
+          tracks: tracks.map(({ name, notes }) => ({ name, noteCount: notes.length })),
+        };
+      }
+      if (args.toTracks) {
+        const { commands, tracks } = placeOn(song, voices, beat, args.toTracks.startBar);
+        if (commands.length > 0) song.transact(commands, { actor: call.actor, label: call.label });
+        result.placedTracks = tracks;
+      }
+      return result;
+    },
+  });

@@ -1,0 +1,124 @@
+import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { Context } from '../engine/index.ts';
+
+export interface Mount {
+  id: string;
+  path: string;
+  name: string;
+}
+
+interface Stored {
+  mounts: Mount[];
+  favorites: string[];
+  recents: { key: string; at: number }[];
+}
+
+const MOST_RECENTS = 100;
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+const listIn = <T>(value: unknown, isOne: (one: unknown) => one is T): T[] =>
+  Array.isArray(value) ? value.filter(isOne) : [];
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+function readStored(text: string): Stored {
+  const stored: unknown = JSON.parse(text);
+  if (!isRecord(stored)) throw new Error('no record');
+  return {
+    mounts: listIn(
+      stored.mounts,
+      (one): one is Mount => isRecord(one) && isText(one.id) && isText(one.path) && isText(one.name),
+    ),
+    favorites: listIn(stored.favorites, isText),
+    recents: listIn(
+      stored.recents,
+      (one): one is Stored['recents'][number] => isRecord(one) && isText(one.key) && typeof one.at === 'number',
+    ),
+  };
+}
+
+/** What the user has put into the library: folders, favourites, and what was used last. */
+export class Shelf {
+  private readonly context: Pick<Context, 'options' | 'ports'>;
+  private stored: Promise<Stored> | undefined;
+  private saving: Promise<void> = Promise.resolve();
+
+  constructor(context: Pick<Context, 'options' | 'ports'>) {
+    this.context = context;
+  }
+
+  private get file(): string {
+    return join(this.context.options.libraryRoot, 'library.json');
+  }
+
+  read(): Promise<Stored> {
+    this.stored ??= this.load();
+    return this.stored;
+  }
+
+  private async load(): Promise<Stored> {
+    const empty: Stored = { mounts: [], favorites: [], recents: [] };
+    const text = await readFile(this.file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error;
+      return undefined;
+    });
+    if (text === undefined) return empty;
+    try {
+      return readStored(text);
+    } catch {
+      // Somebody may still find in it what we can't read.
+      await copyFile(this.file, join(this.context.options.libraryRoot, `library (damaged ${Date.now()}).json`));
+      return empty;
+    }
+  }
+
+  /** Changes what is stored; what can't be written is not changed either. */
+  async change(next: (stored: Stored) => Partial<Stored>): Promise<Stored> {
+    const turn = this.saving.then(async () => {
+      const before = await this.read();
+      const after = { ...before, ...next(before) };
+      await mkdir(this.context.options.libraryRoot, { recursive: true });
+      await this.context.ports.save(this.file, Buffer.from(`${JSON.stringify(after, null, 2)}\n`));
+      this.stored = Promise.resolve(after);
+      return after;
+    });
+    this.saving = turn.then(
+      () => undefined,
+      () => undefined,
+    );
+    return turn;
+  }
+
+  async mount(path: string): Promise<Mount> {
+    const { mounts } = await this.read();
+    const known = mounts.find((one) => one.path === path);
+    if (known) return known;
+    const mount = { id: `user-${crypto.randomUUID().slice(0, 8)}`, path, name: basename(path) };
+    await this.change((stored) => ({ mounts: [...stored.mounts, mount] }));
+    return mount;
+  }
+
+  touch(key: string): Promise<unknown> {
+    return this.change(({ recents }) => ({
+      recents: [{ key, at: Date.now() }, ...recents.filter((one) => one.key !== key)].slice(0, MOST_RECENTS),
+    }));
+  }
+}
+
+const shelves = new WeakMap<Context['ports'], Shelf>();
+
+export function shelfOf(context: Pick<Context, 'options' | 'ports'>): Shelf {
+  let shelf = shelves.get(context.ports);
+  if (!shelf) {
+    shelf = new Shelf(context);
+    shelves.set(context.ports, shelf);
+  }
+  return shelf;
+}
+
+/** The folders of the user's own; none when the list can't be read. */
+export const mountedFolders = async (context: Pick<Context, 'options' | 'ports'>): Promise<string[]> => {
+  const { mounts } = await shelfOf(context)
+    .read()
+    .catch(() => ({ mounts: [] as Mount[] }));
+  return mounts.map(({ path }) => path);
+};
