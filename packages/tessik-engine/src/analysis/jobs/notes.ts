@@ -18,8 +18,10 @@ const GAP = 3;
 const AWAY_CENTS = 75;
 const AWAY_STEPS = 6;
 const SHORTEST = 6;
-/** The pitch of a new note is heard so long after its attack. */
+/** What is shorter may only be the change from one note to the next. */
 const LATE = 15;
+/** The pitch of a new note is heard so long after its attack. */
+const DELAY = 3;
 
 /** Cuts a pitch track into notes. `attacks` are steps at which a note begins anew, though at the same pitch. */
 export function heldNotes({ cents }: PitchTrack, attacks: ReadonlySet<number> = new Set()): Held[] {
@@ -62,7 +64,7 @@ export function heldNotes({ cents }: PitchTrack, attacks: ReadonlySet<number> = 
     // While one note fades into the next, both together repeat only at a far lower pitch.
     const isMixture = held.cents < next.cents - 1100 && held.cents < (found[index - 1]?.cents ?? 0) - 1100;
     if (!isMixture && !attacks.has(held.first)) return true;
-    next.first = held.first;
+    next.first = Math.max(held.first, next.first - DELAY);
     return false;
   });
 }
