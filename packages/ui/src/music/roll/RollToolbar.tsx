@@ -158,7 +158,7 @@ export function RollToolbar({ project, trackId }: { project: ProjectClient; trac
           className="btn sm"
           disabled={selCount === 0}
           title={withKey(tx('量化'), 'music.roll.quantize')}
-          onClick={() => rollController()?.quantize()}
+          onClick={() => rollController()?.edits.quantize()}
         >
           {tx('量化')} 1/{quant.div}
           {quant.triplet ? 'T' : ''}

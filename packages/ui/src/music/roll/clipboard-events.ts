@@ -21,7 +21,7 @@ function paste(roll: PianoRollController, text: string): void {
     const tick = roll.playheadOnGrid();
     const intent = pasteIntent(roll.trackId, tick, roll.isVocal);
     if (!roll.hasRoomAt(tick)) toast(tx('先在轨道上画一个片段'));
-    else if (intent) void roll.commit(intent);
+    else if (intent) void roll.edits.commit(intent);
     return;
   }
   const [first] = roll.selected();
@@ -40,5 +40,5 @@ export function onClipboard(roll: PianoRollController, event: ClipboardEvent, ki
   if (places.length === 0) return;
   event.preventDefault();
   event.clipboardData?.setData('text/plain', copyRollNotes(roll.cols, places));
-  if (kind === 'cut') roll.deleteSel({ cut: true });
+  if (kind === 'cut') roll.edits.deleteSel({ cut: true });
 }

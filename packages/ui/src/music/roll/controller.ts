@@ -20,7 +20,7 @@ import {
   type PaletteSource,
   TRACK_SLOTS,
 } from '../canvas/index.ts';
-import { CommitQueue, type EditRejection, editErrorText, IssueIndex, projectTransport } from '../edits/index.ts';
+import { IssueIndex } from '../edits/index.ts';
 import { canEditProject } from '../session/index.ts';
 import {
   clamp,
@@ -35,7 +35,8 @@ import {
 import { AutoScroll } from './auto-scroll.ts';
 import { indicesOf, type NoteColumns, readColumns } from './columns.ts';
 import { drawnNotes, sceneState } from './diagnostics.ts';
-import { clampMove, hitNote, pitchAtY } from './geometry.ts';
+import { RollEdits } from './edits.ts';
+import { hitNote, pitchAtY } from './geometry.ts';
 import {
   dragOffsets,
   effectiveTool,
@@ -49,12 +50,13 @@ import {
   updateGesture,
 } from './gestures.ts';
 import { RollHearing } from './hearing.ts';
-import { buildRequest, gestureIntent, type RollIntent } from './intents.ts';
+import { gestureIntent } from './intents.ts';
 import { LyricEntry } from './lyrics.ts';
 import { paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
 import { drawKeys, drawVelocityLane, paintRuler, ROLL_RULER } from './paint-sides.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 import { NoteSelection } from './selection.ts';
+import { RollTips } from './tips.ts';
 import { touchedBars } from './touched-bars.ts';
 import { RollViewport } from './viewport.ts';
 
@@ -73,7 +75,6 @@ const NARROW = 480;
 const KEY_WIDTH = { narrow: 34, normal: 52, named: 104 };
 /** Below this height the roll has no room for lanes. */
 const MIN_FOR_LANES = 170;
-const TIP_MS = 350;
 const LINT_MS = 300;
 const ERASE_STEP = 4;
 const TOOLS: readonly RollTool[] = ['pointer', 'pencil', 'eraser'];
@@ -96,11 +97,12 @@ export class PianoRollController implements Roll {
   readonly lyrics: LyricEntry;
   readonly sound: RollHearing;
   readonly view: RollViewport;
+  readonly edits: RollEdits;
+  readonly tips: RollTips;
   readonly #project: ProjectClient;
   readonly #el: RollElements;
   readonly #palette: PaletteSource;
   readonly #layers: Record<keyof RollElements['canvases'], CanvasPainter>;
-  readonly #committer: CommitQueue;
   readonly #scroll = new AutoScroll();
   readonly #ends: (() => void)[];
   readonly #scene: RollScene;
@@ -114,12 +116,7 @@ export class PianoRollController implements Roll {
     mods: { shift: false, alt: false, ctrl: false, meta: false },
     dirty: false,
   };
-  /** A finished gesture, shown until the song has it. */
-  #held: { gesture: RollGesture; token: number } | null = null;
-  #token = 0;
-  #nudge = { ticks: 0, pitch: 0, flying: false };
-  #hoverNote = -1;
-  #timers: Record<'tip' | 'lint', ReturnType<typeof setTimeout> | undefined> = { tip: undefined, lint: undefined };
+  #linting: ReturnType<typeof setTimeout> | undefined;
   #headX = Number.NaN;
 
   constructor(project: ProjectClient, trackId: string, elements: RollElements) {
@@ -127,10 +124,11 @@ export class PianoRollController implements Roll {
     this.trackId = trackId;
     this.#el = elements;
     this.#palette = createPaletteSource(elements.root);
-    this.#committer = new CommitQueue(projectTransport(project));
     this.#scene = this.#newScene();
     this.view = new RollViewport(this.#scene, project, trackId);
     this.sound = new RollHearing(project, trackId);
+    this.tips = new RollTips(this);
+    this.edits = new RollEdits(this, project, this.#scene);
     const { canvases } = elements;
     const layer = (name: keyof typeof canvases, paint: (painter: CanvasPainter) => void) =>
       createPainter(canvases[name], 'roll', paint);
@@ -148,7 +146,7 @@ export class PianoRollController implements Roll {
       firstSelected: () => this.selected()[0],
       prepare: () => {
         this.cancelGesture();
-        this.#hideTip();
+        this.tips.hide();
       },
       reveal: (id) => {
         this.select([id]);
@@ -157,7 +155,7 @@ export class PianoRollController implements Roll {
       split: project.supports('lyrics.split')
         ? async (text) => (await project.splitLyrics(text, this.#scene.mainLang)).tokens
         : null,
-      commit: (intent) => this.commit(intent),
+      commit: (intent) => this.edits.commit(intent),
       changed: () => {
         this.#scene.lyricAt = this.lyrics.at;
         this.#layers.notes.invalidate();
@@ -303,7 +301,7 @@ export class PianoRollController implements Roll {
       const { lyric } = usePianoRoll.getState();
       if (lyric && !index.has(lyric.id)) void this.lyrics.endLyric(true);
     }
-    this.#hoverNote = -1;
+    this.tips.forget();
     this.#scene.bounce = null;
     this.view.fitWaiting();
     this.afterSel();
@@ -440,24 +438,9 @@ export class PianoRollController implements Roll {
     const { selCount, selRev } = usePianoRoll.getState();
     if (selCount !== this.sel.size || selRev !== this.sel.rev)
       usePianoRoll.setState({ selCount: this.sel.size, selRev: this.sel.rev });
-    const only = places.length === 1 ? cols.id[places[0]] : undefined;
-    if (only !== undefined && this.issues.of(only) && !this.#drag) this.#showTip(only);
-    else if (this.#hoverNote < 0) this.#hideTip();
+    this.tips.afterSel();
     const { notes, vel, keys } = this.#layers;
     musicFrames.invalidate(notes, vel, keys);
-  }
-
-  #showTip(id: string): void {
-    const issues = this.issues.of(id);
-    const rect = this.view.noteRect(id);
-    if (!issues || !rect) return;
-    const { x, y, w: width, h: height } = rect;
-    usePianoRoll.setState({ tip: { id, issues, rect: { x, y, width, height } } });
-  }
-
-  #hideTip(): void {
-    clearTimeout(this.#timers.tip);
-    if (usePianoRoll.getState().tip) usePianoRoll.setState({ tip: null });
   }
 
   // Gestures
@@ -491,7 +474,7 @@ export class PianoRollController implements Roll {
       defDur,
       defVel,
       laneH,
-      canEdit: this.canEdit() && !this.#committer.busy,
+      canEdit: this.canEdit() && !this.edits.busy,
       speaks: isVocal,
     };
   }
@@ -505,7 +488,7 @@ export class PianoRollController implements Roll {
     useArrangeView.setState({ focus: 'roll' });
     if (event.button !== 0 || this.#drag) return;
     if (this.lyrics.lyricOpen) void this.lyrics.endLyric(true);
-    this.#hideTip();
+    this.tips.hide();
     event.preventDefault();
     this.#el.root.focus({ preventScroll: true });
     try {
@@ -514,7 +497,7 @@ export class PianoRollController implements Roll {
       // The pointer may be gone already.
     }
     const pointer = this.#at(event, area);
-    if (this.#committer.busy && this.canEdit()) this.#waiting.push({ area, from: pointer, to: pointer, isUp: false });
+    if (this.edits.busy && this.canEdit()) this.#waiting.push({ area, from: pointer, to: pointer, isUp: false });
     else this.#begin(pointer, area);
   }
 
@@ -534,8 +517,8 @@ export class PianoRollController implements Roll {
   }
 
   /** Presses that came while the song took the edit before them. */
-  #beginWaiting(): void {
-    while (this.#waiting.length > 0 && !this.#committer.busy && !this.#drag) {
+  beginWaiting(): void {
+    while (this.#waiting.length > 0 && !this.edits.busy && !this.#drag) {
       const [{ area, from, to, isUp }] = this.#waiting.splice(0, 1);
       this.#begin(from, area);
       this.#pointer = { ...to, dirty: true };
@@ -596,7 +579,7 @@ export class PianoRollController implements Roll {
     const { intent, sel } = gestureIntent(gesture, this.cols);
     if (gesture.kind === 'marquee' && gesture.moved) this.select(sel ?? []);
     else if (gesture.kind === 'move' && !gesture.moved && gesture.onClick) this.select(gesture.onClick);
-    if (intent) void this.commit(intent, gesture);
+    if (intent) void this.edits.commit(intent, gesture);
     this.afterSel();
   }
 
@@ -684,13 +667,14 @@ export class PianoRollController implements Roll {
   syncPreview(): void {
     const scene = this.#scene;
     const { cols } = scene;
-    const gesture = this.#drag ?? this.#held?.gesture ?? null;
+    const gesture = this.#drag ?? this.edits.held?.gesture ?? null;
     const hadLifted = scene.lifted !== null;
     scene.gesture = gesture;
     scene.dragged = gesture && dragOffsets(gesture) && 'ids' in gesture ? indicesOf(cols, gesture.ids) : [];
     scene.lifted = null;
     const hidden = scene.bounce ? scene.bounce.indices : scene.dragged;
-    if (hidden.length > 0 && !(gesture?.kind === 'move' && gesture.copy)) {
+    const isCopy = scene.bounce?.isCopy ?? (gesture?.kind === 'move' && gesture.copy);
+    if (hidden.length > 0 && !isCopy) {
       scene.lifted = new Uint8Array(cols.n);
       for (const i of hidden) scene.lifted[i] = 1;
     }
@@ -713,15 +697,7 @@ export class PianoRollController implements Roll {
     const { dataset } = this.#el.area;
     dataset.part = editable ? hit.part : '';
     dataset.tool = tool;
-    if (note === this.#hoverNote) return;
-    this.#hoverNote = note;
-    clearTimeout(this.#timers.tip);
-    const id = cols.id[note];
-    if (id !== undefined && this.issues.of(id)) {
-      this.#timers.tip = setTimeout(() => {
-        if (this.#hoverNote === note && !this.#drag) this.#showTip(id);
-      }, TIP_MS);
-    } else if (!(this.sel.size === 1 && this.sel.has(usePianoRoll.getState().tip?.id ?? ''))) this.#hideTip();
+    this.tips.hover(note);
   }
 
   onLeave(): void {
@@ -729,123 +705,13 @@ export class PianoRollController implements Roll {
       this.#scene.hoverPitch = null;
       this.#layers.keys.invalidate();
     }
-    this.#hoverNote = -1;
-    if (this.sel.size !== 1) this.#hideTip();
-  }
-
-  // Edits
-
-  commit(intent: RollIntent, shown?: RollGesture): Promise<unknown> {
-    const token = ++this.#token;
-    const isHeld = () => this.#held?.token === token;
-    const letGo = () => {
-      if (isHeld()) this.#held = null;
-    };
-    if (shown) this.#held = { gesture: shown, token };
-    this.syncPreview();
-    const done = this.#committer.submit({
-      intent,
-      build: (now: RollIntent) => {
-        const { cols } = this;
-        const { rooms, map, view, isVocal } = this.#scene;
-        return buildRequest(now, { cols, rooms, map, view, isVocal, version: this.#project.version });
-      },
-      has: (id) => this.cols.index.has(id),
-      done: (created, issues) => {
-        letGo();
-        this.issues.feed(issues);
-        const { cols } = this;
-        const made = created.filter((id) => cols.index.has(id));
-        const selects = intent.kind === 'draw' || intent.kind === 'paste' || (intent.kind === 'move' && intent.copy);
-        if (selects && made.length > 0) this.select(made);
-        this.#keepDefaults(intent, shown);
-        this.syncPreview();
-      },
-      reject: (rejection) => {
-        this.rejected(rejection, isHeld() ? (shown ?? null) : null);
-      },
-    });
-    const next = () => this.#beginWaiting();
-    done.then(next, next);
-    return done;
-  }
-
-  #keepDefaults(intent: RollIntent, shown: RollGesture | undefined): void {
-    if (intent.kind === 'draw') usePianoRoll.setState({ defDur: intent.durationTicks });
-    else if (intent.kind === 'resize' && shown?.kind === 'resize') {
-      const i = this.cols.index.get(shown.grab);
-      if (i !== undefined) usePianoRoll.setState({ defDur: this.cols.dur[i] });
-    } else if (intent.kind === 'velocity' && !intent.fromLine) {
-      const [first] = intent.values.values();
-      usePianoRoll.setState({ defVel: first });
-    }
-  }
-
-  rejected(rejection: EditRejection, gesture: RollGesture | null): void {
-    const offsets = dragOffsets(gesture);
-    if (gesture) this.#held = null;
-    if (gesture && offsets && 'ids' in gesture && !reducedMotion())
-      this.#scene.bounce = { ...offsets, since: performance.now(), indices: indicesOf(this.cols, gesture.ids) };
-    this.syncPreview();
-    toast(editErrorText(rejection));
-  }
-
-  deleteSel({ cut = false } = {}): void {
-    const ids = this.selected();
-    if (ids.length > 0 && this.canEdit()) void this.commit({ kind: 'delete', ids, cut });
-  }
-
-  quantize(): void {
-    const { quant: grid, strength } = usePianoRoll.getState();
-    const ids = this.sel.size > 0 ? this.selected() : [];
-    if (ids.length > 0 && this.canEdit()) void this.commit({ kind: 'quantize', ids, grid, strength });
+    this.tips.hover(-1);
   }
 
   cycleTool = (): void => {
     const { tool } = usePianoRoll.getState();
     usePianoRoll.setState({ tool: TOOLS[(TOOLS.indexOf(tool) + 1) % TOOLS.length] });
   };
-
-  nudgeBy(semitones: number, steps: number): void {
-    const [first] = this.sel.indices(this.cols);
-    if (first === undefined || !this.canEdit()) return;
-    this.#nudge.pitch += semitones;
-    this.#nudge.ticks += steps * this.stepTicks(this.cols.tick[first]);
-    if (!this.#nudge.flying) void this.flushNudge();
-  }
-
-  /** One nudge at a time; what is pressed meanwhile adds up. */
-  async flushNudge(): Promise<void> {
-    const nudge = this.#nudge;
-    const { cols } = this;
-    const ids = this.selected();
-    const { roomOf } = this.ctx();
-    const wanted = { ticks: Math.round(nudge.ticks), pitch: nudge.pitch };
-    const { ticks, pitch } = clampMove(cols, this.sel.indices(cols), wanted, roomOf);
-    nudge.ticks = 0;
-    nudge.pitch = 0;
-    if (ticks === 0 && pitch === 0) return;
-    nudge.flying = true;
-    const gesture: RollGesture = {
-      kind: 'move',
-      ids,
-      grab: ids[0],
-      x0: 0,
-      y0: 0,
-      dTicks: ticks,
-      dPitch: pitch,
-      copy: false,
-      axis: 'none',
-      moved: true,
-    };
-    if (pitch !== 0) {
-      const first = cols.index.get(ids[0]) ?? 0;
-      this.sound.touch(cols.pitch[first] + pitch, cols.vel[first]);
-    }
-    await this.commit({ kind: 'move', ids, deltaTicks: ticks, deltaPitch: pitch, copy: false }, gesture);
-    nudge.flying = false;
-    if (nudge.ticks !== 0 || nudge.pitch !== 0) await this.flushNudge();
-  }
 
   /** A press on the key column. */
   pressKey(y: number | null): void {
@@ -874,10 +740,10 @@ export class PianoRollController implements Roll {
   }
 
   scheduleLint(): void {
-    clearTimeout(this.#timers.lint);
+    clearTimeout(this.#linting);
     const project = this.#project;
     if (!this.#scene.isVocal || !usePianoRoll.getState().caps.lint) return;
-    this.#timers.lint = setTimeout(async () => {
+    this.#linting = setTimeout(async () => {
       const known = project.hasFeature('lyrics.lintEvent') ? project.lintIssues(this.trackId) : undefined;
       const issues = known ?? (await project.lintLyrics(this.trackId).catch(() => null))?.issues;
       if (!issues) return;
@@ -930,9 +796,9 @@ export class PianoRollController implements Roll {
     canEdit: this.canEdit(),
     selection: this.selected(),
     dragging: this.dragging,
-    held: this.#held !== null,
+    held: this.edits.held !== null,
     playhead: this.#headX < 0 ? null : this.#headX,
-    pending: this.#committer.pending,
+    pending: this.edits.pending,
     issues: this.issues.size,
     ...sceneState(this.#scene),
   });
@@ -941,7 +807,8 @@ export class PianoRollController implements Roll {
     this.sound.press(null);
     void this.lyrics.endLyric(false);
     for (const end of this.#ends) end();
-    for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    clearTimeout(this.#linting);
+    this.tips.hide();
     this.view.dispose();
     for (const layer of Object.values(this.#layers)) layer.dispose();
     this.#palette.dispose();

@@ -7,17 +7,17 @@ type Action = (roll: PianoRollController) => void;
 
 const ACTIONS: readonly [id: string, action: Action][] = [
   ['music.roll.tool', (roll) => roll.cycleTool()],
-  ['music.roll.quantize', (roll) => roll.quantize()],
-  ['music.roll.delete', (roll) => roll.deleteSel()],
+  ['music.roll.quantize', (roll) => roll.edits.quantize()],
+  ['music.roll.delete', (roll) => roll.edits.deleteSel()],
   ['music.roll.selectAll', (roll) => roll.selectAll()],
-  ['music.roll.up', (roll) => roll.nudgeBy(1, 0)],
-  ['music.roll.down', (roll) => roll.nudgeBy(-1, 0)],
-  ['music.roll.octaveUp', (roll) => roll.nudgeBy(12, 0)],
-  ['music.roll.octaveDown', (roll) => roll.nudgeBy(-12, 0)],
+  ['music.roll.up', (roll) => roll.edits.nudgeBy(1, 0)],
+  ['music.roll.down', (roll) => roll.edits.nudgeBy(-1, 0)],
+  ['music.roll.octaveUp', (roll) => roll.edits.nudgeBy(12, 0)],
+  ['music.roll.octaveDown', (roll) => roll.edits.nudgeBy(-12, 0)],
   ['music.roll.prev', (roll) => roll.selectStep(-1)],
   ['music.roll.next', (roll) => roll.selectStep(1)],
-  ['music.roll.nudgeLeft', (roll) => roll.nudgeBy(0, -1)],
-  ['music.roll.nudgeRight', (roll) => roll.nudgeBy(0, 1)],
+  ['music.roll.nudgeLeft', (roll) => roll.edits.nudgeBy(0, -1)],
+  ['music.roll.nudgeRight', (roll) => roll.edits.nudgeBy(0, 1)],
 ];
 
 const ZOOMS: Record<string, Action> = {
@@ -45,7 +45,7 @@ export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.me
   if (command && !altKey && !shiftKey && ZOOMS[key]) return run(ZOOMS[key]);
   const action = ACTIONS.find(([id]) => matchShortcut(event, id));
   if (action) return run(action[1]);
-  if (key === 'Delete' && !metaKey && !ctrlKey && !altKey) return run((open) => open.deleteSel());
+  if (key === 'Delete' && !metaKey && !ctrlKey && !altKey) return run((open) => open.edits.deleteSel());
   if (!matchShortcut(event, 'music.roll.lyric') || roll.sel.size === 0 || !roll.lyrics.startLyric()) return false;
   event.preventDefault();
   return true;

@@ -8,6 +8,8 @@ import type { RollGesture } from './gestures.ts';
 export interface Bounce extends DragOffsets {
   since: number;
   indices: readonly number[];
+  /** The notes themselves have stayed where they are. */
+  isCopy: boolean;
 }
 
 /** Bars that somebody else has just changed. */
