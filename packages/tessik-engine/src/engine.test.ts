@@ -121,6 +121,11 @@ test('agents get every tool with its description, and see and edit the song as o
     written: [{ points: expect.any(Number) }],
   });
   await tool('tessik_edit', { commands: [{ cmd: 'setStrip', stripId: track.id, mute: true }] });
+  const chain = { tool: 'master_chain', bassMonoBelowHz: 120, glue: false };
+  await tool('tessik_mix_tool', { ...chain, ceilingDb: -3 });
+  expect(await tool('tessik_mix_tool', { ...chain, ceilingDb: -1 })).toMatchObject({
+    inserts: [{ node: { type: 'bassMono' } }, { node: { kind: 'limiter', thresholdDb: -1 } }],
+  });
 
   const { items } = await call<{ items: HistoryItem[] }>('project.history', { project });
   expect(items).toEqual([expect.objectContaining({ label: 'Song outline', actor: { kind: 'agent', user: '7' } })]);

@@ -200,6 +200,8 @@ export type EffectNode =
       makeupDb?: number;
     }
   | { type: 'reverb'; seconds: number; damping?: number; mix?: number }
+  /** Below `freq` left and right become the same. */
+  | { type: 'bassMono'; freq: number; slopeDbPerOct?: 12 | 24 }
   | { type: 'custom'; kind: 'hal.convolutionReverb' | 'tessik.cabSim'; irPath: string; mix?: number };
 
 export interface Insert {

@@ -169,6 +169,11 @@ export const effectNode = Type.Union([
     releaseMs: optional(Type.Number({ minimum: 0, maximum: 60_000 })),
     makeupDb: optional(Type.Number({ minimum: -60, maximum: 60 })),
   }),
+  record({
+    type: Type.Literal('bassMono'),
+    freq: hertz,
+    slopeDbPerOct: optional(Type.Union([Type.Literal(12), Type.Literal(24)])),
+  }),
   record({ type: Type.Literal('reverb'), seconds, damping: optional(share), mix: optional(share) }),
   record({
     type: Type.Literal('custom'),

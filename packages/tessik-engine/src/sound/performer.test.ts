@@ -220,6 +220,22 @@ test('what is in the hand is heard until it is let go of', () => {
   expect(levels()).toEqual([true, false]);
 });
 
+test('mono bass takes only the low frequencies out of the sides', () => {
+  const apart = (freq: number) => {
+    const song = toneSong({ pan: -1 });
+    song.strips.master = { id: 'master', kind: 'master', faderDb: 0, inserts: insert({ type: 'bassMono', freq }) };
+    const { performer, play } = stage(song);
+    performer.play();
+    play(0.3);
+    performer.mixer.master.meter.take();
+    play(0.2);
+    const { peakLeft, peakRight } = performer.mixer.master.meter.take();
+    return 20 * Math.log10(peakLeft / peakRight);
+  };
+  expect(apart(4000)).toBeLessThan(1);
+  expect(apart(40)).toBeGreaterThan(15);
+});
+
 test('lanes move faders, effects and pedals', () => {
   const song = toneSong({ inserts: insert(filter(20_000)) });
   const lane = (id: string, target: Tables['lanes'][string]['target'], values: [number, number][]) => {

@@ -1,4 +1,5 @@
 import type { EffectNode } from '@lumivane/core/music';
+import { BassMono } from './bass-mono.ts';
 import { Convolution } from './convolution.ts';
 import { Delay } from './delay.ts';
 import { Dynamics } from './dynamics.ts';
@@ -23,6 +24,8 @@ export function createEffect(node: EffectNode, sampleRate: number, response?: Re
       return new Dynamics(node, sampleRate);
     case 'reverb':
       return new Reverb(node, sampleRate);
+    case 'bassMono':
+      return new BassMono(node, sampleRate);
     case 'custom':
       return (
         response && new Convolution(...response, node.mix ?? (node.kind === 'tessik.cabSim' ? 1 : 0.3), sampleRate)

@@ -52,6 +52,8 @@ export function parametersOf(node: EffectNode, sampleRate = 48_000): Parameter[]
         param('damping', ['阻尼', 'Damping'], [0, 0.95, 0.4], ''),
         MIX(0.3),
       ];
+    case 'bassMono':
+      return [param('freq', ['频率', 'Frequency'], [40, 500, 120], 'Hz', 'log')];
     case 'custom':
       return [MIX(node.kind === 'tessik.cabSim' ? 1 : 0.3)];
   }
@@ -75,5 +77,6 @@ export const OFFERED_EFFECTS: { node: EffectNode; name: { zh: string; en: string
   { node: { type: 'dynamics', kind: 'limiter', thresholdDb: -1 }, name: { zh: '限制器', en: 'Limiter' } },
   { node: { type: 'dynamics', kind: 'gate', thresholdDb: -48 }, name: { zh: '噪声门', en: 'Gate' } },
   { node: { type: 'delay', samples: 18_000, feedback: 0.35, mix: 0.3 }, name: { zh: '延迟', en: 'Delay' } },
+  { node: { type: 'bassMono', freq: 120 }, name: { zh: '低频单声道', en: 'Mono bass' } },
   { node: { type: 'reverb', seconds: 2, damping: 0.4, mix: 0.3 }, name: { zh: '混响', en: 'Reverb' } },
 ];

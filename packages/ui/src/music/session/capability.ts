@@ -16,6 +16,7 @@ const NEEDS = {
   library: { method: 'library.list' },
   probe: { tool: 'tessik_bounce_and_probe' },
   freeze: { tool: 'tessik_freeze_track' },
+  mixTool: { tool: 'tessik_mix_tool' },
   vocalLevel: { tool: 'tessik_set_vocal_level' },
   stems: { tool: 'tessik_export_stems' },
   master: { tool: 'tessik_export_master' },

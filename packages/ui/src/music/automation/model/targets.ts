@@ -124,6 +124,7 @@ const EFFECT_NAMES: Record<EffectNode['type'], () => string> = {
   delay: () => tx('延迟'),
   dynamics: () => tx('动态'),
   reverb: () => tx('混响'),
+  bassMono: () => tx('低频单声道'),
   custom: () => tx('脉冲响应'),
 };
 

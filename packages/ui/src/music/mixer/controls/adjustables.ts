@@ -21,7 +21,7 @@ export function sendHandle(project: ProjectClient, stripId: string, bus: string)
     key: `${stripId}/send/${bus}`,
     label: tx('发送电平'),
     show(preview, levelDb) {
-      const sends = mirror.getRow('strips', stripId)?.sends ?? [];
+      const sends = mirror.getBaseRow('strips', stripId)?.sends ?? [];
       preview.set('strips', stripId, { sends: sends.map((send) => (send.bus === bus ? { ...send, levelDb } : send)) });
     },
     hear: (levelDb) =>
@@ -35,7 +35,7 @@ export function sendPanHandle(project: ProjectClient, stripId: string, bus: stri
     key: `${stripId}/sendPan/${bus}`,
     label: tx('发送声像'),
     show(preview, pan) {
-      const mixer = project.mirror.getRow('project', PROJECT_ROW)?.mixer ?? {};
+      const mixer = project.mirror.getBaseRow('project', PROJECT_ROW)?.mixer ?? {};
       const extras = mixer.strips?.[stripId];
       const sends = { ...extras?.sends, [bus]: { pan } };
       const strips = { ...mixer.strips, [stripId]: { ...extras, sends } };
@@ -49,7 +49,7 @@ export function sendPanHandle(project: ProjectClient, stripId: string, bus: stri
 
 /** One number of an effect. */
 export function paramHandle(project: ProjectClient, stripId: string, insertId: string, param: string): ValueHandle {
-  const insertsOf = () => project.mirror.getRow('strips', stripId)?.inserts ?? [];
+  const insertsOf = () => project.mirror.getBaseRow('strips', stripId)?.inserts ?? [];
   const withValue = (node: EffectNode, value: number) => ({ ...node, [param]: value }) as EffectNode;
   return valueHandle(project, {
     key: `${stripId}/${insertId}/${param}`,

@@ -12,6 +12,8 @@ interface Place {
   y: number;
   width: number;
   height: number;
+  /** What scrolls is seen up to here. */
+  until: number;
 }
 
 const GAP = 1;
@@ -25,8 +27,25 @@ function placesIn(root: HTMLElement): Place[] {
   return [...root.querySelectorAll<HTMLElement>('[data-meter]')].map((element) => {
     const box = element.getBoundingClientRect();
     const strip = element.dataset.meter!;
-    return { strip, x: box.left - left, y: box.top - top, width: box.width, height: box.height };
+    const until = element.closest('.mu-mx-strips')?.getBoundingClientRect().right ?? Number.POSITIVE_INFINITY;
+    const { width, height } = box;
+    return { strip, x: box.left - left, y: box.top - top, width, height, until: until - left };
   });
+}
+
+/** Draws each place, and nothing of what has scrolled away under its neighbour. */
+function drawPlaces({ context, width, height }: CanvasPainter, places: Place[], draw: (place: Place) => void): void {
+  context.clearRect(0, 0, width, height);
+  for (const until of new Set(places.map((place) => place.until))) {
+    context.save();
+    context.beginPath();
+    context.rect(0, 0, Math.min(until, width), height);
+    context.clip();
+    for (const place of places) {
+      if (place.until === until && place.x + place.width > 0 && place.x < Math.min(until, width)) draw(place);
+    }
+    context.restore();
+  }
 }
 
 const yOf = ({ y, height }: Place, scale: MeterScale, db: number) =>
@@ -88,15 +107,12 @@ export function MeterCanvases({ project, strips }: { project: ProjectClient; str
     let places: Place[] = [];
 
     const scale = createPainter(scaleCanvas.current!, 'mixer', (painter) => {
-      painter.context.clearRect(0, 0, painter.width, painter.height);
-      for (const place of places) drawScale(painter, place, meterScale(meters.kindOf(place.strip)), colors);
+      drawPlaces(painter, places, (place) => drawScale(painter, place, meterScale(meters.kindOf(place.strip)), colors));
     });
     const bars = createPainter(barsCanvas.current!, 'mixer', (painter) => {
-      const { context, width } = painter;
-      context.clearRect(0, 0, width, painter.height);
+      const { context } = painter;
       let moving = false;
-      for (const place of places) {
-        if (place.x + place.width < 0 || place.x > width) continue;
+      drawPlaces(painter, places, (place) => {
         const { kind, left, right, clipped, reductionDb } = meters.read(place.strip);
         const shown = meterScale(kind);
         const half = (place.width - GAP) / 2;
@@ -112,7 +128,7 @@ export function MeterCanvases({ project, strips }: { project: ProjectClient; str
           context.fillRect(place.x - 3, place.y, 2, share * place.height);
         }
         moving ||= [left, right].some(({ level, hold }) => level > FLOOR_DB || hold > FLOOR_DB);
-      }
+      });
       // Levels fall by themselves between the engine's frames, and after the last one.
       if (moving) bars.invalidate();
     });

@@ -2,6 +2,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useId } from 'react';
 import { type MixerPopoverRecord, useMixerPopover } from '../../state/index.ts';
 import { GroupPopover } from './GroupPopover.tsx';
+import { MasterChainPopover } from './MasterChainPopover.tsx';
 import { MixerPopover } from './MixerPopover.tsx';
 import { ParamsPopover } from './ParamsPopover.tsx';
 import { SendPanPopover } from './SendPanPopover.tsx';
@@ -19,6 +20,8 @@ function contentOf(project: ProjectClient, pop: MixerPopoverRecord, titleId: str
       return <SendPanPopover {...common} strip={pop.strip} bus={pop.bus} />;
     case 'group':
       return <GroupPopover {...common} id={pop.id} members={pop.members} />;
+    case 'master':
+      return <MasterChainPopover {...common} />;
     default:
       return <StemsExportPopover titleId={titleId} />;
   }

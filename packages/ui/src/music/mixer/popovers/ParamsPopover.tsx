@@ -17,13 +17,22 @@ interface Scale {
   log: boolean;
   /** From the stored value to the shown one. */
   factor: number;
+  /** Only whole numbers are stored. */
+  whole: boolean;
 }
 
 /** Times in samples are shown in milliseconds. */
 function scaleOf({ unit, min, max, curve }: AutomatableParam, sampleRate: number): Scale {
   const factor = unit === 'samples' ? 1000 / sampleRate : 1;
   const log = curve === 'log' && min > 0;
-  return { unit: unit === 'samples' ? 'ms' : unit, min: min * factor, max: max * factor, log, factor };
+  return {
+    unit: unit === 'samples' ? 'ms' : unit,
+    min: min * factor,
+    max: max * factor,
+    log,
+    factor,
+    whole: unit === 'samples',
+  };
 }
 
 const toPosition = ({ min, max, log }: Scale, value: number) =>
@@ -47,7 +56,10 @@ function ParamRow({ param, scale, value, handle, disabled }: ParamRowProps) {
   const shown = String(rounded(value));
   const [text, setText] = useState(shown);
   useEffect(() => setText(shown), [shown]);
-  const store = (next: number) => rounded(clamp(next, scale.min, scale.max)) / scale.factor;
+  const store = (next: number) => {
+    const stored = rounded(clamp(next, scale.min, scale.max)) / scale.factor;
+    return scale.whole ? Math.round(stored) : stored;
+  };
   const scaled: ValueHandle = {
     ...handle,
     move: (next) => handle.move(store(next)),

@@ -4,6 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { MenuItem } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { trackMenu } from '../../places/index.ts';
+import { capability } from '../../session/index.ts';
 import { openMixDialog, openMixerPopover, useMixerView } from '../../state/index.ts';
 import { type StripInfo, setStripFolder } from '../model/index.ts';
 
@@ -93,7 +94,15 @@ export function stripMenu({ project, info, editable, mixer, rename, showMeters }
   const { id, style, track } = info;
   const meters = { id: 'meters', label: tx('电平表…'), run: showMeters };
   const stems = { id: 'stems', label: tx('分轨导出…'), run: () => openMixerPopover({ kind: 'stems' }) };
-  if (id === MASTER) return [meters, stems];
+  if (id === MASTER) {
+    const chain = {
+      id: 'master-chain',
+      label: tx('母带链…'),
+      disabled: !capability('mixTool'),
+      run: () => openMixerPopover({ kind: 'master' }),
+    };
+    return [chain, meters, stems];
+  }
   const group = Object.entries(mixer?.groups ?? {}).find(([, { members }]) => members.includes(id));
   return [
     { id: 'rename', label: tx('重命名…'), disabled: !editable, run: rename },
