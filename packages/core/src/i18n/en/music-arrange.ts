@@ -114,4 +114,5 @@ export default {
   '输入监听：直通': 'Input monitoring: direct',
   '输入监听：带效果': 'Input monitoring: with effects',
   换乐器: 'Change Instrument',
+  '{name}，第 {first} 到 {last} 小节': '{name}, bars {first} to {last}',
 } satisfies Record<string, string>;

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef } from 'react';
-import { useProjectStatus } from '../../mirror/index.ts';
+import { useProjectStatus, useRow } from '../../mirror/index.ts';
 import { laneBands } from '../../places/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import {
@@ -18,6 +18,21 @@ import { folderOf } from '../lanes/model.ts';
 import { AddTrack } from './AddTrack.tsx';
 import { FolderHead } from './FolderHead.tsx';
 import { TrackHead } from './TrackHead.tsx';
+
+/** Tells screen readers which clip the arrow keys have reached. */
+function ChosenClip({ project }: { project: ProjectClient }) {
+  const [clipId = ''] = useArrangeView((view) => view.selClips);
+  const clip = useRow(project.mirror, 'clips', clipId);
+  const sound = useRow(project.mirror, 'audioClips', clipId);
+  const track = useRow(project.mirror, 'tracks', clip?.trackId ?? sound?.trackId ?? '');
+  const place = clip && { name: track?.name ?? '', first: clip.startBar, last: clip.endBar };
+  const text = place ? tx('{name}，第 {first} 到 {last} 小节', place) : sound?.source.path.replace(/^.*[/\\]/, '');
+  return (
+    <p className="mu-spoken" aria-live="polite">
+      {text}
+    </p>
+  );
+}
 
 /** The column of track heads: a list box, whose rows lie beside those of the lanes. */
 export function TrackHeads({ project }: { project: ProjectClient }) {
@@ -94,6 +109,7 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
               </div>
             )),
           )}
+        <ChosenClip project={project} />
         <AddTrack project={project} top={layout.tops[layout.n]} disabled={!canEd} />
         {reorderAt !== null && <hr className="mu-reorder" style={{ top: rowTop(layout, reorderAt) }} />}
       </div>

@@ -183,8 +183,8 @@ export class ArrangeController implements ToolHost, Arrangement {
     this.lastJump = jumpGen;
     if (playing && width > 0 && !this.dragging) {
       const inside = x >= 0 && x <= width;
-      if (inside && x < width * FOLLOW_AT) this.follow = true;
-      if ((this.follow && (x >= width * FOLLOW_AT || x < 0)) || (jumped && !inside && this.follow)) {
+      if (inside) this.follow = true;
+      if (this.follow && (x >= width * FOLLOW_AT || x < 0 || (jumped && !inside))) {
         this.#move({ originTick: tick - (width * FOLLOW_TO) / this.scene.v.pxPerTick });
         x = xOf(this.scene.v, tick);
       }
