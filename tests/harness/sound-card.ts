@@ -14,6 +14,11 @@ export interface SoundCard {
   environment: Record<string, string>;
   /** All that an output plays until `stop`, as interleaved stereo, and the moment when the first sound came. */
   listen(output?: string): Promise<{ stop(): Promise<{ samples: Float32Array; heardAt: number | undefined }> }>;
+  /** Takes one output away. */
+  unplug(output: string): Promise<void>;
+  /** As when the whole sound server crashes, and is back. */
+  stopServer(): Promise<void>;
+  startServer(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -47,18 +52,25 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
   Object.assign(process.env, environment);
 
   const loads = ['module-native-protocol-unix', ...outputs].flatMap((module) => ['-L', module]);
-  const pulse = spawn(server, ['-n', '--daemonize=no', '--exit-idle-time=-1', '--log-level=error', ...loads], {
-    stdio: 'ignore',
-  });
-  for (let tries = 0; ; tries++) {
-    try {
-      execFileSync('pactl', ['info'], { stdio: 'ignore' });
-      break;
-    } catch (error) {
-      if (tries > 100 || pulse.exitCode !== null) throw error;
-      await new Promise((done) => setTimeout(done, 100));
+  let pulse: ChildProcess | undefined;
+  async function startServer(): Promise<void> {
+    const args = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--log-level=error', ...loads];
+    const started = spawn(server, args, { stdio: 'ignore' });
+    pulse = started;
+    for (let tries = 0; ; tries++) {
+      try {
+        execFileSync('pactl', ['info'], { stdio: 'ignore' });
+        return;
+      } catch (error) {
+        if (tries > 100 || started.exitCode !== null) throw error;
+        await new Promise((done) => setTimeout(done, 100));
+      }
     }
   }
+  async function stopServer(): Promise<void> {
+    if (pulse) await end(pulse);
+  }
+  await startServer();
 
   return {
     environment,
@@ -88,8 +100,15 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
         },
       };
     },
+    startServer,
+    stopServer,
+    async unplug(output) {
+      const modules = execFileSync('pactl', ['list', 'short', 'modules'], { encoding: 'utf8' }).split('\n');
+      const [number] = modules.find((line) => line.includes(`sink_name=${output} `))?.split('\t') ?? [];
+      execFileSync('pactl', ['unload-module', String(number)]);
+    },
     async close() {
-      await end(pulse);
+      await stopServer();
       for (const [name, value] of Object.entries(before)) {
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;

@@ -11,6 +11,7 @@ import {
   tickOfSample,
 } from '@lumivane/core/music';
 import { type Context, refusal, type Song } from '../engine/index.ts';
+import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
 import type { Planner, SongPlan } from './plan/index.ts';
 import {
@@ -68,6 +69,7 @@ export class Playback {
   private layout = { number: 0, key: '' };
   private readonly waiting = new Set<() => void>();
   private readonly endWatch: () => void;
+  private endOutputWatch: () => void = () => undefined;
 
   constructor(context: Context, song: Song) {
     this.context = context;
@@ -131,6 +133,9 @@ export class Playback {
     };
     const worker = new Worker(playerWorker, { workerData, env: SHARE_ENV });
     this.worker = worker;
+    this.endOutputWatch = watchOutputs((change) => this.outputsChanged(change));
+    // Until the player says otherwise, the first sounds are still being decoded.
+    this.prepared = { seq: this.prepared.seq + 1, building: true, tracks: [] };
     this.sent = undefined;
     this.send();
     this.post({ do: 'seek', sample: this.at.sample, jump: this.at.jump, command: this.command });
@@ -172,8 +177,25 @@ export class Playback {
       now === undefined
         ? { switched: { to: { deviceName: to?.name }, reason, ...(fallback && { fallback }) } }
         : { switchFailed: { running: false, error: now } };
-    const data = { kind: 'audio_output', all: outputs, ...told };
-    this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'devices', data });
+    this.tellDevices({ all: outputs, ...told });
+  }
+
+  private tellDevices(data: Record<string, unknown>): void {
+    const { ports } = this.context;
+    ports.emit({ ev: 'recording', project: this.song.id, kind: 'devices', data: { kind: 'audio_output', ...data } });
+  }
+
+  /** The player itself finds out when its own output is gone. */
+  private outputsChanged({ all, added, removed, standard }: OutputChange): void {
+    const back = added.find(({ id }) => id === this.device);
+    if (back) this.post({ do: 'device', device: back.id });
+    this.tellDevices({
+      all,
+      added,
+      removed,
+      ...(!this.device && standard && { rerouted: standard.id }),
+      ...(back && { switched: { to: { deviceName: back.name }, reason: 'recover' } }),
+    });
   }
 
   private reason(silent: string | undefined): string | undefined {
@@ -181,10 +203,12 @@ export class Playback {
     const zh = this.context.lang() === 'zh';
     if (silent === 'off') return zh ? '声音输出已关闭' : 'Sound output is switched off';
     this.lastError = silent;
-    return zh ? `打不开声音输出：${silent}` : `No sound output could be opened: ${silent}`;
+    return zh ? '没有能用的声音输出' : 'There is no sound output';
   }
 
   private forget(): void {
+    this.endOutputWatch();
+    this.prepared = { seq: this.prepared.seq + 1, building: false, tracks: [] };
     this.worker = undefined;
     this.running = undefined;
     this.state = undefined;

@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import type { PositionEvent, TransportState } from '@lumivane/core/music';
+import type { EngineEvent, PositionEvent, TransportState } from '@lumivane/core/music';
 import { afterEach, expect, test } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { SOUND_RATE, startSoundCard } from '../../../../tests/harness/sound-card.ts';
@@ -17,6 +16,9 @@ async function start() {
 }
 
 const isPosition = (event: { ev: string }): event is PositionEvent => event.ev === 'position';
+
+const isAboutDevices = (event: EngineEvent): event is Extract<EngineEvent, { ev: 'recording'; kind: 'devices' }> =>
+  event.ev === 'recording' && event.kind === 'devices';
 
 /** Without the silence before the first sound. */
 function fromFirstSound(samples: Float32Array): Float32Array {
@@ -59,11 +61,9 @@ test('an output that goes away is replaced, and the user hears of it', async (co
   await music.call('transport.setLoopBars', { region: [1, 2] });
   await music.call('transport.play');
   await music.until((event) => isPosition(event) && event.tick > 500);
-  const modules = execFileSync('pactl', ['list', 'short', 'modules'], { encoding: 'utf8' });
-  const [second] = /^\d+(?=.*sink_name=second)/m.exec(modules)!;
-  execFileSync('pactl', ['unload-module', second]);
-  const told = await music.until((event) => event.ev === 'recording');
-  expect(told).toMatchObject({
+  const replaced = music.until((event) => isAboutDevices(event) && 'switched' in event.data);
+  await card.unplug('second');
+  expect(await replaced).toMatchObject({
     kind: 'devices',
     data: { kind: 'audio_output', switched: { to: { deviceName: 'out' }, fallback: true } },
   });
@@ -71,6 +71,22 @@ test('an output that goes away is replaced, and the user hears of it', async (co
   await music.until((event) => isPosition(event) && event.tick < 500);
   await music.until((event) => isPosition(event) && event.tick > 2000);
   expect(fromFirstSound((await hearing.stop()).samples).length).toBeGreaterThan(SOUND_RATE / 2);
+});
+
+test('a sound server that crashes takes nothing with it, and is used again when it is back', async (context) => {
+  const card = await startSoundCard(context);
+  closing.push(card.close);
+  const music = await start();
+  await music.call('audio.start');
+  const told = (has: string) => music.until((event) => isAboutDevices(event) && has in event.data);
+  const failed = told('switchFailed');
+  await card.stopServer();
+  await music.call('transport.play');
+  expect(await failed).toMatchObject({ data: { switchFailed: { running: false, error: 'There is no sound output' } } });
+  await music.until((event) => isPosition(event) && !event.playing && event.tick > 7000);
+  const back = told('switched');
+  await card.startServer();
+  expect(await back).toMatchObject({ data: { switched: { reason: 'recover' } } });
 });
 
 test('without a device the playhead moves all the same, loops, and is where it was put', async () => {

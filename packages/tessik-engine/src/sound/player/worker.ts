@@ -10,11 +10,12 @@ const PUMP_MS = 4;
 /** While nothing is to be heard; whatever arrives is answered at once. */
 const REST_MS = 50;
 const FADE_MS = 150;
-/** How often a device that went away is looked for again. */
+/** After so long a device that went away is looked for again, and then ever more seldom. */
 const RETRY_MS = 3000;
+const LONGEST_RETRY_MS = 60_000;
 /** A device whose clock stands still for so long may be gone, and then is. */
 const STALL_MS = 300;
-const DEAD_MS = 2000;
+const DEAD_MS = 5000;
 
 const { sampleRate, silent, device } = workerData as PlayerOptions;
 const say = (message: FromPlayer, transfer: ArrayBuffer[] = []) => parentPort!.postMessage(message, transfer);
@@ -50,15 +51,21 @@ const started = (lost = false) =>
   });
 
 let changing = Promise.resolve();
-let lastTry = performance.now();
+let nextTry = performance.now() + RETRY_MS;
+let retryMs = RETRY_MS;
 
 function use(next: () => Promise<Opened>, lost: boolean): void {
   changing = changing.then(async () => {
-    const old = opened.sink;
-    opened = await next();
-    player.use(opened.sink);
-    await old.close().catch(() => undefined);
+    const old = opened;
+    const found = await next();
+    // Looked for again, in vain.
+    if (lost && old.silent !== undefined && found.silent !== undefined) return;
+    retryMs = RETRY_MS;
+    opened = found;
+    player.use(found.sink);
     started(lost);
+    // A device that is gone never answers.
+    void old.sink.close().catch(() => undefined);
   });
 }
 
@@ -84,9 +91,10 @@ function watchDevice(): void {
   if (silent) return;
   const stillMs = opened.sink.stillMs();
   if (stillMs > STALL_MS && stillMs < DEAD_MS) void replaceLost();
-  if (now - lastTry < RETRY_MS) return;
+  if (now < nextTry) return;
   if (opened.silent === undefined && stillMs < DEAD_MS) return;
-  lastTry = now;
+  nextTry = now + retryMs;
+  retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
   change(chosen, true);
 }
 
@@ -109,8 +117,8 @@ async function close(): Promise<void> {
   if (!player.resting) await setTimeoutAsync(FADE_MS);
   clearTimeout(timer);
   player.close();
-  await opened.sink.close().catch(() => undefined);
-  parentPort!.close();
+  await Promise.race([opened.sink.close().catch(() => undefined), setTimeoutAsync(FADE_MS)]);
+  process.exit();
 }
 
 parentPort!.on('message', (message: ToPlayer) => {
