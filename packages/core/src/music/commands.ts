@@ -110,7 +110,9 @@ export type AudioCommand =
       path: string;
       id?: string;
       sampleRate?: number;
-    } & Partial<Pick<AudioClipRow, 'offsetSamples' | 'lengthSamples' | 'loopMode' | 'gainDb' | 'takes' | 'comp'>>)
+    } & Partial<
+      Pick<AudioClipRow, 'offsetSamples' | 'lengthSamples' | 'loopMode' | 'gainDb' | 'tuning' | 'takes' | 'comp'>
+    >)
   | ({ cmd: 'updateAudioClip'; audioClipId: string } & Changes<AudioClipRow, Exclude<keyof AudioClipRow, 'id'>>)
   | { cmd: 'duplicateAudioClips'; audioClipIds: string[]; deltaTicks: number; toTrackId?: string }
   | { cmd: 'splitAudioClip'; audioClipId: string; atTick: number }

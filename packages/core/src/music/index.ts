@@ -12,3 +12,4 @@ export * from './pitches.ts';
 export * from './requests.ts';
 export * from './rows.ts';
 export * from './timeline.ts';
+export * from './transitions.ts';

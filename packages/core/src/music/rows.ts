@@ -290,6 +290,18 @@ export interface Take {
   name?: string;
 }
 
+/** What is changed of one sung note, or of another stretch of a recording. Times are seconds of the source. */
+export interface Retuning {
+  startSeconds: number;
+  endSeconds: number;
+  cents?: number;
+  /** 0 to 1: how much of its vibrato and drift is evened out. */
+  steady?: number;
+  gainDb?: number;
+  /** How long it takes to reach its pitch. */
+  glideMs?: number;
+}
+
 export interface AudioClipRow {
   id: string;
   trackId: string;
@@ -300,6 +312,7 @@ export interface AudioClipRow {
   source: { path: string; sampleRate: number };
   loopMode?: { sourceBpm: number; followTempo: boolean };
   gainDb?: number;
+  tuning?: Retuning[];
   takes?: Take[];
   /** Which take sounds from which tick on. */
   comp?: { tick: number; takeId: string }[];

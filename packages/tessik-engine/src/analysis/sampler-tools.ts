@@ -65,7 +65,7 @@ export function barsOf(
   return [...bars.values()].sort((a, b) => a.barNumber - b.barNumber);
 }
 
-async function onsetsOf(context: Context, song: Song, path: string, { signal }: ToolCall) {
+export async function onsetsOf(context: Context, song: Song, path: string, { signal }: ToolCall) {
   const materials = materialsOf(context);
   for (;;) {
     signal.throwIfAborted();

@@ -57,6 +57,7 @@ const ROWS: Record<Exclude<TableName, 'project'>, TSchema> = {
     lengthSamples: count,
     source: row({ path, sampleRate: Type.Number({ exclusiveMinimum: 0 }) }),
     loopMode: optional(row({ sourceBpm: Type.Number({ exclusiveMinimum: 0 }) })),
+    tuning: optional(list(row({ startSeconds: number, endSeconds: number }))),
   }),
   lanes: row({ target: Type.Union([row({ kind: text, stripId: id }), row({ kind: text, trackId: id })]) }),
   controlPoints: row({ laneId: id, tick, value: number, interp: text }),

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { PROJECT_ROW } from '@lumivane/core/music';
+import { PROJECT_ROW, type Retuning } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
 import { type Material, readDescription } from './material.ts';
@@ -15,6 +15,7 @@ export interface MaterialRequest {
   stretch?: [result: number, source: number][];
   /** Leaves it at the rate at which it was recorded. */
   ownRate?: boolean;
+  tuning?: Retuning[];
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
@@ -41,20 +42,26 @@ export class Materials {
   }
 
   /** Undefined while the sound is being made. Paths lie relative to the song's folder. */
-  find({ folder, tables }: Pick<Song, 'folder' | 'tables'>, { path, stretch, ownRate }: MaterialRequest): Found {
+  find(
+    { folder, tables }: Pick<Song, 'folder' | 'tables'>,
+    { path, stretch, ownRate, tuning }: MaterialRequest,
+  ): Found {
     const source = resolve(folder, path);
     const version = versionOf(source);
     if (!version) return 'missing';
     const sampleRate = ownRate ? undefined : tables.project[PROJECT_ROW].metadata.sampleRate;
     const key = createHash('sha256')
-      .update(JSON.stringify([source, version, sampleRate, stretch]))
+      .update(JSON.stringify([source, version, sampleRate, stretch, tuning]))
       .digest('hex')
       .slice(0, 32);
     const known = this.known.get(key);
     // The cache may have been emptied meanwhile.
     if (known === 'missing' || (known && versionOf(known.file))) return known;
     if (!this.making.has(key)) {
-      const made = this.make(key, source, sampleRate, stretch).finally(() => this.making.delete(key));
+      const made = this.make(key, source, sampleRate, {
+        ...(stretch && { stretch }),
+        ...(tuning && { tuning }),
+      }).finally(() => this.making.delete(key));
       this.making.set(key, made);
     }
     return undefined;
@@ -84,7 +91,7 @@ export class Materials {
     key: string,
     path: string,
     sampleRate: number | undefined,
-    stretch: MaterialRequest['stretch'],
+    changes: Pick<MaterialRequest, 'stretch' | 'tuning'>,
   ): Promise<void> {
     const file = join(this.folder, key);
     const cached = await readDescription(file);
@@ -92,7 +99,7 @@ export class Materials {
       this.known.set(key, cached);
       return;
     }
-    const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...(stretch && { stretch }) } as const;
+    const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...changes } as const;
     const found = await this.ask(job).catch((error: Error) => {
       this.log(`${path}: ${error.message}`);
       return undefined;

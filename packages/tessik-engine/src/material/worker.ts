@@ -1,10 +1,12 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parentPort } from 'node:worker_threads';
+import type { Retuning } from '@lumivane/core/music';
 import decode from 'audio-decode';
 import { findOnsets, type Onset } from '../signal/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
 import { resample } from './resample.ts';
+import { retune } from './retune.ts';
 import { stretch } from './stretch.ts';
 
 export interface Decoding {
@@ -13,6 +15,7 @@ export interface Decoding {
   /** Its own when there is none. */
   sampleRate?: number;
   stretch?: [result: number, source: number][];
+  tuning?: Retuning[];
   /** Where it goes; the number of channels is put before the ending. */
   file: string;
 }
@@ -23,10 +26,12 @@ export type Made<Job extends MaterialJob> = Job extends Decoding ? Material : { 
 
 export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string });
 
-async function decodeInto({ path, sampleRate: wanted, stretch: anchors, file }: Decoding): Promise<Material> {
+async function decodeInto({ path, sampleRate: wanted, stretch: anchors, tuning, file }: Decoding): Promise<Material> {
   const sound = await decode(await readFile(path));
   const sampleRate = wanted ?? sound.sampleRate;
-  const channels = resample(sound.channelData.slice(0, 2), sound.sampleRate, sampleRate);
+  const recorded = sound.channelData.slice(0, 2);
+  const tuned = tuning ? retune(recorded, sound.sampleRate, tuning) : recorded;
+  const channels = resample(tuned, sound.sampleRate, sampleRate);
   const made = anchors ? stretch(channels, anchors) : channels;
   const [left, right = left] = made;
   const count = made.length === 1 ? 1 : 2;

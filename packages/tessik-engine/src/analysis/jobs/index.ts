@@ -1,3 +1,4 @@
+import { type Blob, type VoiceFacts, voiceFactsOf } from './blobs.ts';
 import { factsOf, type LoopFacts } from './loop.ts';
 import { drumsOf, type HeardNote, melodyOf } from './notes.ts';
 import { bent, wavOf } from './preview.ts';
@@ -5,9 +6,11 @@ import { type Profile, profileOf, readRendered } from './profile.ts';
 import { type Place, readSound, Unreadable } from './read.ts';
 import { type SamplerFacts, samplerFactsOf } from './sampler.ts';
 import { type SongFacts, songFactsOf } from './song.ts';
+import { reverseEcho, type TransitionJob, transitionSound } from './transition.ts';
 
 export type { BandName, Profile } from './profile.ts';
-export type { HeardNote, LoopFacts, Place, SamplerFacts, SongFacts };
+export { TAIL_SECONDS } from './transition.ts';
+export type { Blob, HeardNote, LoopFacts, Place, SamplerFacts, SongFacts, VoiceFacts };
 export { Unreadable };
 
 export interface Reporter {
@@ -48,5 +51,8 @@ export const jobs = {
     const sound = await readSound(place);
     return { seconds: sound.seconds, notes: drums ? drumsOf(sound) : melodyOf(sound) };
   },
+  voice: async (place: Place): Promise<VoiceFacts> => voiceFactsOf(await readSound(place)),
+  transition: async (job: TransitionJob): Promise<Uint8Array> => transitionSound(job),
+  reverseEcho,
 };
 export type Jobs = typeof jobs;

@@ -33,9 +33,19 @@ const take = record({
   startTick: tick,
   name: optional(text),
 });
+const seconds = Type.Number({ minimum: 0, maximum: 1e6 });
+const retuning = record({
+  startSeconds: seconds,
+  endSeconds: seconds,
+  cents: optional(Type.Number({ minimum: -4800, maximum: 4800 })),
+  steady: optional(Type.Number({ minimum: 0, maximum: 1 })),
+  gainDb: optional(levelDb),
+  glideMs: optional(Type.Number({ minimum: 0, maximum: 1000 })),
+});
 const extras = {
   loopMode,
   gainDb: levelDb,
+  tuning: list(retuning, { maxItems: 20_000 }),
   takes: list(take, { maxItems: 1000 }),
   comp: list(record({ tick, takeId: id }), { maxItems: 10_000 }),
 };

@@ -1,4 +1,4 @@
-import { type AudioClipRow, sampleOfTick, type TimeMap } from '@lumivane/core/music';
+import { type AudioClipRow, type Retuning, sampleOfTick, type TimeMap } from '@lumivane/core/music';
 import type { MaterialRequest } from '../../material/index.ts';
 import { gainOf } from '../../signal/index.ts';
 import type { FindMaterial } from './planner.ts';
@@ -9,6 +9,7 @@ export const EDGE_SECONDS = 0.003;
 
 interface Piece {
   path: string;
+  tuning?: Retuning[];
   start: number;
   end: number;
   /** Frame of the source, at the song's rate, that sounds at the start. */
@@ -21,6 +22,7 @@ function piecesOf(clip: AudioClipRow, start: number, time: TimeMap): Piece[] {
   const end = start + length;
   const whole = {
     path: clip.source.path,
+    ...(clip.tuning && { tuning: clip.tuning }),
     start,
     end,
     offset: (clip.offsetSamples * time.sampleRate) / clip.source.sampleRate,
@@ -62,7 +64,10 @@ function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number): { request: Ma
     return Math.abs(even - source) > 0.001;
   });
   const rounded = needed.map(([result, source]): [number, number] => [Math.round(result), Math.round(source)]);
-  return { request: { path: clip.source.path, stretch: rounded }, length: rounded.at(-1)![0] };
+  return {
+    request: { path: clip.source.path, stretch: rounded, ...(clip.tuning && { tuning: clip.tuning }) },
+    length: rounded.at(-1)![0],
+  };
 }
 
 /** Undefined while its sound is still being decoded. */
@@ -83,7 +88,7 @@ export function planAudioClip(
     return [{ material, start: Math.round(start), length, offset: 0, gain, fadeIn: fade, fadeOut: fade }];
   }
   const pieces = piecesOf(clip, start, time);
-  const found = pieces.map(({ path }) => find({ path }));
+  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && { tuning }) }));
   if (found.includes(undefined)) return undefined;
   return pieces.flatMap((piece, index): ClipPlan[] => {
     const material = found[index];

@@ -1,0 +1,118 @@
+import type { Retuning } from '@lumivane/core/music';
+import { findPitch, gainOf } from '../signal/index.ts';
+import { stretch } from './stretch.ts';
+
+const GLIDE_SECONDS = 0.02;
+const FADE_SECONDS = 0.005;
+/** Notes that follow each other so closely are bent in one go. */
+const NEAR_SECONDS = 0.05;
+/** The stretching looks so far ahead. */
+const AHEAD = 4096;
+
+type Point = [frame: number, value: number];
+
+function valueAt(points: readonly Point[], frame: number, from: { index: number }): number {
+  while (from.index < points.length - 2 && points[from.index + 1][0] <= frame) from.index++;
+  const [start, first] = points[from.index];
+  const [end, last] = points[from.index + 1] ?? points[from.index];
+  if (frame <= start || end === start) return frame <= start ? first : last;
+  return first + Math.min(1, (frame - start) / (end - start)) * (last - first);
+}
+
+/** Between four samples (Hermite). */
+function between(samples: Float32Array, place: number): number {
+  const whole = Math.floor(place);
+  const t = place - whole;
+  const a = samples[whole - 1] ?? 0;
+  const b = samples[whole] ?? 0;
+  const c = samples[whole + 1] ?? 0;
+  const d = samples[whole + 2] ?? 0;
+  const slope = (c - a) / 2;
+  const curve = a - 2.5 * b + 2 * c - d / 2;
+  const bend = (d - a) / 2 + 1.5 * (b - c);
+  return ((bend * t + curve) * t + slope) * t + b;
+}
+
+/** By how many cents the sound is moved at which frame. */
+function shiftsOf(group: readonly Retuning[], mono: Float32Array, sampleRate: number): Point[] {
+  const points: Point[] = [];
+  for (const { startSeconds, endSeconds, cents = 0, steady = 0, glideMs } of group) {
+    const glide = glideMs === undefined ? GLIDE_SECONDS : Math.max(0.002, glideMs / 1000);
+    const edge = Math.min(glide, (endSeconds - startSeconds) / 3);
+    const from = startSeconds + edge;
+    const to = endSeconds - edge;
+    const previous = points.at(-1);
+    if (!previous || startSeconds * sampleRate - previous[0] > sampleRate * 0.001)
+      points.push([startSeconds * sampleRate, 0]);
+    if (steady > 0) {
+      const first = Math.round(startSeconds * sampleRate);
+      const track = findPitch(mono.subarray(first, Math.round(endSeconds * sampleRate)), sampleRate);
+      const voiced = [...track.cents].filter((value) => !Number.isNaN(value)).sort((a, b) => a - b);
+      const middle = voiced[voiced.length >> 1] ?? 0;
+      let drift = 0;
+      for (const [step, value] of track.cents.entries()) {
+        const second = startSeconds + (step + 0.5) * track.stepSeconds;
+        if (second <= from || second >= to) continue;
+        if (!Number.isNaN(value)) drift = Math.min(200, Math.max(-200, value - middle));
+        points.push([second * sampleRate, cents - steady * drift]);
+      }
+    } else points.push([from * sampleRate, cents], [to * sampleRate, cents]);
+    points.push([endSeconds * sampleRate, 0]);
+  }
+  return points;
+}
+
+/** The stretch from one frame to another at other pitches, as long as it was. */
+function bent(channels: Float32Array[], points: readonly Point[], from: number, to: number): Float32Array[] {
+  const places: number[] = [];
+  const anchors: [result: number, source: number][] = [[0, 0]];
+  const at = { index: 0 };
+  const step = 512;
+  for (let place = from, next = from + step; places.length < AHEAD || place < to + AHEAD; ) {
+    places.push(place);
+    const cents = place >= to ? 0 : valueAt(points, place, at);
+    place += 2 ** (cents / 1200);
+    if (place < next || next >= to) continue;
+    anchors.push([next - from, places.length]);
+    next += step;
+  }
+  const end = places.findIndex((place) => place >= to);
+  anchors.push([to - from, end]);
+  const warped = channels.map((samples) => Float32Array.from(places, (place) => between(samples, place)));
+  return stretch(warped, anchors);
+}
+
+/** Moves notes of a recording to other pitches, and makes them louder or quieter. All else stays as it is. */
+export function retune(channels: Float32Array[], sampleRate: number, tuning: readonly Retuning[]): Float32Array[] {
+  const results = channels.map((samples) => samples.slice());
+  const sorted = tuning.toSorted((a, b) => a.startSeconds - b.startSeconds);
+  const moved = sorted.filter(({ cents = 0, steady = 0 }) => cents !== 0 || steady > 0);
+  const groups: Retuning[][] = [];
+  for (const one of moved) {
+    const last = groups.at(-1);
+    if (last && one.startSeconds - last.at(-1)!.endSeconds < NEAR_SECONDS) last.push(one);
+    else groups.push([one]);
+  }
+  const mono = channels.length === 1 ? channels[0] : channels[0].map((value, i) => (value + channels[1][i]) / 2);
+  const fade = Math.round(FADE_SECONDS * sampleRate);
+  for (const group of groups) {
+    const from = Math.max(0, Math.round(group[0].startSeconds * sampleRate));
+    const to = Math.min(mono.length, Math.round(group.at(-1)!.endSeconds * sampleRate));
+    if (to - from < 4 * fade) continue;
+    const parts = bent(channels, shiftsOf(group, mono, sampleRate), from, to);
+    for (const [index, part] of parts.entries())
+      for (let i = 0; i < part.length; i++) {
+        const share = Math.min(1, i / fade, (part.length - 1 - i) / fade);
+        results[index][from + i] += (part[i] - results[index][from + i]) * share;
+      }
+  }
+  for (const { startSeconds, endSeconds, gainDb } of sorted) {
+    if (!gainDb) continue;
+    const from = Math.max(0, Math.round(startSeconds * sampleRate));
+    const to = Math.min(mono.length, Math.round(endSeconds * sampleRate));
+    const gain = gainOf(gainDb);
+    for (const result of results)
+      for (let i = from; i < to; i++) result[i] *= 1 + (gain - 1) * Math.min(1, (i - from) / fade, (to - 1 - i) / fade);
+  }
+  return results;
+}
