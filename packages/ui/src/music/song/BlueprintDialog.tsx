@@ -210,7 +210,7 @@ export function BlueprintDialog({ project, onClose }: { project: ProjectClient; 
       />
       <DialogNumberField
         f="bpm"
-        label={tx('速度')}
+        label={tx('曲速')}
         unit="BPM"
         value={form.bpm}
         min={20}
