@@ -172,3 +172,27 @@ test('a listening check tells each track’s place in the mix, and an export can
   expect(answer).toMatchObject({ ok: false, error: { code: 'cancelled' } });
   expect((await readdir(folder)).filter((name) => /never|render-/.test(name))).toEqual([]);
 });
+
+test('other programs find the bars of the mix, and Blender makes keyframes of the notes', async (context) => {
+  const args = { wav: true, blender: true, notes: true };
+  const { files } = await tool<{ files: { path: string; format: string }[] }>('tessik_export_sync', args);
+  const pathOf = (wanted: string) => files.find(({ format }) => format === wanted)!.path;
+  const document = JSON.parse(await readFile(pathOf('json'), 'utf8'));
+  expect(document).toMatchObject({ seconds: 8 * SCALE_BEAT, markers: [{ seconds: 0 }, { seconds: 4 * SCALE_BEAT }] });
+  expect(document.tracks[0].notes.map(({ pitch }: { pitch: number }) => pitch)).toEqual(SCALE);
+
+  const python = needPeer(context, 'python3');
+  const run = (script: string) => execFileSync(python, ['-c', script], { encoding: 'utf8' }).trim();
+  // The standard library skips what it doesn't know, and fails at a chunk whose length is wrong.
+  expect(run(`import wave; print(wave.open(${JSON.stringify(pathOf('wav'))}).getframerate())`)).toBe('48000');
+  const blender = `
+import sys
+from unittest.mock import MagicMock
+bpy = sys.modules["bpy"] = MagicMock()
+scene = bpy.context.scene
+scene.render.fps, scene.render.fps_base, scene.frame_start = 25, 1, 1
+exec(open(${JSON.stringify(pathOf('blender'))}).read())
+print([call.kwargs["frame"] for call in scene.timeline_markers.new.call_args_list])
+print(len(bpy.data.objects.new.return_value.keyframe_insert.call_args_list))`;
+  expect(run(blender)).toBe(`[1, 41]\n${2 * SCALE.length}`);
+});

@@ -9,6 +9,7 @@ import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
 import { withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
+import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
 /** Songs leave the engine here: as sound and as notes. */
@@ -17,7 +18,7 @@ export { fileNameOf, inFolder } from './free-name.ts';
 export { told, withRendered } from './rendering.ts';
 
 export const makeDelivery: MakePart = (context) => ({
-  tools: [masterTool(context), stemsTool(context), probeTool(context), vocalLevelTool(context), freezeTool(context)],
+  tools: [masterTool, stemsTool, syncTool, probeTool, vocalLevelTool, freezeTool].map((make) => make(context)),
   methods: {
     'export.mix': async ({ project, path, options = {} }, call) => {
       const song = context.songs.get(project);

@@ -92,3 +92,20 @@ export function encodeWav(
   const file = chunk('RIFF', Buffer.from('WAVE'), format, infoChunk(info), chunk('data', data));
   return new Uint8Array(file.buffer, file.byteOffset, file.byteLength);
 }
+
+/** The file with markers in it, as editors for sound and film show them. */
+export function withMarkers(wav: Uint8Array, markers: readonly { frame: number; label: string }[]): Uint8Array {
+  const numbers = (...values: number[]) => {
+    const bytes = Buffer.alloc(values.length * 4);
+    for (const [index, value] of values.entries()) bytes.writeUInt32LE(value, index * 4);
+    return bytes;
+  };
+  const points = markers.map(({ frame }, index) =>
+    Buffer.concat([numbers(index + 1, frame), Buffer.from('data'), numbers(0, 0, frame)]),
+  );
+  const labels = markers.map(({ label }, index) => chunk('labl', numbers(index + 1), Buffer.from(`${label}\0`)));
+  const cues = chunk('cue ', numbers(markers.length), ...points);
+  const file = Buffer.concat([wav, cues, chunk('LIST', Buffer.from('adtl'), ...labels)]);
+  file.writeUInt32LE(file.length - 8, 4);
+  return file;
+}

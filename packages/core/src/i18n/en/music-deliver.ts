@@ -103,6 +103,18 @@ export default {
   没导出: 'not exported',
   '{n} 条人声轨、{m} 个音符': '{n} vocal tracks, {m} notes',
 
+  同步文档: 'Sync',
+  '一个 JSON 文件，用秒记下每小节、段落和速度。还可以加上：':
+    'A JSON file with the time of each bar, the sections and the tempo, in seconds. It can come with:',
+  '带标记的 WAV': 'The mix with markers',
+  剪辑软件里看得到小节和段落: 'film editors show its bars and sections',
+  'Blender 关键帧': 'Keyframes for Blender',
+  '一个脚本，在 Blender 里运行一次': 'a script to run once in Blender',
+  带音符表: 'The notes',
+  '每条轨每个音符的时间、音高和力度': 'time, pitch and velocity of each, track by track',
+  标记到每一拍: 'A marker on every beat',
+  导出同步文档: 'Export',
+
   // The song as a whole
   '还没有改动。': 'Nothing has been changed yet.',
   这些改动之前: 'Before all of this',

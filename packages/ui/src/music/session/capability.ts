@@ -31,6 +31,7 @@ const NEEDS = {
   loops: { tool: 'tessik_find_loops' },
   sampler: { tool: 'tessik_quick_sampler' },
   slices: { tool: 'tessik_slice_audio' },
+  sync: { tool: 'tessik_export_sync' },
   syncStream: { tool: 'tessik_sync_stream' },
   singing: { tool: 'tessik_sculpt_vocal' },
   pitchCurve: { tool: 'tessik_pitch_curve' },

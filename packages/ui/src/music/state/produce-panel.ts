@@ -33,6 +33,7 @@ export interface ProducePanelState {
   target: string;
   interop: InteropForm;
   interopBusy: boolean;
+  syncBusy: boolean;
   orch: StageState | null;
   /** Asks the engine for the stage anew; none while nobody may. */
   refreshStage: (() => unknown) | null;
@@ -43,6 +44,7 @@ export const useProducePanel = create<ProducePanelState>()(() => ({
   target: 'master',
   interop: { formats: ['mid', 'wav'], dir: '', name: '', bitDepth: 24, dither: true },
   interopBusy: false,
+  syncBusy: false,
   orch: null,
   refreshStage: null,
 }));
