@@ -3,10 +3,10 @@ import { resolve } from 'node:path';
 import { barStartTick, beatTicks, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, type Song, toolOf } from '../engine/index.ts';
+import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
 import { fileNameOf, inFolder } from './free-name.ts';
 import { withRendered } from './rendering.ts';
-import { withMarkers } from './wav.ts';
 
 interface Marker {
   /** From the start of the song, as all times here. */

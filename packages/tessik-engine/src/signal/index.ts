@@ -6,4 +6,4 @@ export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { findPitch, type PitchTrack } from './pitch.ts';
 export { findTempo, type Tempo } from './tempo.ts';
-export { encodeWav } from './wav.ts';
+export { encodeWav, withMarkers } from './wav.ts';
