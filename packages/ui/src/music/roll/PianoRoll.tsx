@@ -12,6 +12,7 @@ import { rollTimeline, showRoll, useArrangeView, usePianoRoll, useRecording, VEL
 import { clipActive, onClipboard } from './clipboard-events.ts';
 import { PianoRollController } from './controller.ts';
 import { setRollController } from './current.ts';
+import { OperatorMenu } from './operators/OperatorMenu.tsx';
 import { ROLL_RULER } from './paint-sides.ts';
 import { RollLyricInput } from './RollLyricInput.tsx';
 import { RollSingability } from './RollSingability.tsx';
@@ -137,6 +138,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
       </div>
       <div className="mu-au-roll-name" hidden={laneAuto}>
         {lanes ? <lanes.picker project={project} trackId={trackId} /> : tx('力度')}
+        {track?.kind === 'vocal' && <OperatorMenu project={project} />}
       </div>
       <div className="mu-roll-lane" style={{ height: laneAuto ? 0 : laneH }}>
         <PanelResizer

@@ -1,0 +1,130 @@
+import { tx } from '@lumivane/core/i18n';
+import type { VocalMode } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { Spline } from 'lucide-react';
+import { useState } from 'react';
+import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { laneSpecOf } from '../../automation/model/index.ts';
+import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
+import { currentRoll, type DialogRecord, openMusicDialog, useRecording } from '../../state/index.ts';
+import { applyOperator, setSingingMode } from './apply.ts';
+import { OPERATORS, type OperatorKind, type OperatorValues, operatorParam, operatorRecord } from './records.ts';
+
+const MODES: readonly [VocalMode, () => string][] = [
+  ['normal', () => tx('普通')],
+  ['rap', () => tx('说唱')],
+  ['growl', () => tx('嘶吼')],
+  ['whisper', () => tx('耳语')],
+];
+
+function itemsOf(project: ProjectClient, lane: string): MenuItem[] {
+  const roll = currentRoll();
+  const selected = roll?.selected() ?? [];
+  const disabled = selected.length === 0 || !roll?.canEdit();
+  const chosen = lane.startsWith('expr.') ? lane.slice('expr.'.length) : 'pitch';
+  const modes = new Set(selected.map((id) => project.mirror.getRow('notes', id)?.vocalMode ?? 'normal'));
+  return [
+    ...OPERATORS.map(({ kind, label }): MenuItem => {
+      const param = operatorParam(kind, chosen);
+      const run = () => {
+        if (kind === 'clear') void applyOperator(project, operatorRecord(kind, param, {}), label());
+        else openMusicDialog({ kind: 'operator', operator: kind, param });
+      };
+      return { id: `op-${kind}`, label: kind === 'clear' ? label() : `${label()}…`, disabled, run };
+    }),
+    { separator: true },
+    { heading: tx('唱法') },
+    ...MODES.map(
+      ([mode, label]): MenuItem => ({
+        id: `mode-${mode}`,
+        label: label(),
+        radio: true,
+        checked: modes.size === 1 && modes.has(mode),
+        disabled,
+        run: () => void setSingingMode(selected, mode, tx('唱法')),
+      }),
+    ),
+  ];
+}
+
+/** Shapes the expression of the selected notes of a voice. */
+export function OperatorMenu({ project, lane }: { project: ProjectClient; lane?: string }) {
+  const chosen = useRecording((recording) => recording.lane);
+  const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
+  return (
+    <>
+      <IconButton
+        label={tx('算子')}
+        className="mu-au-roll-ops"
+        aria-haspopup="menu"
+        onClick={(event) => {
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          setMenu({ x: left, y: bottom + 2, items: itemsOf(project, lane ?? chosen) });
+        }}
+      >
+        <Spline size={14} aria-hidden />
+      </IconButton>
+      {menu && <PopupMenu {...menu} className="mu-au-menu" label={tx('算子')} onClose={() => setMenu(null)} />}
+    </>
+  );
+}
+
+/** Asks for an operator's values. */
+export function OperatorDialog(props: { project: ProjectClient; dialog: DialogRecord; onClose: () => void }) {
+  const { project, dialog, onClose } = props;
+  const { operator, param } = dialog as unknown as { operator: OperatorKind; param: string };
+  const entry = OPERATORS.find(({ kind }) => kind === operator);
+  const fields = entry?.fields ?? [];
+  const [values, setValues] = useState<OperatorValues>(() =>
+    Object.fromEntries(fields.map(({ name, start }) => [name, start])),
+  );
+  const [smooth, setSmooth] = useState<'smooth' | 'linear'>('smooth');
+  if (!entry) return null;
+  const { min, max, unit } = laneSpecOf({ kind: 'expression', trackId: '', param });
+  const reach = operator === 'shift' ? { min: min - max, max: max - min, unit } : { min, max, unit };
+  const apply = () => {
+    onClose();
+    void applyOperator(project, operatorRecord(operator, param, values, smooth === 'smooth'), entry.label());
+  };
+  return (
+    <MusicDialog
+      name="operator"
+      title={entry.label()}
+      onClose={onClose}
+      foot={
+        <>
+          <button type="button" className="btn" onClick={onClose}>
+            {tx('取消')}
+          </button>
+          <button type="button" className="btn p" onClick={apply}>
+            {tx('应用')}
+          </button>
+        </>
+      }
+    >
+      {fields.map(({ name, label, start: _, ...bounds }) => (
+        <DialogNumberField
+          key={name}
+          f={name}
+          label={label()}
+          value={values[name]}
+          {...reach}
+          {...(operator === 'vibrato' && { unit: undefined })}
+          {...bounds}
+          onChange={(value) => value !== null && setValues({ ...values, [name]: value })}
+        />
+      ))}
+      {operator === 'ramp' && (
+        <DialogSelectField
+          label={tx('形状')}
+          value={smooth}
+          options={[
+            ['smooth', tx('平滑')],
+            ['linear', tx('直线')],
+          ]}
+          onChange={setSmooth}
+        />
+      )}
+    </MusicDialog>
+  );
+}
