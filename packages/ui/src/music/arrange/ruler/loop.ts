@@ -1,14 +1,7 @@
 import { type BarMap, snapTick } from '@lumivane/core/music';
-import { currentProject, reportMusicError, seekToTick } from '../../session/index.ts';
+import { setLoopRegion } from '../../ruler/index.ts';
+import { seekToTick } from '../../session/index.ts';
 import { DRAG_START, useArrangeView } from '../../state/index.ts';
-
-/** Sets the loop here and in the engine. */
-export function setLoop(loop: [number, number] | null, loopOn: boolean): void {
-  useArrangeView.setState({ loop, loopOn });
-  currentProject()
-    ?.setLoopTicks(loopOn ? loop : null)
-    .catch(reportMusicError);
-}
 
 const EDGE = 6;
 
@@ -52,11 +45,11 @@ export function dragLoop(event: PointerEvent, map: BarMap, element: HTMLElement)
     () => {
       listening.abort();
       if (next === null) {
-        if (loop && (inside || fixed !== null)) setLoop(loop, !loopOn);
+        if (loop && (inside || fixed !== null)) setLoopRegion(loop, !loopOn);
         return;
       }
-      if (next[1] > next[0]) setLoop(next, true);
-      else setLoop(null, false);
+      if (next[1] > next[0]) setLoopRegion(next, true);
+      else setLoopRegion(null, false);
     },
     { signal },
   );
