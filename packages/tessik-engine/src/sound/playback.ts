@@ -13,7 +13,7 @@ import {
 import { type Context, refusal, type Song } from '../engine/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
-import type { Planner, SongPlan } from './plan/index.ts';
+import { type Planner, type SongPlan, touchedBy } from './plan/index.ts';
 import {
   type FromPlayer,
   type PlayerOptions,
@@ -43,6 +43,8 @@ export class Playback {
   private state: Running | undefined;
   private sent: SongPlan | undefined;
   private planning = false;
+  /** What has changed since the last plan; undefined when it may be anything. */
+  private touched: ReadonlySet<string> | undefined;
   private waitsForMaterial = false;
   private command = 0;
   /** Counts play and stop: who stops while the device still opens wants nothing to play then. */
@@ -75,7 +77,11 @@ export class Playback {
     this.context = context;
     this.song = song;
     this.planner = plannerOf(context, song);
-    this.endWatch = song.onChange(() => this.replan());
+    this.endWatch = song.onChange(({ patches, resync }) => {
+      const touched = resync ? undefined : touchedBy(patches, song.tables);
+      this.touched = touched && this.touched?.union(touched);
+      this.replan();
+    });
   }
 
   private get time(): TimeMap {
@@ -83,7 +89,10 @@ export class Playback {
   }
 
   private plan(): SongPlan {
-    const { song, waits } = this.planner.plan(this.song.tables, this.song.version);
+    const { tables, version } = this.song;
+    const rowsOf: Song['rowsOf'] = (table, owner) => this.song.rowsOf(table, owner);
+    const { song, waits } = this.planner.plan(tables, version, { rowsOf, touched: this.touched });
+    this.touched = new Set();
     this.waitsForMaterial = waits.length > 0;
     return song;
   }

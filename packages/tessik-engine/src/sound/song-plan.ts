@@ -19,10 +19,9 @@ export function plannerOf(context: Context, song: Song): Planner {
 /** What a song plays at this version, once all its recordings are decoded. */
 export async function songPlan(context: Context, song: Song, signal: AbortSignal): Promise<SongPlan> {
   const planner = plannerOf(context, song);
-  const { tables, version } = song;
   for (;;) {
     signal.throwIfAborted();
-    const { song: plan, waits } = planner.plan(tables, version);
+    const { song: plan, waits } = planner.plan(song.tables, song.version);
     if (waits.length === 0) return plan;
     await materialsOf(context).next();
   }

@@ -1,13 +1,12 @@
 import {
   type AssetReference,
   type AudioClipRow,
-  type AutomationTarget,
   type BarMap,
   barStartTick,
   beatTicks,
   buildBarMap,
   buildTimeMap,
-  type CurvePoint,
+  type ControlPointRow,
   type InstrumentSetting,
   type LaneRow,
   MASTER,
@@ -24,6 +23,7 @@ import {
 import type { Found, MaterialRequest } from '../../material/index.ts';
 import { Samplers } from '../../samplers/index.ts';
 import { planAudioClip } from './audio-clips.ts';
+import { type RowsOf, rowsIn } from './owners.ts';
 import type { BeatPlan, InsertPlan, Lane, NotePlan, Program, SongPlan, StripPlan, TrackPlan } from './types.ts';
 
 export type FindMaterial = (request: MaterialRequest) => Found;
@@ -36,18 +36,6 @@ interface Kept<Plan> {
 }
 
 const sameRows = (a: unknown[], b: unknown[]) => a.length === b.length && a.every((row, index) => row === b[index]);
-
-function group<Row, Key>(rows: Iterable<Row>, keyOf: (row: Row) => Key | undefined): Map<Key, Row[]> {
-  const groups = new Map<Key, Row[]>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    if (key === undefined) continue;
-    const list = groups.get(key);
-    if (list) list.push(row);
-    else groups.set(key, [row]);
-  }
-  return groups;
-}
 
 /** Where the file of a sound lies. */
 export type Locate = (asset: AssetReference) => string;
@@ -91,8 +79,6 @@ function beatPlan(bars: BarMap, time: TimeMap): BeatPlan {
   return { samples: Float64Array.from(samples), accents: Uint8Array.from(accents) };
 }
 
-const ownerOf = (target: AutomationTarget) => ('stripId' in target ? target.stripId : target.trackId);
-
 /** Makes from a song's tables what is played, and again only what a change touches. */
 export class Planner {
   private readonly findMaterial: FindMaterial;
@@ -111,33 +97,39 @@ export class Planner {
     this.samplers = new Samplers(findMaterial, locate);
   }
 
-  /** `waits` tells that material is missing; ask again when more of it is ready. */
-  plan(tables: Tables, version = 0): { song: SongPlan; waits: string[] } {
+  /**
+   * `waits` tells that material is missing; ask again when more of it is ready. With `touched`, only those tracks and
+   * strips are looked at.
+   */
+  plan(
+    tables: Tables,
+    version = 0,
+    { rowsOf = rowsIn(tables), touched }: { rowsOf?: RowsOf; touched?: ReadonlySet<string> | undefined } = {},
+  ): { song: SongPlan; waits: string[] } {
     const project = tables.project[PROJECT_ROW];
     this.layTime(project);
-    const points = group(Object.values(tables.controlPoints), (point) => point.laneId);
-    const lanes = group(
-      Object.values(tables.lanes).filter((lane) => !lane.off && lane.target),
-      (lane) => ownerOf(lane.target),
-    );
-    const laneRows = (owner: string) =>
-      (lanes.get(owner) ?? []).flatMap((lane) => [lane, ...(points.get(lane.id) ?? [])]) as unknown[];
-    const lanesOf = (owner: string): Lane[] => (lanes.get(owner) ?? []).map((lane) => laneOf(lane, points));
-    const notes = group(Object.values(tables.notes), (note) => tables.clips[note.clipId]?.trackId);
-    const audio = group(Object.values(tables.audioClips), (clip) => clip.trackId);
+    const laneRows = (owner: string): unknown[] =>
+      rowsOf('lanes', owner).flatMap((lane) => [lane, ...rowsOf('controlPoints', lane.id)]);
+    const lanesOf = (owner: string): Lane[] =>
+      rowsOf('lanes', owner)
+        .filter((lane) => !lane.off)
+        .map((lane) => laneOf(lane, rowsOf('controlPoints', lane.id)));
 
     const tracks = keep(
       this.tracks,
       project.trackOrder.filter((id) => tables.tracks[id]),
+      touched,
       (id) => {
         const track = tables.tracks[id];
         const frozen = project.mixer?.strips?.[id]?.frozenPath;
         if (frozen) return { rows: [this.time, frozen], make: () => this.planFrozen(id, frozen) };
-        const rows = [this.time, track, ...laneRows(id), ...(notes.get(id) ?? []), ...(audio.get(id) ?? [])];
-        return { rows, make: () => this.planTrack(track, notes.get(id) ?? [], audio.get(id) ?? [], lanesOf(id)) };
+        const notes = rowsOf('clips', id).flatMap((clip) => rowsOf('notes', clip.id));
+        const audio = rowsOf('audioClips', id);
+        const rows = [this.time, track, ...laneRows(id), ...notes, ...audio];
+        return { rows, make: () => this.planTrack(track, notes, audio, lanesOf(id)) };
       },
     );
-    const strips = keep(this.strips, Object.keys(tables.strips), (id) => {
+    const strips = keep(this.strips, Object.keys(tables.strips), touched, (id) => {
       const strip = tables.strips[id];
       const { mixer } = project;
       const extras = mixer?.strips?.[id];
@@ -248,22 +240,24 @@ export class Planner {
   }
 }
 
-function laneOf(lane: LaneRow, points: Map<string, (CurvePoint & { id: string })[]>): Lane {
-  const own = (points.get(lane.id) ?? []).toSorted((a, b) => a.tick - b.tick || (a.id < b.id ? -1 : 1));
-  return { target: lane.target, points: own.map(({ tick, value, interp }) => ({ tick, value, interp })) };
+function laneOf({ target }: LaneRow, points: ControlPointRow[]): Lane {
+  const own = points.toSorted((a, b) => a.tick - b.tick || (a.id < b.id ? -1 : 1));
+  return { target, points: own.map(({ tick, value, interp }) => ({ tick, value, interp })) };
 }
 
 /** Takes each plan from the kept ones whose rows are still the same, and makes the others. */
 function keep<Plan>(
   kept: Map<string, Kept<Plan>>,
   ids: string[],
+  touched: ReadonlySet<string> | undefined,
   describe: (id: string) => { rows: unknown[]; make(): Omit<Kept<Plan>, 'rows'> },
 ): { plans: Plan[]; waits: string[] } {
   for (const id of kept.keys()) if (!ids.includes(id)) kept.delete(id);
   const waits: string[] = [];
   const plans = ids.map((id) => {
-    const { rows, make } = describe(id);
     let known = kept.get(id);
+    if (known && !known.waits && touched && !touched.has(id)) return known.plan;
+    const { rows, make } = describe(id);
     if (!known || known.waits || !sameRows(known.rows, rows)) {
       known = { rows, ...make() };
       kept.set(id, known);
