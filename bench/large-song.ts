@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Command } from '@lumivane/core/music';
+import { soundFile } from '../tests/harness/index.ts';
 import { startMusicEngine } from '../tests/harness/music-engine.ts';
 
 const BARS = 96;
@@ -10,36 +11,15 @@ const INSTRUMENTS = 30;
 const RECORDINGS = 10;
 const NOTES = 20_000;
 const SECONDS = 180;
-const RATE = 8000;
 
-/** Three minutes of beats that fade. */
-function recording(pitch: number): Buffer {
-  const frames = SECONDS * RATE;
-  const file = Buffer.alloc(44 + frames * 2);
-  file.write('RIFF', 0);
-  file.writeUInt32LE(36 + frames * 2, 4);
-  file.write('WAVEfmt ', 8);
-  file.writeUInt32LE(16, 16);
-  file.writeUInt16LE(1, 20);
-  file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(RATE, 24);
-  file.writeUInt32LE(RATE * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
-  file.write('data', 36);
-  file.writeUInt32LE(frames * 2, 40);
-  for (let frame = 0; frame < frames; frame++) {
-    const second = frame / RATE;
-    const level = 24_000 * Math.exp(-(second % 0.5) * 7) * Math.sin(second * pitch * 2 * Math.PI);
-    file.writeInt16LE(Math.round(level), 44 + frame * 2);
-  }
-  return file;
-}
+/** Beats that fade. */
+const recording = (pitch: number) =>
+  soundFile(SECONDS, (second) => 0.7 * Math.exp(-(second % 0.5) * 7) * Math.sin(second * pitch * 2 * Math.PI));
 
 /** A song of 40 tracks, 20,000 notes and ten recordings, as files beside each other. */
-export async function largeSong(): Promise<{ name: string; files: Record<string, Buffer> }> {
+export async function largeSong(): Promise<{ name: string; files: Record<string, Uint8Array> }> {
   const { folder, call, edit, stop } = await startMusicEngine();
-  const files: Record<string, Buffer> = {};
+  const files: Record<string, Uint8Array> = {};
   const clips = Math.ceil(BARS / CLIP_BARS);
   const perBar = Math.ceil(NOTES / INSTRUMENTS / BARS);
   try {

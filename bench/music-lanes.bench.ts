@@ -123,7 +123,7 @@ export default async function* musicLanesBench() {
     const path = sandbox.path(`songs/${song.name}`);
     const { page } = await startMusic({ song: false, sandbox, answers: [[path]] });
 
-    const text = song.files[song.name]!.toString();
+    const text = new TextDecoder().decode(song.files[song.name]!);
     const parsing = await middleOfThree(() =>
       page.evaluate((json) => {
         const began = performance.now();

@@ -7,3 +7,4 @@ export { launch, type Program } from './program.ts';
 export { createSandbox, type Files, type Sandbox } from './sandbox.ts';
 export { closeAll } from './scope.ts';
 export { needCodexSandbox, needShells, realShells } from './shells.ts';
+export { soundFile } from './sound-file.ts';

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 20_000 };
 const ROW = 56;
@@ -36,26 +36,6 @@ async function listen(page: Page) {
     asAgent: (...commands: object[]) =>
       askEngine(page, 'project.transact', { project, commands, actor: 'agent:t1', label: 'AI' }),
   };
-}
-
-/** Three seconds that can be heard. */
-function beep(): Buffer {
-  const rate = 8000;
-  const file = Buffer.alloc(44 + 3 * rate * 2);
-  file.write('RIFF', 0);
-  file.writeUInt32LE(file.length - 8, 4);
-  file.write('WAVEfmt ', 8);
-  file.writeUInt32LE(16, 16);
-  file.writeUInt16LE(1, 20);
-  file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(rate, 24);
-  file.writeUInt32LE(rate * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
-  file.write('data', 36);
-  file.writeUInt32LE(3 * rate * 2, 40);
-  for (let frame = 0; frame < 3 * rate; frame++) file.writeInt16LE(20_000 * Math.sin(frame / 4), 44 + frame * 2);
-  return file;
 }
 
 it('builds a song from tracks and clips, plays it and takes steps back', async () => {
@@ -126,7 +106,11 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   await expect.poll(overlay, soon).toBe(false);
 
   const files = ['one.wav', 'two.wav'].map((name) => sandbox.path(name));
-  for (const file of files) writeFileSync(file, beep());
+  for (const file of files)
+    writeFileSync(
+      file,
+      soundFile(3, (second) => 0.6 * Math.sin(second * 2000)),
+    );
   const lanes = (await page.locator('.mu-lanes').boundingBox())!;
   const session = await page.context().newCDPSession(page);
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)

@@ -3,33 +3,19 @@ import { join } from 'node:path';
 import type { PeakTile, Reply, Result } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { soundFile } from '../../../../tests/harness/sound-file.ts';
 import { encodeWav } from '../delivery/index.ts';
 
 const RATE = 48_000;
 const PART = 49_152;
 
 /** A part in silence, a loud one, and one half as loud. */
-function steps(): Buffer {
-  const frames = PART * 3;
-  const file = Buffer.alloc(44 + frames * 2);
-  file.write('RIFF', 0);
-  file.writeUInt32LE(36 + frames * 2, 4);
-  file.write('WAVEfmt ', 8);
-  file.writeUInt32LE(16, 16);
-  file.writeUInt16LE(1, 20);
-  file.writeUInt16LE(1, 22);
-  file.writeUInt32LE(RATE, 24);
-  file.writeUInt32LE(RATE * 2, 28);
-  file.writeUInt16LE(2, 32);
-  file.writeUInt16LE(16, 34);
-  file.write('data', 36);
-  file.writeUInt32LE(frames * 2, 40);
-  for (let frame = PART; frame < frames; frame++) {
-    const level = frame < 2 * PART ? 32_000 : 16_000;
-    file.writeInt16LE(frame % 2 === 0 ? level : -level, 44 + frame * 2);
-  }
-  return file;
-}
+const steps = () => {
+  const levels = [0, 1, 0.5];
+  const sound = (second: number) =>
+    levels[Math.floor((second * RATE + 0.5) / PART)] * (Math.round(second * RATE) % 2 ? -1 : 1);
+  return soundFile((3 * PART) / RATE, sound, RATE);
+};
 
 it('draws a recording as it sounds in the song: trimmed, at its gain, near and from afar', async () => {
   const { engine, folder, call, edit, stop } = await startMusicEngine();

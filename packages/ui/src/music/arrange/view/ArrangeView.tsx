@@ -25,6 +25,7 @@ import { TrackHeads } from '../heads/TrackHeads.tsx';
 import { watchTransients } from '../lanes/transients.ts';
 import { RulerCorner } from '../ruler/RulerCorner.tsx';
 import { RulerMarks } from '../ruler/RulerMarks.tsx';
+import { aiLines } from './ai-lines.ts';
 import { ArrangeController } from './controller.ts';
 import { setArrangeController } from './current.ts';
 
@@ -108,7 +109,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
       }),
       musicClient().onEvent((event) => made.onEngineEvent(event)),
     ];
-    const lines = () => made.aiLines();
+    const lines = () => aiLines(project.mirror, made.barMap);
     musicContextLines.add(lines);
     window.addEventListener('pagehide', save, { signal });
     return () => {

@@ -1,4 +1,3 @@
-import { mt } from '@lumivane/core/i18n';
 import { barStartTick, type EngineEvent, snapTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import {
@@ -16,12 +15,8 @@ import {
   DRAG_START,
   type DropTarget,
   isFolderTab,
-  moveArrangeView,
-  ROW,
   rowAndLaneAt,
   rowIndexAt,
-  rowTop,
-  setRowHeight,
   setRowOrder,
   showEditor,
   useArrangeTools,
@@ -37,79 +32,37 @@ import { ClipPictures } from '../lanes/clip-pictures.ts';
 import { paintClipRows } from '../lanes/clip-rows.ts';
 import { touchedBars } from '../lanes/flashes.ts';
 import { paintLaneGrid } from '../lanes/lane-grid.ts';
-import { ArrangeModel, barOf } from '../lanes/model.ts';
+import { barOf } from '../lanes/model.ts';
 import { paintOverlay } from '../lanes/overlay.ts';
-import { type Ghost, newStats, type Scene, tickAtX, xOf } from '../lanes/scene.ts';
+import { type Ghost, type Scene, tickAtX } from '../lanes/scene.ts';
 import { TileCache } from '../lanes/tile-cache.ts';
 import { drawRuler, RULER_LAYOUT } from '../ruler/draw.ts';
 import { sectionLabel } from '../ruler/labels.ts';
+import { type ArrangeElements, Viewport } from './viewport.ts';
 
-export interface ArrangeElements {
-  root: HTMLElement;
-  lanes: HTMLElement;
-  grid: HTMLCanvasElement;
-  content: HTMLCanvasElement;
-  overlay: HTMLCanvasElement;
-  ruler: HTMLCanvasElement;
-  playhead: HTMLElement;
-}
-
-const LINE = 16;
 /** The tiles of a few screens; less than this is never worth the saving. */
 const SCREENS = 6;
 const LEAST_BYTES = 24 * 2 ** 20;
 const ZOOM_SETTLE_MS = 140;
-const FOLLOW_AT = 0.75;
-const FOLLOW_TO = 0.1;
 const NEW_CLIP_BARS = 4;
 
 const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** The lanes and the ruler of one mounted arrangement: their canvases, playhead, pointer and wheel. */
-export class ArrangeController implements ToolHost, Arrangement {
-  readonly project: ProjectClient;
-  readonly els: ArrangeElements;
-  readonly model: ArrangeModel;
+export class ArrangeController extends Viewport implements ToolHost, Arrangement {
   readonly palette: PaletteSource;
   readonly cache = new TileCache();
   readonly painters: Record<'grid' | 'content' | 'overlay' | 'ruler', CanvasPainter>;
   readonly edit: ClipToolHandler;
-  readonly scene: Scene;
-  dpr = 1;
-  playing = false;
-  follow = true;
-  lastJump = -1;
-  lastX: number | null = null;
-  lastHidden = true;
   readonly #pictures: ClipPictures;
   readonly #ends: (() => void)[] = [];
   #zoomEnd: ReturnType<typeof setTimeout> | undefined;
 
   constructor(project: ProjectClient, els: ArrangeElements) {
-    this.project = project;
-    this.els = els;
-    this.model = new ArrangeModel(project.mirror);
-    this.palette = createPaletteSource(els.root);
+    const palette = createPaletteSource(els.root);
+    super(project, els, palette.get());
+    this.palette = palette;
     this.#pictures = new ClipPictures(project, this.model);
-    setRowOrder(this.model.order);
-    this.scene = {
-      v: { pxPerTick: 0.03, originTick: 0, width: 0 },
-      dpr: 1,
-      rowH: ROW.height,
-      scrollY: 0,
-      height: 0,
-      layout: useRowLayout.getState(),
-      model: this.model,
-      pal: this.palette.get(),
-      selTrack: null,
-      selClips: new Set(),
-      flashes: [],
-      ghosts: [],
-      cut: null,
-      dropTarget: null,
-      zooming: false,
-      stats: newStats(),
-    };
     const painting = { cache: this.cache, pictures: this.#pictures };
     this.painters = {
       grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
@@ -128,10 +81,6 @@ export class ArrangeController implements ToolHost, Arrangement {
 
   get lanes(): HTMLElement {
     return this.els.lanes;
-  }
-
-  get barMap() {
-    return this.model.barMap;
   }
 
   get dragging(): boolean {
@@ -164,41 +113,9 @@ export class ArrangeController implements ToolHost, Arrangement {
     ruler.resize(width, RULER_LAYOUT.h, { width: size.width, height: Math.round(RULER_LAYOUT.h * this.dpr) });
     this.cache.maxBytes = Math.max(LEAST_BYTES, size.width * size.height * 4 * SCREENS);
     this.lastX = null;
-    this.#move({ width, height });
+    this.move({ width, height });
     this.#readView();
     musicFrames.invalidateGroup('arrange');
-  }
-
-  /** Once per animation frame: moves the playhead, and the view after it. */
-  frame(): void {
-    const { tick, playing, jumpGen } = this.project.playhead.read();
-    if (playing !== this.playing) {
-      this.playing = playing;
-      if (playing) this.follow = true;
-      musicFrames.setPlaying(this, playing);
-    }
-    const { width } = this.scene.v;
-    let x = xOf(this.scene.v, tick);
-    const jumped = jumpGen !== this.lastJump;
-    this.lastJump = jumpGen;
-    if (playing && width > 0 && !this.dragging) {
-      const inside = x >= 0 && x <= width;
-      if (inside) this.follow = true;
-      if (this.follow && (x >= width * FOLLOW_AT || x < 0 || (jumped && !inside))) {
-        this.#move({ originTick: tick - (width * FOLLOW_TO) / this.scene.v.pxPerTick });
-        x = xOf(this.scene.v, tick);
-      }
-    }
-    const hidden = x < -1 || x > width + 1;
-    const { style } = this.els.playhead;
-    if (hidden !== this.lastHidden) {
-      this.lastHidden = hidden;
-      style.visibility = hidden ? 'hidden' : 'visible';
-    }
-    const snapped = Math.round(x * this.dpr) / this.dpr;
-    if (hidden || snapped === this.lastX) return;
-    this.lastX = snapped;
-    style.transform = `translateX(${snapped}px)`;
   }
 
   /** Lets the bars flash that an agent has changed. */
@@ -213,108 +130,6 @@ export class ArrangeController implements ToolHost, Arrangement {
       this.scene.flashes.push(...[...touched].map(([trackId, [lo, hi]]) => ({ trackId, lo, hi, t0 })));
       this.painters.overlay.invalidate();
     });
-  }
-
-  /** What the AI conversation is told of the arrangement. */
-  aiLines(): string | null {
-    const { loop, loopOn, selTrack, selClips } = useArrangeView.getState();
-    const { mirror } = this.project;
-    const lines: string[] = [];
-    const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
-    if (loop) {
-      const first = barOf(this.barMap, loop[0]);
-      const last = barOf(this.barMap, Math.max(loop[0], loop[1] - 1));
-      const state = loopOn ? mt('开着', 'on') : mt('关着', 'off');
-      lines.push(mt(`循环区：第 ${first}–${last} 小节（${state}）`, `Loop: bars ${first}–${last} (${state})`));
-    }
-    const track = selTrack === null ? undefined : mirror.getRow('tracks', selTrack);
-    if (track) {
-      const name = oneLine(track.name);
-      lines.push(mt(`选中的轨：${track.id}（${name}）`, `Selected track: ${track.id} (${name})`));
-    }
-    for (const id of selClips) {
-      const clip = mirror.getRow('clips', id);
-      if (clip) {
-        const { startBar, endBar } = clip;
-        lines.push(
-          mt(`选中的片段：${id}，第 ${startBar}–${endBar} 小节`, `Selected clip: ${id}, bars ${startBar}–${endBar}`),
-        );
-      } else if (mirror.has('audioClips', id)) lines.push(mt(`选中的音频片段：${id}`, `Selected audio clip: ${id}`));
-    }
-    return lines.length > 0 ? lines.join('\n') : null;
-  }
-
-  onWheel = (event: WheelEvent): void => {
-    event.preventDefault();
-    const unit = [1, LINE, this.scene.height][event.deltaMode] ?? 1;
-    const dx = event.deltaX * unit;
-    const dy = event.deltaY * unit;
-    const { x, y } = this.xy(event);
-    if (event.ctrlKey || event.metaKey) {
-      // A pinch on a touchpad comes as small steps with Ctrl.
-      const speed = event.ctrlKey && !event.metaKey && Math.abs(dy) < 40 ? 0.012 : 0.003;
-      this.zoomAt(clamp(x, 0, this.scene.v.width), Math.exp(-dy * speed));
-      return;
-    }
-    if (event.altKey) {
-      this.zoomRows(y, Math.exp(-dy * 0.003));
-      return;
-    }
-    const sideways = dx + (event.shiftKey ? dy : 0);
-    if (sideways !== 0) this.userMoved();
-    this.scrollBy(sideways, event.shiftKey ? 0 : dy);
-  };
-
-  /** The whole song, with room to go on. */
-  showAll(): void {
-    this.#move({ pxPerTick: this.scene.v.width / barStartTick(this.barMap, Math.max(8, this.barMap.totalBars) + 1) });
-    this.#move({ originTick: 0, scrollY: 0 });
-  }
-
-  zoomAt(x: number, factor: number): void {
-    const { v } = this.scene;
-    const tick = tickAtX(v, x);
-    this.#move({ pxPerTick: v.pxPerTick * factor });
-    const { pxPerTick } = useArrangeView.getState();
-    this.#move({ originTick: tick - x / pxPerTick });
-  }
-
-  zoomRows(y: number, factor: number): void {
-    const { rowH, scrollY } = this.scene;
-    setRowHeight(rowH * factor);
-    const grown = useArrangeView.getState().rowH / rowH;
-    this.#move({ scrollY: (scrollY + y) * grown - y });
-  }
-
-  scrollBy(dx: number, dy: number): boolean {
-    const before = useArrangeView.getState();
-    this.#move({ originTick: before.originTick + dx / before.pxPerTick, scrollY: before.scrollY + dy });
-    const now = useArrangeView.getState();
-    return now.originTick !== before.originTick || now.scrollY !== before.scrollY;
-  }
-
-  /** Scrolls a track, or a stretch of it, into view. */
-  reveal(trackId: string, stretch?: { startTick: number; endTick: number }): void {
-    const { layout, scrollY, height, rowH, v } = this.scene;
-    const row = layout.order.indexOf(trackId);
-    if (row < 0) return;
-    const top = rowTop(layout, row);
-    if (top < scrollY || top + rowH > scrollY + height)
-      this.#move({ scrollY: top < scrollY ? top : top + rowH - height });
-    const left = stretch && xOf(v, stretch.startTick);
-    if (left === undefined || (left >= 0 && left < v.width - 24)) return;
-    this.userMoved();
-    this.#move({ originTick: stretch!.startTick - (v.width * FOLLOW_TO) / v.pxPerTick });
-  }
-
-  /** The playhead is followed again once it comes back into view. */
-  userMoved(): void {
-    this.follow = false;
-  }
-
-  xy({ clientX, clientY }: { clientX: number; clientY: number }): { x: number; y: number } {
-    const { left, top } = this.els.lanes.getBoundingClientRect();
-    return { x: clientX - left, y: clientY - top };
   }
 
   hit(x: number, y: number): Hit | null {
@@ -475,11 +290,6 @@ export class ArrangeController implements ToolHost, Arrangement {
     };
   }
 
-  #move = (to: Parameters<typeof moveArrangeView>[2]): void => {
-    const { tops, n } = useRowLayout.getState();
-    moveArrangeView(this.barMap, tops[n], to);
-  };
-
   #readView(): void {
     const { pxPerTick, originTick, width, height, scrollY, rowH, selTrack, selClips } = useArrangeView.getState();
     const { scene } = this;
@@ -533,7 +343,7 @@ export class ArrangeController implements ToolHost, Arrangement {
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
         if (!model.update(change)) return;
         setRowOrder(model.order);
-        this.#move({});
+        this.move({});
         all();
       }),
       project.onPeaks(({ kind, id }) => {

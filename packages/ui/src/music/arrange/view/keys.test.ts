@@ -1,8 +1,10 @@
+import { barStartTick, buildBarMap } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { ProjectMirror } from '@lumivane/tessik-client/mirror';
 import { expect, test, vi } from 'vitest';
 import { useMusicSession } from '../../session/index.ts';
 import { useArrangeView } from '../../state/index.ts';
+import { aiLines } from './ai-lines.ts';
 import { handleEditKeys } from './keys.ts';
 
 test('Delete takes clips only while the tracks have the keyboard, and never from a text field', () => {
@@ -21,4 +23,12 @@ test('Delete takes clips only while the tracks have the keyboard, and never from
   expect(press('tracks', false)).toBe(true);
   expect(transact).toHaveBeenCalledOnce();
   useMusicSession.setState({ project: null });
+});
+
+test('tells the AI of the bars within the loop, not of the one after it', () => {
+  const map = buildBarMap({ totalBars: 8, meterChanges: [{ bar: 1, numerator: 3, denominator: 4 }] });
+  useArrangeView.setState({ selClips: new Set(), loop: [barStartTick(map, 3), barStartTick(map, 5)], loopOn: false });
+  expect(aiLines(new ProjectMirror(), map)).toBe('循环区：第 3–4 小节（关着）');
+  useArrangeView.setState({ loop: null });
+  expect(aiLines(new ProjectMirror(), map)).toBeNull();
 });
