@@ -58,9 +58,9 @@ export function MixerToolbar({ project, strips }: { project: ProjectClient; stri
       <ClearSwitch project={project} ids={ids} what="solo" />
       <span className="mu-panel-gap" />
       <IconButton
-        label={noProbe ?? tx('混音检查…')}
+        label={noProbe ?? tx('测量响度…')}
         disabled={noProbe !== null}
-        onClick={() => openMixDialog({ kind: 'section', target: null, label: tx('整首歌') })}
+        onClick={() => openMixDialog({ kind: 'section', target: null })}
       >
         <AudioLines size={15} aria-hidden />
       </IconButton>

@@ -43,7 +43,7 @@ export const closeMixerPopover = (): void => useMixerPopover.setState({ pop: nul
 export type MixDialog =
   | { kind: 'bus' }
   | { kind: 'reverb' | 'vocal'; strip: string }
-  | { kind: 'section'; target: string | null; label: string }
+  | { kind: 'section'; target: string | null }
   | { kind: 'goals' }
   | { kind: 'handbook' };
 

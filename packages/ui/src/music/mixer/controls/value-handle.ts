@@ -1,7 +1,7 @@
 import type { Command } from '@lumivane/core/music';
 import type { PreviewSession, ProjectClient } from '@lumivane/tessik-client/client';
 import { gestures } from '../../places/index.ts';
-import { canEditProject, reportMusicError } from '../../session/index.ts';
+import { canEditProject, finishBeforeClosing, reportMusicError } from '../../session/index.ts';
 import { useMixerView } from '../../state/index.ts';
 
 /** What a value control drives. */
@@ -42,7 +42,7 @@ let running: Running | null = null;
 
 function begin(project: ProjectClient, adjustable: Adjustable, ungrouped: boolean): boolean {
   if (!canEditProject()) return false;
-  store();
+  void store();
   running = { adjustable, preview: project.beginPreview(), ungrouped };
   useMixerView.setState(({ dragging }) => ({ dragging: dragging + 1 }));
   return true;
@@ -71,22 +71,23 @@ function drop(): void {
   if (taken.value !== undefined) taken.adjustable.hear?.(null);
 }
 
-function store(): void {
+async function store(): Promise<void> {
   const taken = take();
   if (!taken) return;
   const { adjustable, preview, ungrouped, value } = taken;
-  if (value === undefined) {
+  // None when what it belongs to was deleted meanwhile.
+  const commands = value === undefined ? [] : adjustable.commands(value, ungrouped);
+  if (commands.length === 0) {
     preview.cancel();
     return;
   }
-  const letGo = () => adjustable.hear?.(null);
-  preview
-    .commit(adjustable.commands(value, ungrouped), { actor: 'human', label: adjustable.label })
-    .then(({ commit }) => commit ?? letGo())
-    .catch((error) => {
-      letGo();
-      reportMusicError(error);
-    });
+  try {
+    const { commit } = await preview.commit(commands, { actor: 'human', label: adjustable.label });
+    if (!commit) adjustable.hear?.(null);
+  } catch (error) {
+    adjustable.hear?.(null);
+    reportMusicError(error);
+  }
 }
 
 /** Shown and heard while it moves, and stored as one step of undo. */
@@ -95,7 +96,7 @@ export function valueHandle(project: ProjectClient, adjustable: Adjustable): Val
   return {
     start: (ungrouped) => begin(project, adjustable, ungrouped),
     move: (value) => isOurs() && move(value),
-    end: () => isOurs() && store(),
+    end: () => void (isOurs() && store()),
     cancel: () => isOurs() && drop(),
     set(value, ungrouped) {
       if (!isOurs() && !begin(project, adjustable, ungrouped)) return;
@@ -106,9 +107,9 @@ export function valueHandle(project: ProjectClient, adjustable: Adjustable): Val
   };
 }
 
-/** Stores what a key has just changed, before something else is done with the song. */
-export const settleValues = store;
-
-/** Undo and Escape take back what is in the hand. */
-export const registerValueGesture = (): void =>
+/** Undo and Escape take back what is in the hand. What a key has changed is stored before anything else is pressed. */
+export function registerValueGesture(): void {
   gestures.add({ id: 'mixer-value', running: () => running !== null, cancel: drop });
+  finishBeforeClosing(store);
+  window.addEventListener('pointerdown', () => void (running?.timer && store()), true);
+}

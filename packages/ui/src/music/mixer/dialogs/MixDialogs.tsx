@@ -1,5 +1,5 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useMixDialog } from '../../state/index.ts';
+import { closeMixDialog, useMixDialog } from '../../state/index.ts';
 import { GoalsDialog } from './GoalsDialog.tsx';
 import { MixHandbook } from './MixHandbook.tsx';
 import { NewBusDialog } from './NewBusDialog.tsx';
@@ -18,7 +18,7 @@ export function MixDialogs({ project }: { project: ProjectClient }) {
     case 'vocal':
       return <VocalDialog key={dialog.strip} project={project} strip={dialog.strip} />;
     case 'section':
-      return <SectionDialog project={project} target={dialog.target} label={dialog.label} />;
+      return <SectionDialog project={project} target={dialog.target} onClose={closeMixDialog} />;
     case 'goals':
       return <GoalsDialog />;
     case 'handbook':

@@ -1,11 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
-import type { SectionRow } from '@lumivane/core/music';
+import { PROJECT_ROW, type SectionRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
-import { DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
-import { useTable } from '../../mirror/index.ts';
-import { canRunMusicTools } from '../../session/index.ts';
-import { closeMixDialog } from '../../state/index.ts';
+import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
+import { useRow, useTable } from '../../mirror/index.ts';
+import { canRunMusicTools, useMissingCapability } from '../../session/index.ts';
 import { useStripList } from '../model/index.ts';
 import { readMixProbe, readMixQuality } from './readers.ts';
 
@@ -29,7 +28,6 @@ function Findings({ project, reply }: { project: ProjectClient; reply: Probe }) 
     [tx('响度'), shown(reply.loudness, 'LUFS')],
     [tx('真峰值'), shown(reply.truePeak, 'dBTP'), (reply.truePeak ?? -1) > 0],
     [tx('响度范围'), shown(reply.range, 'LU')],
-    [tx('过载的采样'), String(clipped), clipped > 0],
     ...(probe?.vocalRelLu == null ? [] : [[tx('人声相对整体'), shown(probe.vocalRelLu, 'LU')] as [string, string]]),
     ...(probe?.reverbByBus ?? []).map(({ bus, lu }): [string, string] => [nameOf(bus), shown(lu, 'LU')]),
   ];
@@ -43,6 +41,7 @@ function Findings({ project, reply }: { project: ProjectClient; reply: Probe }) 
           </div>
         ))}
       </dl>
+      {clipped > 0 && <p className="mu-mx-note">{tx('有 {n} 个采样削波：把总线音量调低一点。', { n: clipped })}</p>}
       <table className="mu-mx-table">
         <thead>
           <tr>
@@ -68,40 +67,59 @@ function Findings({ project, reply }: { project: ProjectClient; reply: Probe }) 
 }
 
 const WHOLE = '';
+const BARS = 'bars';
 const nameOf = ({ type, startBar, endBar }: SectionRow) => `${type} ${startBar}–${endBar}`;
 
-/** Measures the mix of the whole song or of a section. */
-export function SectionDialog({
-  project,
-  target,
-  label,
-}: {
+interface SectionDialogProps {
   project: ProjectClient;
-  target: string | null;
-  label: string;
-}) {
+  /** A section; the whole song without one. */
+  target?: string | null;
+  onClose: () => void;
+}
+
+/** Renders the song, or a stretch of it, and tells how loud everything is in it. */
+export function SectionDialog({ project, target, onClose }: SectionDialogProps) {
   const sections = useTable(project.mirror, 'sections');
+  const totalBars = useRow(project.mirror, 'project', PROJECT_ROW)?.timelineMap.totalBars ?? 1;
+  const missing = useMissingCapability('probe');
   const [chosen, setChosen] = useState(target ?? WHOLE);
+  const [bars, setBars] = useState({ startBar: 1, endBar: totalBars });
   const [reply, setReply] = useState<Probe | null>(null);
   const { run, cancel, progress } = useToolRun<Probe>('tessik_bounce_and_probe');
   const section = sections.find(({ id }) => id === chosen);
   const listen = async () => {
-    const bars = section && { startBar: section.startBar, endBar: section.endBar };
-    const heard = await run({ ...bars });
+    const { startBar, endBar } = section ?? bars;
+    const heard = await run(chosen === WHOLE ? {} : { startBar, endBar: Math.max(startBar, endBar) });
     if (heard) setReply(heard);
   };
+  const barField = (field: 'startBar' | 'endBar', label: string) => (
+    <DialogNumberField
+      label={label}
+      value={bars[field]}
+      min={1}
+      max={totalBars}
+      disabled={progress !== null}
+      onChange={(bar) => setBars({ ...bars, [field]: Math.round(bar ?? 1) })}
+    />
+  );
   return (
     <MusicDialog
       name="section"
-      title={`${tx('混音检查')} · ${section ? nameOf(section) : label}`}
+      title={tx('测量响度')}
       onClose={() => {
         cancel();
-        closeMixDialog();
+        onClose();
       }}
       foot={
         progress === null ? (
-          <button type="button" className="btn p" disabled={!canRunMusicTools()} onClick={() => void listen()}>
-            {tx('听一遍')}
+          <button
+            type="button"
+            className="btn p"
+            disabled={!canRunMusicTools() || missing !== null}
+            title={missing ?? undefined}
+            onClick={() => void listen()}
+          >
+            {tx('测量')}
           </button>
         ) : (
           <button type="button" className="btn s" onClick={cancel}>
@@ -114,10 +132,20 @@ export function SectionDialog({
         f="target"
         label={tx('范围')}
         value={chosen}
-        options={[[WHOLE, tx('整首歌')], ...sections.map((one) => [one.id, nameOf(one)] as const)]}
+        options={[
+          [WHOLE, tx('整首歌')],
+          ...sections.map((one) => [one.id, nameOf(one)] as const),
+          [BARS, tx('一段小节')],
+        ]}
         disabled={progress !== null}
         onChange={setChosen}
       />
+      {chosen === BARS && (
+        <>
+          {barField('startBar', tx('从小节'))}
+          {barField('endBar', tx('到小节'))}
+        </>
+      )}
       <ToolProgress progress={progress} />
       {reply && <Findings project={project} reply={reply} />}
     </MusicDialog>

@@ -1,2 +1,2 @@
 export { MixDialogs } from './MixDialogs.tsx';
-export { readMixProbe } from './readers.ts';
+export { SectionDialog } from './SectionDialog.tsx';

@@ -53,6 +53,13 @@ export function decayMeter(kind: MeterKind | null, state: MeterState, now: numbe
   return next;
 }
 
+/** Takes over a level that the engine has measured. */
+export function setLoudness(state: MeterState, amplitude: number): void {
+  state.acc = amplitude ** 2;
+  state.level = decibels(amplitude);
+  state.hold = Math.max(state.hold, state.level);
+}
+
 /** The channel after a frame of the engine: its highest sample, and the root of its mean power. */
 export function raiseMeter(
   kind: MeterKind | null,

@@ -3,7 +3,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { float32 } from '@lumivane/tessik-client/live';
 import { musicClient } from '../../session/index.ts';
 import { useMixerView } from '../../state/index.ts';
-import { decayMeter, type MeterState, raiseMeter, restingMeter } from './ballistics.ts';
+import { decayMeter, type MeterState, raiseMeter, restingMeter, setLoudness } from './ballistics.ts';
 
 type Pair = [left: MeterState, right: MeterState];
 
@@ -54,7 +54,7 @@ export class StripMeters {
   }
 
   /** Takes a frame: four values of each strip, then three more. */
-  feed({ layout, strips, extra, tMs }: MetersEvent, values: Float32Array): void {
+  feed({ layout, strips, kinds, extra, tMs }: MetersEvent, values: Float32Array): void {
     if (strips && layout !== this.layout) {
       this.layout = layout;
       this.strips = strips;
@@ -74,9 +74,13 @@ export class StripMeters {
           { peak: values[at + side], rms: values[at + 2 + side] },
           tMs,
         );
+      const channels: Pair = [raise(0), raise(1)];
+      // Only the engine can weigh the frequencies as an ear does.
+      if (kind === 'lufs' && kinds?.[index] === kind && extra === 3)
+        for (const side of [0, 1] as const) setLoudness(channels[side], values[4 * count + 3 * index + side]);
       const reduction = extra === 3 ? values[4 * count + 3 * index + 2] : Number.NaN;
       this.states.set(strip, {
-        channels: [raise(0), raise(1)],
+        channels,
         clipped: before?.clipped === true || values[at] >= 1 || values[at + 1] >= 1,
         reductionDb: Number.isFinite(reduction) ? reduction : null,
       });

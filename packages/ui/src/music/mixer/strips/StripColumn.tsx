@@ -42,6 +42,30 @@ const panText = (pan: number) => {
   return pan < 0 ? tx('左 {percent}', { percent }) : tx('右 {percent}', { percent });
 };
 
+interface SwitchProps {
+  what: 'mute' | 'solo' | 'arm';
+  letter: string;
+  label: string;
+  on: boolean;
+  disabled: boolean;
+  /** With Ctrl the rest of a mixer group stays as it is. */
+  onToggle: (ungrouped: boolean) => void;
+}
+
+const Switch = ({ what, letter, label, on, disabled, onToggle }: SwitchProps) => (
+  <button
+    type="button"
+    className={on ? `mu-mx-sw ${what} on` : `mu-mx-sw ${what}`}
+    title={label}
+    aria-label={label}
+    aria-pressed={on}
+    disabled={disabled}
+    onClick={(event) => onToggle(event.ctrlKey && !event.metaKey)}
+  >
+    {letter}
+  </button>
+);
+
 function Listen({ strip, name }: { strip: string; name: string }) {
   const hold = useMomentarySolo(strip);
   const label = tx('按住只听 {name}', { name });
@@ -61,13 +85,17 @@ export function StripColumn(props: StripColumnProps) {
   const [renaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<{ x: number; y: number; meters?: boolean } | null>(null);
   if (!strip) return null;
-  const { faderDb, pan = 0, mute = false, solo = false } = strip;
+  const { faderDb, pan = 0 } = strip;
   const group = Object.entries(mixer?.groups ?? {}).find(([, { members }]) => members.includes(id));
   const edit = (label: string, ...commands: Command[]) => void commitEdit(commands, label);
-  const toggle = (field: 'mute' | 'solo', label: string, event: MouseEvent) => {
-    const ungrouped = event.ctrlKey && !event.metaKey;
-    edit(label, { cmd: 'setStrip', stripId: id, [field]: !strip[field], ...(ungrouped && { ungrouped }) });
-  };
+  const toggle = (what: 'mute' | 'solo', label: string): Omit<SwitchProps, 'letter'> => ({
+    what,
+    label,
+    on: strip[what] === true,
+    disabled: !editable,
+    onToggle: (ungrouped) =>
+      edit(label, { cmd: 'setStrip', stripId: id, [what]: !strip[what], ...(ungrouped && { ungrouped }) }),
+  });
   const rename = (next?: string) => {
     setRenaming(false);
     if (next === undefined) return;
@@ -154,46 +182,20 @@ export function StripColumn(props: StripColumnProps) {
         )}
       </div>
       <div className="mu-mx-switches">
-        <button
-          type="button"
-          className={mute ? 'mu-mx-sw mute on' : 'mu-mx-sw mute'}
-          title={tx('静音')}
-          aria-label={tx('静音')}
-          aria-pressed={mute}
-          disabled={!editable}
-          onClick={(event) => toggle('mute', tx('静音'), event)}
-        >
-          M
-        </button>
-        {id !== MASTER && (
-          <button
-            type="button"
-            className={solo ? 'mu-mx-sw solo on' : 'mu-mx-sw solo'}
-            title={tx('独奏')}
-            aria-label={tx('独奏')}
-            aria-pressed={solo}
-            disabled={!editable}
-            onClick={(event) => toggle('solo', tx('独奏'), event)}
-          >
-            S
-          </button>
-        )}
+        <Switch {...toggle('mute', tx('静音'))} letter="M" />
+        {id !== MASTER && <Switch {...toggle('solo', tx('独奏'))} letter="S" />}
         {info.recordable && (
-          <button
-            type="button"
-            className={armed ? 'mu-mx-sw arm on' : 'mu-mx-sw arm'}
-            title={tx('录音准备')}
-            aria-label={tx('录音准备')}
-            aria-pressed={armed}
+          <Switch
+            what="arm"
+            letter="R"
+            label={tx('录音准备')}
+            on={armed}
             disabled={!editable}
-            onClick={(event) => {
-              const ungrouped = event.ctrlKey && !event.metaKey;
+            onToggle={(ungrouped) => {
               const op = { op: 'setRecordArm' as const, stripId: id, on: !armed, ...(ungrouped && { ungrouped }) };
               edit(tx('录音准备'), { cmd: 'mixer', op });
             }}
-          >
-            R
-          </button>
+          />
         )}
         {id !== MASTER && <Listen strip={id} name={name} />}
       </div>
