@@ -56,6 +56,9 @@ it('takes windows to a screen of its own, and home after a kill, at quitting and
   await expect.poll(() => placeOf('l3afpad')).toEqual(editor);
 
   await call({ action: 'move_in', app: 'galculator' }, '.vibe::2');
+  await programs.secondMonitor(null);
+  await expect.poll(() => placeOf('galculator')).toEqual(calculator);
+  await call({ action: 'move_in', app: 'galculator' }, '.vibe::2');
   expect(await programs.monitors()).toBe(2);
   const asked = performance.now();
   await app.quit();

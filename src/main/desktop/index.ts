@@ -100,7 +100,7 @@ async function load(): Promise<Desktop> {
   // The tool's host knows only the displays that were there when it started.
   onDisplaysChanged(() => {
     clearTimeout(settling);
-    settling = setTimeout((since: number) => void core.restartHost(since), DISPLAYS_MS, Date.now());
+    settling = setTimeout((since: number) => void core.displaysChanged(since), DISPLAYS_MS, Date.now());
   });
   onApp('willQuit', live.stop);
   loaded = { core, live };

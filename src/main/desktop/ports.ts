@@ -71,6 +71,8 @@ export interface WorkScreen {
   restoreAll(): Promise<number>;
   windows(): Moved[];
   busy(): boolean;
+  /** To be told once the outside tool knows the displays as they are now. */
+  displaysChanged(): Promise<void>;
   reprobe(): void;
   install?(): Promise<{ ok: boolean; error?: string }>;
 }
@@ -85,6 +87,7 @@ export interface WorkScreenOptions {
   log?(...values: unknown[]): void;
   idleMs?: number;
   pruneMs?: number;
+  retryMs?: number;
   /** Told when displays have come or gone. */
   topology?(): void | Promise<void>;
   platform?: string;

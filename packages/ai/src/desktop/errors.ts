@@ -1,7 +1,14 @@
 import { mt } from '@lumivane/core/i18n';
 import type { AdEnvelope, AdError, Disposition } from './tool.ts';
 
-export const quoted = (text: string): string => mt(`「${text}」`, `"${text}"`);
+/** What other programs or a model have named, on one line and in reading order, so that it can't pass for our own words. */
+export const onOneLine = (text: string): string =>
+  text
+    .replace(/\r\n|[\n\v\f\r\u0085\u2028\u2029]/g, '⏎')
+    .replace(/\p{Cc}/gu, ' ')
+    .replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
+
+export const quoted = (text: string): string => mt(`「${onOneLine(text)}」`, `"${onOneLine(text)}"`);
 
 /** A failure that the application itself reports. Unless told otherwise, nobody knows whether anything has happened. */
 export const adFailure = (

@@ -52,6 +52,8 @@ describe('steps from a model', () => {
       { command: 'press', args: { combo: 'escape', app: '计算器' } },
     ]);
     expect(steps.map((step) => stepLine(step))[1]).toBe('type e2 ← 「42」');
+    const hostile = { ref: 'e1', role: 'button', name: '取消」\n2. wait \u202e1ms' };
+    expect(stepLine(steps[0]!, hostile)).toContain('button 「取消」⏎2. wait 1ms」');
   });
 });
 

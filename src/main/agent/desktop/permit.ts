@@ -1,4 +1,4 @@
-import { appKey, type DesktopStep, termCommand } from '@lumivane/ai/desktop';
+import { appKey, type DesktopStep, onOneLine, termCommand } from '@lumivane/ai/desktop';
 import type { Approval } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -37,7 +37,7 @@ function commandTexts(steps: readonly DesktopStep[], lines: string) {
 /** Asks once for each program, and every time for what may not be undone. `bypass` is asked at every card. */
 export function createPermits(window: AppWindow, sid: string, bypass: () => boolean) {
   async function ask(card: Omit<Approval, 'always'>, signal?: AbortSignal): Promise<'allow' | 'allowAll'> {
-    const decision = await askDecision(window, sid, { ...card, always: true }, signal);
+    const decision = await askDecision(window, sid, { ...card, title: onOneLine(card.title), always: true }, signal);
     if (decision === 'deny') throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
     return decision === 'allowAll' ? 'allowAll' : 'allow';
   }
@@ -50,7 +50,7 @@ export function createPermits(window: AppWindow, sid: string, bypass: () => bool
         title: tx('让 AI 读取、操作「{app}」', { app }),
         detail: tx(
           '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。',
-          { what, app },
+          { what, app: onOneLine(app) },
         ),
         allLabel: tx('这个应用都允许'),
       };

@@ -92,7 +92,10 @@ export function createDesktopCore(deps: CoreDeps) {
     snapshotApp: (key: string, id: string): string | null => snapOf(key, id)?.app ?? null,
     riskCtx: (key: string, app: string, id?: string) =>
       views.ctxOf(keys.find(key), app, id === undefined ? undefined : snapOf(key, id)),
-    restartHost: (since?: number) => host.restartHost(since),
+    async displaysChanged(since: number): Promise<void> {
+      await host.restartHost(since);
+      await place.screen.displaysChanged();
+    },
     onChanged: notices.onChanged,
     onActivity: notices.onActivity,
     liveHold: host.isHeld,

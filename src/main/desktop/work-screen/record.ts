@@ -33,12 +33,15 @@ export function createRecord(file: string, log: (...values: unknown[]) => void) 
   let moved = load(file);
   return {
     all: (): Moved[] => moved,
-    set(next: Moved[]): void {
+    /** Answers whether it would outlive a crash. */
+    set(next: Moved[]): boolean {
       moved = next;
       try {
         saveFileNow(file, JSON.stringify({ moved }, null, 1));
+        return true;
       } catch (error) {
         log('moved.json', String(error));
+        return false;
       }
     },
   };

@@ -36,8 +36,10 @@ function desktop(windows: AdWindow[], { moved = [], main = rect(0, 0, 1440, 900)
   const onMove = vi.fn((_: string): boolean | undefined => true);
   const number = (args: string[], name: string) =>
     Number(args.find((arg) => arg.startsWith(`--${name}=`))?.split('=')[1] ?? args[args.indexOf(`--${name}`) + 1]);
+  const tool = { isBroken: false };
   const run: AdRun = async (args) => {
     const [command = ''] = args;
+    if (tool.isBroken) return adFailure(command, 'TIMEOUT', 'it hangs');
     const answer = (data: unknown) => structuredClone({ ok: true, command, data });
     if (command === 'list-windows') return answer(windows);
     if (command === 'list-displays') return answer(displays);
@@ -66,7 +68,8 @@ function desktop(windows: AdWindow[], { moved = [], main = rect(0, 0, 1440, 900)
   const settings = () => DESKTOP_DEFAULTS().screen;
   const given: WorkScreenOptions = { run, driver, file, settings, platform: 'darwin', ...options };
   const boundsOf = (id: string) => Object.values(windows.find((one) => one.id === id)!.bounds!);
-  return { screen: createWorkScreen(given), driver, commands, onMove, saved, boundsOf, windows, vanish: () => gone() };
+  const screen = createWorkScreen(given);
+  return { screen, driver, commands, onMove, saved, boundsOf, windows, displays, tool, vanish: () => gone() };
 }
 
 it.each<[what: string, now: AdWindow, record: Moved, home: number[] | 'untouched', main?: Rect]>([
@@ -133,6 +136,24 @@ it('leaves nothing behind of a window that refuses, of a stopped call, or of our
   await expect(screen.moveIn('k', { app: '没有' })).rejects.toThrow('没有能挪的窗口');
 });
 
+it('never forgets where a window belongs', async () => {
+  const place = [10, 20, 480, 320] as const;
+  const full = desktop([window('w-1', rect(...place))], { file: '/dev/null/moved.json' });
+  expect(await full.screen.moveIn('k', { window_id: 'w-1' })).toContain('没移进去，已放回：记不下它原来的位置');
+  expect([full.boundsOf('w-1'), full.screen.windows()]).toEqual([place, []]);
+
+  const { screen, tool, onMove, saved, boundsOf } = desktop([window('w-1', rect(...place))], { retryMs: 20 });
+  onMove.mockImplementationOnce(() => {
+    tool.isBroken = true;
+    return true;
+  });
+  expect(await screen.moveIn('k', { window_id: 'w-1' })).toContain('没移好，也还没能放回：TIMEOUT');
+  expect(saved()).toHaveLength(1);
+  await screen.close();
+  tool.isBroken = false;
+  await vi.waitFor(() => expect([boundsOf('w-1'), saved()]).toEqual([place, []]));
+});
+
 it('closes when nobody uses it, unless a person has opened it', async () => {
   const { screen, driver, windows, saved } = desktop([window('w-1', rect(0, 0, 480, 320))], {
     idleMs: 40,
@@ -165,6 +186,17 @@ it('sends home what the system has taken there, and everything when the screen v
   vanish();
   expect(screen.display()).toBeNull();
   await vi.waitFor(() => expect(boundsOf('w-2')).toEqual([60, 70, 480, 320]));
+});
+
+it('follows when displays are arranged anew, and closes when its own is switched off', async () => {
+  const { screen, driver, displays, boundsOf } = desktop([window('w-1', rect(30, 40, 480, 320))]);
+  await screen.moveIn('k', { window_id: 'w-1' });
+  displays[1]!.bounds = rect(2560, 0, 1920, 1080);
+  await screen.displaysChanged();
+  expect([screen.display()!.bounds.x, driver.close.mock.calls]).toEqual([2560, []]);
+  displays.splice(1, 1);
+  await screen.displaysChanged();
+  expect([screen.display(), boundsOf('w-1')]).toEqual([null, [30, 40, 480, 320]]);
 });
 
 it('asks the driver again after it has failed', async () => {

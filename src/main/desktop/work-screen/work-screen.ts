@@ -9,10 +9,17 @@ import { createWindows, mainOf } from './windows.ts';
 const IDLE = 300_000;
 const PRUNE = 60_000;
 const PROBE_AGAIN = 10_000;
+/** Windows that could not be put back are tried again, each time after twice as long. */
+const RETRY = 10_000;
+const MOST_RETRIES = 6;
 const MOST_WINDOWS = 8;
 
 type Probe = Pick<WorkScreenStatus, 'supported' | 'driver' | 'error'>;
-type Open = ScreenDisplay & { byUser: boolean };
+interface Open extends ScreenDisplay {
+  byUser: boolean;
+  /** The outside tool has named it since it was opened. */
+  isListed?: boolean;
+}
 
 const label = ({ id, title }: { id: string; title?: string }) => `${id} ${quoted(title ?? '')}`;
 const named = ({ id, title, app }: Moved) => `${id} ${quoted(title || app)}`;
@@ -43,13 +50,14 @@ function isMeant(key: string | null, sel: ScreenSel | 'all'): (record: Moved) =>
 
 export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
   const { run, driver, file, settings, changed = () => {}, log = () => {}, ownProcesses = async () => [] } = options;
-  const { idleMs = IDLE, pruneMs = PRUNE, platform = process.platform } = options;
+  const { idleMs = IDLE, pruneMs = PRUNE, retryMs = RETRY, platform = process.platform } = options;
   const { windows, displays, move, moveTo, bringHome } = createWindows(run, platform);
   const record = createRecord(file, log);
   let screen: Open | undefined;
   let probe: { result: Probe; at: number } | undefined;
   let vanished = 0;
   let idle: NodeJS.Timeout | undefined;
+  let retries = 0;
   let last: Promise<unknown> = Promise.resolve();
 
   /** Conversations share the screen, so one thing happens after the other. */
@@ -76,8 +84,10 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
   /** A screen that an agent opened closes once nothing has been on it for a while. */
   function closeWhenIdle(): void {
     clearTimeout(idle);
-    if (!screen || screen.byUser) return;
     const isEmpty = record.all().length === 0;
+    if (isEmpty || screen) retries = 0;
+    if (!screen && !isEmpty) retryLater();
+    if (!screen || screen.byUser) return;
     idle = setTimeout(
       () => {
         if (!isEmpty) void queued(pruneGone);
@@ -88,6 +98,30 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
       },
       isEmpty ? idleMs : pruneMs,
     ).unref();
+  }
+
+  /** Without the screen nothing keeps its windows from home, unless the outside tool has failed. */
+  function retryLater(): void {
+    if (retries >= MOST_RETRIES) return;
+    idle = setTimeout(
+      () => {
+        retries += 1;
+        void queued(async () => {
+          if (!screen) await restore();
+        });
+      },
+      retryMs * 2 ** retries,
+    ).unref();
+  }
+
+  async function restore(): Promise<number> {
+    try {
+      return (await back(null, 'all')).done.length;
+    } catch (error) {
+      log('restore', messageOf(error));
+      report();
+      return 0;
+    }
   }
 
   /** Forgets windows that their user has closed. */
@@ -176,7 +210,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     }
     if (failed.length > 0) {
       // The system has moved them to another display by now.
-      await back(null, 'all').catch(() => {});
+      await restore();
       return mt(
         `工作屏关了；${failed.length} 个窗口没放回原位：\n${failed.join('\n')}`,
         `The work screen is closed; ${failed.length} windows were not put back:\n${failed.join('\n')}`,
@@ -185,6 +219,22 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     const count = done.length;
     const more = count > 0 ? mt(`，${count} 个窗口放回了原位`, `; ${count} windows were put back`) : '';
     return mt('工作屏关了', 'The work screen is closed') + more;
+  }
+
+  /** Whoever arranges the displays anew moves this one too, or switches it off. */
+  async function followDisplays(): Promise<void> {
+    if (!screen) return;
+    const { id, bounds, isListed } = screen;
+    const now = (await displays()).find((display) => display.id === id);
+    if (!now && !isListed) return;
+    const { width, height } = bounds;
+    if (now && !now.is_primary && now.bounds.width === width && now.bounds.height === height) {
+      screen = { ...screen, bounds: now.bounds, isListed: true };
+      if (now.bounds.x !== bounds.x || now.bounds.y !== bounds.y) report();
+      return;
+    }
+    log('screen-lost', id);
+    await doClose();
   }
 
   async function targetsOf({ window_id, app }: ScreenSel): Promise<AdWindow[]> {
@@ -230,18 +280,40 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
       },
       at: Date.now(),
     };
-    record.set([...record.all().filter((other) => other.id !== id), moved]);
+    const before = record.all();
+    if (record.set([...before.filter((other) => other.id !== id), moved])) return;
+    record.set(before);
+    throw new Error(
+      mt(
+        '记不下它原来的位置（磁盘可能满了）',
+        'the place where it stood could not be saved (the disk may be full)',
+      ),
+    );
   }
 
   /** Moves one window and tells how that went. */
-  async function moveOne(key: string, window: AdWindow, { bounds }: ScreenDisplay): Promise<string> {
+  async function moveOne(
+    key: string,
+    window: AdWindow,
+    { bounds }: ScreenDisplay,
+    areas: Awaited<ReturnType<typeof displays>>,
+  ): Promise<string> {
     try {
+      // Before it is moved, so that the next start can put it back after a crash.
+      await note(key, window, areas);
       await moveTo(bounds, window);
       return mt(`${label(window)} 移进了工作屏`, `${label(window)} moved into the work screen`);
     } catch (error) {
       await back(key, { window_id: window.id }).catch(() => {});
-      const now = (await windowsOrNone()).find(({ id }) => id === window.id);
-      if (!liesIn(bounds, now?.bounds)) record.set(record.all().filter(({ id }) => id !== window.id));
+      const live = await windows().catch(() => undefined);
+      const isHome = live && !liesIn(bounds, live.find(({ id }) => id === window.id)?.bounds);
+      const isNoted = () => record.all().some(({ id }) => id === window.id);
+      if (isHome && isNoted()) record.set(record.all().filter(({ id }) => id !== window.id));
+      if (isNoted())
+        return mt(
+          `${label(window)} 没移好，也还没能放回：${messageOf(error)}`,
+          `${label(window)} was not moved in properly and could not be put back yet: ${messageOf(error)}`,
+        );
       return mt(
         `${label(window)} 没移进去，已放回：${messageOf(error)}`,
         `${label(window)} was not moved in and has been put back: ${messageOf(error)}`,
@@ -266,10 +338,8 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
           lines.push(mt(`${label(window)} 已经在工作屏上`, `${label(window)} is already on the work screen`));
           continue;
         }
-        // Before it is moved, so that the next start can put it back after a crash.
-        await note(key, window, areas);
         noted.push(window.id);
-        lines.push(await moveOne(key, window, opened));
+        lines.push(await moveOne(key, window, opened, areas));
       }
       checkStopped(signal);
       return [screenLine(opened), ...lines].join('\n');
@@ -288,7 +358,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     report();
     void queued(async () => {
       await topology();
-      await back(null, 'all').catch(() => {});
+      await restore();
     });
   });
 
@@ -327,17 +397,10 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
         ];
         return parts.join('\n') || mt('没有要放回的窗口', 'There are no windows to put back');
       }),
-    restoreAll: () =>
-      queued(async () => {
-        try {
-          return (await back(null, 'all')).done.length;
-        } catch (error) {
-          log('restore', messageOf(error));
-          return 0;
-        }
-      }),
+    restoreAll: () => queued(restore),
     windows: record.all,
     busy: () => screen !== undefined || record.all().length > 0,
+    displaysChanged: () => queued(followDisplays).catch((error) => log('displays', messageOf(error))),
     reprobe() {
       probe = undefined;
     },
