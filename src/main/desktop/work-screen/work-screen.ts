@@ -284,10 +284,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     if (record.set([...before.filter((other) => other.id !== id), moved])) return;
     record.set(before);
     throw new Error(
-      mt(
-        '记不下它原来的位置（磁盘可能满了）',
-        'the place where it stood could not be saved (the disk may be full)',
-      ),
+      mt('记不下它原来的位置（磁盘可能满了）', 'the place where it stood could not be saved (the disk may be full)'),
     );
   }
 
