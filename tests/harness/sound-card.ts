@@ -8,7 +8,10 @@ import { needPeer } from './peers.ts';
 
 export const SOUND_RATE = 48_000;
 
-/** A sound server with two outputs of air, `out` and `second`, and what they play can be heard. */
+/**
+ * A sound server with two outputs of air, `out` and `second`. What they play can be heard, and the microphone `mic`
+ * stands before the second one.
+ */
 export interface SoundCard {
   /** For programs that are to play there; this process has it already. */
   environment: Record<string, string>;
@@ -19,6 +22,8 @@ export interface SoundCard {
   /** As when the whole sound server crashes, and is back. */
   stopServer(): Promise<void>;
   startServer(): Promise<void>;
+  /** Plays interleaved stereo; resolves when all of it is out. */
+  play(samples: Float32Array, output?: string): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -51,7 +56,9 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
   const before = Object.fromEntries(Object.keys(environment).map((name) => [name, process.env[name]]));
   Object.assign(process.env, environment);
 
-  const loads = ['module-native-protocol-unix', ...outputs].flatMap((module) => ['-L', module]);
+  const microphone =
+    'module-remap-source master=second.monitor source_name=mic source_properties=device.description=mic';
+  const loads = ['module-native-protocol-unix', ...outputs, microphone].flatMap((module) => ['-L', module]);
   let pulse: ChildProcess | undefined;
   async function startServer(): Promise<void> {
     const args = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--log-level=error', ...loads];
@@ -99,6 +106,15 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
           return { heardAt, samples: new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer) };
         },
       };
+    },
+    async play(samples, output = 'second') {
+      const args = ['-d', output, '--raw', '--format=float32le', `--rate=${SOUND_RATE}`, '--latency-msec=1000'];
+      const child = spawn(needPeer(test, 'pacat'), args, { stdio: ['pipe', 'ignore', 'ignore'] });
+      const gone = once(child, 'exit');
+      // The card may be gone before all of it is out.
+      child.stdin.on('error', () => undefined);
+      child.stdin.end(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength));
+      await gone;
     },
     startServer,
     stopServer,

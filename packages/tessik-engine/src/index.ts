@@ -4,12 +4,21 @@ import { makeDocument } from './document/index.ts';
 import { engineOf, type MakePart } from './engine/index.ts';
 import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
+import { makeRecording } from './recording/index.ts';
 import { makeSound } from './sound/index.ts';
 import { makeWaveforms } from './waveforms/index.ts';
 
 export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
 
 /** Every part beside the document, in the order in which they start. */
-const parts: MakePart[] = [makeSound, makeWaveforms, makeDelivery, makeLibrary, makeKeyboard, makeAnalysis];
+const parts: MakePart[] = [
+  makeSound,
+  makeWaveforms,
+  makeDelivery,
+  makeLibrary,
+  makeKeyboard,
+  makeRecording,
+  makeAnalysis,
+];
 
 export const createEngine = engineOf(makeDocument, parts);

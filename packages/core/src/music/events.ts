@@ -1,5 +1,5 @@
 import type { Issue } from './errors.ts';
-import type { Actor } from './requests.ts';
+import type { Actor, RecordingStatus } from './requests.ts';
 import type { MeterKind, RowPatch } from './rows.ts';
 
 export interface PrepareState {
@@ -68,17 +68,24 @@ export interface RecordingReport {
   sessionId: string;
   ok: boolean;
   error?: string;
-  errors?: { trackId: string; message: string }[];
+  errors?: string[];
   /** Missing sound: where, and how many samples. */
   gaps?: { trackId: string; atSample: number; samples: number }[];
 }
 
+export interface InputLevel {
+  device?: string;
+  channel: number;
+  peak: number;
+  clipped: boolean;
+}
+
 export type RecordingEvent = { ev: 'recording'; project: string } & (
-  | { kind: 'levels'; data: { inputs: { channel: number; peak: number; clipped: boolean }[] } }
-  | { kind: 'state'; data: { phase: string } & Record<string, unknown> }
+  | { kind: 'levels'; data: { inputs: InputLevel[] } }
+  | { kind: 'state'; data: Pick<RecordingStatus, 'phase' | 'engine'> }
   | { kind: 'finished'; data: RecordingReport }
   | { kind: 'devices'; data: Record<string, unknown> }
-  | { kind: 'error'; data: { code: string; message: string } }
+  | { kind: 'error'; data: { code: string; error: string } }
 );
 
 export type EngineEvent =

@@ -1,7 +1,7 @@
 import type { Command } from './commands.ts';
 import type { ErrorRecord, Issue } from './errors.ts';
-import type { PrepareState } from './events.ts';
-import type { AutomationTarget, RowName, Tables } from './rows.ts';
+import type { PrepareState, RecordingReport } from './events.ts';
+import type { AutomationTarget, RowName, Tables, TrackKind } from './rows.ts';
 
 /** What the engine says of itself. Every field may be missing in an older one. */
 export interface EngineInfo {
@@ -162,10 +162,12 @@ export interface ExportOptions {
   dither?: boolean;
 }
 
-export interface RecordingRecovery {
-  phase: 'idle' | 'preparing' | 'countIn' | 'recording' | 'finishing';
-  engine: { liveTracks: string[] };
+export interface RecordingStatus {
+  phase: 'off' | 'count_in' | 'recording' | 'finishing';
+  engine: { liveTracks: { trackId: string; kind: TrackKind }[] };
+  /** Recordings that the song never got, because the engine died or the disk was full. */
   recover: { count: number };
+  /** From the project's folder. */
   folder: string;
 }
 
@@ -299,17 +301,21 @@ export interface Requests {
     }>,
     { recordFromSample: number },
   ];
-  'record.stop': [Project<{ args?: { keepPlaying?: boolean } }>, unknown];
-  'record.calibrate': [Project<{ args?: Record<string, unknown> }>, unknown];
+  'record.stop': [Project<{ args?: { keepPlaying?: boolean } }>, RecordingReport];
+  /** Plays test tones; they must reach the input by a cable or through the air. */
+  'record.calibrate': [Project, object];
   'record.calibrationResult': [Project, { result: { latencyMs: number } | null }];
-  'record.status': [Project, RecordingRecovery];
+  'record.status': [Project, RecordingStatus];
   'record.recover': [Project<{ restore: boolean }>, { restored: number; left: number }];
   'midi.start': [Project, { inputs: string[]; error?: string }];
   /** `key` is a physical key's code; `down` false ends its note. */
   'midi.key': [Project<{ key: string; down: boolean; octave?: number; velocity?: number; track?: string }>, object];
   /** Writes one step: a note, a chord, a rest without pitches, or more length for what ends there. */
   'midi.step': [Project<{ args: MidiStep; actor?: string }>, { nextTick: number }];
-  'midi.captureLast': [Project<{ track: string; seconds: number; atTick: number }>, { ok: boolean; error?: string }];
+  'midi.captureLast': [
+    Project<{ track: string; seconds: number; atTick: number; actor?: string }>,
+    { ok: boolean; error?: string },
+  ];
 
   'export.mix': [Project<{ path: string; options?: ExportOptions }>, { path: string }];
   'export.midi': [Project<{ path: string }>, { path: string }];

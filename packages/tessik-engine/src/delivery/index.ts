@@ -12,11 +12,11 @@ import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
-/** Songs leave the engine here: as sound and as notes. */
 export { encodeWav } from '../signal/index.ts';
 export { fileNameOf, inFolder } from './free-name.ts';
 export { told, withRendered } from './rendering.ts';
 
+/** Songs leave the engine here: as sound and as notes. */
 export const makeDelivery: MakePart = (context) => ({
   tools: [masterTool, stemsTool, syncTool, probeTool, vocalLevelTool, freezeTool].map((make) => make(context)),
   methods: {

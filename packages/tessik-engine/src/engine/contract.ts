@@ -117,6 +117,8 @@ export interface Songs {
   /** Throws `project.not_open`. */
   get(id: string): Song;
   all(): Song[];
+  /** Resolves when the song is on the disk. */
+  save(id: string): Promise<void>;
 }
 
 /** What every part of the engine is made with. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { InstrumentSetting } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
-import { encodeWav } from '../delivery/index.ts';
+import { encodeWav } from '../signal/index.ts';
 
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {

@@ -6,4 +6,5 @@ export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { findPitch, type PitchTrack } from './pitch.ts';
 export { findTempo, type Tempo } from './tempo.ts';
-export { encodeWav, withMarkers } from './wav.ts';
+export { findTestTone, testTone } from './test-tone.ts';
+export { encodeWav, encodeWav, withMarkers } from './wav.ts';

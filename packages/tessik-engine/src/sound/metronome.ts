@@ -3,6 +3,21 @@ import type { BeatPlan } from './plan/index.ts';
 
 const SECONDS = 0.04;
 
+/** The beats of some bars that end where the playhead stands, in its tempo. The last entry is their end. */
+export function clicksBefore({ samples, accents }: BeatPlan, position: number, bars: number): BeatPlan | undefined {
+  const next = samples.findIndex((sample) => sample >= position);
+  const first = accents.indexOf(1, Math.max(next, 0));
+  const second = accents.indexOf(1, first + 1);
+  if (next < 0 || first < 0 || second < 0) return undefined;
+  const perBar = second - first;
+  const beat = (samples[second] - samples[first]) / perBar;
+  const count = perBar * bars;
+  return {
+    samples: Float64Array.from({ length: count + 1 }, (_, index) => Math.round(index * beat)),
+    accents: Uint8Array.from({ length: count + 1 }, (_, index) => (index % perBar === 0 ? 1 : 0)),
+  };
+}
+
 /** A short tone at each beat, higher at the start of a bar. Heard, but never part of the mix. */
 export class Metronome {
   on = false;

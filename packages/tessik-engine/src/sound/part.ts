@@ -3,25 +3,11 @@ import type { MakePart } from '../engine/index.ts';
 import { automatable } from './automatable.ts';
 import { listDevices } from './devices.ts';
 import { OFFERED_EFFECTS } from './effects/index.ts';
-import { Playback } from './playback.ts';
+import { endAll, playbackOf } from './playbacks.ts';
 
 /** Songs are heard through here: transport, device, and what the mixer can do. */
 export const makeSound: MakePart = (context) => {
-  const playbacks = new Map<string, Playback>();
-  const of = (project: string): Playback => {
-    const song = context.songs.get(project);
-    let playback = playbacks.get(project);
-    if (!playback) {
-      const made = new Playback(context, song);
-      playback = made;
-      playbacks.set(project, made);
-      song.onClose(() => {
-        playbacks.delete(project);
-        void made.dispose();
-      });
-    }
-    return playback;
-  };
+  const of = (project: string) => playbackOf(context, context.songs.get(project));
 
   return {
     features: ['audio.startAsync'],
@@ -111,8 +97,6 @@ export const makeSound: MakePart = (context) => {
       'params.automatable': ({ project, strip }) => automatable(context.songs.get(project), strip),
       'plugins.status': () => ({ effects: OFFERED_EFFECTS }),
     },
-    async shutdown() {
-      await Promise.all([...playbacks.values()].map((playback) => playback.dispose()));
-    },
+    shutdown: () => endAll(context),
   };
 };

@@ -1,6 +1,6 @@
 import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
 import { BLOCK } from './effects/index.ts';
-import { Metronome } from './metronome.ts';
+import { clicksBefore, Metronome } from './metronome.ts';
 import { Mixer } from './mixer/index.ts';
 import type { SongPlan } from './plan/index.ts';
 import { type Banks, Track } from './tracks/index.ts';
@@ -24,6 +24,8 @@ export class Performer {
   private readonly banks: Banks;
   private readonly clicks = [new Float32Array(BLOCK), new Float32Array(BLOCK)];
   private readonly tracks = new Map<string, Track>();
+  /** Clicks before the song runs, and how many frames of them are left. */
+  private countIn: { clicks: Metronome; done: number; frames: number } | undefined;
   private plan: SongPlan | undefined;
 
   constructor(sampleRate: number, banks: Banks) {
@@ -67,8 +69,27 @@ export class Performer {
     return track;
   }
 
-  play(): void {
-    if (this.playing) return;
+  /** The playhead stands, and will run after the last click. */
+  get counting(): boolean {
+    return this.countIn !== undefined;
+  }
+
+  play(countInBars = 0): void {
+    if (this.playing || this.countIn) return;
+    const { song, position, metronome } = this;
+    const beats = countInBars > 0 && song ? clicksBefore(song.beats, position, countInBars) : undefined;
+    if (!beats) {
+      this.begin();
+      return;
+    }
+    const clicks = new Metronome(this.mixer.sampleRate);
+    clicks.on = true;
+    clicks.gainDb = metronome.gainDb;
+    clicks.beats = beats;
+    this.countIn = { clicks, done: 0, frames: beats.samples.at(-1)! };
+  }
+
+  private begin(): void {
     this.playing = true;
     for (const track of this.tracks.values()) track.enter(this.position);
   }
@@ -76,6 +97,7 @@ export class Performer {
   /** What sounds dies away. */
   stop(): void {
     this.playing = false;
+    this.countIn = undefined;
     for (const track of this.tracks.values()) track.leave();
   }
 
@@ -98,14 +120,16 @@ export class Performer {
     clicks[1].fill(0);
     for (let done = 0; done < BLOCK; ) {
       const wraps = this.playing && this.loop !== undefined && this.position < this.loop[1];
-      const count = wraps ? Math.min(BLOCK - done, this.loop![1] - this.position) : BLOCK - done;
+      const left = wraps ? this.loop![1] - this.position : (this.countIn?.frames ?? BLOCK);
+      const count = Math.min(BLOCK - done, left);
       const position = this.playing ? this.position : undefined;
       for (const [id, track] of this.tracks) {
         const strip = mixer.strip(id)!;
         if (track.render(strip.left, strip.right, done, count, position)) strip.fed = true;
       }
       done += count;
-      if (!this.playing) continue;
+      if (this.countIn) this.countDown(this.countIn, done - count, count);
+      if (position === undefined) continue;
       metronome.render(clicks[0], clicks[1], done - count, count, this.position);
       this.position += count;
       if (wraps && this.position === this.loop![1]) this.seek(this.loop![0]);
@@ -117,6 +141,16 @@ export class Performer {
       this.left[i] = master.left[i] + clicks[0][i];
       this.right[i] = master.right[i] + clicks[1][i];
     }
+  }
+
+  private countDown(countIn: NonNullable<typeof this.countIn>, at: number, count: number): void {
+    const [left, right] = this.clicks;
+    countIn.clicks.render(left, right, at, count, countIn.done);
+    countIn.done += count;
+    countIn.frames -= count;
+    if (countIn.frames > 0) return;
+    this.countIn = undefined;
+    this.begin();
   }
 
   private forget(id: string, track: Track): void {

@@ -70,6 +70,8 @@ export class Playback {
   private lastError: string | undefined;
   private layout = { number: 0, key: '' };
   private readonly waiting = new Set<() => void>();
+  private readonly positions = new Set<(at: Position) => void>();
+  private readonly beeps = new Set<(tMs: number) => void>();
   private readonly endWatch: () => void;
   private endOutputWatch: () => void = () => undefined;
 
@@ -84,7 +86,7 @@ export class Playback {
     });
   }
 
-  private get time(): TimeMap {
+  get time(): TimeMap {
     return this.planner.timeOf(this.song.tables);
   }
 
@@ -241,7 +243,12 @@ export class Playback {
         if (message.at.command < this.command) return;
         this.at = message.at;
         ports.emit(this.event());
+        for (const listener of [...this.positions]) listener(message.at);
         this.wake();
+        break;
+      case 'beeped':
+        for (const done of this.beeps) done(message.tMs);
+        this.beeps.clear();
         break;
       case 'meters': {
         const { strips, kinds, tMs, levels } = message;
@@ -270,7 +277,7 @@ export class Playback {
   }
 
   /** The playhead as clients get it. */
-  event(rate = this.at.playing ? 1 : 0): PositionEvent {
+  event(rate = this.at.playing && !this.at.counting ? 1 : 0): PositionEvent {
     const { tMs, sample, tick, jump, playing, loop, version } = this.at;
     return {
       ev: 'position',
@@ -298,15 +305,43 @@ export class Playback {
     this.context.ports.emit(this.event(change.playing ? 0 : undefined));
   }
 
-  async play(): Promise<void> {
+  /** Hears where the playhead is whenever the player tells it. */
+  onPosition(listener: (at: Position) => void): () => void {
+    this.positions.add(listener);
+    return () => this.positions.delete(listener);
+  }
+
+  /** The sample of the song that is heard at a moment; undefined while it stands. */
+  sampleAt(ms: number): number | undefined {
+    const { at, time } = this;
+    if (!at.playing || at.counting) return undefined;
+    return at.sample + ((ms - at.tMs) * time.sampleRate) / 1000;
+  }
+
+  /** Whether the song goes on past its end. */
+  endless(on: boolean): void {
+    this.post({ do: 'endless', on });
+  }
+
+  /** Plays a test tone, and tells when it was heard. */
+  async beep(): Promise<number> {
+    await this.start();
+    return new Promise((resolve) => {
+      this.beeps.add(resolve);
+      this.post({ do: 'beep' });
+    });
+  }
+
+  async play({ countInBars = 0, endless = false } = {}): Promise<void> {
     const attempt = ++this.attempt;
     await this.start();
     if (this.at.playing || attempt !== this.attempt) return;
     // From the end it begins anew.
     const { end } = this.plan();
-    if (this.at.sample >= end && !this.loopTicks) this.seek(0);
+    if (this.at.sample >= end && !this.loopTicks && !endless) this.seek(0);
+    this.endless(endless);
     this.move({ playing: true });
-    this.post({ do: 'play', command: this.command });
+    this.post({ do: 'play', command: this.command, ...(countInBars > 0 && { countInBars }) });
   }
 
   stop(): void {

@@ -22,7 +22,12 @@ export interface PlayerOptions {
 /** `command` numbers what moves the playhead, so that older reports can be told from newer ones. */
 export type ToPlayer =
   | { do: 'plan'; change: PlanChange }
-  | { do: 'play' | 'stop'; command: number }
+  | { do: 'play'; command: number; countInBars?: number }
+  | { do: 'stop'; command: number }
+  /** Goes on past the song's end, for who records there. */
+  | { do: 'endless'; on: boolean }
+  /** A short test tone, straight to the device. */
+  | { do: 'beep' }
   | { do: 'seek'; sample: number; jump: number; command: number }
   | { do: 'loop'; ticks: [number, number] | null; command: number }
   | { do: 'metronome'; on: boolean; gainDb: number }
@@ -40,6 +45,8 @@ export interface Position {
   tick: number;
   jump: number;
   playing: boolean;
+  /** Clicks count in: the playhead is about to run. */
+  counting?: boolean;
   command: number;
   loop: [number, number] | null;
   version: number;
@@ -52,4 +59,6 @@ export type FromPlayer =
   | { is: 'meters'; strips: string[]; kinds: MeterKind[]; tMs: number; levels: Float32Array<ArrayBuffer> }
   | { is: 'spectrum'; strip: string; fftSize: number; bins: Float32Array<ArrayBuffer> }
   | { is: 'prepare'; state: Omit<PrepareState, 'seq'>; version: number }
+  /** When the test tone was heard. */
+  | { is: 'beeped'; tMs: number }
   | { is: 'problem'; message: string };

@@ -1,5 +1,5 @@
 import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
-import { gainOf } from '../../signal/index.ts';
+import { gainOf, testTone } from '../../signal/index.ts';
 import { BLOCK, glide } from '../effects/index.ts';
 import { Performer } from '../performer.ts';
 import type { SongPlan } from '../plan/index.ts';
@@ -20,6 +20,7 @@ const MOST_AHEAD_MS = 200;
 /** Stopped and quiet for so long, it rests until something is to be heard. */
 const REST_SECONDS = 2;
 const QUIET = 1e-6;
+const BEEP_LOOKS = 40;
 
 /** Plays a song to a device: keeps a little ahead of it, and reports what is heard. */
 export class Player {
@@ -41,6 +42,8 @@ export class Player {
   private outputGain = 1;
   private outputTarget = 1;
   private readonly releases: { track: string; pitch: number; frames: number }[] = [];
+  private endless = false;
+  private beep: { frame: number | undefined; tMs: number; looks: number } | undefined;
   private spectrum: Spectrum | undefined;
   private reported = 0;
   private wasResting = true;
@@ -73,7 +76,13 @@ export class Player {
         this.change(message.change);
         break;
       case 'play':
-        performer.play();
+        performer.play(message.countInBars);
+        break;
+      case 'endless':
+        this.endless = message.on;
+        break;
+      case 'beep':
+        this.beep = { frame: undefined, tMs: Number.POSITIVE_INFINITY, looks: 0 };
         break;
       case 'stop':
         performer.stop();
@@ -178,7 +187,20 @@ export class Player {
     const aheadMs = this.performer.playing ? this.aheadMs : Math.min(this.aheadMs, KEYS_AHEAD_MS);
     const until = now + (aheadMs * this.sampleRate) / 1000;
     while (this.plan && this.frame < until && !this.resting) this.chunk();
+    this.listenForBeep();
     this.report();
+  }
+
+  /** The device tells the time in steps, so several looks are needed. */
+  private listenForBeep(): void {
+    const { beep, sink } = this;
+    if (beep?.frame === undefined) return;
+    const after = sink.now() - sink.latency - beep.frame;
+    if (after < 0) return;
+    beep.tMs = Math.min(beep.tMs, performance.timeOrigin + performance.now() - (after * 1000) / this.sampleRate);
+    if (++beep.looks < BEEP_LOOKS) return;
+    this.beep = undefined;
+    this.say({ is: 'beeped', tMs: beep.tMs });
   }
 
   private noteLate(frames: number): void {
@@ -198,6 +220,13 @@ export class Player {
       this.output(left, right, at);
       this.watchSpectrum();
     }
+    if (this.beep && this.beep.frame === undefined) {
+      this.beep.frame = this.frame;
+      for (const [i, value] of testTone(this.sampleRate).subarray(0, CHUNK).entries()) {
+        left[i] += value;
+        right[i] += value;
+      }
+    }
     this.sink.write(left, right, this.frame);
     this.frame += CHUNK;
   }
@@ -205,7 +234,7 @@ export class Player {
   /** At the song's end the playhead stops, and what sounds dies away. */
   private endAtEnd(): void {
     const { performer, plan } = this;
-    if (!plan || !performer.playing || performer.loop) return;
+    if (!plan || !performer.playing || performer.loop || this.endless) return;
     const before = plan.end - performer.position;
     if (before <= 0 && before > -BLOCK) performer.stop();
   }
@@ -218,7 +247,8 @@ export class Player {
       sample: performer.position,
       tick: 0,
       jump: performer.jumps,
-      playing: performer.playing,
+      playing: performer.playing || performer.counting,
+      ...(performer.counting && { counting: true }),
       command: this.command,
       loop: performer.loop ?? null,
       version: plan.version,

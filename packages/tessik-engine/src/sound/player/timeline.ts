@@ -12,6 +12,7 @@ export class Timeline {
     const goesOn =
       last &&
       last.playing === stretch.playing &&
+      last.counting === stretch.counting &&
       last.jump === stretch.jump &&
       last.command === stretch.command &&
       last.version === stretch.version &&
@@ -23,7 +24,7 @@ export class Timeline {
     while (this.stretches.length > 1 && this.stretches[1].frame <= frame) this.stretches.shift();
     const [stretch] = this.stretches;
     if (!stretch) return undefined;
-    const gone = stretch.playing ? Math.max(0, frame - stretch.frame) : 0;
+    const gone = stretch.playing && !stretch.counting ? Math.max(0, frame - stretch.frame) : 0;
     return { stretch, sample: Math.round(stretch.sample + gone) };
   }
 }

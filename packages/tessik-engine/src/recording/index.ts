@@ -1,0 +1,1 @@
+export { makeRecording } from './part.ts';

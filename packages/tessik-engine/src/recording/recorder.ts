@@ -1,0 +1,443 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import {
+  barAt,
+  barStartTick,
+  type Command,
+  type Params,
+  PROJECT_ROW,
+  REFUSALS,
+  type RecordingEvent,
+  type RecordingReport,
+  type RecordingStatus,
+  sampleOfTick,
+  type TrackRow,
+} from '@lumivane/core/music';
+import { type Context, refusal, type Song } from '../engine/index.ts';
+import { type Played, performanceOf } from '../keyboard/index.ts';
+import { listDevices, type Playback, type Position, playbackOf } from '../sound/index.ts';
+import { Capture, type CapturedFile, type InputPlan } from './capture/index.ts';
+import type { Latencies } from './latency.ts';
+import { noteCommands } from './notes.ts';
+import {
+  endSession,
+  FOLDER,
+  forgetSession,
+  lostSessions,
+  type RecordedFile,
+  type Session,
+  writeSession,
+} from './session.ts';
+import { audioCommands } from './takes.ts';
+
+type Phase = RecordingStatus['phase'];
+type StartArgs = Params<'record.start'>['args'];
+
+const NOTE_MS = 1000;
+/** The head of a recorded WAV file. */
+const HEAD_BYTES = 58;
+
+interface Running {
+  session: Session;
+  capture: Capture | undefined;
+  tracks: TrackRow[];
+  /** Notes as they are played; their ends come later. */
+  played: Played[];
+  jump: number | undefined;
+  /** Whether the song has begun to run for it. */
+  ran: boolean;
+  errors: string[];
+  timer: NodeJS.Timeout;
+  endWatch: () => void;
+}
+
+const safeName = (name: string) =>
+  name
+    .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
+    .trim()
+    .slice(0, 60) || 'Track';
+
+/** Records what is played and sung to one song. */
+export class Recorder {
+  private readonly context: Context;
+  private readonly song: Song;
+  private readonly latencies: Latencies;
+  private phase: Phase = 'off';
+  private running: Running | undefined;
+  private ending: Promise<RecordingReport> | undefined;
+  private lost: Promise<Session[]> | undefined;
+  /** What the song has got, though it may not be on the disk yet. */
+  private readonly placed = new Set<string>();
+
+  constructor(context: Context, song: Song, latencies: Latencies) {
+    this.context = context;
+    this.song = song;
+    this.latencies = latencies;
+  }
+
+  private text(zh: string, en: string): string {
+    return this.context.lang() === 'zh' ? zh : en;
+  }
+
+  private get playback(): Playback {
+    return playbackOf(this.context, this.song);
+  }
+
+  private emit(event: Pick<RecordingEvent, 'kind' | 'data'>): void {
+    this.context.ports.emit({ ev: 'recording', project: this.song.id, ...event } as RecordingEvent);
+  }
+
+  private enter(phase: Phase): void {
+    if (this.phase === phase) return;
+    this.phase = phase;
+    this.emit({ kind: 'state', data: { phase, engine: this.live } });
+  }
+
+  private get live(): RecordingStatus['engine'] {
+    return { liveTracks: (this.running?.tracks ?? []).map(({ id, kind }) => ({ trackId: id, kind })) };
+  }
+
+  async status(): Promise<RecordingStatus> {
+    this.lost ??= this.findLost();
+    const { length } = await this.lost;
+    return { phase: this.phase, engine: this.live, recover: { count: length }, folder: FOLDER };
+  }
+
+  /** Recordings that the song doesn't have. */
+  private async findLost(): Promise<Session[]> {
+    const { folder, path, tables } = this.song;
+    const rows = Object.values(tables.audioClips);
+    const known = new Set(rows.flatMap(({ source, takes = [] }) => [source.path, ...takes.map((take) => take.path)]));
+    const lost: Session[] = [];
+    for (const session of await lostSessions(folder, basename(path))) {
+      if (this.placed.has(session.id)) continue;
+      // The engine died after the song was saved.
+      if (session.files.some((file) => known.has(file.path))) await forgetSession(folder, session);
+      else lost.push(session);
+    }
+    return lost;
+  }
+
+  /** Which devices are needed, and what of them each track gets. */
+  private async inputsFor(tracks: readonly TrackRow[], id: string): Promise<InputPlan[]> {
+    const audio = tracks.filter(({ kind }) => kind === 'audio');
+    if (audio.length === 0) return [];
+    if (process.env.KQ_MUSIC_NULL_AUDIO === '1')
+      throw refusal(REFUSALS.notAvailable, '声音已关闭，录不了音', 'Sound is switched off: nothing can be recorded');
+    const { inputs } = await listDevices();
+    if (inputs.length === 0)
+      throw refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found');
+    const byDevice = Map.groupBy(audio, ({ record }) => {
+      const named = inputs.find((input) => input.id === record?.inputDevice);
+      return named ?? inputs.find((input) => input.default) ?? inputs[0];
+    });
+    return [...byDevice].map(([device, ownTracks]) => ({
+      device: device.id,
+      channels: device.channels,
+      files: ownTracks.map(({ id: trackId, name, record }, index) => {
+        const chosen = (record?.inputChannels ?? []).filter((channel) => channel < device.channels).slice(0, 2);
+        const channels = chosen.length > 0 ? chosen : device.channels > 1 ? [0, 1] : [0];
+        const file = `${safeName(name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
+        return { trackId, path: join(this.song.folder, FOLDER, file), channels };
+      }),
+    }));
+  }
+
+  async start(args: StartArgs = {}): Promise<{ recordFromSample: number }> {
+    await this.ending;
+    if (this.running) throw refusal(REFUSALS.badRequest, '已经在录音了', 'It is already recording');
+    const { tables, folder } = this.song;
+    const { trackOrder, mixer, metadata } = tables.project[PROJECT_ROW];
+    const tracks = trackOrder
+      .map((id) => tables.tracks[id])
+      .filter(({ id, kind, record }) => record?.armed && kind !== 'vocal' && !mixer?.strips?.[id]?.frozen);
+    if (tracks.length === 0)
+      throw refusal(REFUSALS.badRequest, '先在轨道头按 R 预备一条轨', 'Arm a track first, with R on its head');
+
+    const { playback } = this;
+    const id = `${new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-')}-${randomUUID().slice(0, 4)}`;
+    const inputs = await this.inputsFor(tracks, id);
+    const { time } = playback;
+    const sampleAt = (tick: number) => Math.round(sampleOfTick(time, tick));
+    const { punchTicks, loopTicks, midiMode = 'overdub', countInBars = 0, preRollBars = 0 } = args;
+    await mkdir(join(folder, FOLDER)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+
+    const session: Session = {
+      id,
+      song: basename(this.song.path),
+      pid: process.pid,
+      sampleRate: metadata.sampleRate,
+      latencyMs: this.latencies.of(inputs[0]?.device),
+      midiMode,
+      range: [0, null],
+      passes: [],
+      files: [],
+      instruments: tracks.filter(({ kind }) => kind === 'instrument').map((track) => track.id),
+      notes: [],
+    };
+    const files: RecordedFile[] = inputs.flatMap((input) =>
+      input.files.map(({ trackId, path, channels }) => ({
+        trackId,
+        path: `${FOLDER}/${path.slice(join(folder, FOLDER).length + 1)}`,
+        channels: channels.length,
+        startMs: 0,
+      })),
+    );
+    const errors: string[] = [];
+    const capture = inputs.length > 0 ? await this.open(inputs, session, files, errors) : undefined;
+    session.files = files;
+
+    const performance = performanceOf(this.context, this.song);
+    const played: Played[] = [];
+    const stopNotes = performance.onNote((note) => played.push(note));
+    if (session.instruments.length > 0) performance.live = session.instruments;
+    const stopPositions = playback.onPosition((at) => this.follow(at));
+    const running: Running = {
+      session,
+      capture,
+      tracks,
+      played,
+      jump: undefined,
+      ran: false,
+      errors,
+      timer: setInterval(() => void this.note(running), NOTE_MS),
+      endWatch: () => {
+        clearInterval(running.timer);
+        stopNotes();
+        stopPositions();
+        performance.live = [];
+      },
+    };
+    this.running = running;
+
+    const now = playback.transport();
+    if (loopTicks) playback.setLoop(loopTicks);
+    if (now.playing) {
+      const from = punchTicks
+        ? sampleAt(punchTicks[0])
+        : (playback.sampleAt(this.context.clockMs()) ?? now.position.sample);
+      session.range = [from, punchTicks ? sampleAt(punchTicks[1]) : null];
+      playback.endless(true);
+      this.enter('recording');
+      return { recordFromSample: Math.round(from) };
+    }
+    const { tick } = now.position;
+    const outside = loopTicks && (tick < loopTicks[0] || tick >= loopTicks[1]);
+    const startTick = outside ? loopTicks[0] : tick;
+    const { bar, tickInBar } = barAt(this.song.bars, startTick);
+    const rollTick = Math.max(0, barStartTick(this.song.bars, Math.max(1, bar - preRollBars)) + tickInBar);
+    // A loop goes round between its ends only.
+    const from = punchTicks ? sampleAt(punchTicks[0]) : sampleAt(startTick);
+    session.range = [
+      loopTicks && !punchTicks ? Math.min(from, sampleAt(loopTicks[0])) : from,
+      punchTicks ? sampleAt(punchTicks[1]) : null,
+    ];
+    if (rollTick !== tick) playback.seekTick(rollTick);
+    this.enter(countInBars > 0 || rollTick < startTick ? 'count_in' : 'recording');
+    try {
+      await playback.play({ countInBars, endless: true });
+    } catch (error) {
+      await this.finish();
+      throw error;
+    }
+    return { recordFromSample: from };
+  }
+
+  private async open(inputs: InputPlan[], session: Session, files: RecordedFile[], errors: string[]): Promise<Capture> {
+    try {
+      return await Capture.start(
+        { sampleRate: session.sampleRate, inputs },
+        {
+          levels: (levels) => this.emit({ kind: 'levels', data: { inputs: levels } }),
+          started: (startMs) => {
+            for (const file of files) file.startMs = startMs[file.trackId] ?? file.startMs;
+          },
+          problem: (trackId, problem) => {
+            const message = this.problemText(trackId, problem);
+            errors.push(message);
+            this.emit({
+              kind: 'error',
+              data: { code: problem === 'full' ? REFUSALS.diskFull : 'record.failed', error: message },
+            });
+          },
+        },
+      );
+    } catch (error) {
+      for (const { files: made } of inputs) for (const { path } of made) await rm(path, { force: true });
+      const reason = error instanceof Error ? error.message : String(error);
+      throw refusal(REFUSALS.notAvailable, `打不开声音输入：${reason}`, `The sound input can't be opened: ${reason}`);
+    }
+  }
+
+  private problemText(trackId: string, problem: string): string {
+    const name = this.song.tables.tracks[trackId]?.name ?? trackId;
+    if (problem === 'full')
+      return this.text(
+        `磁盘满了：${name} 只录到这里，前面的都留着`,
+        `The disk is full: ${name} is recorded up to here, and all before is kept`,
+      );
+    if (problem === 'gone')
+      return this.text(
+        `输入设备断开了：${name} 只录到这里，前面的都留着`,
+        `The input device is gone: ${name} is recorded up to here, and all before is kept`,
+      );
+    return this.text(`${name} 没能录完：${problem}`, `${name} could not be recorded to its end: ${problem}`);
+  }
+
+  /** Learns from the playhead what of the song is heard when. */
+  private follow(at: Position): void {
+    const { running } = this;
+    if (!running || this.phase === 'finishing') return;
+    if (!at.playing) {
+      // Whoever stops the song stops the recording too.
+      if (running.ran) void this.finish();
+      return;
+    }
+    if (at.counting) return;
+    running.ran = true;
+    const { session } = running;
+    const zeroMs = at.tMs - (at.sample * 1000) / session.sampleRate;
+    let pass = session.passes.at(-1);
+    if (!pass || running.jump !== at.jump) {
+      if (pass && at.loop) pass.to = Math.max(pass.to, at.loop[1]);
+      const from =
+        at.loop && at.sample >= at.loop[0] && pass
+          ? at.loop[0]
+          : pass
+            ? at.sample
+            : Math.min(at.sample, session.range[0]);
+      pass = { from, to: at.sample, zeroMs };
+      session.passes.push(pass);
+      running.jump = at.jump;
+    }
+    // The device tells the time in steps; the earliest is the truest.
+    pass.zeroMs = Math.min(pass.zeroMs, zeroMs);
+    pass.to = Math.max(pass.to, at.sample);
+    if (this.phase === 'count_in' && at.sample >= session.range[0]) this.enter('recording');
+  }
+
+  /** Keeps on disk what a recovery would need. */
+  private async note({ session, played }: Running): Promise<void> {
+    session.notes = played.map(({ pitch, velocity, on, off }) => ({
+      pitch,
+      velocity,
+      on,
+      ...(off !== undefined && { off }),
+    }));
+    await writeSession(this.song.folder, session).catch((error: unknown) =>
+      this.context.ports.log(`recording: ${String(error)}`),
+    );
+  }
+
+  async stop(keepPlaying = false): Promise<RecordingReport> {
+    if (this.ending) return this.ending;
+    if (!this.running) return { sessionId: '', ok: true };
+    return this.finish(keepPlaying);
+  }
+
+  private finish(keepPlaying = false): Promise<RecordingReport> {
+    this.ending ??= this.end(keepPlaying).finally(() => {
+      this.ending = undefined;
+    });
+    return this.ending;
+  }
+
+  private async end(keepPlaying: boolean): Promise<RecordingReport> {
+    const running = this.running!;
+    const { session, capture, errors } = running;
+    const { playback } = this;
+    const now = this.context.clockMs();
+    const last = session.passes.at(-1);
+    const until = playback.sampleAt(now);
+    if (last && until !== undefined) last.to = Math.max(last.to, Math.round(until));
+    this.enter('finishing');
+    running.endWatch();
+    playback.endless(false);
+    if (!keepPlaying) playback.stop();
+    let captured: CapturedFile[] = [];
+    try {
+      captured = (await capture?.finish(now + session.latencyMs + 20)) ?? [];
+      for (const file of session.files)
+        file.startMs = captured.find(({ trackId }) => trackId === file.trackId)?.startMs ?? file.startMs;
+    } catch (error) {
+      errors.push(String(error));
+    }
+    await this.note(running);
+    const failed = await this.place(session);
+    errors.push(...failed);
+    endSession(session);
+    this.running = undefined;
+    this.lost = undefined;
+    const gaps = captured.flatMap(({ trackId, gaps: own }) =>
+      own.map(({ frame, frames }) => ({ trackId, atSample: frame, samples: frames })),
+    );
+    const report: RecordingReport = {
+      sessionId: session.id,
+      ok: failed.length === 0,
+      ...(errors.length > 0 && { errors }),
+      ...(gaps.length > 0 && { gaps }),
+    };
+    this.enter('off');
+    this.emit({ kind: 'finished', data: report });
+    return report;
+  }
+
+  /** Puts a recording into the song, as one step of undo. What can't be placed stays to be recovered. */
+  private async place(session: Session): Promise<string[]> {
+    const { song } = this;
+    const { time } = this.playback;
+    const failed: string[] = [];
+    const commands: Command[] = [];
+    if (session.passes.length === 0) {
+      // Stopped before the song began to run.
+      for (const { path } of session.files) await rm(join(song.folder, path), { force: true });
+      await forgetSession(song.folder, session);
+      return [];
+    }
+    for (const file of session.files) {
+      const size = await stat(join(song.folder, file.path)).then(
+        (found) => found.size,
+        () => 0,
+      );
+      const frames = Math.floor((size - HEAD_BYTES) / 4 / file.channels);
+      if (song.tables.tracks[file.trackId]?.kind === 'audio')
+        commands.push(...audioCommands(song, time, session, file, frames));
+      else failed.push(this.text('要录到的轨已经不在了', 'The track to record on no longer exists'));
+    }
+    for (const trackId of session.instruments)
+      if (song.tables.tracks[trackId]) commands.push(...noteCommands(song, time, session, trackId));
+    try {
+      if (commands.length > 0) song.transact(commands, { actor: 'human', label: this.text('录音', 'Recording') });
+    } catch (error) {
+      this.context.ports.log(`recording: ${error instanceof Error ? error.stack : String(error)}`);
+      return [...failed, error instanceof Error ? error.message : String(error)];
+    }
+    if (failed.length > 0) return failed;
+    this.placed.add(session.id);
+    // A song that can't be saved says so itself, and is saved later.
+    await this.context.songs.save(song.id).then(
+      () => forgetSession(song.folder, session),
+      () => undefined,
+    );
+    return [];
+  }
+
+  /** Puts what an engine that died has recorded into the song, or forgets it; its files stay in any case. */
+  async recover(restore: boolean): Promise<{ restored: number; left: number }> {
+    const sessions = await this.findLost();
+    let restored = 0;
+    for (const session of sessions) {
+      if (!restore) await forgetSession(this.song.folder, session);
+      else if ((await this.place(session)).length === 0) restored++;
+    }
+    this.lost = undefined;
+    return { restored, left: restore ? sessions.length - restored : 0 };
+  }
+
+  async close(): Promise<void> {
+    if (this.running) await this.finish();
+  }
+}

@@ -1,0 +1,95 @@
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Params } from '@lumivane/core/music';
+
+export const FOLDER = 'recordings';
+
+/** A run of the playhead without a jump. A recorded loop has one for each time round. */
+export interface Pass {
+  /** Samples of the song. */
+  from: number;
+  to: number;
+  /** When sample 0 of the song would have been heard, on the engine's clock. */
+  zeroMs: number;
+}
+
+export interface RecordedFile {
+  trackId: string;
+  /** From the project's folder. */
+  path: string;
+  channels: number;
+  startMs: number;
+}
+
+export interface RecordedNote {
+  pitch: number;
+  velocity: number;
+  on: number;
+  off?: number;
+}
+
+/** All that is needed to put a recording into the song, also after the engine's death. */
+export interface Session {
+  id: string;
+  /** The name of the song's file: several songs may lie in one folder. */
+  song: string;
+  /** Of the engine that records. */
+  pid: number;
+  sampleRate: number;
+  /** How much later sound comes in than it should. */
+  latencyMs: number;
+  midiMode: NonNullable<Params<'record.start'>['args']['midiMode']>;
+  /** Only this much of the song is recorded. */
+  range: [from: number, to: number | null];
+  passes: Pass[];
+  files: RecordedFile[];
+  /** Tracks that get the notes. */
+  instruments: string[];
+  notes: RecordedNote[];
+}
+
+/** A hidden file beside the recordings, which goes when the song has them. */
+const nameOf = (id: string) => `.${id}.session.json`;
+const SESSION = /^\..+\.session\.json$/;
+/** What this engine records at the moment. */
+const running = new Set<string>();
+
+function isRunning({ id, pid }: Session): boolean {
+  if (pid === process.pid) return running.has(id);
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+export async function writeSession(folder: string, session: Session): Promise<void> {
+  running.add(session.id);
+  const path = join(folder, FOLDER, nameOf(session.id));
+  await writeFile(`${path}.part`, JSON.stringify(session));
+  await rename(`${path}.part`, path);
+}
+
+/** The recording is over, whether or not the song has got it. */
+export const endSession = ({ id }: Session): boolean => running.delete(id);
+
+export const forgetSession = (folder: string, { id }: Session): Promise<void> =>
+  rm(join(folder, FOLDER, nameOf(id)), { force: true });
+
+/** Recordings that no song has got, because the engine died or the disk was full. */
+export async function lostSessions(folder: string, song: string): Promise<Session[]> {
+  const names = await readdir(join(folder, FOLDER)).catch(() => []);
+  const found = await Promise.all(
+    names.map(async (name): Promise<Session[]> => {
+      if (!SESSION.test(name)) return [];
+      try {
+        const session = JSON.parse(await readFile(join(folder, FOLDER, name), 'utf8')) as Session;
+        return session.song === song && session.passes.length > 0 && !isRunning(session) ? [session] : [];
+      } catch {
+        return [];
+      }
+    }),
+  );
+  return found.flat();
+}
