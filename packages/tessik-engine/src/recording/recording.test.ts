@@ -148,7 +148,7 @@ test('what was recorded outlives the engine, and a full disk ends a take without
   } catch {
     context.skip('only root can make a small disk');
   }
-  closing.push(async () => void execFileSync('umount', [folder]));
+  closing.push(async () => void execFileSync('umount', ['-l', folder]));
   await music.call('transport.seekTick', { tick: 0 });
   await music.call('record.start', { args: {} });
   const told = await music.until((event) => event.ev === 'recording' && event.kind === 'error');
