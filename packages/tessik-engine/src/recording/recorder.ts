@@ -35,6 +35,9 @@ type Phase = RecordingStatus['phase'];
 type StartArgs = Params<'record.start'>['args'];
 
 const NOTE_MS = 1000;
+/** When the song is heard so much later than before, for so many reports, its sound has been interrupted. */
+const HELD_UP_MS = 15;
+const REPORTS = 10;
 /** The head of a recorded WAV file. */
 const HEAD_BYTES = 58;
 
@@ -45,6 +48,8 @@ interface Running {
   /** Notes as they are played; their ends come later. */
   played: Played[];
   jump: number | undefined;
+  /** The last reports of the playhead. */
+  reports: { sample: number; zeroMs: number }[];
   /** Whether the song has begun to run for it. */
   ran: boolean;
   errors: string[];
@@ -201,6 +206,7 @@ export class Recorder {
       tracks,
       played,
       jump: undefined,
+      reports: [],
       ran: false,
       errors,
       timer: setInterval(() => void this.note(running), NOTE_MS),
@@ -312,6 +318,18 @@ export class Recorder {
       pass = { from, to: at.sample, zeroMs };
       session.passes.push(pass);
       running.jump = at.jump;
+      running.reports = [];
+    }
+    const { reports } = running;
+    reports.push({ sample: at.sample, zeroMs });
+    if (reports.length > REPORTS) reports.shift();
+    const lately = Math.min(...reports.map((report) => report.zeroMs));
+    if (reports.length === REPORTS && lately - pass.zeroMs > HELD_UP_MS) {
+      // Whoever plays along is later from there on, too.
+      const [{ sample }] = reports;
+      pass.to = sample;
+      pass = { from: sample, to: at.sample, zeroMs: lately };
+      session.passes.push(pass);
     }
     // The device tells the time in steps; the earliest is the truest.
     pass.zeroMs = Math.min(pass.zeroMs, zeroMs);
@@ -352,7 +370,9 @@ export class Recorder {
     const now = this.context.clockMs();
     const last = session.passes.at(-1);
     const until = playback.sampleAt(now);
-    if (last && until !== undefined) last.to = Math.max(last.to, Math.round(until));
+    const { loop } = playback.transport();
+    const end = loop && last && last.from < loop[1] ? loop[1] : Number.POSITIVE_INFINITY;
+    if (last && until !== undefined) last.to = Math.min(Math.max(last.to, Math.round(until)), end);
     this.enter('finishing');
     running.endWatch();
     playback.endless(false);
