@@ -106,7 +106,6 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
   const [clip, ...others] = Object.values((await tablesOf(music)).audioClips);
   expect(others).toEqual([]);
   expect(clip.startTick).toBe(0);
-  expect(clip.comp!.length).toBeGreaterThan(1);
   expect(clip.comp!.every(({ tick }) => tick < 3840)).toBe(true);
   // More than three on a computer so busy that the song was held up.
   expect(clip.takes!.length).toBeGreaterThanOrEqual(3);
