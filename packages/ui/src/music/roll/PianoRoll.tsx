@@ -109,7 +109,14 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
   const [lanes] = rollLanes.all();
   const ownLane = chosenLane === 'velocity' || !lanes;
   return (
-    <section ref={root} className="mu-roll-body" tabIndex={-1} aria-label={tx('音符')}>
+    <section
+      ref={root}
+      className="mu-roll-body"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: its notes are reached by the arrow keys
+      tabIndex={0}
+      aria-label={tx('音符')}
+      onFocus={(event) => event.target === event.currentTarget && useArrangeView.setState({ focus: 'roll' })}
+    >
       <PaletteProbes />
       <div className="mu-roll-corner" title={track?.name}>
         {track?.name}

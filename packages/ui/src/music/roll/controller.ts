@@ -187,7 +187,8 @@ export class PianoRollController implements Roll {
         if (step !== before.step) this.#showStep();
       }),
       useArrangeView.subscribe((now, before) => {
-        if (now.loop !== before.loop || now.loopOn !== before.loopOn) this.#readLoop();
+        if (now.loop !== before.loop || now.loopOn !== before.loopOn || now.focus !== before.focus) this.#readRuler();
+        if (now.selClips !== before.selClips) this.view.revealClips(now.selClips);
       }),
       musicFrames.onFrame((now) => this.frame(now)),
       project.playhead.subscribe(() => musicFrames.request()),
@@ -195,7 +196,7 @@ export class PianoRollController implements Roll {
         if (track === trackId) this.scheduleLint();
       }),
     ];
-    this.#readLoop();
+    this.#readRuler();
     this.#showStep();
     this.#readNoteNames();
     this.scheduleLint();
@@ -253,6 +254,7 @@ export class PianoRollController implements Roll {
       stepAt: null,
       loop: null,
       loopOn: false,
+      focus: false,
       pal,
       stats: { notes: 0, stems: 0 },
     };
@@ -317,9 +319,9 @@ export class PianoRollController implements Roll {
     this.#layers.overlay.invalidate();
   }
 
-  #readLoop(): void {
-    const { loop, loopOn } = useArrangeView.getState();
-    Object.assign(this.#scene, { loop, loopOn });
+  #readRuler(): void {
+    const { loop, loopOn, focus } = useArrangeView.getState();
+    Object.assign(this.#scene, { loop, loopOn, focus: focus === 'roll' });
     this.#layers?.ruler.invalidate();
   }
 

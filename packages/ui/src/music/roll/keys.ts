@@ -40,7 +40,11 @@ export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.me
   };
   if (key === 'Escape') {
     if (roll.cancelGesture()) return true;
-    return roll.sel.size > 0 && run(() => roll.select([]));
+    if (roll.sel.size > 0) return run(() => roll.select([]));
+    // The way back for whoever came by the keyboard.
+    useArrangeView.setState({ focus: 'tracks' });
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    return false;
   }
   if (command && !altKey && !shiftKey && ZOOMS[key]) return run(ZOOMS[key]);
   const action = ACTIONS.find(([id]) => matchShortcut(event, id));

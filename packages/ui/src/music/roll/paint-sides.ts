@@ -141,4 +141,7 @@ export function paintRuler({ context, width, density }: CanvasPainter, scene: Ro
   }
   context.fillStyle = pal.rowLine;
   context.fillRect(0, h - hair, width, hair);
+  if (!scene.focus) return;
+  context.fillStyle = pal.accent;
+  context.fillRect(0, h - 2, width, 2);
 }

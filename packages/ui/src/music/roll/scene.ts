@@ -54,6 +54,8 @@ export interface RollScene {
   stepAt: number | null;
   loop: readonly [number, number] | null;
   loopOn: boolean;
+  /** The roll has the keyboard. */
+  focus: boolean;
   pal: CanvasPalette;
   slot: CanvasPalette['slots'][number];
   stats: { notes: number; stems: number };

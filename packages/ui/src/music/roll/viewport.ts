@@ -72,8 +72,11 @@ export class RollViewport {
     const key = `${this.#project.path}/${this.#trackId}`;
     const isFirst = ![...seen].some((each) => each.startsWith(`${this.#project.path}/`));
     const asked = rooms.find(({ clipId }) => clipId === fitClip);
-    if (asked) this.fitClip(asked.clipId);
-    else if (!seen.has(key) && rooms.length > 0 && !(isFirst && rollViewWasSaved())) {
+    if (asked) {
+      this.fitClip(asked.clipId);
+      // Whoever opens a clip goes on with its notes.
+      useArrangeView.setState({ focus: 'roll' });
+    } else if (!seen.has(key) && rooms.length > 0 && !(isFirst && rollViewWasSaved())) {
       const { selClips } = useArrangeView.getState();
       this.fitClip((rooms.find(({ clipId }) => selClips.has(clipId)) ?? rooms[0]).clipId);
     }
@@ -102,6 +105,14 @@ export class RollViewport {
     const dx = x < 0 || x + Math.min(w, width / 2) > width ? x - width * 0.25 : 0;
     const dy = y < 0 || y + h > height ? y - height / 2 : 0;
     if (dx !== 0 || dy !== 0) this.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + dy });
+  }
+
+  /** Scrolls to the first of these clips when none of them can be seen. */
+  revealClips(ids: ReadonlySet<string>): void {
+    const { view, rooms } = this.#scene;
+    const chosen = rooms.filter(({ clipId }) => ids.has(clipId));
+    const isSeen = chosen.some(({ first, last }) => xOf(view, last) > 0 && xOf(view, first) < view.width);
+    if (chosen.length > 0 && !isSeen) this.move({ originTick: chosen[0].first - 12 / view.pxPerTick });
   }
 
   revealTick(tick: number): void {
