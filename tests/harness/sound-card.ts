@@ -50,8 +50,13 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
   const recorder = needPeer(test, 'parec');
   const folder = mkdtempSync(join(tmpdir(), 'sound-'));
   chmodSync(folder, 0o700);
-  writeFileSync(join(folder, '.asoundrc'), 'pcm.!default { type pulse }\nctl.!default { type pulse }\n');
-  const environment = { HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_RUNTIME_PATH: join(folder, 'pulse') };
+  const settings = join(folder, 'asound.conf');
+  writeFileSync(settings, 'pcm.!default { type pulse }\nctl.!default { type pulse }\n');
+  const environment = {
+    XDG_RUNTIME_DIR: folder,
+    PULSE_RUNTIME_PATH: join(folder, 'pulse'),
+    ALSA_CONFIG_PATH: `/usr/share/alsa/alsa.conf:${settings}`,
+  };
   mkdirSync(environment.PULSE_RUNTIME_PATH, { mode: 0o700 });
   const before = Object.fromEntries(Object.keys(environment).map((name) => [name, process.env[name]]));
   Object.assign(process.env, environment);
