@@ -6,6 +6,7 @@ import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
 import { makeSound } from './sound/index.ts';
+import { makeStream } from './stream/index.ts';
 import { makeWaveforms } from './waveforms/index.ts';
 
 export type { CreateEngine, Engine, EnginePorts } from './engine/index.ts';
@@ -19,6 +20,7 @@ const parts: MakePart[] = [
   makeKeyboard,
   makeRecording,
   makeAnalysis,
+  makeStream,
 ];
 
 export const createEngine = engineOf(makeDocument, parts);

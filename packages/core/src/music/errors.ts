@@ -40,6 +40,7 @@ export const REFUSALS = {
   fileMissing: 'file.missing',
   fileFormat: 'file.format',
   diskFull: 'disk.full',
+  portTaken: 'port.taken',
   newerProject: 'project.newer',
   policyRequired: 'flow.policy_required',
   fixtureOnly: 'flow.fixture_only',

@@ -177,6 +177,7 @@ test('other programs find the bars of the mix, and Blender makes keyframes of th
   const args = { wav: true, blender: true, notes: true };
   const { files } = await tool<{ files: { path: string; format: string }[] }>('tessik_export_sync', args);
   const pathOf = (wanted: string) => files.find(({ format }) => format === wanted)!.path;
+  expect(files.map(({ path }) => basename(path))).toEqual(['Scale.wav', 'Scale.sync.json', 'Scale.blender.py']);
   const document = JSON.parse(await readFile(pathOf('json'), 'utf8'));
   expect(document).toMatchObject({ seconds: 8 * SCALE_BEAT, markers: [{ seconds: 0 }, { seconds: 4 * SCALE_BEAT }] });
   expect(document.tracks[0].notes.map(({ pitch }: { pitch: number }) => pitch)).toEqual(SCALE);

@@ -1,5 +1,5 @@
 import { access, mkdir } from 'node:fs/promises';
-import { dirname, extname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 const exists = (path: string) =>
   access(path).then(
@@ -9,7 +9,7 @@ const exists = (path: string) =>
 
 /** The path with its proper ending, and where that name is taken a number: an export never replaces a file. */
 export async function freeName(path: string, ending: string): Promise<string> {
-  const base = extname(path).toLowerCase() === ending ? path.slice(0, -ending.length) : path;
+  const base = path.toLowerCase().endsWith(ending) ? path.slice(0, -ending.length) : path;
   for (let number = 1; ; number++) {
     const free = number === 1 ? `${base}${ending}` : `${base} (${number})${ending}`;
     if (!(await exists(free))) return free;

@@ -126,6 +126,8 @@ export interface Context {
   options: HostOptions;
   ports: EnginePorts;
   songs: Songs;
+  /** Hears all that clients are told; gives the function that ends it. */
+  onEvent(listener: (event: EngineEvent) => void): () => void;
   /** Milliseconds; the same in every thread of the process. */
   clockMs(): number;
   lang(): 'zh' | 'en';

@@ -1,6 +1,16 @@
-import { DEFAULT_PPQ, REFUSALS, type Reply, type ToolSpecs } from '@lumivane/core/music';
+import { DEFAULT_PPQ, type EngineEvent, REFUSALS, type Reply, type ToolSpecs } from '@lumivane/core/music';
 import { toolArguments } from './confine.ts';
-import type { Context, CreateEngine, Engine, MakeDocument, MakePart, Methods, Part, Tool } from './contract.ts';
+import type {
+  Context,
+  CreateEngine,
+  Engine,
+  EnginePorts,
+  MakeDocument,
+  MakePart,
+  Methods,
+  Part,
+  Tool,
+} from './contract.ts';
 import { errorRecord, refusal } from './refusal.ts';
 
 const VERSION = '0.1.0';
@@ -39,10 +49,22 @@ function toolMethods(tools: Map<string, Tool>, context: Context, setLang: (lang:
 /** Joins the parts to an engine. What it says that it can do is made from what they have. */
 export const engineOf =
   (makeDocument: MakeDocument, makeParts: MakePart[]): CreateEngine =>
-  (options, ports): Engine => {
+  (options, given): Engine => {
+    const listeners = new Set<(event: EngineEvent) => void>();
+    const ports: EnginePorts = {
+      ...given,
+      emit(event, bin) {
+        given.emit(event, bin);
+        for (const listener of [...listeners]) listener(event);
+      },
+    };
+    const onEvent = (listener: (event: EngineEvent) => void) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    };
     let lang = options.lang ?? 'zh';
     const clockMs = () => performance.timeOrigin + performance.now();
-    const base = { options, ports, clockMs, lang: () => lang };
+    const base = { options, ports, onEvent, clockMs, lang: () => lang };
     const document = makeDocument(base);
     const context: Context = { ...base, songs: document.songs };
     const parts: Part[] = [document, ...makeParts.map((make) => make(context))];
@@ -60,7 +82,7 @@ export const engineOf =
     let last = 0;
     let stopping = false;
 
-    const given = (answer: unknown): Reply =>
+    const answered = (answer: unknown): Reply =>
       isWithBytes(answer) ? { ok: true, ...answer } : { ok: true, result: answer };
 
     function refused(error: unknown, method: string, signal: AbortSignal): Reply {
@@ -81,8 +103,8 @@ export const engineOf =
         if (!handler) throw refusal(REFUSALS.badRequest, `没有这个方法：${method}`, `unknown method: ${method}`);
         if (stopping) throw refusal(REFUSALS.cancelled, '引擎正在关闭', 'The engine is closing');
         const answer = handler(params ?? {}, { signal, progress });
-        if (!(answer instanceof Promise)) return given(answer);
-        return answer.then(given, (error: unknown) => refused(error, method, signal));
+        if (!(answer instanceof Promise)) return answered(answer);
+        return answer.then(answered, (error: unknown) => refused(error, method, signal));
       } catch (error) {
         return refused(error, method, signal);
       }

@@ -5,6 +5,7 @@ import { ExportAction } from '../deliver/ExportAction.tsx';
 import { ExportPathLine } from '../dialogs/index.ts';
 import { canRunMusicTools, currentProject, runProjectTool } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
+import { StreamSection } from './StreamSection.tsx';
 
 interface SyncView {
   options: { wav: boolean; blender: boolean; notes: boolean; beats: boolean };
@@ -70,6 +71,7 @@ export function SyncTarget({ project }: { project: ProjectClient }) {
           ))}
         </section>
       )}
+      <StreamSection />
     </>
   );
 }

@@ -1,0 +1,135 @@
+import {
+  barAt,
+  barStartTick,
+  beatTicks,
+  type PositionEvent,
+  REFUSALS,
+  secondsAt,
+  tempoSegments,
+  tickAtSeconds,
+} from '@lumivane/core/music';
+import Type from 'typebox';
+import { isAgent, type MakePart, refusal, type Song, toolOf } from '../engine/index.ts';
+import { oscMessage } from './osc.ts';
+import { newToken, startDatagrams, startServer } from './server.ts';
+import { FRAME_RATES, type FrameRate, timecode } from './timecode.ts';
+
+interface Options {
+  port: number;
+  fps: FrameRate;
+  hz: number;
+  osc: number;
+}
+
+/** What the song is, as far as its times go. */
+function songMessage({ tables, bars }: Song) {
+  const { metadata, timelineMap } = tables.project._;
+  const segments = tempoSegments(timelineMap, bars);
+  const at = (bar: number) => secondsAt(segments, barStartTick(bars, bar), bars.ppq);
+  const sections = Object.values(tables.sections).sort((a, b) => a.startBar - b.startBar);
+  return {
+    type: 'song',
+    title: metadata.title,
+    seconds: at(bars.totalBars + 1),
+    bars: Array.from({ length: bars.totalBars }, (_, index) => at(index + 1)),
+    sections: sections.map(({ type, startBar, endBar }) => ({ name: type, from: at(startBar), to: at(endBar + 1) })),
+  };
+}
+
+/** Tells other programs on this computer where the song plays, while the user wants that. */
+export const makeStream: MakePart = (context) => {
+  let token = newToken();
+  let stream: Awaited<ReturnType<typeof start>> | null = null;
+
+  async function start(song: Song, options: Options) {
+    const { fps, hz, osc } = options;
+    let at: PositionEvent | null = null;
+    let shown = '';
+
+    function position() {
+      const { sample = 0, sampleRate = 1, playing = false, tMs = 0 } = at ?? {};
+      const since = playing ? Math.min(0.5, Math.max(0, (context.clockMs() - tMs) / 1000)) : 0;
+      const seconds = sample / sampleRate + since;
+      const { bars } = song;
+      const segments = tempoSegments(song.tables.project._.timelineMap, bars);
+      const { bar, tickInBar } = barAt(bars, Math.max(0, tickAtSeconds(segments, seconds, bars.ppq)));
+      const beat = Math.floor(tickInBar / beatTicks(bars, bar)) + 1;
+      return { type: 'position', playing, seconds, bar, beat, timecode: timecode(seconds, fps) };
+    }
+
+    const server = await startServer(options.port, token, () => [songMessage(song), position()]);
+    const datagrams = osc > 0 ? startDatagrams(osc) : null;
+    const tell = () => {
+      const now = position();
+      const text = JSON.stringify(now);
+      // A song that rests says nothing new.
+      if (text === shown) return;
+      shown = text;
+      server.tell(now);
+      datagrams?.send(oscMessage('/lumivane/playing', now.playing ? 1n : 0n));
+      datagrams?.send(oscMessage('/lumivane/seconds', now.seconds));
+      datagrams?.send(oscMessage('/lumivane/bar', BigInt(now.bar), BigInt(now.beat)));
+    };
+    const timer = setInterval(tell, 1000 / hz);
+    const ends = [
+      context.onEvent((event) => {
+        if (event.ev === 'position' && event.project === song.id) at = event;
+      }),
+      song.onChange(() => server.tell(songMessage(song))),
+      () => clearInterval(timer),
+      () => datagrams?.close(),
+      server.close,
+    ];
+    return {
+      song: song.id,
+      url: server.url,
+      connections: server.connections,
+      stop() {
+        for (const end of ends.splice(0)) end();
+      },
+    };
+  }
+
+  function stop(): void {
+    stream?.stop();
+    stream = null;
+  }
+
+  const syncStream = toolOf({
+    name: 'tessik_sync_stream',
+    category: 'heavy',
+    label: { zh: '实时同步流', en: 'Live sync' },
+    description: {
+      zh: '把播放位置实时告诉这台电脑上的别的软件。只有用户能开关。',
+      en: 'Tells other programs on this computer live where the song plays. Only the user can switch it.',
+    },
+    fields: {
+      on: Type.Optional(Type.Boolean()),
+      port: Type.Optional(Type.Integer({ minimum: 0, maximum: 65_535 })),
+      fps: Type.Optional(Type.Enum(Object.keys(FRAME_RATES) as FrameRate[])),
+      hz: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
+      osc: Type.Optional(Type.Integer({ minimum: 0, maximum: 65_535 })),
+      renewToken: Type.Optional(Type.Boolean()),
+    },
+    async run(song, { on, port = 0, fps = '25', hz = 20, osc = 0, renewToken = false }, { actor }) {
+      if (isAgent(actor))
+        throw refusal(REFUSALS.userOnly, '实时同步流只有用户能开关', 'Only the user can switch the live sync');
+      if (renewToken) token = newToken();
+      if (on !== undefined) stop();
+      if (on) {
+        stream = await start(song, { port, fps, hz, osc });
+        song.onClose(() => stream?.song === song.id && stop());
+      }
+      const isOn = stream?.song === song.id;
+      return { enabled: isOn, ...(isOn && { url: stream!.url, connections: stream!.connections() }) };
+    },
+  });
+
+  return {
+    methods: {},
+    tools: [syncStream],
+    async shutdown() {
+      stop();
+    },
+  };
+};

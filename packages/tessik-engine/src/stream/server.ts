@@ -1,0 +1,81 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { REFUSALS } from '@lumivane/core/music';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { refusal } from '../engine/index.ts';
+
+const HERE = '127.0.0.1';
+/** A program that reads so slowly gets only every now and then a message. */
+const MOST_WAITING = 256 * 1024;
+
+export interface Connection {
+  id: number;
+  sent: number;
+  dropped: number;
+}
+
+const isSame = (given: string, token: string) =>
+  given.length === token.length && timingSafeEqual(Buffer.from(given), Buffer.from(token));
+
+/** Tells other programs on this computer what it is given. Who doesn't know the token is turned away. */
+export async function startServer(port: number, token: string, greet: () => object[]) {
+  const connections = new Map<WebSocket, Connection>();
+  const server = createServer((_, response) => response.writeHead(404).end());
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 });
+  let last = 0;
+
+  function send(socket: WebSocket, connection: Connection, message: string): void {
+    if (socket.bufferedAmount > MOST_WAITING) connection.dropped++;
+    else {
+      socket.send(message);
+      connection.sent++;
+    }
+  }
+
+  server.on('upgrade', (request, stream, head) => {
+    const given = new URL(request.url ?? '/', 'ws://here').searchParams.get('token') ?? '';
+    if (!isSame(given, token)) {
+      stream.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
+      return;
+    }
+    sockets.handleUpgrade(request, stream, head, (socket) => {
+      const connection = { id: ++last, sent: 0, dropped: 0 };
+      connections.set(socket, connection);
+      socket.on('close', () => connections.delete(socket));
+      socket.on('error', () => socket.terminate());
+      for (const message of greet()) send(socket, connection, JSON.stringify(message));
+    });
+  });
+  server.listen(port, HERE);
+  await once(server, 'listening').catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EADDRINUSE' && error.code !== 'EACCES') throw error;
+    throw refusal(REFUSALS.portTaken, `端口 ${port} 用不了`, `Port ${port} can't be used`);
+  });
+
+  return {
+    url: `ws://${HERE}:${(server.address() as AddressInfo).port}/?token=${token}`,
+    connections: (): Connection[] => [...connections.values()].map((connection) => ({ ...connection })),
+    tell(message: object): void {
+      if (connections.size === 0) return;
+      const text = JSON.stringify(message);
+      for (const [socket, connection] of connections) send(socket, connection, text);
+    },
+    close(): void {
+      for (const socket of connections.keys()) socket.terminate();
+      server.close();
+    },
+  };
+}
+
+export const newToken = (): string => randomBytes(24).toString('base64url');
+
+/** Sends datagrams to a port of this computer. One that nobody listens to is no error. */
+export function startDatagrams(port: number) {
+  const socket = createSocket('udp4');
+  socket.on('error', () => {});
+  socket.unref();
+  return { send: (message: Buffer) => socket.send(message, port, HERE), close: () => void socket.close() };
+}

@@ -1,0 +1,56 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { timecode } from './timecode.ts';
+
+it.each([
+  [3661.52, '25', '01:01:01:13'],
+  [59.94, '29.97df', '00:00:59;26'],
+  [60.06, '29.97df', '00:01:00;02'],
+  [600.6, '29.97df', '00:10:00;18'],
+  [3600, '29.97df', '01:00:00;00'],
+  [3600, '29.97', '00:59:56:12'],
+  [-1, '24', '00:00:00:00'],
+] as const)('%d s at %s frames are %s', (seconds, rate, wanted) => {
+  expect(timecode(seconds, rate)).toBe(wanted);
+});
+
+it('tells those who know the token where the song plays, and nobody once it is off', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  const music = await startMusicEngine();
+  onTestFinished(music.stop);
+  const udp = createSocket('udp4').bind(0, '127.0.0.1');
+  onTestFinished(() => void udp.close());
+  await once(udp, 'listening');
+  type Stream = { enabled: boolean; url: string; connections: { sent: number }[] };
+  const stream = (args: object, actor = 'human') =>
+    music.call<Stream>('project.tool', { name: 'tessik_sync_stream', args, actor });
+  await expect(stream({ on: true }, 'agent:1')).rejects.toThrow('flow.user_only');
+
+  const datagram = once(udp, 'message');
+  const { url } = await stream({ on: true, hz: 30, osc: udp.address().port });
+  expect(url).toMatch(/^ws:\/\/127\.0\.0\.1:\d+\/\?token=.{32}$/);
+  const [error] = await once(new WebSocket(url.replace(/token=./, 'token=!')), 'error');
+  expect(String(error)).toContain('401');
+
+  const heard: { type: string; seconds: number; playing?: boolean }[] = [];
+  const socket = new WebSocket(url);
+  socket.on('message', (data) => heard.push(JSON.parse(String(data))));
+  await once(socket, 'open');
+  await expect.poll(() => heard.length).toBeGreaterThan(1);
+  expect(heard).toMatchObject([
+    { type: 'song', seconds: 3.2, bars: [0, 1.6] },
+    { type: 'position', playing: false },
+  ]);
+  await music.call('audio.start');
+  await music.call('transport.play');
+  await expect.poll(() => heard.at(-1)!.playing && heard.at(-1)!.seconds > 0.3, { timeout: 10_000 }).toBe(true);
+  expect(String((await datagram)[0]).replaceAll('\0', '')).toMatch(/^\/lumivane\/playing,i/);
+  expect((await stream({})).connections).toMatchObject([{ sent: expect.any(Number) }]);
+
+  const closed = once(socket, 'close');
+  expect(await stream({ on: false })).toEqual({ enabled: false });
+  await closed;
+}, 30_000);

@@ -1,0 +1,168 @@
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { copyText } from '../../kit/controls/index.ts';
+import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
+import { canRunMusicTools, reportMusicError, useMissingCapability } from '../session/index.ts';
+import { refreshSyncStream, type StreamOptions, setSyncStream, useSyncStream } from './stream.ts';
+
+const LOOK_MS = 2000;
+
+const RATES = (): [string, string][] => [
+  ['23.976', tx('{n}（NTSC）', { n: '23.976' })],
+  ['24', '24'],
+  ['25', '25'],
+  ['29.97', tx('{n}（NTSC）', { n: '29.97' })],
+  ['29.97df', tx('{n}（NTSC 与丢帧）', { n: '29.97' })],
+  ['30', '30'],
+];
+
+const setOptions = (change: Partial<StreamOptions>) =>
+  useSyncStream.setState(({ opts }) => ({ opts: { ...opts, ...change } }));
+
+function Address({ url }: { url: string }) {
+  const [open, setOpen] = useState(false);
+  const copied = useSyncStream((stream) => stream.copied);
+  const copy = () => copyText(url).then(() => useSyncStream.setState({ copied: true }), reportMusicError);
+  return (
+    <>
+      <small>{tx('连接地址')}</small>
+      <code className="mu-dl-address">{open ? url : url.replace(/token=.*/, 'token=…')}</code>
+      <p className="mu-dl-check">
+        <button type="button" className="btn s" onClick={() => void copy()}>
+          {copied ? tx('已复制') : tx('复制')}
+        </button>
+        <button type="button" className="btn s" onClick={() => setOpen(!open)}>
+          {open ? tx('隐藏令牌') : tx('显示令牌')}
+        </button>
+        <button
+          type="button"
+          className="btn s"
+          title={tx('旧连接会断开，需要用新地址重新连接')}
+          onClick={() => void setSyncStream(true, true)}
+        >
+          {tx('更换令牌')}
+        </button>
+      </p>
+    </>
+  );
+}
+
+function Connections() {
+  const connections = useSyncStream((stream) => stream.connections);
+  if (connections.length === 0)
+    return (
+      <p className="mu-dl-note">
+        {tx('暂无连接')}：{tx('把上面的连接地址交给要同步的软件')}
+      </p>
+    );
+  return (
+    <>
+      <h4>{tx('已连接的软件（{n}）', { n: connections.length })}</h4>
+      <ul className="mu-dl-list">
+        {connections.map(({ id, sent, dropped }) => (
+          <li key={id}>
+            {tx('本机应用 #{n}', { n: id })}
+            <small>
+              {tx('已发 {n}', { n: sent })}
+              {dropped > 0 && ` · ${tx('丢弃 {n}', { n: dropped })}`}
+            </small>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+/** Tells other programs live where the song plays. */
+export function StreamSection() {
+  const { opts, on, busy, error, url, active, connections } = useSyncStream();
+  const missing = useMissingCapability('syncStream');
+  useEffect(() => {
+    if (missing !== null) return undefined;
+    void refreshSyncStream();
+    const timer = setInterval(() => void refreshSyncStream(), LOOK_MS);
+    return () => clearInterval(timer);
+  }, [missing]);
+  const changed = on && active !== null && JSON.stringify(active) !== JSON.stringify(opts);
+  const n = connections.length;
+  return (
+    <section data-sec="stream" className="mu-dl-report">
+      <h3>{tx('实时同步流')}</h3>
+      <p className="mu-dl-note">{missing ?? tx('告诉这台电脑上的别的软件歌播到了哪里。')}</p>
+      <label className="mu-dl-check">
+        <input
+          type="checkbox"
+          role="switch"
+          className="switch"
+          checked={on}
+          aria-checked={on}
+          aria-label={tx('实时同步流')}
+          disabled={busy || missing !== null || !canRunMusicTools()}
+          onChange={(event) => void setSyncStream(event.target.checked)}
+        />
+        {on && (n > 0 ? tx('运行中 · {n} 个连接', { n }) : tx('运行中 · 暂无连接'))}
+        {error && (
+          <span role="alert" className="mu-dl-warn">
+            {tx('启动失败：{e}', { e: error })}
+          </span>
+        )}
+      </label>
+      {on && url && <Address url={url} />}
+      {on && <Connections />}
+      {changed && (
+        <p className="mu-dl-check">
+          <span title={tx('重新开启后才会生效')}>{tx('选项已修改')}</span>
+          <button type="button" className="btn s" disabled={busy} onClick={() => void setSyncStream(true)}>
+            {tx('重新开启以生效')}
+          </button>
+        </p>
+      )}
+      <details className="mu-dl-more">
+        <summary>{tx('选项')}</summary>
+        <DialogSelectField
+          f="fps"
+          label={tx('时间码帧率')}
+          value={opts.fps}
+          options={RATES()}
+          onChange={(fps) => setOptions({ fps })}
+        />
+        <DialogNumberField
+          f="hz"
+          label={tx('位置刷新率')}
+          unit={tx('次/秒')}
+          value={opts.hz}
+          min={1}
+          max={60}
+          onChange={(hz) => hz !== null && setOptions({ hz: Math.round(hz) })}
+        />
+        <DialogNumberField
+          f="port"
+          label={tx('端口')}
+          value={opts.port || null}
+          min={1024}
+          max={65_535}
+          placeholder={tx('自动')}
+          onChange={(port) => setOptions({ port: Math.round(port ?? 0) })}
+        />
+        <label className="mu-dl-check">
+          <input
+            type="checkbox"
+            checked={opts.osc > 0}
+            onChange={(event) => setOptions({ osc: event.target.checked ? 9000 : 0 })}
+          />
+          {tx('同时发送 OSC')}
+        </label>
+        {opts.osc > 0 && (
+          <DialogNumberField
+            f="osc"
+            label={tx('发往本机 UDP 端口')}
+            value={opts.osc}
+            min={1024}
+            max={65_535}
+            onChange={(osc) => osc !== null && setOptions({ osc: Math.round(osc) })}
+          />
+        )}
+      </details>
+    </section>
+  );
+}

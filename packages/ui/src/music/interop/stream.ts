@@ -1,0 +1,68 @@
+import { tx } from '@lumivane/core/i18n';
+import { REFUSALS } from '@lumivane/core/music';
+import { create } from 'zustand';
+import { currentProject, tryProjectTool } from '../session/index.ts';
+
+export interface StreamOptions {
+  /** 0 leaves it to the engine. */
+  port: number;
+  fps: string;
+  /** Positions a second. */
+  hz: number;
+  /** The port for OSC; 0 sends none. */
+  osc: number;
+}
+
+interface Status {
+  enabled: boolean;
+  url?: string;
+  connections?: { id: number; sent: number; dropped: number }[];
+}
+
+interface SyncStream {
+  opts: StreamOptions;
+  on: boolean;
+  busy: boolean;
+  copied: boolean;
+  error: string | null;
+  url: string | null;
+  /** The options in force. */
+  active: StreamOptions | null;
+  connections: NonNullable<Status['connections']>;
+}
+
+export const useSyncStream = create<SyncStream>()(() => ({
+  opts: { port: 0, fps: '25', hz: 20, osc: 0 },
+  on: false,
+  busy: false,
+  copied: false,
+  error: null,
+  url: null,
+  active: null,
+  connections: [],
+}));
+
+/** Asks the engine how the stream does: it ends by itself with the song, or with the engine. */
+export async function refreshSyncStream(): Promise<void> {
+  const project = currentProject();
+  const answer = await tryProjectTool<Status>('tessik_sync_stream', {});
+  if (!answer?.ok || currentProject() !== project || useSyncStream.getState().busy) return;
+  const { enabled: on, url = null, connections = [] } = answer.r;
+  useSyncStream.setState(({ active }) => ({ on, url, connections, active: on ? active : null }));
+}
+
+/** Switches the live stream; `renewToken` shuts out who knows the old address. */
+export async function setSyncStream(on: boolean, renewToken = false): Promise<void> {
+  const { opts } = useSyncStream.getState();
+  useSyncStream.setState({ busy: true, copied: false, error: null });
+  const answer = await tryProjectTool<Status>('tessik_sync_stream', { on, ...opts, renewToken });
+  if (!answer?.ok) {
+    const taken = answer?.code === REFUSALS.portTaken;
+    const message = taken ? tx('端口 {p} 已被占用，改用「自动」或换一个', { p: opts.port }) : answer?.message;
+    useSyncStream.setState({ busy: false, error: message ?? null });
+    return;
+  }
+  const { enabled, url = null } = answer.r;
+  useSyncStream.setState({ busy: false, on: enabled, url: enabled ? url : null, active: enabled ? opts : null });
+  await refreshSyncStream();
+}
