@@ -144,4 +144,4 @@ export interface Part {
 export type MakePart = (context: Context) => Part;
 
 /** The part that holds the songs for all others. */
-export type MakeDocument = (context: Omit<Context, 'songs'>) => Part & { songs: Songs };
+export type MakeDocument = (context: Omit<Context, 'songs' | 'onEvent'>) => Part & { songs: Songs };

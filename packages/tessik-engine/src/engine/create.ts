@@ -64,9 +64,9 @@ export const engineOf =
     };
     let lang = options.lang ?? 'zh';
     const clockMs = () => performance.timeOrigin + performance.now();
-    const base = { options, ports, onEvent, clockMs, lang: () => lang };
+    const base = { options, ports, clockMs, lang: () => lang };
     const document = makeDocument(base);
-    const context: Context = { ...base, songs: document.songs };
+    const context: Context = { ...base, onEvent, songs: document.songs };
     const parts: Part[] = [document, ...makeParts.map((make) => make(context))];
 
     const tools = new Map(parts.flatMap((part) => part.tools ?? []).map((tool) => [tool.spec.name, tool]));

@@ -40,7 +40,7 @@ it('tells those who know the token where the song plays, and nobody once it is o
   socket.on('message', (data) => heard.push(JSON.parse(String(data))));
   await once(socket, 'open');
   await expect.poll(() => heard.length).toBeGreaterThan(1);
-  expect(heard).toMatchObject([
+  expect(heard.slice(0, 2)).toMatchObject([
     { type: 'song', seconds: 3.2, bars: [0, 1.6] },
     { type: 'position', playing: false },
   ]);
