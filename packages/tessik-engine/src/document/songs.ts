@@ -27,7 +27,7 @@ import { withPathsFrom } from './paths.ts';
 import { diskRefusal, Saving } from './saving.ts';
 import { OpenSong } from './song.ts';
 
-type Base = Omit<Context, 'songs'>;
+type Base = Omit<Context, 'songs' | 'onEvent'>;
 
 interface Entry {
   song: OpenSong;
