@@ -1,4 +1,5 @@
 import './arrange/parts.ts';
+import './automation/parts.ts';
 import './chat/parts.tsx';
 import './deliver/parts.ts';
 import './inspector/parts.ts';

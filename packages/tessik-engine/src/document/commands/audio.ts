@@ -119,7 +119,7 @@ export const audioCommands: Commands<AudioCommand['cmd']> = {
       const stays = (fields.trackId ?? clip.trackId) === clip.trackId;
       // Whoever trims the beginning moves the start too, and leaves the sound where it is.
       const moves = to !== clip.startTick && fields.offsetSamples === undefined;
-      if (moves && stays && edit.store.project.mixer?.automationFollowsClips)
+      if (moves && stays && edit.store.project.mixer?.automationFollowsClips !== false)
         carrySpans(edit, [spanOf(edit, clip, to - clip.startTick)], false);
       edit.put('audioClips', withFields(moves ? movedTo(clip, to) : { ...clip, startTick: to }, fields));
     },
@@ -130,7 +130,7 @@ export const audioCommands: Commands<AudioCommand['cmd']> = {
     run(edit, { audioClipIds, deltaTicks: by, toTrackId }) {
       if (toTrackId !== undefined) trackForSound(edit, toTrackId);
       const clips = clipsOf(edit, audioClipIds);
-      if (toTrackId === undefined && edit.store.project.mixer?.automationFollowsClips)
+      if (toTrackId === undefined && edit.store.project.mixer?.automationFollowsClips !== false)
         carrySpans(
           edit,
           clips.map((clip) => spanOf(edit, clip, by)),

@@ -70,7 +70,7 @@ function addPoints(edit: Edit, lane: LaneRow, added: readonly NewPoint[]): void 
 
 /** Where automation follows the clips, takes (or copies) what lies under a clip along with it. */
 export function carryAutomation(edit: Edit, clips: readonly ClipRow[], deltaBars: number, copy: boolean): void {
-  if (!edit.store.project.mixer?.automationFollowsClips || deltaBars === 0) return;
+  if (edit.store.project.mixer?.automationFollowsClips === false || deltaBars === 0) return;
   const spans = clips.map((clip) => {
     const [start, end] = edit.ticksOfClip(clip);
     return { trackId: clip.trackId, start, end, by: barStartTick(edit.bars, clip.startBar + deltaBars) - start };

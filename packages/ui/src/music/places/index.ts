@@ -64,6 +64,9 @@ export const laneBands = register<
   Placed & { band: ComponentType<LaneProps & { width: number }>; head: ComponentType<LaneProps> }
 >();
 
+/** Controls in the corner between the heads and the ruler. */
+export const cornerParts = register<Placed & { component: ComponentType }>();
+
 /** Layers over the lanes, as large as what is to be seen of them; and over the ruler. */
 export const lanesLayers = register<Placed & { component: ComponentType<WithProject> }>();
 export const rulerLayers = register<Placed & { component: ComponentType<WithProject> }>();

@@ -1,6 +1,21 @@
+import type { NewPoint } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { LANE_HEIGHT } from './dimensions.ts';
 import { openLanes } from './stored.ts';
+
+export type LaneTool = 'pointer' | 'pencil' | 'eraser' | 'line';
+
+/** A lane: of a track, or the one below the piano roll. */
+export interface LaneRef {
+  where: string;
+  key: string;
+}
+
+export interface AutomationClipboard {
+  /** Ticks from the start of what was copied. */
+  points: NewPoint[];
+  ticks: number;
+}
 
 export interface AutomationLanesState {
   /** The lanes that show below each track, and those that showed last. */
@@ -10,9 +25,12 @@ export interface AutomationLanesState {
   ver: number;
   /** The height of a lane. */
   laneH: number;
-  /** The selected points of the active lane. */
-  sel: ReadonlySet<string> | null;
-  active: { owner: string; key: string } | null;
+  tool: LaneTool;
+  /** The selected points, and the stretch of time that was selected with them. */
+  sel: { ref: LaneRef; ids: ReadonlySet<string>; range: [number, number] | null } | null;
+  /** The lane that has the keyboard. */
+  active: LaneRef | null;
+  clip: AutomationClipboard | null;
 }
 
 export const useAutomationLanes = create<AutomationLanesState>()(() => ({
@@ -20,8 +38,10 @@ export const useAutomationLanes = create<AutomationLanesState>()(() => ({
   last: {},
   ver: 0,
   laneH: LANE_HEIGHT,
+  tool: 'pointer',
   sel: null,
   active: null,
+  clip: null,
 }));
 
 let project: string | null = null;

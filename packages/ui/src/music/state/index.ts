@@ -10,7 +10,14 @@ export {
   useArrangeView,
 } from './arrange-view.ts';
 export { type Arrangement, currentArrangement, type DropTarget, showArrangement } from './arrangement.ts';
-export { loadAutomationLanes, setOpenLanes, useAutomationLanes } from './automation-lanes.ts';
+export {
+  type AutomationClipboard,
+  type LaneRef,
+  type LaneTool,
+  loadAutomationLanes,
+  setOpenLanes,
+  useAutomationLanes,
+} from './automation-lanes.ts';
 export {
   type DeliveryReport,
   type DeliverySettings,

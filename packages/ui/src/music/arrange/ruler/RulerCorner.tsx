@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChartNoAxesColumn, Eraser, Merge, MousePointer2, Scissors } from 'lucide-react';
 import { IconButton } from '../../../kit/controls/index.ts';
+import { cornerParts } from '../../places/index.ts';
 import { useMissingCapability } from '../../session/index.ts';
 import { type ArrangeTools, useArrangeTools } from '../../state/index.ts';
 import { useTransientView } from '../lanes/transients.ts';
@@ -40,6 +41,9 @@ export function RulerCorner() {
             <ChartNoAxesColumn size={15} aria-hidden />
           </IconButton>
         )}
+        {cornerParts.all().map(({ id, component: Part }) => (
+          <Part key={id} />
+        ))}
       </div>
       <span>{tx('曲速')}</span>
       <span>{tx('拍号')}</span>

@@ -107,6 +107,9 @@ export function movedPoints(
   });
 }
 
+export const pointsLabel = ({ ticks, factor }: PointsMove): string =>
+  factor !== undefined ? tx('按比例缩放') : ticks ? tx('改自动化点') : tx('上下拉');
+
 export function pointsEdit(
   spec: LaneSpec,
   points: readonly ControlPointRow[],
@@ -124,8 +127,20 @@ export function pointsEdit(
     };
   });
   if (edits.length === 0) return undefined;
-  const named = move.factor !== undefined ? tx('按比例缩放') : move.ticks ? tx('改自动化点') : tx('上下拉');
-  return edit({ cmd: 'updatePoints', edits }, label ?? named);
+  return edit({ cmd: 'updatePoints', edits }, label ?? pointsLabel(move));
+}
+
+/** A lane as an edit will leave it; new points get ids that no song has. */
+export function afterEdit(points: readonly ControlPointRow[], { commands }: LaneEdit): ControlPointRow[] {
+  let rest = [...points];
+  for (const command of commands) {
+    if (command.cmd === 'deletePoints') rest = rest.filter(({ id }) => !command.pointIds.includes(id));
+    if (command.cmd === 'replaceLaneRange')
+      rest = rest.filter(({ tick }) => tick < command.startTick || tick >= command.endTick);
+    if (command.cmd === 'replaceLaneRange' || command.cmd === 'addPoints')
+      rest.push(...command.points.map((point) => ({ ...point, id: `~${point.tick}`, laneId: '' })));
+  }
+  return rest.sort((a, b) => a.tick - b.tick);
 }
 
 const tenth = (value: number) => Math.round(value * 10) / 10;

@@ -1,20 +1,23 @@
 export {
   addPointEdit,
+  afterEdit,
   deletePointsEdit,
   type LaneEdit,
   lineEdit,
   movedPoints,
   type PointsMove,
   pointsEdit,
+  pointsLabel,
   smoothPointValues,
   strokeEdit,
   type TrailPoint,
   thinDrawnPoints,
 } from './edits.ts';
-export { curveRuns, type LaneIndex, laneIndex } from './lanes.ts';
+export { curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
 export {
   automationTargets,
   groupLabel,
+  groupOf,
   type LaneSpec,
   laneKeyOf,
   laneOwnerOf,

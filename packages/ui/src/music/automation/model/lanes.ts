@@ -64,3 +64,22 @@ export function curveRuns(
   finish();
   return runs;
 }
+
+/** Differs as soon as somebody changes one of the points. */
+export const signatureOf = (points: readonly ControlPointRow[], ids: ReadonlySet<string>): string =>
+  points.flatMap(({ id, tick, value, interp }) => (ids.has(id) ? `${id} ${tick} ${value} ${interp}` : [])).join();
+
+/** How far selected points can go in time without passing one that stays. */
+export function shiftLimits(points: readonly ControlPointRow[], selected: ReadonlySet<string>): [number, number] {
+  let least = -Infinity;
+  let most = Infinity;
+  points.forEach((point, index) => {
+    if (!selected.has(point.id)) return;
+    const before = points[index - 1];
+    const after = points[index + 1];
+    if (!before) least = Math.max(least, -point.tick);
+    else if (!selected.has(before.id)) least = Math.max(least, Math.min(0, before.tick + 1 - point.tick));
+    if (after && !selected.has(after.id)) most = Math.min(most, Math.max(0, after.tick - 1 - point.tick));
+  });
+  return [least, most];
+}

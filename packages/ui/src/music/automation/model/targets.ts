@@ -109,7 +109,7 @@ export const groupLabel = (group: TargetGroup): string =>
     group
   ];
 
-const groupOf = (target: AutomationTarget): TargetGroup =>
+export const groupOf = (target: AutomationTarget): TargetGroup =>
   target.kind === 'sendPan' || target.kind === 'sendMute' ? 'send' : target.kind;
 
 export interface TargetNames {

@@ -1,0 +1,144 @@
+import { buildBarMap, PROJECT_ROW, type TimelineView } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type CanvasPainter, createPainter, createPaletteSource, TRACK_SLOTS } from '../../canvas/index.ts';
+import { canEditProject } from '../../session/index.ts';
+import { useAutomationLanes } from '../../state/index.ts';
+import { LanePointDrag } from '../editor/lane-point-drag.ts';
+import { useAutomatableParams } from './automatable.ts';
+import { useLaneMenu } from './lane-menu.ts';
+import { paintLane } from './paint.ts';
+import { laneInfo, laneRowOf, pointsOf, restingValue } from './targets.ts';
+
+interface LaneCanvasProps {
+  project: ProjectClient;
+  owner: string;
+  lane: string;
+  /** Who shows the lane: its track's row, or the piano roll. */
+  where: string;
+  className: string;
+  width: number;
+  height: number;
+  /** The frames' group that is painted anew when the view moves. */
+  group: string;
+  view: () => TimelineView;
+  /** Holds the probes of the canvas's colours. */
+  probes: (canvas: HTMLElement) => HTMLElement | null;
+  label?: (usual: string) => string;
+}
+
+/** One lane with its curve, which the pointer and the keys change. */
+export function LaneCanvas(props: LaneCanvasProps) {
+  const { project, owner, lane, where, width, height, className } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const painter = useRef<CanvasPainter | null>(null);
+  const [editor, setEditor] = useState<LanePointDrag | null>(null);
+  const tool = useAutomationLanes((lanes) => lanes.tool);
+  const params = useAutomatableParams(project, owner);
+
+  useEffect(() => {
+    const element = canvas.current;
+    const root = element && latest.current.probes(element);
+    if (!element || !root) return;
+    const { mirror } = project;
+    const palette = createPaletteSource(root);
+    const info = () => laneInfo(project, owner, lane);
+    const read = () => pointsOf(project, owner, lane);
+    const made = new LanePointDrag({
+      ref: { where, key: lane },
+      target: () => info().target,
+      spec: () => info().spec,
+      view: () => latest.current.view(),
+      height: () => latest.current.height,
+      barMap() {
+        const row = mirror.getRow('project', PROJECT_ROW);
+        return buildBarMap(row?.timelineMap ?? { totalBars: 1, meterChanges: [] }, row?.metadata.ppq);
+      },
+      read,
+      invalidate: () => own.invalidate(),
+      label: (usual) => latest.current.label?.(usual) ?? usual,
+    });
+    const own = createPainter(element, latest.current.group, (painting) => {
+      const { box } = made;
+      const pal = palette.get();
+      const track = mirror.getRow('tracks', owner);
+      const slot = (track?.colorSlot ?? Math.max(0, mirror.trackOrder().indexOf(owner))) % TRACK_SLOTS;
+      paintLane(painting, {
+        box,
+        points: made.points(),
+        selected: made.selIds(),
+        range: made.selRange(),
+        resting: restingValue(project, made.target, box.spec),
+        off: laneRowOf(project, owner, lane)?.off === true,
+        colors: pal.slots[slot],
+        pal,
+      });
+    });
+    painter.current = own;
+    own.resize(latest.current.width, latest.current.height);
+    setEditor(made);
+    const ends = [
+      palette.subscribe(own.invalidate),
+      mirror.subscribe(({ tables, reset }) => {
+        if (reset || ['lanes', 'controlPoints', 'strips'].some((table) => tables.has(table as 'lanes')))
+          own.invalidate();
+      }),
+      useAutomationLanes.subscribe((now, before) => now.sel !== before.sel && own.invalidate()),
+    ];
+    return () => {
+      for (const end of ends) end();
+      made.dispose();
+      own.dispose();
+      palette.dispose();
+      painter.current = null;
+    };
+  }, [project, owner, lane, where]);
+
+  useEffect(() => painter.current?.resize(width, height), [width, height]);
+  useEffect(() => void (params && painter.current?.invalidate()), [params]);
+
+  const at = ({ clientX, clientY, currentTarget }: { clientX: number; clientY: number; currentTarget: Element }) => {
+    const { left, top } = currentTarget.getBoundingClientRect();
+    return { x: clientX - left, y: clientY - top };
+  };
+  const end = (event: PointerEvent, finish: () => void) => {
+    if (event.currentTarget.hasPointerCapture(event.pointerId)) finish();
+  };
+  return (
+    // biome-ignore lint/a11y: the lane is edited with the keys of the music editors
+    <div
+      className={canEditProject() ? className : `${className} ro`}
+      data-track={owner}
+      data-lane={lane}
+      data-tool={tool}
+      role="group"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: its points are chosen and moved with the keys
+      tabIndex={0}
+      aria-label={laneInfo(project, owner, lane).name}
+      onFocus={() => editor?.activate()}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        if (editor?.down(event.nativeEvent, at(event))) event.currentTarget.setPointerCapture(event.pointerId);
+      }}
+      onPointerMove={(event) => end(event, () => editor?.move(event.nativeEvent, at(event)))}
+      onPointerUp={(event) => end(event, () => editor?.up())}
+      onPointerCancel={() => editor?.cancel()}
+      onDoubleClick={(event) => {
+        event.stopPropagation();
+        editor?.dbl(at(event));
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        editor?.selectAt(at(event));
+        useLaneMenu.setState({
+          menu: { ref: { where, key: lane }, owner, at: { x: event.clientX, y: event.clientY } },
+        });
+      }}
+    >
+      <canvas ref={canvas} aria-hidden />
+    </div>
+  );
+}

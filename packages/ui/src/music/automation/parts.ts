@@ -1,0 +1,34 @@
+import './automation.css';
+import { tx } from '@lumivane/core/i18n';
+import {
+  cornerParts,
+  gestures,
+  headParts,
+  keyOwners,
+  laneBands,
+  overlays,
+  rollLanes,
+  trackMenu,
+} from '../places/index.ts';
+import { draggedLane } from './editor/lane-point-drag.ts';
+import { automationKeys, clearActiveLaneOnOutsideClick } from './keys.ts';
+import { AutomationCorner } from './lanes/AutomationCorner.tsx';
+import { AutomationLaneMenu } from './lanes/AutomationLaneMenu.tsx';
+import { LaneBand } from './lanes/LaneBand.tsx';
+import { LaneHead } from './lanes/LaneHead.tsx';
+import { LanesButton } from './lanes/LanesButton.tsx';
+import { addLane } from './lanes/open-lanes.ts';
+import { RollControllerLane, RollLanePicker } from './roll-lanes.tsx';
+
+laneBands.add({ id: 'automation', band: LaneBand, head: LaneHead });
+headParts.add({ id: 'automation', component: LanesButton });
+cornerParts.add({ id: 'automation', component: AutomationCorner });
+overlays.add({ id: 'automation-menu', component: AutomationLaneMenu });
+rollLanes.add({ id: 'automation', picker: RollLanePicker, lane: RollControllerLane });
+trackMenu.add({
+  id: 'automation',
+  items: (project, { id }) => [{ id: 'add-lane', label: tx('加一条车道'), run: () => addLane(project, id) }],
+});
+gestures.add({ id: 'automation', running: () => draggedLane() !== undefined, cancel: () => draggedLane()?.cancel() });
+keyOwners.add({ id: 'automation', order: 30, take: (event) => automationKeys(event) });
+clearActiveLaneOnOutsideClick();

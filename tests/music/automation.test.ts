@@ -1,0 +1,64 @@
+import type { HistoryItem, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import { expect, it } from 'vitest';
+import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+
+const soon = { timeout: 20_000 };
+
+it('draws a volume curve, and each press of a held arrow key moves a point on', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  await page.getByRole('button', { name: '加轨道' }).click();
+  await page.getByRole('menuitem', { name: '贝斯', exact: true }).click();
+  const other = await app.newWindow();
+  await askForPort(other);
+  await other.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const ask = <T>(method: string, params: object = {}) => askEngine<T>(other, method, { project, ...params });
+  const points = async () =>
+    Object.values((await ask<ProjectSnapshot>('project.snapshot')).tables.controlPoints).sort(
+      (a, b) => a.tick - b.tick,
+    );
+
+  await page.getByRole('button', { name: '自动化', exact: true }).click();
+  const band = page.getByRole('group', { name: '音量' });
+  const { x, y, width, height } = (await band.boundingBox())!;
+  const drawn = async (tool: string, from: [number, number], ...way: [number, number][]) => {
+    await page.getByRole('button', { name: /^车道工具/ }).click();
+    await page.getByRole('menuitemradio', { name: tool }).click();
+    await page.mouse.move(x + from[0] * width, y + from[1] * height);
+    await page.mouse.down();
+    for (const [across, down] of way) await page.mouse.move(x + across * width, y + down * height, { steps: 8 });
+    await page.mouse.up();
+  };
+  await drawn('铅笔', [0.1, 0.8], [0.3, 0.2], [0.5, 0.6]);
+  await expect.poll(async () => (await points()).length, soon).toBeGreaterThan(10);
+  await drawn('直线', [0, 0.5], [0.6, 0.5]);
+  await expect.poll(async () => (await points()).length, soon).toBe(2);
+
+  await page.getByRole('button', { name: /^车道工具/ }).click();
+  await page.getByRole('menuitemradio', { name: '指针' }).click();
+  const [first] = await points();
+  await page.mouse.click(x + 1, y + height / 2);
+  // A second press without a release is what a held key sends.
+  for (let press = 0; press < 20; press++) await page.keyboard.down('ArrowUp');
+  await page.keyboard.up('ArrowUp');
+  await expect.poll(async () => (await points())[0].value, soon).toBeCloseTo(first.value + 10, 5);
+  await page.keyboard.down('Shift');
+  for (let press = 0; press < 3; press++) await page.keyboard.down('ArrowRight');
+  await page.keyboard.up('Shift');
+  await expect.poll(async () => (await points())[0].tick, soon).toBeGreaterThan(0);
+  await expect(page.getByText('AI 刚改了这里').count()).resolves.toBe(0);
+
+  await page.locator('button.mu-au-value').click();
+  await page.keyboard.type('-6');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await points())[0].value, soon).toBe(-6);
+  await band.focus();
+  await page.keyboard.press('Delete');
+  await expect.poll(async () => (await points()).length, soon).toBe(1);
+  const { items } = await ask<{ items: HistoryItem[] }>('project.history');
+  expect(items.map(({ label }) => label)).toEqual(
+    expect.arrayContaining(['画自动化', '上下拉', '改自动化点', '删除自动化点']),
+  );
+});
