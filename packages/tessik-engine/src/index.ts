@@ -2,6 +2,7 @@ import { makeAnalysis } from './analysis/index.ts';
 import { makeDelivery } from './delivery/index.ts';
 import { makeDocument } from './document/index.ts';
 import { engineOf, type MakePart } from './engine/index.ts';
+import { makeInterchange } from './interchange/index.ts';
 import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
@@ -19,6 +20,7 @@ const parts: MakePart[] = [
   makeLibrary,
   makeKeyboard,
   makeRecording,
+  makeInterchange,
   makeAnalysis,
   makeStream,
 ];

@@ -9,15 +9,19 @@ import { transitionTool } from './transition-tool.ts';
 import { voiceTools } from './voice-tools.ts';
 
 /** What the engine hears in sound, and what it makes of that. */
-export const makeAnalysis: MakePart = (context) => ({
-  methods: {},
-  tools: [
-    ...loopTools(context, new Loops(context)),
-    ...samplerTools(context),
-    ...referenceTools(context),
-    songTool(context),
-    ...voiceTools(context),
-    transitionTool(context),
-    fileTool(context),
-  ],
-});
+export const makeAnalysis: MakePart = (context) => {
+  const loops = new Loops(context);
+  return {
+    methods: {},
+    shutdown: async () => loops.stop(),
+    tools: [
+      ...loopTools(context, loops),
+      ...samplerTools(context),
+      ...referenceTools(context),
+      songTool(context),
+      ...voiceTools(context),
+      transitionTool(context),
+      fileTool(context),
+    ],
+  };
+};

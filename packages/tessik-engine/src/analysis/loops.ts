@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, relative, sep } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Call, Context, Song } from '../engine/index.ts';
 import { filesIn, mountedFolders, soundFolders } from '../library/index.ts';
 import type { LoopFacts } from './jobs/index.ts';
@@ -34,7 +35,9 @@ interface Known {
 /** The loops and single sounds there are, and what is known of them. */
 export class Loops {
   private readonly context: Context;
+  private readonly ending = new AbortController();
   private known: Map<string, Known> | undefined;
+  private learning: Promise<void> | undefined;
 
   constructor(context: Context) {
     this.context = context;
@@ -53,28 +56,42 @@ export class Loops {
 
   /** Of one file, now. */
   async factsOf(path: string, call: Call): Promise<LoopFacts | null> {
-    return (await this.learn([path], call)).get(path)?.facts ?? null;
+    const known = await this.remembered();
+    await this.learn(await this.unknown([path]), call);
+    return known.get(path)?.facts ?? null;
+  }
+
+  stop(): void {
+    this.ending.abort();
   }
 
   private get memory(): string {
     return join(this.context.ports.cacheFolder, 'loops.json');
   }
 
-  private async learn(paths: readonly string[], call: Call): Promise<Map<string, Known>> {
+  private async remembered(): Promise<Map<string, Known>> {
     this.known ??= await readFile(this.memory, 'utf8').then(
       (text) => new Map<string, Known>(JSON.parse(text)),
       () => new Map<string, Known>(),
     );
-    const { known } = this;
-    const versions = new Map<string, string>();
+    return this.known;
+  }
+
+  /** The files that were not listened to as they are now, with their versions. */
+  private async unknown(paths: readonly string[], mostBytes = Number.POSITIVE_INFINITY): Promise<Map<string, string>> {
+    const known = await this.remembered();
+    const found = new Map<string, string>();
     for (const path of paths) {
-      const found = await stat(path).catch(() => undefined);
-      const version = found ? `${found.size} ${found.mtimeMs}` : '';
-      if (!found || known.get(path)?.version === version) continue;
-      if (found.size > MOST_BYTES && paths.length > 1) known.set(path, { version, facts: null });
-      else versions.set(path, version);
+      const { size, mtimeMs } = (await stat(path).catch(() => undefined)) ?? { size: Number.NaN, mtimeMs: 0 };
+      const version = `${size} ${mtimeMs}`;
+      if (size <= mostBytes && known.get(path)?.version !== version) found.set(path, version);
     }
-    if (versions.size === 0) return known;
+    return found;
+  }
+
+  private async learn(versions: ReadonlyMap<string, string>, call: Call): Promise<void> {
+    if (versions.size === 0) return;
+    const known = await this.remembered();
     try {
       await work('loops', [...versions.keys()], call, (news) => {
         const { path, facts } = news as { path: string; facts: LoopFacts | null };
@@ -86,7 +103,22 @@ export class Loops {
         .then(() => writeFile(this.memory, JSON.stringify([...known])))
         .catch(() => undefined);
     }
-    return known;
+  }
+
+  /** Goes on listening when nobody waits any more; one list of files at a time. */
+  private async learnBehind(paths: readonly string[]): Promise<void> {
+    if (!this.learning) {
+      const versions = await this.unknown(paths, MOST_BYTES);
+      const call = { signal: this.ending.signal, progress: () => undefined };
+      this.learning ??= this.learn(versions, call)
+        .catch((error: unknown) => {
+          if (!this.ending.signal.aborted) this.context.ports.log(`loops: ${String(error)}`);
+        })
+        .finally(() => {
+          this.learning = undefined;
+        });
+    }
+    await this.learning;
   }
 
   async list(song: Song, dirs: readonly string[] | undefined, call: Call): Promise<{ loops: Loop[]; pending: number }> {
@@ -101,19 +133,17 @@ export class Loops {
         if (!INSTRUMENTS.has(extname(path).toLowerCase()) && found.size < MOST_FILES && !found.has(path))
           found.set(path, folder);
 
-    const abort = new AbortController();
-    const timer = setTimeout(() => abort.abort(), PATIENCE_MS);
-    const signal = AbortSignal.any([call.signal, abort.signal]);
-    await this.learn([...found.keys()], { ...call, signal }).catch((error: unknown) => {
-      if (!abort.signal.aborted || call.signal.aborted) throw error;
-    });
-    clearTimeout(timer);
+    const patience = new AbortController();
+    const waited = delay(PATIENCE_MS, undefined, { signal: AbortSignal.any([patience.signal, call.signal]) });
+    await Promise.race([this.learnBehind([...found.keys()]), waited.catch(() => undefined)]);
+    patience.abort();
+    call.signal.throwIfAborted();
 
     const loops: Loop[] = [];
     let pending = 0;
     for (const [path, folder] of found) {
       const known = this.known?.get(path);
-      if (!known) pending++;
+      if (!known && this.learning) pending++;
       if (known?.facts === null) continue;
       const { tempoCandidates: _, ...facts } = known?.facts ?? { tempoCandidates: [] };
       loops.push({ ...this.originOf(song, path, folder), path, name: basename(path, extname(path)), ...facts });

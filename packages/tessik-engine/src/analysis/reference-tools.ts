@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { basename, extname, relative, sep } from 'node:path';
 import { barStartTick, MASTER, PROJECT_ROW, REFUSALS, type Reference, sampleOfTick } from '@lumivane/core/music';
 import Type from 'typebox';
@@ -37,9 +38,10 @@ export function referenceTools(context: Context): Tool[] {
   /** By file and place, since references stay as they are. */
   const profiles = new Map<string, Promise<Profile>>();
 
-  function profileOf(song: Song, { path }: Reference, place: { from?: number; to?: number }, call: Call) {
+  async function profileOf(song: Song, { path }: Reference, place: { from?: number; to?: number }, call: Call) {
     const file = soundAt(context, song, path);
-    const key = JSON.stringify([file, place]);
+    const { size, mtimeMs } = statSync(file);
+    const key = JSON.stringify([file, size, mtimeMs, place]);
     const known = profiles.get(key);
     if (known) return known;
     const made = work('profile', { path: file, ...place }, call);
@@ -117,7 +119,7 @@ export function referenceTools(context: Context): Tool[] {
 
   const compare = toolOf({
     name: 'tessik_compare_reference',
-    category: 'heavy',
+    category: 'read',
     label: { zh: '和参考曲比较', en: 'Compare with a reference' },
     description: {
       zh: '渲染混音，和参考曲比响度、动态、宽度和各频段（每段相对各自的整体，所以和总响度无关）。tap：post_master 母带后，pre_master 母带前。',

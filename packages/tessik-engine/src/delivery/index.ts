@@ -13,7 +13,8 @@ import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
 export { encodeWav } from '../signal/index.ts';
-export { fileNameOf, inFolder } from './free-name.ts';
+export { encode } from './encoder.ts';
+export { fileNameOf, freeName, inFolder } from './free-name.ts';
 export { told, withRendered } from './rendering.ts';
 
 /** Songs leave the engine here: as sound and as notes. */

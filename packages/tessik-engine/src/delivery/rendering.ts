@@ -25,7 +25,7 @@ export interface Range {
 /** Renders strips of a song, at the version that it has now, and hands over what came of it. */
 export async function withRendered<Result>(
   context: Context,
-  song: Song,
+  song: Pick<Song, 'folder' | 'tables' | 'version'>,
   call: Call,
   choose: (plan: SongPlan) => { outputs: Omit<Output, 'file'>[]; range?: Range; plan?: SongPlan },
   use: (rendered: Rendered) => Promise<Result>,

@@ -39,7 +39,12 @@ function builtInSounds(): Asset[] {
 
 /** Every sound file below a folder; links to folders are not followed. */
 export async function filesIn(folder: string, skip: ReadonlySet<string> = new Set(), depth = 0): Promise<string[]> {
-  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  let isFile = false;
+  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    isFile = error.code === 'ENOTDIR';
+    return [];
+  });
+  if (isFile) return depth === 0 && TYPES[extname(folder).toLowerCase()] ? [folder] : [];
   const found: string[] = [];
   for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
     if (entry.name.startsWith('.') || found.length > MOST_FILES) continue;

@@ -7,17 +7,21 @@ export { materialsOf };
 
 /** Where the files of a song's sounds lie. */
 export const locatorOf =
-  ({ options }: Context, { folder }: Song): Locate =>
+  ({ options }: Pick<Context, 'options'>, { folder }: Pick<Song, 'folder'>): Locate =>
   ({ packId, path }) =>
     resolve(packId ? join(options.libraryRoot, packId) : folder, path);
 
-export function plannerOf(context: Context, song: Song): Planner {
+export function plannerOf(context: Context, song: Pick<Song, 'folder' | 'tables'>): Planner {
   const materials = materialsOf(context);
   return new Planner((request) => materials.find(song, request), locatorOf(context, song));
 }
 
 /** What a song plays at this version, once all its recordings are decoded. */
-export async function songPlan(context: Context, song: Song, signal: AbortSignal): Promise<SongPlan> {
+export async function songPlan(
+  context: Context,
+  song: Pick<Song, 'folder' | 'tables' | 'version'>,
+  signal: AbortSignal,
+): Promise<SongPlan> {
   const planner = plannerOf(context, song);
   for (;;) {
     signal.throwIfAborted();

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { REFUSALS } from '@lumivane/core/music';
+import { strToU8, zip } from 'fflate';
+import { freeName } from '../delivery/index.ts';
+import { issueOf, type MakePart, refusal } from '../engine/index.ts';
+import { dawProjectOf } from './daw-project.ts';
+import { readUstx, ustxOf } from './ustx.ts';
+
+/** A project of voices has no sound in it. */
+const MOST_USTX_BYTES = 64 * 2 ** 20;
+/** An archive is put together in memory. */
+const MOST_SOUND_BYTES = 2 ** 30;
+
+async function placeFor(path: string, ending: string): Promise<string> {
+  await mkdir(dirname(path), { recursive: true });
+  return freeName(path, ending);
+}
+
+type Archive = Parameters<typeof zip>[0];
+
+function archived(files: Archive, signal: AbortSignal): Promise<Uint8Array> {
+  return new Promise((done, reject) => {
+    const stop = zip(files, { level: 6 }, (error, data) => (error ? reject(error) : done(data)));
+    signal.addEventListener('abort', () => {
+      stop();
+      reject(signal.reason);
+    });
+  });
+}
+
+/** The ways in which songs go to other programs and come from them. */
+export const makeInterchange: MakePart = (context) => ({
+  methods: {
+    'export.ustx': async ({ project, path }) => {
+      const content = ustxOf(context.songs.get(project).tables);
+      const file = await placeFor(path, '.ustx');
+      await context.ports.save(file, Buffer.from(content));
+      return { path: file };
+    },
+    'project.importUstx': async ({ project, path, actor }) => {
+      const song = context.songs.get(project);
+      const { size } = await stat(path).catch(() => {
+        throw refusal(REFUSALS.fileMissing, `找不到文件：${path}`, `The file is not there: ${path}`);
+      });
+      if (size > MOST_USTX_BYTES) throw refusal(REFUSALS.fileFormat, '文件太大了', 'The file is too large');
+      const content = await readFile(path, 'utf8');
+      const { commands, trackIds, notes, remarks } = readUstx(content, song, () => `t${randomUUID().slice(0, 8)}`);
+      const label = { zh: '导入 USTX', en: 'Import USTX' }[context.lang()];
+      const done = commands.length > 0 ? song.transact(commands, { label, ...(actor && { actor }) }) : undefined;
+      const issues = remarks.map((remark) => issueOf(remark, context.lang()));
+      return { trackIds, notes, issues: [...issues, ...(done?.commit?.issues ?? [])] };
+    },
+    'export.dawproject': async ({ project, path }, { signal, progress }) => {
+      const song = context.songs.get(project);
+      const { project: xml, metadata, files } = dawProjectOf(song.tables);
+      const archive: Archive = { 'project.xml': strToU8(xml), 'metadata.xml': strToU8(metadata) };
+      let bytes = 0;
+      for (const [source, name] of files) {
+        signal.throwIfAborted();
+        const place = resolve(song.folder, source);
+        const { size } = await stat(place).catch(() => {
+          throw refusal(REFUSALS.fileMissing, `找不到录音：${source}`, `A recording is not there: ${source}`);
+        });
+        bytes += size;
+        if (bytes > MOST_SOUND_BYTES)
+          throw refusal(
+            REFUSALS.notAvailable,
+            '录音超过 1 GB，装不进一个 DAWproject 文件：请改导出分轨',
+            'The recordings take more than 1 GB, too much for one DAWproject file: export stems instead',
+          );
+        // Sound hardly gets smaller.
+        archive[name] = [await readFile(place), { level: 0 }];
+        progress((0.8 * Object.keys(archive).length) / (files.size + 2));
+      }
+      const content = await archived(archive, signal);
+      const file = await placeFor(path, '.dawproject');
+      await context.ports.save(file, content);
+      return { path: file };
+    },
+  },
+});

@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ProjectSnapshot, Tables } from '@lumivane/core/music';
+import { strFromU8, unzipSync } from 'fflate';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { needPeer } from '../../../../tests/harness/peers.ts';
+
+let music: Awaited<ReturnType<typeof startMusicEngine>>;
+beforeEach(async () => {
+  music = await startMusicEngine();
+});
+afterEach(() => music.stop());
+
+const tables = async () => (await music.call<ProjectSnapshot>('project.snapshot')).tables;
+const fileFor = (name: string) => join(music.folder, name);
+
+test('sung words go out as USTX and come back as they were', async () => {
+  const notes = ['la', 'lù', '你'].map((text, beat) => ({
+    onsetTickInBar: beat * 960,
+    durationTicks: 900,
+    midiPitch: 60 + beat,
+    lyric: { text },
+  }));
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'lead', name: 'Lead', kind: 'vocal' } },
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 2, endBar: 2, bars: [{ barNumber: 2, notes }] },
+  );
+  const { path } = await music.call<{ path: string }>('export.ustx', { path: fileFor('export/Song.ustx') });
+  const back = await music.call<{ trackIds: string[]; notes: number; issues: object[] }>('project.importUstx', {
+    path,
+  });
+  expect(back).toMatchObject({ notes: 3, issues: [] });
+  const sung = (all: Tables, track: string) =>
+    Object.values(all.notes)
+      .filter(({ clipId }) => all.clips[clipId].trackId === track)
+      .map(({ id: _, clipId: __, ...note }) => note)
+      .sort((a, b) => a.onsetTickInBar - b.onsetTickInBar);
+  const all = await tables();
+  expect(all.tracks[back.trackIds[0]]).toMatchObject({ kind: 'vocal', name: 'Lead' });
+  expect(sung(all, back.trackIds[0])).toEqual(sung(all, 'lead'));
+  await music.call('project.undo');
+  expect((await tables()).tracks).not.toHaveProperty(back.trackIds[0]);
+  await writeFile(fileFor('bad.ustx'), 'a: [');
+  await expect(music.call('project.importUstx', { path: fileFor('bad.ustx') })).rejects.toThrow('file.format');
+});
+
+test('a DAWproject file holds the notes and the recordings', async (context) => {
+  execFileSync(needPeer(context, 'sox'), ['-n', '-r', '48000', fileFor('tone.wav'), 'synth', '1', 'sine', '440']);
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'take', name: 'A "take" & more', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'take', startTick: 960, path: 'tone.wav' },
+  );
+  const { path } = await music.call<{ path: string }>('export.dawproject', { path: fileFor('Song.dawproject') });
+  const files = unzipSync(await readFile(path));
+  expect(files['audio/1.wav']).toEqual(new Uint8Array(await readFile(fileFor('tone.wav'))));
+  await writeFile(fileFor('project.xml'), files['project.xml']);
+  execFileSync(needPeer(context, 'python3'), [
+    '-c',
+    'import sys, xml.dom.minidom as m; m.parse(sys.argv[1])',
+    fileFor('project.xml'),
+  ]);
+  const xml = strFromU8(files['project.xml']);
+  expect(xml.match(/<Note /g)).toHaveLength(8);
+  expect(xml).toContain('<Note time="1" duration="0.9375" channel="0" key="62"');
+  // At 150 beats a minute a second lasts two and a half.
+  expect(xml).toContain('<Clip time="1" duration="2.5" contentTimeUnit="seconds" playStart="0">');
+});

@@ -1,0 +1,168 @@
+import { readdir, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
+import type { Context } from '../engine/index.ts';
+import { looksLikeKit } from '../samplers/index.ts';
+import { DRUMS, type Preset, readPresets } from '../sound/index.ts';
+import { filesIn, PREVIEWS } from './assets.ts';
+import { familyOf } from './families.ts';
+import { shelfOf } from './shelf.ts';
+
+export const BUILT_IN = 'builtin';
+
+/** One sound that a track can play. */
+export interface Instrument {
+  pack: string;
+  entry: string;
+  name: string;
+  type: 'sf2' | 'sfz' | 'drums';
+  family: string;
+  tags: string[];
+  languages: string[];
+  range: null;
+  articulations: string[];
+  velocityLayers: null;
+  gmProgram: number | null;
+  bank?: number;
+  quality: 'final';
+  size: number;
+  installableAlone: boolean;
+  installed: true;
+  favorite: boolean;
+  tier: 1;
+  preview: { method: 'render-phrase'; available: true };
+  /** Relative to the pack; absent for what comes with the engine. */
+  path?: string;
+}
+
+export interface Pack {
+  id: string;
+  name: string;
+  path: string | null;
+  /** A folder of the user's own, used where it lies. */
+  userSupplied: boolean;
+  bytes: number;
+  instruments: Instrument[];
+  /** Sound files of any kind. */
+  files: number;
+}
+
+const GUESSES: [RegExp, string][] = [
+  [/drum|kit|perc|kick|snare/i, 'drums'],
+  [/bass/i, 'bass'],
+  [/guitar|gtr/i, 'guitar'],
+  [/piano|keys|grand/i, 'piano'],
+  [/organ/i, 'organ'],
+  [/violin|viola|cello|string/i, 'strings'],
+  [/trumpet|horn|trombone|brass|tuba/i, 'brass'],
+  [/flute|clarinet|oboe|bassoon|sax|wood/i, 'woodwind'],
+  [/synth|lead|pad/i, 'synth'],
+  [/voice|vocal|choir/i, 'vocal'],
+];
+const guessFamily = (name: string) => GUESSES.find(([pattern]) => pattern.test(name))?.[1] ?? 'other';
+
+const instrument = (
+  fields: Pick<Instrument, 'pack' | 'entry' | 'name' | 'type' | 'family'> & Partial<Instrument>,
+): Instrument => ({
+  tags: [],
+  languages: [],
+  range: null,
+  articulations: [],
+  velocityLayers: null,
+  gmProgram: null,
+  quality: 'final',
+  size: 0,
+  installableAlone: false,
+  installed: true,
+  favorite: false,
+  tier: 1,
+  preview: { method: 'render-phrase', available: true },
+  ...fields,
+});
+
+const ofPreset = (pack: string, preset: Preset, entry: string): Instrument =>
+  instrument({
+    pack,
+    entry,
+    name: preset.name,
+    type: 'sf2',
+    family: familyOf(preset),
+    gmProgram: preset.program,
+    bank: preset.bank,
+  });
+
+function builtInPack(): Pack {
+  const instruments = readPresets().map((preset) => ofPreset(BUILT_IN, preset, `${preset.bank}-${preset.program}`));
+  return { id: BUILT_IN, name: 'General MIDI', path: null, userSupplied: false, bytes: 0, instruments, files: 0 };
+}
+
+/** What a folder, or a single file, holds that can be played. */
+export async function readPack(id: string, name: string, root: string, userSupplied: boolean): Promise<Pack> {
+  const files = await filesIn(root);
+  const instruments: Instrument[] = [];
+  let bytes = 0;
+  const isFile = files.length === 1 && files[0] === root;
+  const placeOf = (file: string) => (isFile ? basename(file) : relative(root, file).split(sep).join('/'));
+  for (const [folder, own] of Map.groupBy(files, (file) => dirname(file))) {
+    if (!isFile && looksLikeKit(own.map((file) => basename(file)))) {
+      const entry = placeOf(folder) || '.';
+      const fields = { pack: id, entry, name: basename(folder), path: entry };
+      instruments.push(instrument({ ...fields, type: 'drums', family: 'drums' }));
+    }
+    for (const file of own) {
+      const { size = 0 } = (await stat(file).catch(() => undefined)) ?? {};
+      bytes += size;
+      const ending = extname(file).toLowerCase();
+      const path = placeOf(file);
+      const title = basename(file, extname(file));
+      if (ending === '.sfz')
+        instruments.push(
+          instrument({ pack: id, entry: path, name: title, type: 'sfz', family: guessFamily(path), path, size }),
+        );
+      if (ending !== '.sf2' && ending !== '.sf3') continue;
+      const presets = readPresets(file);
+      for (const preset of presets) {
+        const entry = presets.length === 1 ? path : `${path}#${preset.bank}-${preset.program}`;
+        const family = preset.bank === DRUMS || presets.length > 20 ? familyOf(preset) : guessFamily(preset.name);
+        instruments.push({ ...ofPreset(id, preset, entry), family, path, size });
+      }
+    }
+  }
+  return { id, name, path: root, userSupplied, bytes, instruments, files: files.length };
+}
+
+const REMEMBERED_MS = 20_000;
+
+/** All packs: what comes with the engine, the folders in the library, and those of the user. */
+export class Packs {
+  private readonly context: Context;
+  private last: { at: number; packs: Promise<Pack[]> } | undefined;
+
+  constructor(context: Context) {
+    this.context = context;
+  }
+
+  forget(): void {
+    this.last = undefined;
+  }
+
+  all(): Promise<Pack[]> {
+    if (!this.last || Date.now() - this.last.at > REMEMBERED_MS) {
+      const packs = this.read();
+      packs.catch(() => this.forget());
+      this.last = { at: Date.now(), packs };
+    }
+    return this.last.packs;
+  }
+
+  private async read(): Promise<Pack[]> {
+    const { libraryRoot } = this.context.options;
+    const { mounts } = await shelfOf(this.context).read();
+    const entries = libraryRoot ? await readdir(libraryRoot, { withFileTypes: true }).catch(() => []) : [];
+    const folders = entries.filter(
+      (entry) => entry.isDirectory() && entry.name !== PREVIEWS && !entry.name.startsWith('.'),
+    );
+    const installed = folders.map(({ name }) => readPack(name, name, join(libraryRoot, name), false));
+    const own = mounts.map(({ id, name, path }) => readPack(id, name, path, true));
+    return [builtInPack(), ...(await Promise.all([...installed, ...own]))];
+  }
+}

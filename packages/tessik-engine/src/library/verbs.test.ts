@@ -1,0 +1,84 @@
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { LibraryReply } from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { pitchAt, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { Shelf } from './shelf.ts';
+
+let music: Awaited<ReturnType<typeof startMusicEngine>>;
+beforeEach(async () => {
+  music = await startMusicEngine();
+});
+afterEach(() => music.stop());
+
+const ask = async (verb: string, args: object = {}, actor = 'human') => {
+  const reply = await music.call<LibraryReply>(`library.${verb}`, { args, actor });
+  return (reply.ok ? reply.result : { refused: reply.error.code }) as Record<string, never>;
+};
+const put = async (path: string, content = '') => {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, content);
+};
+
+test('the user’s own folders join the library where they lie, also after a restart', async () => {
+  const own = join(music.folder, 'My sounds');
+  await put(join(own, 'Warm pad.sfz'), '<region> sample=pad.wav');
+  expect(await ask('ingest', { path: join(music.folder, 'Scale.tessik.json') })).toEqual({ refused: 'not_in_catalog' });
+  const mounted = await ask('ingest', { path: own });
+  expect(mounted).toMatchObject({ result: 'user-library', instruments: [{ name: 'Warm pad' }] });
+  expect(music.events).toContainEqual({
+    ev: 'library',
+    event: { event: 'libraryChanged', pack: mounted.id, change: 'mounted' },
+  });
+  const query = { level: 'instrument', query: 'warm pad', families: ['synth'] };
+  expect(await ask('list', query)).toMatchObject({ total: 1, items: [{ pack: mounted.id, type: 'sfz' }] });
+  await ask('favorite', { pack: mounted.id });
+  expect(await ask('list', { favoritesOnly: true })).toMatchObject({ items: [{ userSupplied: true, path: own }] });
+
+  const file = join(music.folder, 'sounds/library.json');
+  const restarted = () => new Shelf({ options: { libraryRoot: dirname(file) }, ports: { save: writeFile } } as never);
+  expect((await restarted().read()).mounts).toMatchObject([{ path: own }]);
+  expect(await ask('unmount', { id: mounted.id })).toEqual({ unmounted: true });
+  expect(await ask('unmount', { id: mounted.id })).toEqual({ refused: 'not_found' });
+  expect((await stat(own)).isDirectory()).toBe(true);
+
+  // What can't be read is not lost.
+  await writeFile(file, '{"mounts": [');
+  await restarted().mount(own);
+  const kept = (await readdir(dirname(file))).find((name) => name.startsWith('library (damaged'));
+  expect(await readFile(join(dirname(file), kept!), 'utf8')).toBe('{"mounts": [');
+});
+
+test('what a song misses is named with its tracks', async () => {
+  const path = join(music.folder, 'sounds/strings/Viola.sfz');
+  await put(path);
+  const args = { trackId: 'flute', type: 'sfz', path };
+  await music.call('project.tool', { name: 'tessik_mount_asset', args });
+  expect(await ask('missing')).toMatchObject({ missing: [] });
+  await rm(path);
+  expect(await ask('missing')).toMatchObject({
+    missing: [{ pack: 'strings', path: 'Viola.sfz', reason: 'instrument-missing', tracks: ['flute'] }],
+  });
+});
+
+test('a sound is heard before it is chosen', async () => {
+  const { path } = await ask('preview', { pack: 'builtin', entry: '0-73' });
+  expect(path).toContain(join(music.folder, 'sounds/previews'));
+  const bytes = await readFile(path);
+  const samples = Float32Array.from(
+    { length: (bytes.length - 44) / 2 },
+    (_, i) => bytes.readInt16LE(44 + i * 2) / 2 ** 15,
+  );
+  // The second of its notes, at 110 beats a minute.
+  expect(Math.round(pitchAt(samples, 0.8))).toBe(64);
+  expect(await ask('preview', { pack: 'builtin', entry: '0-73' })).toMatchObject({ cached: true });
+});
+
+test('an agent only asks, and nothing can be downloaded', async () => {
+  expect(await ask('mount', { path: music.folder }, 'agent:1')).toEqual({ refused: 'needs_user' });
+  expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'no_source' });
+  expect(await ask('migrate', {})).toEqual({ refused: 'unsupported' });
+  const args = { op: 'list', level: 'instrument', query: 'flute' };
+  const found = await music.call('project.tool', { name: 'tessik_library', args, actor: 'agent:1' });
+  expect(found).toMatchObject({ ok: true, result: { items: [{ pack: 'builtin' }, {}] } });
+});

@@ -1,0 +1,282 @@
+import { existsSync, statSync } from 'node:fs';
+import { readdir, statfs } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join } from 'node:path';
+import {
+  cleanLibraryArgs,
+  type LibraryReply,
+  type LibraryRequest,
+  TessikError,
+  USER_ONLY_COMMANDS,
+} from '@lumivane/core/music';
+import { type Call, type Context, isAgent, type Methods, type Song } from '../engine/index.ts';
+import { locatorOf } from '../sound/index.ts';
+import { filesIn } from './assets.ts';
+import { BUILT_IN, type Pack, Packs, readPack } from './packs.ts';
+import { clearPreviews, previewOf, previewsBytes } from './phrase.ts';
+import { licenseOf, listed, nameOf, packRow } from './rows.ts';
+import { shelfOf } from './shelf.ts';
+
+type Args = Record<string, unknown>;
+
+/** A refusal of the library, which is an answer like any other. */
+class Refused extends Error {
+  readonly code: string;
+  constructor(code: string, message = code) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const textIn = (args: Args, ...names: string[]): string => {
+  const value = names.map((name) => args[name]).find((one) => typeof one === 'string' && one !== '');
+  if (typeof value === 'string') return value;
+  throw new Refused('bad_request', `${names[0]} is missing`);
+};
+
+function placeIn(args: Args, ...names: string[]): string {
+  const path = textIn(args, ...names);
+  if (!isAbsolute(path)) throw new Refused('io', 'The path is not absolute');
+  if (!existsSync(path)) throw new Refused('not_found', path);
+  // Everything on the computer is no sound library.
+  if (dirname(path) === path) throw new Refused('io', path);
+  return path;
+}
+
+/** There is no catalogue to download from, and so nothing to install, to update or to move. */
+const NEEDS_CATALOGUE = `repair confirmRequest rejectRequest pause resume cancel clearFinished remove verify addLocation
+  removeLocation setDefaultLocation migrate cancelMigration abortMigration recoverMigrations clean updateCatalog
+  installMissing forgetFingerprint restoreFingerprint`.split(/\s+/);
+
+export function libraryVerbs(context: Context): Record<string, (args: Args, call: Call, song?: Song) => unknown> {
+  const packs = new Packs(context);
+  const shelf = shelfOf(context);
+  const { libraryRoot } = context.options;
+  const lang = context.lang;
+
+  async function packNamed(args: Args): Promise<Pack> {
+    const id = textIn(args, 'pack');
+    const pack = (await packs.all()).find((one) => one.id === id);
+    if (pack) return pack;
+    throw new Refused('not_in_catalog', id);
+  }
+
+  const changed = (pack: string, change: string) => {
+    packs.forget();
+    context.ports.emit({ ev: 'library', event: { event: 'libraryChanged', pack, change } });
+  };
+
+  const recognition = (path: string) => ({ path, kind: statSync(path).isFile() ? 'file' : 'folder', matches: [] });
+
+  async function mount(path: string) {
+    const files = await filesIn(path);
+    if (files.length === 0) throw new Refused('not_in_catalog', 'There are no sounds here');
+    const { id, name } = await shelf.mount(path);
+    const { instruments } = await readPack(id, name, path, true);
+    changed(id, 'mounted');
+    return { id, name, path, instruments: instruments.map(({ entry, name: title }) => ({ entry, name: title })) };
+  }
+
+  /** The sounds that a song uses, by pack, and whether their files are there. */
+  async function usedBy(song: Song | undefined) {
+    if (!song) throw new Refused('no_project', 'no project');
+    const locate = locatorOf(context, song);
+    const all = await packs.all();
+    return Object.values(song.tables.tracks).flatMap((track) => {
+      const { instrument, kind } = track;
+      if (kind !== 'instrument') return [];
+      const asset = instrument?.asset;
+      const file = asset && locate(asset);
+      const pack = all.find(({ id, path }) =>
+        asset ? id === asset.packId || (path !== null && !!file?.startsWith(path)) : id === BUILT_IN,
+      );
+      return [{ track, asset, pack, isThere: file === undefined || existsSync(file) }];
+    });
+  }
+
+  const location = async () => {
+    const disk = await statfs(libraryRoot).catch(() => undefined);
+    const free = disk ? disk.bavail * disk.bsize : null;
+    return { id: 'main', path: libraryRoot, primary: true, default: true, available: true, freeBytes: free };
+  };
+
+  return {
+    subscribe: () => ({ subscribed: true }),
+    list: async (args) => listed(await packs.all(), args, lang(), await shelf.read()),
+    async details(args) {
+      const pack = await packNamed(args);
+      const { favorites } = await shelf.read();
+      const license = licenseOf(pack, lang());
+      return {
+        ...packRow(pack, lang(), favorites),
+        licenseDetail: { label: license, url: '', authors: [], attribution: null },
+        terms: null,
+        manual: null,
+        instruments: pack.instruments,
+        path: pack.path,
+      };
+    },
+    plan: () => {
+      throw new Refused('no_source');
+    },
+    install: () => {
+      throw new Refused('no_source');
+    },
+    jobs: () => ({ jobs: [] }),
+    requests: () => ({ requests: [] }),
+    identify: (args) => recognition(placeIn(args, 'path')),
+    async scanFolder(args) {
+      const dir = placeIn(args, 'dir', 'path');
+      const names = await readdir(dir).catch(() => {
+        throw new Refused('io', dir);
+      });
+      const found = [];
+      for (const name of names)
+        if ((await filesIn(join(dir, name))).length > 0) found.push(recognition(join(dir, name)));
+      return { found };
+    },
+    async ingest(args) {
+      const mounted = await mount(placeIn(args, 'path'));
+      return { result: 'user-library', ...mounted, license: '', resembles: [] };
+    },
+    mount: (args) => mount(placeIn(args, 'path', 'dir')),
+    async unmount(args) {
+      const id = textIn(args, 'id');
+      const { mounts } = await shelf.read();
+      if (!mounts.some((one) => one.id === id)) throw new Refused('not_found', id);
+      await shelf.change((stored) => ({ mounts: stored.mounts.filter((one) => one.id !== id) }));
+      changed(id, 'unmounted');
+      return { unmounted: true };
+    },
+    async favorite(args) {
+      const { id } = await packNamed(args);
+      const { favorites } = await shelf.change((stored) => {
+        const others = stored.favorites.filter((one) => one !== id);
+        return { favorites: args.on === false ? others : [...others, id] };
+      });
+      return { favorites };
+    },
+    favorites: async () => ({ favorites: (await shelf.read()).favorites }),
+    async touch(args) {
+      const entry = typeof args.entry === 'string' && args.entry !== '' ? `#${args.entry}` : '';
+      await shelf.touch(textIn(args, 'pack') + entry);
+      return { ok: true };
+    },
+    recents: async () => ({ recents: (await shelf.read()).recents }),
+    async preview(args, call) {
+      const pack = await packNamed(args);
+      const one = pack.instruments.find(({ entry }) => entry === args.entry) ?? pack.instruments[0];
+      if (!one || (args.entry !== undefined && one.entry !== args.entry)) throw new Refused('not_installed');
+      return previewOf(context, pack, one, call);
+    },
+    async clearPreviews() {
+      const bytes = await previewsBytes(context);
+      await clearPreviews(context);
+      return { bytes };
+    },
+    locations: async () => ({ locations: [await location()], pendingMigrations: [] }),
+    async usage() {
+      const all = await packs.all();
+      const own = all.filter(({ userSupplied, path }) => !userSupplied && path !== null);
+      const packsBytes = own.reduce((sum, { bytes }) => sum + bytes, 0);
+      const sizes = own.map(({ id, bytes }) => ({ id, bytes })).sort((a, b) => b.bytes - a.bytes);
+      const none = { downloadsBytes: 0, stagingBytes: 0, reclaimableBytes: 0 };
+      return {
+        locations: [{ ...(await location()), packsBytes, ...none, packs: sizes }],
+        totalBytes: packsBytes,
+        previewsBytes: await previewsBytes(context),
+        mounts: (await shelf.read()).mounts,
+      };
+    },
+    async missing(_, __, song) {
+      const gone = (await usedBy(song)).filter(({ isThere }) => !isThere);
+      const byFile = Map.groupBy(gone, ({ asset }) => `${asset?.packId ?? ''}:${asset?.path}`);
+      const items = [...byFile.values()].map((uses) => {
+        const [{ asset, pack }] = uses;
+        const id = asset?.packId ?? pack?.id ?? '';
+        return {
+          pack: id,
+          packName: pack ? nameOf(pack, lang()) : id || basename(dirname(asset?.path ?? '')),
+          path: asset?.path ?? '',
+          entry: pack ? (asset?.path ?? null) : null,
+          tier: pack ? 1 : null,
+          reason: pack ? 'instrument-missing' : 'unknown-pack',
+          tracks: uses.map(({ track }) => track.id),
+        };
+      });
+      return { missing: items, unresolvable: items, requests: [], plans: [], downloadBytes: 0 };
+    },
+    async audit(_, __, song) {
+      const used = Map.groupBy(await usedBy(song), ({ pack }) => pack);
+      const found = [...used].flatMap(([pack, uses]) => {
+        if (!pack) return [];
+        const tracks = uses.map(({ track, asset }) => ({
+          id: track.id,
+          name: track.name,
+          path: asset?.path ?? '',
+          entry: asset?.path ?? '',
+        }));
+        const { id, userSupplied } = pack;
+        const license = licenseOf(pack, lang());
+        const plain = { tier: 1, needsAttribution: false, installed: true, restrictions: [], terms: null };
+        return [{ id, name: nameOf(pack, lang()), license, userSupplied, tracks, ...plain }];
+      });
+      return { packs: found, restricted: [], commercialOk: true, exportNotice: '', needsAttribution: false };
+    },
+    async credits(_, __, song) {
+      const used = new Set((await usedBy(song)).flatMap(({ pack }) => pack ?? []));
+      return { text: [...used].map((pack) => `${nameOf(pack, lang())} (${licenseOf(pack, lang())})`).join('\n') };
+    },
+    catalog: async () => ({
+      serial: 0,
+      version: '',
+      source: 'none',
+      packs: (await packs.all()).length,
+      updateUrl: null,
+      officialKeys: 0,
+      trustedKeys: 0,
+    }),
+    ...Object.fromEntries(
+      NEEDS_CATALOGUE.map((verb) => [
+        verb,
+        () => {
+          throw new Refused('unsupported', verb);
+        },
+      ]),
+    ),
+  };
+}
+
+export type Verbs = ReturnType<typeof libraryVerbs>;
+
+/** Runs a verb; what it refuses is an answer. */
+export async function answerOf(
+  context: Context,
+  verbs: Verbs,
+  verb: string,
+  { args = {}, project, actor = 'human' }: LibraryRequest,
+  call: Call,
+): Promise<LibraryReply> {
+  try {
+    const run = Object.hasOwn(verbs, verb) ? verbs[verb] : undefined;
+    if (!run) throw new Refused('unsupported', verb);
+    if (isAgent(actor) && (USER_ONLY_COMMANDS.has(verb) || verb === 'subscribe')) throw new Refused('needs_user', verb);
+    const given = isAgent(actor) ? cleanLibraryArgs('tessik_library', args) : args;
+    const song = project === undefined ? undefined : context.songs.get(project);
+    return { ok: true, result: await run(given, call, song) };
+  } catch (error) {
+    call.signal.throwIfAborted();
+    if (error instanceof Refused || error instanceof TessikError)
+      return { ok: false, error: { code: error.code, message: error.message } };
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code === undefined) throw error;
+    return { ok: false, error: { code: code === 'ENOSPC' ? 'disk' : 'io', message } };
+  }
+}
+
+export const libraryMethods = (context: Context, verbs: Verbs): Methods =>
+  Object.fromEntries(
+    Object.keys(verbs).map((verb) => [
+      `library.${verb}`,
+      (request: LibraryRequest, call: Call) => answerOf(context, verbs, verb, request, call),
+    ]),
+  );
