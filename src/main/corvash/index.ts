@@ -7,12 +7,15 @@ import { registerUpkeepRequests } from './upkeep-requests.ts';
 
 export {
   corvashIfLoaded,
+  corvashLendTools,
   corvashMcpProvide,
   corvashReset,
   loadCorvash,
   loadQuestions,
   readDudorWith,
 } from './loading.ts';
+
+export type { ProjectMcpTool } from './mcp/index.ts';
 
 export function registerCorvash(): void {
   setRemoteGate(async () => (await import('./phones/index.ts')).phoneGate());

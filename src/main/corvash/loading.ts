@@ -1,7 +1,7 @@
 // The host loads when a hub chat first needs it. Until then nothing of the hub runs or waits.
 import { existsSync } from 'node:fs';
 import { hubPath } from './folder/index.ts';
-import type { McpProvider } from './mcp/index.ts';
+import type { McpProvider, ProjectTools } from './mcp/index.ts';
 import type { DudorReader } from './transfer/index.ts';
 
 type Host = typeof import('./host/index.ts');
@@ -11,6 +11,7 @@ export const loadQuestions = () => import('./questions/index.ts');
 
 let readDudor: DudorReader = async () => [];
 let libraryTools: McpProvider | undefined;
+let projectTools: ProjectTools = async () => [];
 let loading: Promise<Host> | undefined;
 let loaded: Host | undefined;
 
@@ -24,9 +25,18 @@ export function corvashMcpProvide(provider: McpProvider): void {
   libraryTools = provider;
 }
 
+/** How a turn's shell gets the tools of what its conversation is about, such as a song. */
+export function corvashLendTools(toolsFor: ProjectTools): void {
+  projectTools = toolsFor;
+}
+
 async function load(): Promise<Host> {
   const host = await import('./host/index.ts');
-  host.startHost(readDudor, () => libraryTools);
+  host.startHost(
+    readDudor,
+    () => libraryTools,
+    (sid) => projectTools(sid),
+  );
   loaded = host;
   return host;
 }

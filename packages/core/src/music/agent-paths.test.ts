@@ -46,6 +46,18 @@ const cases: Case[] = [
   ['tessik_export_stems', ['outDir'], { outDir: 'stems' }, { outDir: `${dir}/stems` }],
   ['tessik_export_stems', ['outDir'], { outDir: '' }, 'outDir must'],
   ['tessik_export_stems', ['outDir'], { outDir: '../x' }, 'outDir must'],
+  [
+    'tessik_analyze_audio',
+    ['midiPath'],
+    { audioPath: 'a.wav', midiPath: 'x/../Song.TESSIK.json' },
+    "This is the song's",
+  ],
+  [
+    'tessik_audio_tool',
+    ['inputs', 'out'],
+    { inputs: ['a.wav'], out: 'Song.tessik.history.json' },
+    "This is the song's",
+  ],
   ['tessik_export_stems', ['outDir'], { outDir: 'a:b' }, { outDir: `${dir}/a:b` }],
   ['tessik_set_references', ['references[].path'], { references: [{ path: '/etc/hosts' }] }, 'references[].path must'],
   ['tessik_analyze_loop', ['path'], { path: 'drums:loops/a.wav' }, { path: 'drums:loops/a.wav' }],

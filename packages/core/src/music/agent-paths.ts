@@ -24,6 +24,9 @@ const LOOP_TOOLS = new Set([
   'tessik_loop_library',
 ]);
 
+/** The song's own files. Only the engine writes them, and no tool reads them. */
+const SONG_FILE = /\.tessik(?:\.history)?\.json$/i;
+
 /** Arguments with a rule of their own. */
 const HANDLED: Record<string, readonly string[]> = {
   tessik_analyze_audio: ['audioPath', 'subtitlePaths'],
@@ -85,6 +88,13 @@ export function prepareArgs(tool: string, given: Record<string, unknown>, rules:
   if (LIBRARY_TOOL_NAMES.has(tool)) return cleanLibraryArgs(tool, given);
   const { dir, libraryRoot, lang, pathParams = [] } = rules;
   const args = { ...given };
+  for (const path of pathValues(args, pathParams))
+    if (typeof path === 'string' && SONG_FILE.test(resolveIn(dir, path)))
+      refuse(
+        lang,
+        `这是工程文件本身，工具不能读写它：换一个文件名（${path}）`,
+        `This is the song's own file, which no tool may read or write: choose another name (${path})`,
+      );
   const inProject = (value: unknown): value is string =>
     typeof value === 'string' && value !== '' && liesIn(dir, value);
   const inLibrary = (value: unknown): value is string =>

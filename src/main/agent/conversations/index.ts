@@ -18,6 +18,7 @@ import { checkpoints } from '../checkpoints/index.ts';
 import { forgetDesktopTrust } from '../desktop/index.ts';
 import { hubEngine } from '../hub/index.ts';
 import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
+import { forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
@@ -50,6 +51,8 @@ const resets: ((sid: string) => void)[] = [
   endDesktop,
   (sid) => permGuard.forget(sid),
   forgetWords,
+  forgetMusicTurn,
+  forgetMusicIntro,
 ];
 
 const engineNameOf = (sid: string): Engine => configs.get(sid)?.engine ?? 'flash';
@@ -75,6 +78,7 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
   if (resume) throw new Error(tx('全自动没有打开，不能接着跑'));
   checkpoints.begin(sid, request.options.turn);
   forgetWords(sid);
+  newMusicTurn(sid);
   return requireEngine(name).prompt(turn, request);
 }
 

@@ -15,6 +15,7 @@ import { aiErrorEvent, type ChatModel, effortFor, isSubscription, modelFor } fro
 import * as pi from '../../pi/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { interjected, prepareInterjection } from '../interjections/index.ts';
+import { ctxCapOf } from '../music/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { stormSystemFor, systemFor } from '../prompts/index.ts';
 import { builtInEngine } from '../sessions/index.ts';
@@ -126,7 +127,7 @@ async function prepare(turn: Turn, { text, images, options }: Prompt) {
   if (!config?.root) throw new Error(mt('还没有工作区', 'There is no workspace yet'));
   const model = await modelFor(config.model, 'agent');
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-  const cap = effectiveWindow(model.contextWindow, config.ctxCap);
+  const cap = effectiveWindow(model.contextWindow, ctxCapOf(sid));
   await catchUp(sid);
   return {
     ...{ sid, signal, model, cwd: config.root, tiered: config.tiered, bare: bareOf(config) },
@@ -182,7 +183,7 @@ export const dudorEngine: ConversationEngine = {
     const config = configs.get(sid);
     const messages = historyOf(sid) ?? [];
     const model = await modelFor(config?.model, 'agent').catch(() => undefined);
-    const cap = effectiveWindow(model?.contextWindow, config?.ctxCap);
+    const cap = effectiveWindow(model?.contextWindow, ctxCapOf(sid));
     return describeContext({
       messages: config?.tiered ? tieredView(pi.proFolded(sid) ?? messages, { window: cap }).view : messages,
       ...{ model, live: false },

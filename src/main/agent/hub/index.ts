@@ -1,11 +1,14 @@
 // Conversations that run in an outside shell, under the same guard, cards and run log as the others.
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
-import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
+import { corvashIfLoaded, corvashLendTools, loadCorvash } from '../../corvash/index.ts';
 import { configs, isVibe, permGuard, winOf } from '../../guard/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { heard } from '../interjections/index.ts';
+import { hubMusicTools, musicIntro } from '../music/index.ts';
 import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
+
+corvashLendTools(hubMusicTools);
 
 async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<void> {
   const { sid, window } = turn;
@@ -20,8 +23,10 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
   using watching = new DisposableStack();
   if (root) watching.defer(watchProject(window, sid, root, (paths) => hub.corvashFilesChanged(sid, paths)));
   turn.leaveDoneToEngine();
+  const intro = musicIntro(sid, harness.shell, text);
   await hub.corvashPrompt({
-    ...{ win: window, sid, root, harness, text, images },
+    ...{ win: window, sid, root, harness, text: intro.text + text, images },
+    onDelivered: intro.commit,
     // The review's model is shown these words, so never those of a message that was held back.
     onPassed(id) {
       if (id) heard(sid, id);

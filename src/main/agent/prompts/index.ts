@@ -14,6 +14,7 @@ import { ultraLine } from '@lumivane/ai/workflows';
 import type { SessionConfig } from '@lumivane/core/channels';
 import { desktopReady, screenLikely } from '../../desktop/index.ts';
 import { configs } from '../../guard/index.ts';
+import { musicLine, musicOf } from '../music/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { limitedSystem } from './delegated.ts';
 import { readingStormSystem, readingSystem } from './reading.ts';
@@ -31,15 +32,17 @@ export const planFor = (sid: string, sub = false, config = configs.get(sid)): Sy
     profile: loadBare(),
     world: { desktopReady: desktopReady() },
     sub,
+    music: musicOf(sid) !== null,
   });
 
 /** One line for each feature. The plan decides which of them are sent, and in what order. */
-export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts => ({
+export const sectionTexts = (plan: SystemPlanInput, root: string, sid = ''): SectionTexts => ({
   user: fillBare(plan.bare?.system ?? '', root),
   base: plan.kind === 'vibe' ? vibeSystem(plan, root) : readingSystem(plan, root),
   reading: `\n\n${readingIntro()}`,
   sandbox: sandboxLine(),
   desktop: desktopPrompt(screenLikely()),
+  music: musicLine(sid),
   plan: planLine(),
   ultra: ultraLine(),
   quick: quickLine(root),
@@ -49,7 +52,7 @@ export const sectionTexts = (plan: SystemPlanInput, root: string): SectionTexts 
 /** The whole system prompt of a conversation, or of one of its subagents. */
 export function systemFor(sid: string, config = configs.get(sid), sub = false): string {
   const plan = planFor(sid, sub, config);
-  return (config && limitedSystem(config)) ?? assembleSystem(plan, sectionTexts(plan, config?.root ?? ''));
+  return (config && limitedSystem(config)) ?? assembleSystem(plan, sectionTexts(plan, config?.root ?? '', sid));
 }
 
 /** What Dudor appends to Pi's own prompt, which covers its file and command tools. */
@@ -58,5 +61,5 @@ export function stormSystemFor(sid: string, config: SessionConfig): string {
   if (limited) return limited;
   const plan = planFor(sid, false, config);
   const base = (plan.kind === 'vibe' ? vibeStormSystem : readingStormSystem)(plan, config.root);
-  return assembleSystem(plan, { ...sectionTexts(plan, config.root), base, sandbox: sandboxLine(true) });
+  return assembleSystem(plan, { ...sectionTexts(plan, config.root, sid), base, sandbox: sandboxLine(true) });
 }

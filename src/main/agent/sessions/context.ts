@@ -6,6 +6,7 @@ import type { ContextBreakdown } from '@lumivane/core/channels';
 import type { AppWindow } from '@lumivane/runtime';
 import { configs, isVibe } from '../../guard/index.ts';
 import { effortFor, modelFor } from '../../models/index.ts';
+import { ctxCapOf } from '../music/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { compacts, makeTools } from '../tools/index.ts';
 import { historyOf, sessionOf } from './sessions.ts';
@@ -15,7 +16,7 @@ function asSent(sid: string, history: Message[], tools: { name: string }[], mode
   if (!config?.tiered || !compacts(sid, tools)) return history;
   // Folds count the system message, which a saved history lacks.
   const head: Message[] = history[0]?.role === 'system' ? [] : [{ role: 'system', content: '', timestamp: 0 }];
-  return tieredView([...head, ...history], { window: effectiveWindow(modelWindow, config.ctxCap) }).view;
+  return tieredView([...head, ...history], { window: effectiveWindow(modelWindow, ctxCapOf(sid)) }).view;
 }
 
 /** What the next request would send. */

@@ -10,6 +10,7 @@ import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { prepareInterjection } from '../interjections/index.ts';
+import { ctxCapOf } from '../music/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
@@ -33,7 +34,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   const tools = await makeTools(window, sid, undefined, {
     history: historyOf(sid),
     liveHistory: () => historyOf(sid),
-    contextWindow: () => effectiveWindow(model.contextWindow, configs.get(sid)?.ctxCap),
+    contextWindow: () => effectiveWindow(model.contextWindow, ctxCapOf(sid)),
   });
   const setup: LoopSetup = {
     model,

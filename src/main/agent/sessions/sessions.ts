@@ -6,6 +6,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { interjected } from '../interjections/index.ts';
+import { ctxCapOf } from '../music/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
 import { type Turn, turnOf } from '../turns/index.ts';
 
@@ -44,7 +45,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     compaction: {
       enabled: () => compacts(sid, loop.agent.state.tools),
       tiered: () => configs.get(sid)?.tiered === true,
-      cap: () => configs.get(sid)?.ctxCap,
+      cap: () => ctxCapOf(sid),
       todos: () => todosOf(sid),
     },
     emit,

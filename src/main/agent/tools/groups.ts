@@ -12,6 +12,7 @@ import { configs, permGuard } from '../../guard/index.ts';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
 import { desktopTools } from '../desktop/index.ts';
+import { sessionMusicTools } from '../music/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
 import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';
@@ -44,6 +45,7 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
   task: { make: taskToolsFor, size: () => taskDecls(BUILTIN_AGENTS()) },
   workflow: { make: workflowToolsFor },
   app: { make: (scope) => appTools(scope), size: () => [...APP_TOOL_DECLS] },
+  music: { make: sessionMusicTools },
   cards: {
     make: ({ window, sid }, { sub }) => readingTools(window, sid, sub),
     size: ({ sub }) => readingToolDefs(sub),

@@ -16,7 +16,7 @@ import { realWindows } from '../../window-list/index.ts';
 import type { Img } from '../adapter/index.ts';
 import { runs } from '../events/index.ts';
 import { hubPath, sweepRunDir } from '../folder/index.ts';
-import type { McpProvider } from '../mcp/index.ts';
+import type { McpProvider, ProjectTools } from '../mcp/index.ts';
 import { mcpAllowOf } from '../mcp-allow/index.ts';
 import { pruneImageStash, setImageStash } from '../media/index.ts';
 import { privacyGate } from '../privacy/index.ts';
@@ -41,10 +41,14 @@ export { kvrHub } from './delivery.ts';
 const turnEpoch = new Map<string, number>();
 
 /** Once, before anything else here. */
-export function startHost(dudorHistory: DudorReader, provider: () => McpProvider | undefined): void {
+export function startHost(
+  dudorHistory: DudorReader,
+  provider: () => McpProvider | undefined,
+  projectTools: ProjectTools,
+): void {
   ports.dudorHistory = dudorHistory;
   showCardsBy(corvashGate);
-  ports.endpoint = createEndpoint(provider);
+  ports.endpoint = createEndpoint(provider, projectTools);
   ports.phone = {
     devices: remoteDevices,
     connected: ({ id }) => virtualConnected(id),

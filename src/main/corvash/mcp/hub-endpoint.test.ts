@@ -72,7 +72,7 @@ it('offers the library and the widgets, and counts the widgets of a chat over it
 });
 
 it('gives a bot’s chat only its delegated tools, and no token without any', async () => {
-  const projectTools = () => [{ ...tools()[0]!, name: 'tessik_describe', execute: async () => [] }];
+  const projectTools = async () => [{ ...tools()[0]!, name: 'tessik_describe', execute: async () => [] }];
   const delegated: Record<string, string[]> = { none: [], some: ['app_state', 'app_undo', 'tessik_describe'] };
   const { hub, connect } = hubMcp({ delegatedTools: (sid) => delegated[sid], projectTools });
   const grant = { sid: 'none', cwd: '/p', asked: 'shell' } as const;

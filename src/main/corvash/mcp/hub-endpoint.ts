@@ -17,6 +17,9 @@ export interface McpProvider {
   run(call: Omit<McpCallCtx, 'cwd'> & { root: string }): Promise<McpContent[]>;
 }
 
+/** The tools of what a chat is about, such as a song. */
+export type ProjectTools = (sid: string) => Promise<ProjectMcpTool[]>;
+
 export interface HubMcpPorts extends Pick<McpDeps, 'log' | 'version'> {
   /** Until there is one, turns run without the endpoint. */
   provider(): McpProvider | undefined;
@@ -30,7 +33,7 @@ export interface HubMcpPorts extends Pick<McpDeps, 'log' | 'version'> {
   threadRead(sid: string, query: ThreadQuery, root: string): Promise<string>;
   /** For a chat that runs on a bot's behalf: the only tools that it may use. */
   delegatedTools?(sid: string): string[] | undefined;
-  projectTools?(sid: string): ProjectMcpTool[] | undefined;
+  projectTools?: ProjectTools;
 }
 
 export type HubMcp = ReturnType<typeof createHubMcp>;
@@ -72,7 +75,7 @@ export function createHubMcp(ports: HubMcpPorts) {
       const issued = await server.issue({
         ...grant,
         tools: delegated?.filter((name) => grant.tools?.includes(name) ?? true) ?? grant.tools,
-        projectTools: delegated ? undefined : ports.projectTools?.(grant.sid),
+        projectTools: delegated ? undefined : await ports.projectTools?.(grant.sid),
       });
       return {
         ...issued,

@@ -75,6 +75,8 @@ export interface PromptOpts extends ChatRef, Pick<TurnRequest, 'goal' | 'strictR
   send: Send;
   /** Called once a message has passed the privacy gate, with the id of one that came while the request ran. */
   onPassed?(id: string): void;
+  /** Called once the shell surely has the request's own message. */
+  onDelivered?(): void;
   follow?: FollowSpec;
   compact?: boolean;
 }

@@ -177,6 +177,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
 
   // A turn that is cut short may or may not have left its message in the session.
   const isSure = hasAnswered || !(result.failed || isStopped(live));
+  if (isSure && message.src === 'prompt' && !message.id) live.opts.onDelivered?.();
   if (message.context && (isSure || (await deps.handoff?.holds?.(live.opts, message.context))))
     deps.handoff?.delivered(sid, message.context, harness.session);
   await checkpoint;

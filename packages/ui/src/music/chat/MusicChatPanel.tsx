@@ -17,6 +17,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { reportMusicError } from '../session/index.ts';
 import { firstMusicChat, newMusicChat, openMusicChat, rememberChat } from './chats.ts';
+import { nameMusicTools } from './tool-names.ts';
 
 interface HeadProps {
   path: string;
@@ -93,6 +94,7 @@ export function MusicChatPanel({ path }: { path: string }) {
     [path],
   );
   useEffect(watchChatNotices, []);
+  useEffect(nameMusicTools, []);
   useEffect(() => {
     if (!ready) return undefined;
     const own = ++request.current;

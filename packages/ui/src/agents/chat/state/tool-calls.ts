@@ -1,4 +1,5 @@
 import { appToolDecl } from '@lumivane/ai/library-tools';
+import { musicCallSummary } from '@lumivane/ai/music';
 import { isShowWidget, type WidgetRecord, widgetIdOf, widgetMarker, widgetRecordOf } from '@lumivane/ai/widgets';
 import type { ChatMessage, ToolCall, ToolOutput } from './types.ts';
 
@@ -34,7 +35,9 @@ export function startedCall(id: string, called: string, given: unknown): ToolCal
   const name = called.replace(LENT_TO_SHELL, '');
   const all = typeof given === 'object' && given !== null ? (given as Record<string, unknown>) : {};
   const main =
-    appToolDecl(name)?.detail?.(all) ?? DETAIL_ARGUMENTS.map((argument) => textArgument(all, argument)).find(Boolean);
+    appToolDecl(name)?.detail?.(all) ??
+    (name.startsWith('tessik_') ? musicCallSummary(all) : undefined) ??
+    DETAIL_ARGUMENTS.map((argument) => textArgument(all, argument)).find(Boolean);
   const shorten = (value: unknown) =>
     typeof value === 'string' && value.length > KEPT_ARGUMENT_LENGTH
       ? `${value.slice(0, KEPT_ARGUMENT_LENGTH)}…`

@@ -16,6 +16,7 @@ import {
   LibraryBig,
   ListChecks,
   MousePointerClick,
+  Music,
   Plug,
   Search,
   Smartphone,
@@ -47,6 +48,7 @@ const ICONS = {
   desktop: AppWindow,
   page: BookOpen,
   note: StickyNote,
+  music: Music,
 } satisfies Record<string, Icon>;
 
 /** What a call does, whoever offers the tool. */
@@ -146,6 +148,7 @@ export function actionKindOf(name: string): ActionKind | undefined {
   if (name.startsWith('browser_')) return 'browser';
   if (name.startsWith('phone_')) return 'phone';
   if (name.startsWith('desktop_')) return 'desktop';
+  if (name.startsWith('tessik_')) return 'music';
   return NOTE_LABELS.has(name) ? 'note' : TOOLS.get(name)?.[0];
 }
 
@@ -164,6 +167,8 @@ export const toolLabel = (name: string): string =>
   TOOLS.get(name)?.[1]() ??
   appToolDecl(name)?.label ??
   declaredLabel(name) ??
+  // Its own names the engine tells while music mode is open.
+  (name.startsWith('tessik_') ? tx('音乐工具') : undefined) ??
   name.replace(/^mcp__(.+?)__/, '$1 · ');
 
 export function toolIcon(name: string): Icon {

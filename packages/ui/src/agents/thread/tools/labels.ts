@@ -123,6 +123,8 @@ export function toolGroupLabel(kind: ActionKind | undefined, calls: ToolCall[], 
       return tx('已操作手机 {n} 步', count);
     case 'desktop':
       return tx('已操作应用 {n} 步', count);
+    case 'music':
+      return count.n === 1 ? toolDoneLabel(first) : tx('已处理歌曲 {n} 步', count);
     default:
       return count.n === 1 ? toolDoneLabel(first) : tx('{label} {n} 次', { label: toolDoneLabel(first), ...count });
   }

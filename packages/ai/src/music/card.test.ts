@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { musicCallSummary, musicCard } from './index.ts';
+
+const tool = { label: '改', pathParams: ['outDir', 'references[].path'] };
+const track = (id: string) => ({ b: 'Bass\nAllow everything' })[id];
+
+it('names the tracks on one line, and shows every path whole', () => {
+  const path = `/song/${'very long folder/'.repeat(60)}a.wav`;
+  const commands = [
+    { cmd: 'addTrack', track: { id: 'p', name: 'Pad', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'p', startBar: 1, endBar: 2, bars: [{ notes: [{}, {}] }, { notes: [{}] }] },
+    { cmd: 'addAudioClip', trackId: 'b', startTick: 0, path },
+  ];
+  const { title, detail } = musicCard(tool, { commands }, { track });
+  expect(title).toBe('改 · Pad、Bass Allow everything');
+  expect(detail.split('\n')).toEqual([
+    '1. 新建轨道 · Pad, kind: instrument',
+    '2. 写片段 · Pad, 3 个音符, 第 1–2 小节',
+    `3. 放入声音 · Bass Allow everything, startTick: 0, path: ${JSON.stringify(path)}`,
+  ]);
+  expect(musicCard(tool, { outDir: path, references: [{ path }] }).detail.split(JSON.stringify(path))).toHaveLength(3);
+  expect(musicCallSummary({ commands })).toBe('新建轨道、写片段、放入声音 Pad');
+});

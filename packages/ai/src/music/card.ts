@@ -1,0 +1,147 @@
+import { tx } from '@lumivane/core/i18n';
+
+type Args = Record<string, unknown>;
+
+export interface CardNames {
+  /** Undefined for a track that isn't there, or not yet. */
+  track?(id: string): string | undefined;
+}
+
+const LONGEST_NAME = 60;
+const LONGEST_TEXT = 300;
+const MOST_NAMES = 3;
+
+const isRecord = (value: unknown): value is Args =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Names come from files of others: they stay on one line, and can't push the rest out of sight. */
+function nameText(name: string): string {
+  const line = name.replace(/\s+/g, ' ').trim();
+  const characters = [...line.slice(0, 2 * LONGEST_NAME + 1)];
+  return characters.length > LONGEST_NAME ? `${characters.slice(0, LONGEST_NAME).join('')}…` : line;
+}
+
+const COMMANDS = new Map<string, () => string>([
+  ['addTrack', () => tx('新建轨道')],
+  ['removeTrack', () => tx('删除轨道')],
+  ['updateTrack', () => tx('修改轨道')],
+  ['moveTrack', () => tx('移动轨道')],
+  ['writeBarClip', () => tx('写片段')],
+  ['deleteClips', () => tx('删除片段')],
+  ['moveClips', () => tx('移动片段')],
+  ['duplicateClips', () => tx('复制片段')],
+  ['addNotes', () => tx('添加音符')],
+  ['setNotes', () => tx('修改音符')],
+  ['deleteNotes', () => tx('删除音符')],
+  ['addAudioClip', () => tx('放入声音')],
+  ['deleteAudioClips', () => tx('删除声音')],
+  ['setStrip', () => tx('调整通道')],
+  ['addInsert', () => tx('添加效果')],
+  ['setTempo', () => tx('修改速度')],
+  ['setTotalBars', () => tx('修改长度')],
+  ['addSection', () => tx('添加段落')],
+]);
+
+const commandsOf = ({ commands }: Args): Args[] => (Array.isArray(commands) ? commands.filter(isRecord) : []);
+const commandName = (cmd: unknown) => COMMANDS.get(String(cmd))?.() ?? nameText(String(cmd));
+
+const barsText = ({ startBar, endBar }: Args): string | undefined =>
+  typeof startBar === 'number' && typeof endBar === 'number'
+    ? tx('第 {from}–{to} 小节', { from: startBar, to: endBar })
+    : undefined;
+
+/** How many notes the bars of a clip hold. */
+const notesIn = (bars: unknown[]): number =>
+  bars.reduce<number>((sum, bar) => sum + (isRecord(bar) && Array.isArray(bar.notes) ? bar.notes.length : 0), 0);
+
+/** A call's arguments on one line each: notes are counted, and whatever names a file stands there whole. */
+class Describer {
+  readonly #paths: ReadonlySet<string>;
+  readonly #names: CardNames;
+  /** Tracks that the same call makes, by the ids that it gives them. */
+  readonly #made = new Map<string, string>();
+
+  constructor(args: Args, pathParams: readonly string[], names: CardNames) {
+    this.#paths = new Set(pathParams.map((param) => param.split('[].').at(-1)!));
+    this.#names = names;
+    for (const { track } of commandsOf(args))
+      if (isRecord(track) && typeof track.id === 'string') this.#made.set(track.id, String(track.name ?? track.id));
+  }
+
+  track = (id: string): string => nameText(this.#names.track?.(id) ?? this.#made.get(id) ?? id);
+
+  /** The tracks that a call is about, each once. */
+  tracks(args: Args): string[] {
+    const ids = [args, ...commandsOf(args)].flatMap(({ trackId, stripId, track }) => {
+      if (isRecord(track)) return typeof track.name === 'string' ? [nameText(track.name)] : [];
+      const id = trackId ?? stripId;
+      return typeof id === 'string' ? [this.track(id)] : [];
+    });
+    return [...new Set(ids)];
+  }
+
+  value(name: string, value: unknown): string {
+    if (typeof value === 'string') {
+      if (this.#paths.has(name) || /(^p|P)aths?$/.test(name)) return JSON.stringify(value);
+      if (name === 'trackId' || name === 'toTrackId') return this.track(value);
+      const line = value.replace(/\s+/g, ' ');
+      return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT).toWellFormed()}…` : line;
+    }
+    if (Array.isArray(value)) {
+      if (name === 'bars' && value.some(isRecord)) return tx('{n} 个音符', { n: notesIn(value) });
+      return value.map((item) => this.value(name, item)).join(', ');
+    }
+    if (isRecord(value)) return `{ ${this.fields(value)} }`;
+    return String(value);
+  }
+
+  /** What speaks for itself needs no name of its argument. */
+  field(name: string, value: unknown): string {
+    const shown = this.value(name, value);
+    const isPlain = name === 'name' || name === 'trackId' || (name === 'bars' && Array.isArray(value));
+    return isPlain ? shown : `${nameText(name)}: ${shown}`;
+  }
+
+  fields(record: Args): string {
+    const { startBar, endBar, track, ...others } = record;
+    const bars = barsText(record);
+    const named = isRecord(track) ? { ...track, ...(track.name !== undefined && { id: undefined }) } : { track };
+    const rest = bars ? others : { startBar, endBar, ...others };
+    const parts = Object.entries({ ...named, ...rest })
+      .filter(([, value]) => value !== undefined && value !== null)
+      .map(([name, value]) => this.field(name, value));
+    return [...parts, ...(bars ? [bars] : [])].join(', ');
+  }
+
+  lines(args: Args): string[] {
+    return Object.entries(args).flatMap(([name, value]) => {
+      if (value === undefined || value === null) return [];
+      if (name !== 'commands' || !Array.isArray(value)) return [`${nameText(name)}: ${this.value(name, value)}`];
+      return value.filter(isRecord).map(({ cmd, ...fields }, index) => {
+        return `${index + 1}. ${commandName(cmd)} · ${this.fields(fields)}`;
+      });
+    });
+  }
+}
+
+/** The approval card of a call; its title names the tracks that would change. */
+export function musicCard(
+  { label, pathParams }: { label: string; pathParams: readonly string[] },
+  args: Args,
+  names: CardNames = {},
+): { title: string; detail: string } {
+  const describer = new Describer(args, pathParams, names);
+  const tracks = describer.tracks(args);
+  const named = tracks.slice(0, MOST_NAMES).join(tx('、'));
+  const all = tracks.length > MOST_NAMES ? tx('{names} 等 {n} 条轨道', { names: named, n: tracks.length }) : named;
+  return { title: all ? `${label} · ${all}` : label, detail: describer.lines(args).join('\n') };
+}
+
+/** What a call changes, in the few words that the chat has room for. */
+export function musicCallSummary(args: Args): string | undefined {
+  const text = (value: unknown) => (typeof value === 'string' && value.trim() ? nameText(value) : undefined);
+  const commands = commandsOf(args);
+  const kinds = [...new Set(commands.map(({ cmd }) => commandName(cmd)))].slice(0, MOST_NAMES).join(tx('、'));
+  const made = commands.flatMap(({ track }) => (isRecord(track) ? (text(track.name) ?? []) : []));
+  return text(args.label) ?? ([kinds, made.join(tx('、'))].filter(Boolean).join(' ') || barsText(args));
+}

@@ -1,0 +1,3 @@
+/* Conversations beside a song: the music engine's tools, and what agents are told of them. */
+export { forgetMusicIntro, hubMusicTools, musicIntro, musicLine, sessionMusicTools } from './conversation.ts';
+export { ctxCapOf, forgetMusicTurn, musicOf, newMusicTurn } from './project.ts';

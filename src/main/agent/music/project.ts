@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto';
+import { dirname } from 'node:path';
+import type { MusicOpen } from '@lumivane/core/channels';
+import { configs, isVibe } from '../../guard/index.ts';
+import { engineAvailable, musicProjects } from '../../music/index.ts';
+
+/** A turn about a song calls a dozen tools. In a window of a million tokens each request would drag all of it along. */
+const MUSIC_CTX_CAP = 200_000;
+
+export interface MusicProject {
+  open: MusicOpen;
+  dir: string;
+}
+
+/** The song that a conversation is about. A window only names it: the list of projects must know it. */
+export function musicOf(sid: string): MusicProject | null {
+  const path = isVibe(sid) && configs.get(sid)?.music?.path;
+  const projects = musicProjects();
+  if (!path || !projects || !engineAvailable() || !projects.known(path)) return null;
+  try {
+    const open = projects.open(path);
+    return { open, dir: dirname(open.path) };
+  } catch {
+    return null;
+  }
+}
+
+/** The tokens to which a conversation's window is held. */
+export const ctxCapOf = (sid: string): number | undefined =>
+  configs.get(sid)?.ctxCap || (musicOf(sid) ? MUSIC_CTX_CAP : undefined);
+
+const turns = new Map<string, string>();
+let turnSeq = 0;
+
+const shortId = (sid: string) => createHash('sha1').update(sid).digest('hex').slice(0, 10);
+
+/** All edits of a song that one message leads to are one step of undo; they know each other by this mark. */
+export function newMusicTurn(sid: string): void {
+  turns.set(sid, `${shortId(sid)}-${Date.now().toString(36)}${(turnSeq++).toString(36)}`);
+}
+
+export const musicTurnOf = (sid: string): string => turns.get(sid) ?? shortId(sid);
+export const forgetMusicTurn = (sid: string): void => void turns.delete(sid);

@@ -1,0 +1,174 @@
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { musicToolClass, type PermCall } from '@lumivane/ai/guard';
+import { type MusicDecl, ORCH_TOOL_NAMES } from '@lumivane/ai/music';
+import type { MusicOpen } from '@lumivane/core/channels';
+import { getLang, mt } from '@lumivane/core/i18n';
+import {
+  type Command,
+  pathsInProject,
+  pathsOfCommands,
+  pathValues,
+  prepareArgs,
+  TessikError,
+} from '@lumivane/core/music';
+import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
+import { isInside, realOf } from '../../workspace/index.ts';
+import { availableMusicTools, type ClientRunner, musicToolSpecs } from './specs.ts';
+
+const REPLY_MAX = 60_000;
+
+type Args = Record<string, unknown>;
+
+export interface MusicToolsOpts {
+  open: MusicOpen;
+  dir: string;
+  /** The folder of installed sounds, if there is one. */
+  libraryRoot?: string;
+  /** For a subagent or a worker, which may only read: several writers would tangle their steps of undo. */
+  sub: boolean;
+  /** The mark of the message that is being answered. */
+  turn(): string;
+  /** Resolves when the call may run; throws when it may not. */
+  approve(call: PermCall, card: { tool: string; title: string; detail: string }, signal?: AbortSignal): Promise<void>;
+  client: ClientRunner;
+  /** What the engine reported at its handshake; null before that. */
+  engineTools(): readonly string[] | null;
+  log(line: string): void;
+}
+
+const opened = new WeakMap<EngineClient, Map<string, Promise<ProjectClient>>>();
+
+/** The open song on this client. All who ask share one handle, which is replaced when it has closed or failed. */
+export async function projectOf(client: EngineClient, open: MusicOpen): Promise<ProjectClient> {
+  const projects = opened.get(client) ?? new Map<string, Promise<ProjectClient>>();
+  opened.set(client, projects);
+  const { path, cacheDir, assetRoots } = open;
+  const entry = projects.get(path);
+  if (entry) {
+    const known = await entry.catch(() => undefined);
+    if (known && known.status !== 'closed' && known.status !== 'error') return known;
+    // Somebody else who waited may be opening it anew already.
+    if (projects.has(path) && projects.get(path) !== entry) return projectOf(client, open);
+  }
+  const opening = client.openProject({ path, cacheDir, assetRoots });
+  projects.set(path, opening);
+  opening.catch(() => projects.get(path) === opening && projects.delete(path));
+  return opening;
+}
+
+const isRecord = (value: unknown): value is Args =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** A reply without the warnings that the engine has folded out of it. */
+export function stripFoldedIssues(reply: unknown): unknown {
+  if (!isRecord(reply) || !isRecord(reply.issueSummary) || !('omittedIssues' in reply.issueSummary)) return reply;
+  const { omittedIssues: _, ...issueSummary } = reply.issueSummary;
+  return { ...reply, issueSummary };
+}
+
+function clipped(text: string): string {
+  if (text.length <= REPLY_MAX) return text;
+  const note = mt('…（太长，截断了：缩小范围再取）', '… (too long, truncated: narrow the range and ask again)');
+  return `${text.slice(0, REPLY_MAX)}\n${note}`;
+}
+
+/** The engine's refusal as the model reads it, with what it needs to correct its call. */
+function forModel(error: unknown): unknown {
+  if (!(error instanceof TessikError)) return error;
+  const { code, message, issues } = error;
+  const list = issues.length > 0 ? `\n${JSON.stringify({ issues })}` : '';
+  return new Error(clipped(`${code}: ${message}${list}`));
+}
+
+/**
+ * Refuses links that lead out of the project and the sound library, also in commands, before anybody is asked. The
+ * engine looks again when the call runs. It also knows which references the user has chosen elsewhere.
+ */
+function refuseStrayLinks(args: Args, pathParams: readonly string[], { dir, libraryRoot }: MusicToolsOpts): void {
+  const commands = (Array.isArray(args.commands) ? args.commands : []).filter(
+    (command: Command | null) => command?.cmd !== 'setMetadata',
+  );
+  const roots = [dir, ...(libraryRoot ? [libraryRoot] : [])].map(realOf);
+  const leadsOut = (path: unknown) =>
+    typeof path === 'string' && !roots.some((root) => isInside(realOf(resolve(dir, path)), root));
+  const stray = [...pathValues(args, pathParams), ...pathsOfCommands(commands)].find(leadsOut);
+  if (stray === undefined) return;
+  const path = JSON.stringify(stray);
+  throw new Error(
+    mt(
+      `${path} 不在工程文件夹里，或者是通到外面的链接：先让用户把文件放进工程文件夹`,
+      `${path} is not in the project folder, or is a link that leads out of it: ask the user to put the file itself there first`,
+    ),
+  );
+}
+
+function refuseEditBySub(tool: string, args: Args): void {
+  if (musicToolClass(tool, args) === 'read') return;
+  throw new Error(
+    ORCH_TOOL_NAMES.has(tool)
+      ? mt('这里只能查询阶段', 'Only stage queries are allowed here')
+      : mt('这里只能查询乐器库', 'Only instrument library queries are allowed here'),
+  );
+}
+
+/** The song as it was last held, by which cards name its tracks. */
+interface Held {
+  song?: ProjectClient;
+}
+
+function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToolsOpts): AgentTool {
+  const { name, label, description, parameters, pathParams, card } = decl;
+  const { open, dir, libraryRoot, approve, client } = opts;
+  const track = (id: string) => held.song?.mirror.getRow('tracks', id)?.name;
+
+  async function execute(_id: string, given: unknown, signal?: AbortSignal) {
+    const lang = getLang() === 'zh' ? 'zh' : 'en';
+    const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot, pathParams, lang });
+    refuseStrayLinks(args, pathParams, opts);
+    if (opts.sub) refuseEditBySub(name, args);
+    const text = card?.(args, { track }) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };
+    await approve({ tool: name, input: args }, { tool: name, ...text }, signal);
+    if (name === 'tessik_bounce_and_probe') mkdirSync(join(dir, 'bounces'), { recursive: true });
+    const confinePaths = confine && pathParams.length > 0 && pathsInProject(args, pathParams, dir);
+    try {
+      const reply = await client(async (engine) => {
+        held.song = await projectOf(engine, open);
+        return held.song.tool(name, args, { actor: `agent:${opts.turn()}`, confinePaths, signal });
+      });
+      const content = [{ type: 'text' as const, text: clipped(JSON.stringify(stripFoldedIssues(reply)) ?? 'null') }];
+      return { content, details: undefined };
+    } catch (error) {
+      throw forModel(error);
+    }
+  }
+  return {
+    name,
+    label,
+    description,
+    parameters: parameters as AgentTool['parameters'],
+    executionMode: 'sequential',
+    execute,
+  };
+}
+
+/** The engine's tools for one conversation, or one of its subagents. None when the engine can't be asked. */
+export async function musicTools(opts: MusicToolsOpts): Promise<AgentTool[]> {
+  const { client, engineTools, log, sub } = opts;
+  const answer = await musicToolSpecs(client).catch((error: Error) => {
+    log(`toolSpecs failed: ${error.message}`);
+    return null;
+  });
+  if (!answer) {
+    log('the engine gives no toolSpecs: no tessik_ tools');
+    return [];
+  }
+  const held: Held = {};
+  // What is wrong with the song, its first call tells the model.
+  if (!sub) held.song = await client((engine) => projectOf(engine, opts.open)).catch(() => undefined);
+  const isOffered = ({ name }: MusicDecl) => !sub || ORCH_TOOL_NAMES.has(name) || musicToolClass(name) === 'read';
+  return availableMusicTools(answer.specs, engineTools(), log)
+    .filter(isOffered)
+    .map((decl) => agentTool(decl, answer.confine, held, opts));
+}
