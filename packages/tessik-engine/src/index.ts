@@ -6,6 +6,7 @@ import { makeInterchange } from './interchange/index.ts';
 import { makeKeyboard } from './keyboard/index.ts';
 import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
+import { makeReferences } from './references/index.ts';
 import { makeSound } from './sound/index.ts';
 import { makeStream } from './stream/index.ts';
 import { makeWaveforms } from './waveforms/index.ts';
@@ -21,6 +22,7 @@ const parts: MakePart[] = [
   makeKeyboard,
   makeRecording,
   makeInterchange,
+  makeReferences,
   makeAnalysis,
   makeStream,
 ];

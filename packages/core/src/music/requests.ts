@@ -174,6 +174,13 @@ export interface RecordingStatus {
 /** The answer to one request. */
 export type Reply = { ok: true; result: unknown; bin?: Uint8Array } | { ok: false; error: ErrorRecord };
 
+export interface ReferenceListening {
+  /** `mix`, or the id of the reference that is heard. */
+  listening: string;
+  /** By how much the reference is changed to be as loud as the mix. */
+  gainDb: number;
+}
+
 export interface MidiStep {
   trackId: string;
   atTick: number;
@@ -274,7 +281,16 @@ export interface Requests {
     object,
   ];
   'transport.setSpectrum': [Project<{ strip: string | null; fftSize?: number; hz?: number }>, { on: boolean }];
-  'transport.referenceAb': [Project<Record<string, unknown>>, unknown];
+  /** Plays a reference in the place of the mix, or the mix again. */
+  'transport.referenceAb': [
+    Project<{
+      listen: string;
+      matchBy?: 'integrated' | 'region' | 'off';
+      tap?: 'post_master' | 'pre_master';
+      regionId?: string;
+    }>,
+    ReferenceListening,
+  ];
 
   'peaks.track': [
     Project<{ track: string; start: number; end: number; samplesPerPixel: number }>,

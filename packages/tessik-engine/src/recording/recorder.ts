@@ -36,7 +36,7 @@ type StartArgs = Params<'record.start'>['args'];
 
 const NOTE_MS = 1000;
 /** When the song is heard so much later than before, for so many reports, its sound has been interrupted. */
-const HELD_UP_MS = 15;
+const HELD_UP_MS = 40;
 const REPORTS = 10;
 /** The head of a recorded WAV file. */
 const HEAD_BYTES = 58;
@@ -315,7 +315,7 @@ export class Recorder {
           : pass
             ? at.sample
             : Math.min(at.sample, session.range[0]);
-      pass = { from, to: at.sample, zeroMs };
+      pass = { from, to: at.sample, round: (pass?.round ?? 0) + 1, zeroMs };
       session.passes.push(pass);
       running.jump = at.jump;
       running.reports = [];
@@ -327,13 +327,17 @@ export class Recorder {
     if (reports.length === REPORTS && lately - pass.zeroMs > HELD_UP_MS) {
       // Whoever plays along is later from there on, too.
       const [{ sample }] = reports;
-      pass.to = sample;
-      pass = { from: sample, to: at.sample, zeroMs: lately };
-      session.passes.push(pass);
+      if (sample - pass.from < session.sampleRate) pass.zeroMs = lately;
+      else {
+        pass.to = sample;
+        pass = { from: sample, to: at.sample, round: pass.round, zeroMs: lately };
+        session.passes.push(pass);
+      }
     }
     // The device tells the time in steps; the earliest is the truest.
     pass.zeroMs = Math.min(pass.zeroMs, zeroMs);
-    pass.to = Math.max(pass.to, at.sample);
+    const end = at.loop && pass.from < at.loop[1] ? at.loop[1] : Number.POSITIVE_INFINITY;
+    pass.to = Math.min(Math.max(pass.to, at.sample), end);
     if (this.phase === 'count_in' && at.sample >= session.range[0]) this.enter('recording');
   }
 

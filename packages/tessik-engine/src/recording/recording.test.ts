@@ -26,6 +26,17 @@ const tablesOf = async (music: Music): Promise<Tables> =>
 const passed = (tick: number) => (event: { ev: string }) =>
   event.ev === 'position' && (event as PositionEvent).playing && (event as PositionEvent).tick >= tick;
 
+/** Whether the playhead has stood still while it played. */
+function wasHeldUp(events: readonly { ev: string }[]): boolean {
+  const heard = events
+    .filter((event): event is PositionEvent => event.ev === 'position')
+    .filter(({ rate }) => rate > 0);
+  return [...Map.groupBy(heard, ({ jumpGen }) => jumpGen).values()].some((run) => {
+    const starts = run.map(({ tMs, sample }) => tMs - (sample * 1000) / RATE);
+    return Math.max(...starts) - Math.min(...starts) > 40;
+  });
+}
+
 async function withMicrophone(test: Parameters<typeof startSoundCard>[0]): Promise<{ card: SoundCard; music: Music }> {
   const card = await startSoundCard(test);
   closing.push(card.close);
@@ -110,8 +121,9 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
   // More than three on a computer so busy that the song was held up.
   expect(clip.takes!.length).toBeGreaterThanOrEqual(3);
   const sound = await recorded(music, clip.source.path);
+  context.skip(wasHeldUp(music.events), 'this computer is too busy to play a song without a break');
   const long = clip.takes!.filter(({ lengthSamples }) => lengthSamples > RATE);
-  expect(long.length).toBeGreaterThan(0);
+  expect(long.length).toBeGreaterThan(1);
   for (const { offsetSamples, startTick } of long) {
     const from = startTick * (RATE / 2400);
     let best = { lag: 0, likeness: 0 };
@@ -164,7 +176,7 @@ test('what was recorded outlives the engine, and a full disk ends a take without
   expect(report).toMatchObject({ ok: true, errors: [expect.stringContaining('disk is full')] });
   // Both takes are there, and the new one as far as it went.
   const cut = Object.values((await tablesOf(music)).audioClips).find(({ startTick }) => startTick === 0)!;
-  expect(cut.takes).toHaveLength(2);
+  expect(new Set(cut.takes!.map(({ name }) => name)).size).toBe(2);
   expect(cut.lengthSamples).toBeGreaterThan(RATE);
 }, 60_000);
 

@@ -9,6 +9,8 @@ export interface Pass {
   /** Samples of the song. */
   from: number;
   to: number;
+  /** Counts the times round a loop; a pass goes on in the same round when the song was held up. */
+  round: number;
   /** When sample 0 of the song would have been heard, on the engine's clock. */
   zeroMs: number;
 }

@@ -19,6 +19,7 @@ const SHORTEST_SECONDS = 0.5;
 
 interface Piece {
   take: Take;
+  round: number;
   from: number;
   to: number;
 }
@@ -45,12 +46,19 @@ function pieceOf(
   const offsetSamples = Math.max(0, Math.round(start + zero));
   const lengthSamples = Math.round(to - start);
   if (lengthSamples < 1) return undefined;
-  return { take: { id: randomUUID(), path, sampleRate, offsetSamples, lengthSamples, startTick }, from: start, to };
+  return {
+    take: { id: randomUUID(), path, sampleRate, offsetSamples, lengthSamples, startTick },
+    round: pass.round,
+    from: start,
+    to,
+  };
 }
 
 /** Which take sounds from where on: at every place the newest. */
 function compOf(pieces: readonly Piece[], time: TimeMap): { tick: number; takeId: string }[] {
-  const long = pieces.filter(({ from, to }) => to - from >= SHORTEST_SECONDS * time.sampleRate);
+  const lengthOf = (wanted: number) =>
+    pieces.reduce((sum, { round, from, to }) => sum + (round === wanted ? to - from : 0), 0);
+  const long = pieces.filter(({ round }) => lengthOf(round) >= SHORTEST_SECONDS * time.sampleRate);
   const heard = long.length > 0 ? long : pieces;
   const edges = [...new Set(heard.flatMap(({ from, to }) => [from, to]))].sort((a, b) => a - b);
   const comp: { tick: number; takeId: string }[] = [];
@@ -82,7 +90,7 @@ function clearUnder(song: Song, trackId: string, start: number, end: number): { 
     const kept = { path: source.path, sampleRate: source.sampleRate, startTick: from };
     const rest = { offsetSamples: offsetSamples + skipped, lengthSamples: lengthSamples - skipped };
     if (own && own.length > 0) takes.push(...own);
-    else if (rest.lengthSamples > 0) takes.push({ id: randomUUID(), ...kept, ...rest });
+    else if (rest.lengthSamples > 0) takes.push({ id: randomUUID(), name: '1', ...kept, ...rest });
     if (clipEnd > end) {
       const cut = frameAt(clip, end);
       const after = { offsetSamples: offsetSamples + cut, lengthSamples: lengthSamples - cut };
@@ -120,7 +128,9 @@ export function audioCommands(
   const startTick = Math.min(...pieces.map(({ take }) => take.startTick));
   const under = clearUnder(song, file.trackId, startTick, Math.ceil(tickOfSample(time, to)));
   const newest = pieces.at(-1)!.take;
-  const named = pieces.map(({ take }, index) => ({ ...take, name: `${under.takes.length + index + 1}` }));
+  // Pieces of one round have one name.
+  const before = new Set(under.takes.map(({ name, id }) => name ?? id)).size;
+  const named = pieces.map(({ take, round }) => ({ ...take, name: `${before + round}` }));
   const takes = [...under.takes, ...named];
   const [{ take: first }] = pieces;
   return [

@@ -20,6 +20,7 @@ import {
   type Position,
   planChange,
   playerWorker,
+  type ReferencePlan,
   type ToPlayer,
 } from './player/index.ts';
 import { materialsOf, plannerOf } from './song-plan.ts';
@@ -68,6 +69,7 @@ export class Playback {
   private late = 0;
   private lateMaxMs = 0;
   private lastError: string | undefined;
+  private reference: ReferencePlan | null = null;
   private layout = { number: 0, key: '' };
   private readonly waiting = new Set<() => void>();
   private readonly positions = new Set<(at: Position) => void>();
@@ -153,6 +155,7 @@ export class Playback {
     this.post({ do: 'loop', ticks: this.loopTicks, command: this.command });
     this.post({ do: 'metronome', ...this.metronome });
     this.post({ do: 'gain', db: this.outputDb });
+    this.post({ do: 'reference', reference: this.reference });
     return new Promise((resolve, reject) => {
       worker.on('message', (message: FromPlayer) => {
         if (this.worker !== worker) return;
@@ -321,6 +324,12 @@ export class Playback {
   /** Whether the song goes on past its end. */
   endless(on: boolean): void {
     this.post({ do: 'endless', on });
+  }
+
+  /** A finished recording in the place of the mix, until there is none any more. */
+  hearReference(reference: ReferencePlan | null): void {
+    this.reference = reference;
+    this.post({ do: 'reference', reference });
   }
 
   /** Plays a test tone, and tells when it was heard. */

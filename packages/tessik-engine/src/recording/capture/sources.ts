@@ -17,9 +17,18 @@ interface Wanted {
   sampleRate: number;
 }
 
+/** Less would wake the sound server so often that the song itself is held up on a busy computer. */
+const LATENCY_MS = 100;
+
 /** On Linux the sound server's own recorder loses nothing; the library that plays does. */
 function fromPulse({ device, channels, sampleRate }: Wanted, listener: Listener): Source {
-  const args = ['--raw', '--format=float32le', `--rate=${sampleRate}`, `--channels=${channels}`, '--latency-msec=20'];
+  const args = [
+    '--raw',
+    '--format=float32le',
+    `--rate=${sampleRate}`,
+    `--channels=${channels}`,
+    `--latency-msec=${LATENCY_MS}`,
+  ];
   const child = spawn('parec', [...(device ? [`--device=${device}`] : []), ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
   });

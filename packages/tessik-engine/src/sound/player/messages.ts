@@ -1,5 +1,6 @@
 import type { MeterKind, PrepareState, StripPreview } from '@lumivane/core/music';
 import type { SongPlan } from '../plan/index.ts';
+import type { ReferencePlan } from './reference.ts';
 
 /** What has changed of a plan; tracks and strips that are not named stay as they are. */
 export interface PlanChange extends Partial<Pick<SongPlan, 'time' | 'beats'>> {
@@ -28,6 +29,7 @@ export type ToPlayer =
   | { do: 'endless'; on: boolean }
   /** A short test tone, straight to the device. */
   | { do: 'beep' }
+  | { do: 'reference'; reference: ReferencePlan | null }
   | { do: 'seek'; sample: number; jump: number; command: number }
   | { do: 'loop'; ticks: [number, number] | null; command: number }
   | { do: 'metronome'; on: boolean; gainDb: number }

@@ -6,6 +6,7 @@ import type { SongPlan } from '../plan/index.ts';
 import type { Banks } from '../tracks/index.ts';
 import type { FromPlayer, PlanChange, Position, ToPlayer } from './messages.ts';
 import { Preparation } from './preparation.ts';
+import { Reference } from './reference.ts';
 import type { Sink } from './sink.ts';
 import { Spectrum } from './spectrum.ts';
 import { Timeline } from './timeline.ts';
@@ -42,6 +43,7 @@ export class Player {
   private outputGain = 1;
   private outputTarget = 1;
   private readonly releases: { track: string; pitch: number; frames: number }[] = [];
+  private readonly reference = new Reference();
   private endless = false;
   private beep: { frame: number | undefined; tMs: number; looks: number } | undefined;
   private spectrum: Spectrum | undefined;
@@ -80,6 +82,9 @@ export class Player {
         break;
       case 'endless':
         this.endless = message.on;
+        break;
+      case 'reference':
+        this.reference.change(message.reference);
         break;
       case 'beep':
         this.beep = { frame: undefined, tMs: Number.POSITIVE_INFINITY, looks: 0 };
@@ -215,7 +220,9 @@ export class Player {
     for (let at = 0; at < CHUNK; at += BLOCK) {
       this.note(this.frame + at);
       this.endAtEnd();
+      const position = this.performer.playing ? this.performer.position : undefined;
       this.performer.block();
+      this.reference.process(this.performer.left, this.performer.right, position);
       this.endKeys();
       this.output(left, right, at);
       this.watchSpectrum();
@@ -319,5 +326,6 @@ export class Player {
 
   close(): void {
     this.performer.close();
+    this.reference.close();
   }
 }

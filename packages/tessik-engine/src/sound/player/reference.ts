@@ -1,0 +1,53 @@
+import { type Material, MaterialReader } from '../../material/index.ts';
+import { BLOCK, glide } from '../effects/index.ts';
+
+/** A finished recording that is heard in the place of the mix. */
+export interface ReferencePlan {
+  material: Material;
+  /** What is added to the playhead's sample to find the frame that sounds. */
+  shift: number;
+  gain: number;
+}
+
+/** Fades between the mix and a reference, which runs with the playhead. */
+export class Reference {
+  private readonly left = new Float32Array(BLOCK);
+  private readonly right = new Float32Array(BLOCK);
+  private reader: MaterialReader | undefined;
+  private plan: ReferencePlan | undefined;
+  private wanted: ReferencePlan | undefined;
+  private share = 0;
+
+  change(plan: ReferencePlan | null): void {
+    this.wanted = plan ?? undefined;
+  }
+
+  private open(): void {
+    if (this.plan?.material.file !== this.wanted?.material.file) {
+      this.reader?.close();
+      this.reader = this.wanted && new MaterialReader(this.wanted.material);
+    }
+    this.plan = this.wanted;
+  }
+
+  /** Changes a block that began at `position`; keys played by hand are heard while the song stands. */
+  process(left: Float32Array, right: Float32Array, position: number | undefined): void {
+    if (this.wanted && (this.plan?.material.file === this.wanted.material.file || this.share === 0)) this.open();
+    const { plan, reader } = this;
+    const target = this.wanted === plan && plan && position !== undefined ? 1 : 0;
+    if (target === 0 && this.share === 0) return;
+    const before = this.share;
+    this.share = Math.abs(target - before) < 0.001 ? target : glide(before, target);
+    if (plan && position !== undefined) reader?.read(position + plan.shift, this.left, this.right, 0, BLOCK);
+    const gain = plan?.gain ?? 0;
+    for (let i = 0; i < BLOCK; i++) {
+      const share = before + ((this.share - before) * i) / BLOCK;
+      left[i] += share * (this.left[i] * gain - left[i]);
+      right[i] += share * (this.right[i] * gain - right[i]);
+    }
+  }
+
+  close(): void {
+    this.reader?.close();
+  }
+}
