@@ -60,11 +60,11 @@ test('a loop follows the song, a take keeps its speed, and both are copied into 
 test('finds loops by their tempo, and plays them at that of the song', async (context) => {
   const drums = cut(context, 'drums', 97, 4, [drumBeat(4)]);
   cut(context, 'keys', 110, 2, [CHORDS]);
-  const { loops } = await tool<{ loops: { name: string; bpm: number }[] }>('find_loops', {
-    dirs: [outside],
-    kind: 'loop',
-    bpm: 111,
-  });
+  const find = () =>
+    tool<{ loops: { name: string }[]; pending: number }>('find_loops', { dirs: [outside], kind: 'loop', bpm: 111 });
+  // On a busy computer the first answer comes before all was heard.
+  await expect.poll(async () => (await find()).pending, { timeout: 60_000 }).toBe(0);
+  const { loops } = await find();
   expect(loops.map(({ name }) => name)).toEqual(['keys', 'drums']);
   const { previewPath } = await tool<{ previewPath: string }>('preview_loop', { path: drums });
   expect((await stat(dirname(previewPath))).mode & 0o777).toBe(0o700);
