@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
 import { type ModelRequest, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, needShells, realShells, startApplication } from '../harness/index.ts';
+import { askEngine, askForPort, createSandbox, needShells, realShells, startApplication } from '../harness/index.ts';
 import { openHubSettings } from './steps.ts';
 import { gitProject, listenTo, processesIn } from './through-bridge.ts';
 
@@ -21,7 +22,7 @@ async function start(test: TestContext) {
   onTestFinished(model.close);
   const sandbox = createSandbox();
   const root = gitProject(sandbox, { 'tides.md': `Ebb and flood.\n\n${KEY}\n` });
-  const app = await startApplication({ sandbox, env: { ...shells, ...model.claudeEnv } });
+  const app = await startApplication({ sandbox, env: { ...shells, ...model.claudeEnv, KQ_MUSIC_NULL_AUDIO: '1' } });
   await app.page.locator('.mode-switch').waitFor();
   const run = sandbox.path('data/corvash/run');
   const turnFiles = () => readdirSync(run).filter((name) => !name.endsWith('.cjs'));
@@ -38,6 +39,35 @@ async function start(test: TestContext) {
   const heard = () => JSON.stringify(model.requests.at(-1)!.body.messages);
   return { app, model, root, heard, turnFiles, takeToken, chat: await listenTo(app.page, '.vibe::hub', root) };
 }
+
+it('writes into a song after one approval, and is told of the song once', LONG, async (test) => {
+  const { app, model, chat } = await start(test);
+  const { page } = app;
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const { path } = await page.evaluate(() => window.kq.music.reserve('Rain'));
+  const settings = { title: 'Rain', bpm: 120, timeSignature: [4, 4], bars: 4 };
+  const { project } = await askEngine<OpenProject>(page, 'project.create', { path, new: settings });
+  chat.music = path;
+
+  const commands = [{ cmd: 'addTrack', track: { name: 'Bass', kind: 'instrument' } }];
+  model.reply(call('tessik_get_ir_view'), call('tessik_edit', { commands }), 'Added.');
+  const adding = chat.send('Add a bass line');
+  const card = await chat.openCard();
+  expect(card.title).toContain('Bass');
+  await chat.answer(card.id, 'allow');
+  await adding;
+  expect(await chat.cards()).toHaveLength(1);
+  const { tables } = await askEngine<ProjectSnapshot>(page, 'project.snapshot', { project });
+  expect(Object.values(tables.tracks ?? {}).map(({ name }) => name)).toEqual(['Bass']);
+
+  model.reply(call('tessik_edit', { commands: [{ cmd: 'addAudioClip', path: '/etc/passwd' }] }), 'No.');
+  await chat.send('And that file');
+  expect(await chat.cards()).toHaveLength(1);
+  const { last, body } = model.requests.at(-1)!;
+  expect(last).toContain('/etc/passwd');
+  expect(JSON.stringify(body.messages).split(JSON.stringify(JSON.stringify(path)).slice(1, -1))).toHaveLength(2);
+});
 
 it('adds a card after one approval, shows a widget, and is withheld a key', LONG, async (test) => {
   const { app, model, chat, heard, turnFiles, takeToken } = await start(test);

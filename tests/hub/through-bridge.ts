@@ -57,6 +57,8 @@ export async function listenTo(page: Page, sid: string, root: string) {
   const chat = {
     events,
     harness: { shell: 'claude', session: undefined as string | undefined },
+    /** The song that the chat is about. */
+    music: undefined as string | undefined,
     hub: new Proxy({} as Calls, {
       get:
         (_, name: string) =>
@@ -88,7 +90,13 @@ export async function listenTo(page: Page, sid: string, root: string) {
 
     /** Gives the turn's events. Like a view, it goes on with the session that the shell has reported. */
     async send(text: string, perm: PermMode = 'manual', options?: PromptOptions) {
-      const config = { root, perm, engine: 'harness' as const, harness: chat.harness };
+      const config = {
+        root,
+        perm,
+        engine: 'harness' as const,
+        harness: chat.harness,
+        ...(chat.music && { music: { path: chat.music } }),
+      };
       const turn = await record.evaluate(
         async ({ events }, { sid, config, text, options }) => {
           const before = events.length;

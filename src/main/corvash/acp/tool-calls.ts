@@ -26,7 +26,8 @@ const RESULT_KEYS = ['summary', 'result', 'output', 'text', 'content', 'message'
 
 /** Their titles quote a file's name, a pattern or an address, in which any word may stand. */
 const NEVER_SUBAGENT: unknown[] = ['read', 'edit', 'delete', 'move', 'search', 'fetch'];
-const OWN_TOOL = /^(?:Run\s+)?mcp__?(lumivane_kvr[A-Za-z\d]+)__?(show_widget|read_widget_guide|app_[a-z\d_]+)$/;
+const OWN_TOOL =
+  /^(?:Run\s+)?mcp__?(lumivane_kvr[A-Za-z\d]+)__?(show_widget|read_widget_guide|(?:app|tessik)_[a-z\d_]+)$/;
 
 /** The first of these members that holds a text, or a list of words. */
 function firstWords(record: unknown, keys: string[]): string[] {

@@ -7,7 +7,7 @@ import type { JsonRecord } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import type { KvDeps, Send, TurnRequest } from '../adapter/index.ts';
-import { isReadTool } from '../mcp/index.ts';
+import { asksItself, isReadTool } from '../mcp/index.ts';
 import { LUMIVANE_MCP_SERVER, unqualifiedTool } from '../mcp-name/index.ts';
 import { claudeToPerm } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
@@ -118,7 +118,8 @@ export function createApproval(
     if (name === 'ExitPlanMode') return showPlan(input, signal);
     if (name === 'AskUserQuestion') return showQuestions(input, signal);
     const own = unqualifiedTool(name);
-    if (own && isReadTool(own) && LUMIVANE_MCP_SERVER in Object(mcp?.config?.mcpServers)) return ALLOW;
+    if (own && (isReadTool(own) || asksItself(own)) && LUMIVANE_MCP_SERVER in Object(mcp?.config?.mcpServers))
+      return ALLOW;
     if (normalizePerm(deps.getPerm(sid)) === 'plan') {
       if (own) return deny(REASONS.readOnly);
       if (writesPlanFile(name, input)) return ALLOW;

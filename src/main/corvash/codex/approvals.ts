@@ -5,7 +5,7 @@ import type { AskReq } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { Send } from '../adapter/index.ts';
 import { DeniedWithReason } from '../guards/index.ts';
-import { isReadTool } from '../mcp/index.ts';
+import { asksItself, isReadTool } from '../mcp/index.ts';
 import { mcpAllowOf } from '../mcp-allow/index.ts';
 import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
 import type { CodexChange } from '../output/index.ts';
@@ -136,7 +136,7 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
     if (signal.aborted) return 'cancel';
     if (server === LUMIVANE_MCP_SERVER) {
       if (await ports.mcpConflict()) return 'decline';
-      if (isReadTool(tool)) return 'accept';
+      if (isReadTool(tool) || asksItself(tool)) return 'accept';
       if (normalizePerm(deps.getPerm(sid)) === 'plan') return 'decline';
     }
     if (deps.getPerm(sid) === 'bypass' || allowed.has(sid, key)) return 'accept';

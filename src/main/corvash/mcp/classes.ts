@@ -27,6 +27,9 @@ export const isReadTool = (name: string): boolean => reads.has(name) && !writes.
 export const isKnownTool = (name: string): boolean => reads.has(name) || writes.has(name);
 export const isDestructiveTool = (name: string): boolean => DESTRUCTIVE_TOOLS.includes(name) || !isKnownTool(name);
 
+/** The music engine's tools ask for themselves, once their arguments are checked; the shell's own question would be a second one. */
+export const asksItself = (name: string): boolean => name.startsWith('tessik_');
+
 const classifyTool = (name: string): McpToolClass => (isReadTool(name) ? 'read' : 'write');
 
 /** A music tool is classed by what this very call asks of it. */

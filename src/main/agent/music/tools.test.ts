@@ -1,0 +1,85 @@
+import { TessikError, type ToolSpecs } from '@lumivane/core/music';
+import type { EngineClient } from '@lumivane/tessik-client/client';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { type MusicToolsOpts, musicTools } from './tools.ts';
+
+const dir = folderWith();
+const both = (text: string) => ({ zh: text, en: text });
+const spec = (name: string, category: 'read' | 'edit') => ({
+  ...{ name, category, label: both(name), description: both(name), parameters: {} },
+});
+const tools = [spec('tessik_get_ir_view', 'read'), spec('tessik_edit', 'edit'), spec('tessik_stage', 'edit')];
+const specs: ToolSpecs = {
+  tools: [...tools, spec('tessik_gone', 'edit')],
+  categories: { read: ['tessik_get_ir_view'], edit: ['tessik_edit', 'tessik_gone'], heavy: [] },
+};
+
+let pid = 0;
+const project = { status: 'ready', mirror: { getRow: () => undefined }, tool: vi.fn() };
+const log = vi.fn();
+beforeEach(() => vi.clearAllMocks());
+
+async function toolsOf(options: Partial<MusicToolsOpts> = {}, methods = ['agent.specs']) {
+  const client = {
+    engine: { pid: ++pid },
+    supports: (method: string) => methods.includes(method),
+    hasFeature: () => false,
+    agentSpecs: async () => specs,
+    openProject: vi.fn(async () => project),
+  };
+  const run = vi.fn(async (use) => use(client as unknown as EngineClient)) as MusicToolsOpts['client'];
+  const approve = vi.fn(async () => {});
+  const made = await musicTools({
+    ...{
+      open: { path: `${dir}/a.tessik.json`, cacheDir: '', assetRoots: [] },
+      dir,
+      sub: false,
+      client: run,
+      approve,
+      log,
+    },
+    turn: () => 'turn1',
+    engineTools: () => ['tessik_get_ir_view', 'tessik_edit'],
+    ...options,
+  });
+  const call = async (name: string, args: object = {}) => {
+    const result = await made.find((tool) => tool.name === name)!.execute('1', args);
+    return result.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+  };
+  return { names: made.map(({ name }) => name), call, approve, run, client };
+}
+
+it('offers what the engine has, and does without an engine that describes nothing', async () => {
+  expect((await toolsOf()).names).toEqual(['tessik_get_ir_view', 'tessik_edit', 'tessik_stage']);
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('tessik_gone'));
+  expect((await toolsOf({}, [])).names).toEqual([]);
+  expect(log).toHaveBeenLastCalledWith(expect.stringContaining('toolSpecs'));
+});
+
+it('tells the model what it needs of a reply or a refusal, and joins a turn’s calls by their actor', async () => {
+  const { call, client } = await toolsOf();
+  project.tool.mockResolvedValueOnce({ ok: true, issueSummary: { omitted: 1, omittedIssues: ['long'] } });
+  expect(await call('tessik_edit')).toBe('{"ok":true,"issueSummary":{"omitted":1}}');
+  expect(project.tool.mock.lastCall?.[2]).toMatchObject({ actor: 'agent:turn1' });
+  const issues = [{ code: 'x', severity: 'error' as const, message: 'y' }];
+  project.tool.mockRejectedValueOnce(new TessikError('cmd.too_short', 'Too short', issues));
+  await expect(call('tessik_get_ir_view')).rejects.toThrow(/^cmd.too_short: Too short\n\{"issues":\[\{"code":"x"/);
+  project.tool.mockResolvedValueOnce('x'.repeat(70_000));
+  expect((await call('tessik_edit')).length).toBeLessThan(60_100);
+  expect(client.openProject).toHaveBeenCalledOnce();
+});
+
+it('does nothing that was denied, and lets subagents only read', async () => {
+  const denied = await toolsOf({ approve: () => Promise.reject(new Error('No!')) });
+  const entered = vi.mocked(denied.run).mock.calls.length;
+  await expect(denied.call('tessik_edit')).rejects.toThrow('No!');
+  expect(denied.run).toHaveBeenCalledTimes(entered);
+
+  const sub = await toolsOf({ sub: true });
+  expect(sub.names).toEqual(['tessik_get_ir_view', 'tessik_stage']);
+  await sub.call('tessik_stage', { action: 'status' });
+  await expect(sub.call('tessik_stage', { action: 'advance' })).rejects.toThrow();
+  expect(sub.approve).toHaveBeenCalledOnce();
+  expect(project.tool).toHaveBeenCalledOnce();
+});
