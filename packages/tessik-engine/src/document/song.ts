@@ -53,6 +53,7 @@ export class OpenSong implements Song {
   private readonly options: SongOptions;
   private readonly listeners = new Set<(change: PatchEvent) => void>();
   private readonly closing = new Set<() => void>();
+  private readonly finishing = new Set<() => Promise<unknown>>();
   private readonly news: PatchEvent[] = [];
   private revision = 1;
 
@@ -161,6 +162,14 @@ export class OpenSong implements Song {
 
   onClose(listener: () => void): void {
     this.closing.add(listener);
+  }
+
+  beforeClose(finish: () => Promise<unknown>): void {
+    this.finishing.add(finish);
+  }
+
+  async finish(): Promise<void> {
+    await Promise.allSettled([...this.finishing].map((finish) => finish()));
   }
 
   /** Tells everybody who holds something of the song. */

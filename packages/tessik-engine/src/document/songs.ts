@@ -102,6 +102,7 @@ export class OpenSongs implements Songs {
   async close(id: string): Promise<void> {
     const entry = this.entry(id);
     await this.inTurn(entry.key, async () => {
+      await entry.song.finish();
       await entry.saving.flush();
       this.drop(entry);
     });

@@ -108,6 +108,8 @@ export interface Song {
   /** Called after each commit, undo and redo; gives the function that ends it. */
   onChange(listener: (change: PatchEvent) => void): () => void;
   onClose(listener: () => void): void;
+  /** The song is saved and closed only after this. */
+  beforeClose(finish: () => Promise<unknown>): void;
 }
 
 export type OwnedTable = Extract<TableName, 'clips' | 'audioClips' | 'notes' | 'lanes' | 'controlPoints'>;

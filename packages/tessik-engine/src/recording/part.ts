@@ -13,8 +13,10 @@ export const makeRecording: MakePart = (context) => {
     const song = context.songs.get(project);
     let recorder = recorders.get(song);
     if (!recorder) {
-      recorder = new Recorder(context, song, latencies);
-      recorders.set(song, recorder);
+      const made = new Recorder(context, song, latencies);
+      recorder = made;
+      recorders.set(song, made);
+      song.beforeClose(() => made.close());
     }
     return recorder;
   };

@@ -230,3 +230,19 @@ test('notes are recorded where they are played, over or in place of the others; 
   expect(takes.strips[other.id].mute).toBe(true);
   expect(notesOf(takes, 'flute').length + notesOf(takes, other.id).length).toBe(9);
 });
+
+test('a song that is closed while it records gets the take first', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.edit({ cmd: 'setTrackRecord', trackId: 'flute', armed: true });
+  await music.call('record.start', { args: {} });
+  await music.until(passed(100));
+  await music.call('midi.key', { key: 'KeyA', down: true });
+  await music.until(passed(900));
+  await music.call('project.close');
+  const { project } = await music.call<{ project: string }>('project.open', {
+    path: join(music.folder, 'Scale.tessik.json'),
+  });
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot', { project });
+  expect(notesOf(tables, 'flute')).toHaveLength(9);
+}, 60_000);

@@ -74,6 +74,11 @@ export class Performer {
     return this.countIn !== undefined;
   }
 
+  /** Sound must be ready in time: of the song, or of the clicks before it. */
+  get running(): boolean {
+    return this.playing || this.counting;
+  }
+
   play(countInBars = 0): void {
     if (this.playing || this.countIn) return;
     const { song, position, metronome } = this;

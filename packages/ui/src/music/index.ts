@@ -6,6 +6,7 @@ import './inspector/parts.ts';
 import './interop/parts.ts';
 import './mixer/parts.ts';
 import './menu/parts.tsx';
+import './recording/parts.ts';
 import './roll/parts.ts';
 import './song/parts.ts';
 import './spectrum/parts.ts';

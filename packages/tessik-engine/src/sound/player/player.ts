@@ -176,7 +176,7 @@ export class Player {
   }
 
   get resting(): boolean {
-    return !this.performer.playing && this.quietFrames > REST_SECONDS * this.sampleRate;
+    return !this.performer.running && this.quietFrames > REST_SECONDS * this.sampleRate;
   }
 
   /** Makes sound until enough lies ahead of the device. Call it every few milliseconds. */
@@ -185,11 +185,11 @@ export class Player {
     const missing = now - this.frame;
     if (missing > 0) {
       // Nothing was missed when there was nothing to hear.
-      if (this.frame > 0 && this.performer.playing && !this.wasResting) this.noteLate(missing);
+      if (this.frame > 0 && this.performer.running && !this.wasResting) this.noteLate(missing);
       this.frame = Math.ceil(now + this.sampleRate * 0.005);
     }
     this.wasResting = this.resting;
-    const aheadMs = this.performer.playing ? this.aheadMs : Math.min(this.aheadMs, KEYS_AHEAD_MS);
+    const aheadMs = this.performer.running ? this.aheadMs : Math.min(this.aheadMs, KEYS_AHEAD_MS);
     const until = now + (aheadMs * this.sampleRate) / 1000;
     while (this.plan && this.frame < until && !this.resting) this.chunk();
     this.listenForBeep();
@@ -274,7 +274,7 @@ export class Player {
       loudest = Math.max(loudest, Math.abs(performer.left[i]), Math.abs(performer.right[i]));
     }
     this.outputGain = gain;
-    this.quietFrames = loudest > QUIET || performer.playing ? 0 : this.quietFrames + BLOCK;
+    this.quietFrames = loudest > QUIET || performer.running ? 0 : this.quietFrames + BLOCK;
   }
 
   private watchSpectrum(): void {
@@ -286,7 +286,7 @@ export class Player {
 
   private report(): void {
     const now = performance.now();
-    const every = this.performer.playing || !this.resting ? 1000 / 30 : 500;
+    const every = this.performer.running || !this.resting ? 1000 / 30 : 500;
     if (now - this.reported < every - 1 || !this.plan) return;
     this.reported = now;
     const at = this.heard();

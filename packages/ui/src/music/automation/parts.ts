@@ -20,7 +20,7 @@ import { LanesButton } from './lanes/LanesButton.tsx';
 import { addLane } from './lanes/open-lanes.ts';
 import { RollControllerLane, RollLanePicker } from './roll-lanes.tsx';
 
-laneBands.add({ id: 'automation', band: LaneBand, head: LaneHead });
+laneBands.add({ id: 'automation', has: () => true, band: LaneBand, head: LaneHead });
 headParts.add({ id: 'automation', component: LanesButton });
 cornerParts.add({ id: 'automation', component: AutomationCorner });
 overlays.add({ id: 'automation-menu', component: AutomationLaneMenu });

@@ -59,13 +59,19 @@ interface LaneProps extends WithProject {
   lane: string;
 }
 
-/** The open automation lanes: each in its band below its track, and its head beside it. */
+/** The open lanes: each in its band below its track, and its head beside it. The first that has a lane's key draws it. */
 export const laneBands = register<
-  Placed & { band: ComponentType<LaneProps & { width: number }>; head: ComponentType<LaneProps> }
+  Placed & {
+    has: (lane: string) => boolean;
+    band: ComponentType<LaneProps & { width: number }>;
+    head: ComponentType<LaneProps>;
+  }
 >();
 
 /** Controls in the corner between the heads and the ruler. */
 export const cornerParts = register<Placed & { component: ComponentType }>();
+
+export const laneBandOf = (lane: string) => laneBands.all().find(({ has }) => has(lane));
 
 /** Layers over the lanes, as large as what is to be seen of them; and over the ruler. */
 export const lanesLayers = register<Placed & { component: ComponentType<WithProject> }>();

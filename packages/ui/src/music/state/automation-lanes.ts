@@ -3,6 +3,9 @@ import { create } from 'zustand';
 import { LANE_HEIGHT } from './dimensions.ts';
 import { openLanes } from './stored.ts';
 
+/** Begins the keys of lanes that show a track's takes. They lie among those of its automation. */
+export const TAKE_LANE = 'take:';
+
 export type LaneTool = 'pointer' | 'pencil' | 'eraser' | 'line';
 
 /** A lane: of a track, or the one below the piano roll. */

@@ -16,6 +16,7 @@ export {
   type LaneTool,
   loadAutomationLanes,
   setOpenLanes,
+  TAKE_LANE,
   useAutomationLanes,
 } from './automation-lanes.ts';
 export {

@@ -1,3 +1,5 @@
+import type { MicStatus } from '@lumivane/core/channels';
+import type { AudioDevice, RecordingStatus, TrackRow } from '@lumivane/core/music';
 import { create } from 'zustand';
 import { preference } from '../../kit/preferences/index.ts';
 import { clamp } from './dimensions.ts';
@@ -55,15 +57,32 @@ export interface ArmActions {
   /** With its group, unless told otherwise. */
   arm(trackId: string, on: boolean, ungrouped: boolean): void;
   /** Goes on to the next way of hearing the input. */
-  cycleMonitor(trackId: string): void;
+  cycleMonitor(track: TrackRow): void;
   openMenu(trackId: string, x: number, y: number): void;
 }
 
 export interface RecordingState {
   /** Recording works on this computer. */
   supported: boolean;
+  phase: RecordingStatus['phase'];
+  /** What the engine records now. */
+  engine: RecordingStatus['engine'] | null;
+  /** Recordings that the song never got. */
+  recover: RecordingStatus['recover'] | null;
+  folder: string | null;
+  /** How often the loop has been recorded, with this time. */
+  pass: number;
   /** The inputs are being listened to. */
   capturing: boolean;
+  midiStarted: boolean;
+  midiError: string | null;
+  midiInputs: readonly string[];
+  mic: MicStatus | null;
+  /** Inputs, while their list shows. */
+  devices: readonly AudioDevice[] | null;
+  settingsOpen: { x: number; y: number } | null;
+  /** The measuring of the latency: explained, running, or done. */
+  calib: { step: 1 | 2 | 3; result: { latencyMs: number } | null; error: string | null } | null;
   /** Null until recording has loaded. */
   arming: ArmActions | null;
   settings: RecordSettings;
@@ -77,7 +96,19 @@ export interface RecordingState {
 
 export const useRecording = create<RecordingState>()(() => ({
   supported: false,
+  phase: 'off',
+  engine: null,
+  recover: null,
+  folder: null,
+  pass: 1,
   capturing: false,
+  midiStarted: false,
+  midiError: null,
+  midiInputs: [],
+  mic: null,
+  devices: null,
+  settingsOpen: null,
+  calib: null,
   arming: null,
   settings: stored.get(),
   step: { on: false, tick: 0 },

@@ -29,6 +29,7 @@ export function ArmMonitorButtons({ project, track, editable }: ArmMonitorProps)
   if (!supported || !arming || track.kind === 'vocal') return null;
   const { armed = false, monitor = 'off' } = track.record ?? {};
   const enabled = editable || capturing;
+  const monitors = project.hasFeature('record.monitor');
   const openMenu = (x: number, y: number) => {
     opened.current = true;
     arming.openMenu(track.id, x, y);
@@ -65,11 +66,11 @@ export function ArmMonitorButtons({ project, track, editable }: ArmMonitorProps)
         type="button"
         className={monitor === 'off' ? 'mu-th-btn mu-mon' : 'mu-th-btn mu-mon on'}
         data-mon={monitor}
-        title={MONITOR_LABELS[monitor]()}
+        title={monitors ? MONITOR_LABELS[monitor]() : tx('这个引擎不能监听输入')}
         aria-label={tx('输入监听')}
         aria-pressed={monitor !== 'off'}
-        disabled={!enabled}
-        onClick={() => arming.cycleMonitor(track.id)}
+        disabled={!enabled || !monitors}
+        onClick={() => arming.cycleMonitor(track)}
       >
         I
       </button>

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef } from 'react';
 import { useProjectStatus, useRow } from '../../mirror/index.ts';
-import { laneBands } from '../../places/index.ts';
+import { laneBandOf } from '../../places/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import {
   currentArrangement,
@@ -46,8 +46,6 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
   const reorderAt = useArrangeTools((tools) => tools.reorderAt);
   const canEd = useProjectStatus(project) === 'ready' && canEditProject();
   const [first, last] = range.split(' ').map(Number);
-  const [bands] = laneBands.all();
-  const LaneHead = bands?.head;
 
   useEffect(() => {
     const element = column.current;
@@ -97,18 +95,20 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
             />
           ),
         )}
-        {LaneHead &&
-          rows.flatMap(({ id, row }) =>
-            lanesOfRow(layout, id).map((lane, index) => (
+        {rows.flatMap(({ id, row }) =>
+          lanesOfRow(layout, id).map((lane, index) => {
+            const LaneHead = laneBandOf(lane)?.head;
+            return (
               <div
                 key={`${id}/${lane}`}
                 className="mu-lane-head"
                 style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
               >
-                <LaneHead project={project} trackId={id} lane={lane} />
+                {LaneHead && <LaneHead project={project} trackId={id} lane={lane} />}
               </div>
-            )),
-          )}
+            );
+          }),
+        )}
         <ChosenClip project={project} />
         <AddTrack project={project} top={layout.tops[layout.n]} disabled={!canEd} />
         {reorderAt !== null && <hr className="mu-reorder" style={{ top: rowTop(layout, reorderAt) }} />}

@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../../canvas/index.ts';
 import { PanelResizer } from '../../panels/index.ts';
-import { laneBands, lanesLayers, rulerLayers } from '../../places/index.ts';
+import { laneBandOf, lanesLayers, rulerLayers } from '../../places/index.ts';
 import { keepTransport, musicClient, musicContextLines } from '../../session/index.ts';
 import {
   arrangeViewWasSaved,
@@ -35,23 +35,23 @@ const SAVE_MS = 600;
 function Bands({ project }: { project: ProjectClient }) {
   const layout = useRowLayout();
   const width = useArrangeView((view) => view.width);
-  const [bands] = laneBands.all();
-  if (!bands) return null;
-  const { band: Band } = bands;
   return (
     <div className="mu-bands">
       {layout.order.flatMap((trackId, row) =>
         isFolderTab(trackId)
           ? []
-          : lanesOfRow(layout, trackId).map((lane, index) => (
-              <div
-                key={`${trackId}/${lane}`}
-                className="mu-band"
-                style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
-              >
-                <Band project={project} trackId={trackId} lane={lane} width={width} />
-              </div>
-            )),
+          : lanesOfRow(layout, trackId).map((lane, index) => {
+              const Band = laneBandOf(lane)?.band;
+              return (
+                <div
+                  key={`${trackId}/${lane}`}
+                  className="mu-band"
+                  style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
+                >
+                  {Band && <Band project={project} trackId={trackId} lane={lane} width={width} />}
+                </div>
+              );
+            }),
       )}
     </div>
   );

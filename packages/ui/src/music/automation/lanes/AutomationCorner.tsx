@@ -6,7 +6,7 @@ import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/inde
 import { commitEdit } from '../../edits/index.ts';
 import { canEditProject, currentProject } from '../../session/index.ts';
 import { type LaneTool, useAutomationLanes } from '../../state/index.ts';
-import { closeAllLanes } from './open-lanes.ts';
+import { closeAllLanes, openLanesOf } from './open-lanes.ts';
 
 const TOOLS: [LaneTool, typeof Eraser, () => string][] = [
   ['pointer', MousePointer2, () => tx('指针')],
@@ -39,7 +39,7 @@ function menuItems(current: LaneTool): MenuItem[] {
 /** Which tool the lanes have, while any is open. */
 export function AutomationCorner() {
   const tool = useAutomationLanes((lanes) => lanes.tool);
-  const shown = useAutomationLanes(({ open }) => Object.values(open).some((lanes) => lanes.length > 0));
+  const shown = useAutomationLanes(({ open }) => Object.keys(open).some((owner) => openLanesOf(owner).length > 0));
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   if (!shown) return null;
   const [, Icon, label] = TOOLS.find(([each]) => each === tool) ?? TOOLS[0];

@@ -3,11 +3,11 @@ import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Spline } from 'lucide-react';
 import { useAutomationLanes } from '../../state/index.ts';
-import { toggleLanes } from './open-lanes.ts';
+import { openLanesOf, toggleLanes } from './open-lanes.ts';
 
 /** Shows and hides a track's lanes. */
 export function LanesButton({ project, track }: { project: ProjectClient; track: TrackRow }) {
-  const on = useAutomationLanes(({ open }) => (open[track.id]?.length ?? 0) > 0);
+  const on = useAutomationLanes(() => openLanesOf(track.id).length > 0);
   return (
     <button
       type="button"

@@ -1,0 +1,65 @@
+import { tx } from '@lumivane/core/i18n';
+import type { Command, TrackRow } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useAppStore } from '../../frame/app/index.ts';
+import { commitEdit } from '../edits/index.ts';
+import { currentProject } from '../session/index.ts';
+import { useRecording } from '../state/index.ts';
+
+/** Lets MIDI keyboards play into the song. */
+export async function startMidi(project: ProjectClient): Promise<void> {
+  const { inputs, error = null } = await project
+    .call('midi.start', {})
+    .catch((reason: unknown) => ({ inputs: [], error: String(reason) }));
+  if (currentProject() === project)
+    useRecording.setState({ midiStarted: error === null, midiError: error, midiInputs: inputs });
+}
+
+/** Asks for the microphone where the system wants to be asked. */
+async function prepareMicrophone(): Promise<void> {
+  const bridge = useAppStore.getState().platform?.music?.mic;
+  if (!bridge) return;
+  const now = await bridge.status().catch(() => null);
+  const mic = now?.status === 'not-determined' ? await bridge.ask().catch(() => now) : now;
+  if (mic) useRecording.setState({ mic });
+}
+
+interface ArmOptions {
+  /** Disarms all others. */
+  exclusive?: boolean;
+  ungrouped?: boolean;
+}
+
+export async function setTrackArmed(trackId: string, on: boolean, options: ArmOptions = {}): Promise<void> {
+  const project = currentProject();
+  const track = project?.mirror.getRow('tracks', trackId);
+  if (!project || !track || track.kind === 'vocal') return;
+  const { inputDevice } = useRecording.getState().settings;
+  const device = on && track.kind === 'audio' && !track.record?.inputDevice && inputDevice ? { inputDevice } : {};
+  const armed = (id: string) => project.mirror.getRow('tracks', id)?.record?.armed === true;
+  let commands: Command[];
+  if (options.exclusive) {
+    const others = on ? project.mirror.trackOrder().filter((id) => id !== trackId && armed(id)) : [];
+    commands = [
+      { cmd: 'setTrackRecord', trackId, armed: on, ...device },
+      ...others.map((id) => ({ cmd: 'setTrackRecord' as const, trackId: id, armed: false })),
+    ];
+  } else {
+    const ungrouped = options.ungrouped ? { ungrouped: true } : {};
+    commands = [{ cmd: 'mixer', op: { op: 'setRecordArm', stripId: trackId, on, ...ungrouped } }];
+    if ('inputDevice' in device) commands.push({ cmd: 'setTrackRecord', trackId, ...device });
+  }
+  if (on && track.kind === 'audio') await prepareMicrophone();
+  if (currentProject() !== project) return;
+  const done = await commitEdit(commands, on ? tx('录音预备') : tx('取消录音预备'));
+  if (!done || !on || useRecording.getState().midiStarted) return;
+  const plays = (id: string) => project.mirror.getRow('tracks', id)?.kind === 'instrument' && armed(id);
+  if (project.mirror.trackOrder().some(plays)) await startMidi(project);
+}
+
+const MONITORS = ['off', 'direct', 'fx'] as const;
+
+export function cycleMonitor({ id, record }: TrackRow): void {
+  const next = MONITORS[(MONITORS.indexOf(record?.monitor ?? 'off') + 1) % MONITORS.length];
+  void commitEdit([{ cmd: 'setTrackRecord', trackId: id, monitor: next }], tx('输入监听'));
+}

@@ -1,0 +1,52 @@
+import { tx } from '@lumivane/core/i18n';
+import { snapTick } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import type { PointerEvent } from 'react';
+import { setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
+import { mapsOf } from '../recorder.ts';
+
+type Part = 'start' | 'whole' | 'end';
+
+/** Below the ruler: the stretch that is recorded anew. Drag it, or one of its ends. */
+export function PunchStrip({ project }: { project: ProjectClient }) {
+  const { supported, settings } = useRecording();
+  const { punch, punchRange: range } = settings;
+  if (!supported || punch !== 'range' || !range) return null;
+  const drag = (event: PointerEvent<HTMLElement>, part: Part) => {
+    const map = mapsOf(project)?.bars;
+    if (event.button !== 0 || !map) return;
+    event.stopPropagation();
+    const element = event.currentTarget;
+    const from = event.clientX;
+    const move = (at: globalThis.PointerEvent) => {
+      const view = useArrangeView.getState();
+      const by = (at.clientX - from) / view.pxPerTick;
+      const snap = (tick: number) => snapTick(Math.max(0, tick), map, view, 'smart');
+      const start = part === 'end' ? range[0] : snap(range[0] + by);
+      const end = part === 'start' ? range[1] : part === 'end' ? snap(range[1] + by) : start + range[1] - range[0];
+      if (end > start) setRecordSettings({ punchRange: [start, end] });
+    };
+    const listening = new AbortController();
+    const { signal } = listening;
+    element.setPointerCapture(event.pointerId);
+    element.addEventListener('pointermove', move, { signal });
+    for (const over of ['pointerup', 'pointercancel'] as const)
+      element.addEventListener(over, () => listening.abort(), { signal });
+  };
+  return (
+    <div
+      className="mu-punch-strip"
+      role="img"
+      aria-label={tx('补录区间')}
+      title={tx('补录区间')}
+      style={{
+        left: `calc(${range[0]}px * var(--mu-ppt) + var(--mu-x))`,
+        width: `calc(${range[1] - range[0]}px * var(--mu-ppt))`,
+      }}
+      onPointerDown={(event) => drag(event, 'whole')}
+    >
+      <i className="start" onPointerDown={(event) => drag(event, 'start')} />
+      <i className="end" onPointerDown={(event) => drag(event, 'end')} />
+    </div>
+  );
+}

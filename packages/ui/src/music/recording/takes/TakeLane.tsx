@@ -1,0 +1,119 @@
+import { tx } from '@lumivane/core/i18n';
+import { type AudioClipRow, sampleOfTick, type Take, type TimeMap, tickOfSample } from '@lumivane/core/music';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { type PointerEvent, useState } from 'react';
+import { commitEdit } from '../../edits/index.ts';
+import { useTable } from '../../mirror/index.ts';
+import { canEditProject } from '../../session/index.ts';
+import { DRAG_START, TAKE_LANE, useArrangeView } from '../../state/index.ts';
+import { mapsOf } from '../recorder.ts';
+import { compOf, compTakeRange, segmentsOf } from './comp.ts';
+import { clipsWithTakes, takeName } from './open-takes.ts';
+
+interface TakeProps {
+  clip: AudioClipRow;
+  take: Take;
+  time: TimeMap;
+}
+
+/** Ticks, placed by the lanes' own zoom and scrolling. */
+const place = (from: number, to: number) => ({
+  left: `calc(${from}px * var(--mu-ppt) + var(--mu-x))`,
+  width: `calc(${to - from}px * var(--mu-ppt))`,
+});
+
+/** One take of a clip. A click lets it sound as a whole, a stroke over a part lets that part sound. */
+function TakePiece({ clip, take, time }: TakeProps) {
+  const [brush, setBrush] = useState<[number, number] | null>(null);
+  const start = sampleOfTick(time, take.startTick);
+  const end = start + (take.lengthSamples * time.sampleRate) / take.sampleRate;
+  const endTick = tickOfSample(time, end);
+  const segments = segmentsOf(clip, time);
+  const tickAt = (event: PointerEvent) => {
+    const box = event.currentTarget.getBoundingClientRect();
+    const tick = take.startTick + (event.clientX - box.left) / useArrangeView.getState().pxPerTick;
+    return Math.min(Math.max(tick, take.startTick), endTick);
+  };
+  const choose = (from: number, to: number) => {
+    const clipStart = sampleOfTick(time, clip.startTick);
+    const clipEnd = clipStart + (clip.lengthSamples * time.sampleRate) / clip.source.sampleRate;
+    const inside = (sample: number) => Math.min(Math.max(sample, clipStart), clipEnd);
+    const next = compTakeRange(segments, inside(from), inside(to), take.id);
+    void commitEdit([{ cmd: 'updateAudioClip', audioClipId: clip.id, comp: compOf(next, time) }], tx('选用录音'));
+  };
+  return (
+    <button
+      type="button"
+      className="mu-take"
+      style={place(take.startTick, endTick)}
+      aria-label={tx('选用第 {name} 遍', { name: takeName(take) })}
+      disabled={!canEditProject()}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        if (event.button !== 0) return;
+        event.currentTarget.setPointerCapture(event.pointerId);
+        setBrush([tickAt(event), tickAt(event)]);
+      }}
+      onPointerMove={(event) => brush && setBrush([brush[0], tickAt(event)])}
+      onPointerCancel={() => setBrush(null)}
+      onPointerUp={(event) => {
+        if (!brush) return;
+        const [from, to] = [brush[0], tickAt(event)];
+        setBrush(null);
+        const drawn = Math.abs(to - from) * useArrangeView.getState().pxPerTick >= DRAG_START;
+        if (drawn) choose(sampleOfTick(time, from), sampleOfTick(time, to));
+        else choose(start, end);
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') choose(start, end);
+      }}
+    >
+      {segments
+        .filter(({ takeId }) => takeId === take.id)
+        .map(({ startSample, endSample }) => {
+          const from = Math.max(start, startSample);
+          const to = Math.min(end, endSample);
+          const share = (sample: number) => `${(100 * sample) / (end - start)}%`;
+          return (
+            <i key={startSample} className="used" style={{ left: share(from - start), width: share(to - from) }} />
+          );
+        })}
+      {brush && (
+        <i
+          className="brush"
+          style={{
+            left: `calc(${Math.min(...brush) - take.startTick}px * var(--mu-ppt))`,
+            width: `calc(${Math.abs(brush[1] - brush[0])}px * var(--mu-ppt))`,
+          }}
+        />
+      )}
+    </button>
+  );
+}
+
+interface LaneProps {
+  project: ProjectClient;
+  trackId: string;
+  lane: string;
+}
+
+/** What was recorded in one round, below its track. */
+export function TakeLane({ project, trackId, lane }: LaneProps) {
+  useTable(project.mirror, 'audioClips');
+  const time = mapsOf(project)?.time();
+  const name = lane.slice(TAKE_LANE.length);
+  if (!time) return null;
+  return (
+    <div className="mu-take-lane">
+      {clipsWithTakes(project, trackId).flatMap((clip) =>
+        (clip.takes ?? [])
+          .filter((take) => takeName(take) === name)
+          .map((take) => <TakePiece key={take.id} clip={clip} take={take} time={time} />),
+      )}
+    </div>
+  );
+}
+
+export const TakeHead = ({ lane }: LaneProps) => (
+  <div className="mu-take-head">{tx('第 {name} 遍', { name: lane.slice(TAKE_LANE.length) })}</div>
+);
