@@ -47,7 +47,8 @@ export function dlog(...values: unknown[]): void {
     mkdirSync(folder, { recursive: true });
     if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > LONGEST_LOG)
       saveFileNow(file, readFileSync(file, 'utf8').slice(-KEPT_LOG));
-    const text = values.map((value) => (typeof value === 'string' ? value : JSON.stringify(value))).join(' ');
+    const texts = values.map((value) => (typeof value === 'string' ? value : JSON.stringify(value)));
+    const text = texts.join(' ').replace(/\s+/g, ' ');
     appendFileSync(file, `${new Date().toISOString()} ${text.slice(0, LONGEST_LINE)}\n`);
   } catch {
     // Nothing depends on it.

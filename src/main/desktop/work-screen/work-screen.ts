@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type AdWindow, appKey, quoted } from '@lumivane/ai/desktop';
 import type { ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
@@ -9,6 +10,9 @@ import { createWindows, mainOf } from './windows.ts';
 const IDLE = 300_000;
 const PRUNE = 60_000;
 const PROBE_AGAIN = 10_000;
+/** Displays wake one after the other. */
+const LOST_LOOKS = 3;
+const LOST_PAUSE = 500;
 /** Windows that could not be put back are tried again, each time after twice as long. */
 const RETRY = 10_000;
 const MOST_RETRIES = 6;
@@ -223,17 +227,22 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
 
   /** Whoever arranges the displays anew moves this one too, or switches it off. */
   async function followDisplays(): Promise<void> {
-    if (!screen) return;
-    const { id, bounds, isListed } = screen;
-    const now = (await displays()).find((display) => display.id === id);
-    if (!now && !isListed) return;
-    const { width, height } = bounds;
-    if (now && !now.is_primary && now.bounds.width === width && now.bounds.height === height) {
-      screen = { ...screen, bounds: now.bounds, isListed: true };
-      if (now.bounds.x !== bounds.x || now.bounds.y !== bounds.y) report();
-      return;
+    for (let look = 0; look < LOST_LOOKS; look += 1) {
+      if (look > 0) await sleep(LOST_PAUSE);
+      if (!screen) return;
+      const { id, bounds, isListed } = screen;
+      const all = await displays();
+      const now = all.find((display) => display.id === id);
+      // While the computer sleeps it has no displays at all.
+      if (!now && (!isListed || all.length === 0)) return;
+      const { width, height } = bounds;
+      if (now && !now.is_primary && now.bounds.width === width && now.bounds.height === height) {
+        screen = { ...screen, bounds: now.bounds, isListed: true };
+        if (now.bounds.x !== bounds.x || now.bounds.y !== bounds.y) report();
+        return;
+      }
     }
-    log('screen-lost', id);
+    log('screen-lost', screen?.id);
     await doClose();
   }
 
