@@ -38,8 +38,17 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
     return { x: x - calculator.bounds!.x + width / 2, y: y - calculator.bounds!.y + height / 2 };
   };
 
-  async function pressed(): Promise<void> {
-    while (!(await programs.mouse()).isPressed) await sleep(5);
+  /** Resolves in the middle of the drag. */
+  async function pressed(turn: Promise<unknown>): Promise<void> {
+    let isOver = false;
+    const end = () => {
+      isOver = true;
+    };
+    turn.then(end, end);
+    while (!(await programs.mouse()).isPressed) {
+      if (isOver) throw new Error(`Nothing was dragged: ${results().at(-1)}`);
+      await sleep(5);
+    }
   }
   const onSeven = { action: 'click', window_id: calculator.id, ...(await inWindow('7')) };
 
@@ -62,7 +71,7 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
     { tools: [{ name: 'desktop_pointer', args: onSeven }] },
   );
   const turn = runTurn(app.page, '.vibe::1', config, '试试', 'allow');
-  await pressed();
+  await pressed(turn);
   const banner = app.page
     .context()
     .pages()
@@ -82,8 +91,7 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
 
   // Neither a button held down nor a banner outlives the application.
   model.reply({ tools: [{ name: 'desktop_pointer', args: drag }] });
-  runTurn(app.page, '.vibe::1', config, '试试', 'allow').catch(() => {});
-  await pressed();
+  await pressed(runTurn(app.page, '.vibe::1', config, '试试', 'allow'));
   await app.quit();
   expect([(await programs.mouse()).isPressed, await programs.windowCount()]).toEqual([false, 1]);
   await model.close();
