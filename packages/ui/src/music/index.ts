@@ -3,6 +3,7 @@ import './automation/parts.ts';
 import './chat/parts.tsx';
 import './deliver/parts.ts';
 import './inspector/parts.ts';
+import './instruments/parts.ts';
 import './interop/parts.ts';
 import './mixer/parts.ts';
 import './menu/parts.tsx';

@@ -14,7 +14,8 @@ export const belongsToFocus = ({ target }: KeyboardEvent): boolean =>
 
 /** Views beside the editors, such as the mixer: what is deleted or moved there is not what an editor has selected. */
 const APART = '[data-keys=apart]';
-const TYPING = 10;
+/** Typing notes, and the library, which takes only its own. */
+const EVERYWHERE = 20;
 
 const inMusic = () => useAppStore.getState().mode === 'music';
 
@@ -27,7 +28,7 @@ function onKeyDown(event: KeyboardEvent): void {
     return;
   }
   const apart = event.target instanceof Element && event.target.closest(APART) !== null;
-  const owners = keyOwners.all().filter(({ order = 0 }) => !apart || order <= TYPING);
+  const owners = keyOwners.all().filter(({ order = 0 }) => !apart || order <= EVERYWHERE);
   if (owners.some(({ take }) => take(event))) {
     event.preventDefault();
     return;

@@ -7,8 +7,8 @@ import { useState } from 'react';
 import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { sidePanels } from '../../places/index.ts';
+import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from '../../sounds/index.ts';
 import { currentArrangement, showPanel, useArrangeView } from '../../state/index.ts';
-import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from './sounds.ts';
 
 async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind'>): Promise<void> {
   const id = newId();

@@ -4,7 +4,15 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { FAMILIES, familyOf, firstSound, instrumentText, type SoundFamily, settingOf, soundsOf } from './sounds.ts';
+import {
+  FAMILIES,
+  familyOf,
+  firstSound,
+  instrumentText,
+  type SoundFamily,
+  settingOf,
+  soundsOf,
+} from '../../sounds/index.ts';
 
 interface InstrumentButtonProps {
   project: ProjectClient;

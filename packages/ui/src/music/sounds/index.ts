@@ -1,3 +1,5 @@
+export { dragToLanes } from './drag.ts';
+
 import { tx } from '@lumivane/core/i18n';
 import type { Asset, InstrumentSetting } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
@@ -31,6 +33,20 @@ export const FAMILIES: readonly SoundFamily[] = [
   { id: 'world', label: () => tx('民族乐器'), first: 104 },
   { id: 'percussion', label: () => tx('打击乐'), first: 112 },
 ];
+
+/** Families of sounds from elsewhere. */
+const OTHERS: Record<string, () => string> = {
+  'electric-piano': () => tx('电钢'),
+  woodwind: () => tx('木管'),
+  synth: () => tx('合成器'),
+  ethnic: () => tx('民族乐器'),
+  vocal: () => tx('人声'),
+  effects: () => tx('音效'),
+  other: () => tx('其他'),
+};
+
+export const familyLabel = (id: string): string =>
+  FAMILIES.find((family) => family.id === id)?.label() ?? (Object.hasOwn(OTHERS, id) ? OTHERS[id]() : id);
 
 export interface Sound {
   name: string;

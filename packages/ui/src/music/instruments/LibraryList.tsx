@@ -1,0 +1,169 @@
+import { tx } from '@lumivane/core/i18n';
+import { ChevronDown, ChevronRight, Ellipsis, Star } from 'lucide-react';
+import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
+import { canEditProject } from '../session/index.ts';
+import { dragToLanes } from '../sounds/index.ts';
+import { AuditionButton } from './AuditionButton.tsx';
+import { assignInstrument, landingOf, unusable } from './assign.ts';
+import { instrumentAt, type Spot, useInstrumentBrowser } from './browser.ts';
+import { FamilyIcon } from './FamilyIcon.tsx';
+import { InstallButton } from './InstallButton.tsx';
+import { applySpot, toggleExpanded } from './keys.ts';
+import { packRowMenu } from './pack-menu.ts';
+import { flattenLibraryRows, type LibraryRow, rowKey, visibleRange } from './rows.ts';
+
+const spotOf = ({ pack, entry }: Spot): Spot => ({ pack, ...(entry !== undefined && { entry }) });
+const domId = (spot: Spot) => `mu-lib-${rowKey(spot)}`;
+
+interface RowProps {
+  row: LibraryRow;
+  top: number;
+  current: boolean;
+  onMenu: (menu: { x: number; y: number; pack: string }) => void;
+}
+
+function Row({ row, top, current, onMenu }: RowProps) {
+  const pack = useInstrumentBrowser(({ packs }) => packs[row.pack]);
+  const count = useInstrumentBrowser(({ entries }) => entries[row.pack]?.length ?? 0);
+  const instrument = useInstrumentBrowser((state) => instrumentAt(state, row));
+  const isOpen = useInstrumentBrowser(({ expanded, found }) => (found?.[row.pack] ? true : expanded.has(row.pack)));
+  if (!pack) return null;
+  const isPack = row.kind === 'pack';
+  const isUsable = instrument !== undefined && unusable(instrument) === null && canEditProject();
+
+  const press = (event: PointerEvent) => {
+    useInstrumentBrowser.setState({ cursor: spotOf(row) });
+    if (!instrument || !isUsable) return;
+    dragToLanes(event.nativeEvent, {
+      name: instrument.name,
+      landing: (target) => landingOf(instrument, target),
+      drop: (target) => void assignInstrument(instrument, target),
+    });
+  };
+  const Chevron = isOpen ? ChevronDown : ChevronRight;
+  return (
+    // biome-ignore lint/a11y/useFocusableInteractive: the list has the focus, and names its active row
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the list takes the keys
+    <div
+      id={domId(row)}
+      role="option"
+      aria-selected={current}
+      aria-label={isPack ? pack.name : instrument?.name}
+      className={`mu-lib-row ${row.kind}${current ? ' on' : ''}${instrument && !isUsable ? ' off' : ''}`}
+      data-pack={row.pack}
+      data-entry={row.entry}
+      style={{ top, height: row.h }}
+      onPointerDown={press}
+      onClick={() => isPack && count > 1 && toggleExpanded(row.pack)}
+      onDoubleClick={() => instrument && applySpot(spotOf(row))}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        onMenu({ x: event.clientX, y: event.clientY, pack: row.pack });
+      }}
+    >
+      {isPack && count > 1 && <Chevron size={13} aria-hidden />}
+      {instrument && (
+        <span className="mu-lib-icon">
+          <FamilyIcon family={instrument.family} />
+          <AuditionButton instrument={instrument} />
+        </span>
+      )}
+      <span className="mu-lib-name" title={isPack ? pack.name : instrument?.name}>
+        {isPack ? pack.name : instrument?.name}
+      </span>
+      {instrument?.quality === 'draft' && <span className="mu-lib-tag">{tx('草稿')}</span>}
+      {isPack && pack.favorite && (
+        <Star className="mu-lib-star" size={12} fill="currentColor" aria-label={tx('已收藏')} />
+      )}
+      {isPack && count > 1 && <span className="mu-lib-count">{count}</span>}
+      <InstallButton spot={row} instrument={isPack ? undefined : instrument} />
+      {isPack && (
+        <IconButton
+          label={tx('更多')}
+          className="mu-lib-more"
+          tabIndex={-1}
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={(event) => {
+            event.stopPropagation();
+            const { left, bottom } = event.currentTarget.getBoundingClientRect();
+            onMenu({ x: left, y: bottom + 2, pack: row.pack });
+          }}
+        >
+          <Ellipsis size={14} aria-hidden />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+/** Packs and instruments; only what is in view is drawn. */
+export function LibraryList() {
+  const list = useInstrumentBrowser(
+    useShallow(({ order, entries, expanded, found }) => ({ order, entries, expanded, found })),
+  );
+  const cursor = useInstrumentBrowser((state) => state.cursor);
+  const [menu, setMenu] = useState<{ x: number; y: number; pack: string } | null>(null);
+  const menuPack = useInstrumentBrowser(({ packs }) => (menu ? packs[menu.pack] : undefined));
+  const box = useRef<HTMLDivElement>(null);
+  const flat = useMemo(() => flattenLibraryRows(list), [list]);
+  const [[from, to], setRange] = useState<[number, number]>([0, 0]);
+
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element) return;
+    const measure = () => {
+      const { scrollTop, clientHeight } = element;
+      const next = visibleRange(flat, scrollTop, scrollTop + clientHeight);
+      setRange((range) => (range[0] === next[0] && range[1] === next[1] ? range : next));
+    };
+    measure();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(element);
+    element.addEventListener('scroll', measure, { passive: true });
+    return () => {
+      sizes.disconnect();
+      element.removeEventListener('scroll', measure);
+    };
+  }, [flat]);
+
+  const currentKey = cursor && rowKey(cursor);
+  const latest = useRef(flat);
+  latest.current = flat;
+  useEffect(() => {
+    const element = box.current;
+    const { rows, tops } = latest.current;
+    const at = rows.findIndex((row) => rowKey(row) === currentKey);
+    if (!element || at < 0) return;
+    const { scrollTop, clientHeight } = element;
+    if (tops[at] < scrollTop) element.scrollTop = tops[at];
+    else if (tops[at + 1] > scrollTop + clientHeight) element.scrollTop = tops[at + 1] - clientHeight;
+  }, [currentKey]);
+
+  return (
+    <div
+      ref={box}
+      className="mu-lib-list"
+      role="listbox"
+      tabIndex={0}
+      aria-label={tx('乐器')}
+      aria-activedescendant={cursor ? domId(cursor) : undefined}
+    >
+      <div style={{ height: flat.height }}>
+        {flat.rows.slice(from, to).map((row, index) => (
+          <Row
+            key={rowKey(row)}
+            row={row}
+            top={flat.tops[from + index]}
+            current={rowKey(row) === currentKey}
+            onMenu={setMenu}
+          />
+        ))}
+      </div>
+      {menu && menuPack && (
+        <PopupMenu {...menu} items={packRowMenu(menuPack)} label={menuPack.name} onClose={() => setMenu(null)} />
+      )}
+    </div>
+  );
+}

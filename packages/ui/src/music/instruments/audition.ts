@@ -1,0 +1,47 @@
+import { useMusicSession } from '../session/index.ts';
+import { useInstrumentBrowser } from './browser.ts';
+import { showLibraryError } from './library.ts';
+import { callLibrary, libraryBridge } from './port.ts';
+import type { Instrument } from './protocol.ts';
+
+let turn = 0;
+let audio: HTMLAudioElement | null = null;
+
+export function stopAudition(): void {
+  turn += 1;
+  audio?.pause();
+  useInstrumentBrowser.setState({ auditioning: null });
+}
+
+/** Plays a short phrase on an instrument; pressed again, it stops. */
+export async function toggleAudition({ pack, entry }: Pick<Instrument, 'pack' | 'entry'>): Promise<void> {
+  const { auditioning } = useInstrumentBrowser.getState();
+  stopAudition();
+  if (auditioning?.pack === pack && auditioning.entry === entry) return;
+  const mine = turn;
+  useInstrumentBrowser.setState({ auditioning: { pack, entry, state: 'rendering' } });
+  const answer = await callLibrary<{ path: string }>('preview', { pack, entry });
+  if (mine !== turn) return;
+  const address =
+    answer.ok &&
+    (await libraryBridge()
+      ?.previewUrl(answer.result.path)
+      .catch(() => null));
+  if (mine !== turn) return;
+  const end = () => {
+    if (mine === turn) stopAudition();
+  };
+  if (!address) {
+    end();
+    showLibraryError(answer.ok ? { code: 'io', message: '' } : answer.error);
+    return;
+  }
+  const { status } = useMusicSession.getState();
+  audio ??= new Audio();
+  audio.muted = status?.nullAudio === true || status?.readOnly === true;
+  audio.src = address;
+  audio.onended = end;
+  audio.onerror = end;
+  audio.play().catch(end);
+  useInstrumentBrowser.setState({ auditioning: { pack, entry, state: 'playing' } });
+}

@@ -1,0 +1,188 @@
+import { useAppStore } from '../../frame/app/index.ts';
+import { useMusicSession } from '../session/index.ts';
+import { FAVORITES, libraryListQuery, RECENT, soundKey, useInstrumentBrowser } from './browser.ts';
+import { libraryErrorText } from './errors.ts';
+import { callLibrary, libraryPort } from './port.ts';
+import type {
+  AuditResult,
+  InstallPlan,
+  Instrument,
+  LibraryError,
+  LibraryEvent,
+  LibraryJob,
+  MissingItem,
+  PackDetails,
+  PackRow,
+  PendingRequest,
+} from './protocol.ts';
+
+const { getState: get, setState: set } = useInstrumentBrowser;
+
+export const showLibraryError = (error: LibraryError): void =>
+  useAppStore.getState().showToast(libraryErrorText(error));
+
+const MOST_SOUNDS = 20_000;
+const grouped = (instruments: readonly Instrument[]): Record<string, string[]> => {
+  const groups = Map.groupBy(instruments, ({ pack }) => pack);
+  return Object.fromEntries([...groups].map(([pack, own]) => [pack, own.map(({ entry }) => entry)]));
+};
+
+/** Every instrument there is, once for each change of the library. */
+async function loadSounds(): Promise<void> {
+  const answer = await callLibrary<{ items: Instrument[]; facets: { families: Record<string, number> } }>('list', {
+    level: 'instrument',
+    limit: MOST_SOUNDS,
+  });
+  if (!answer.ok) return;
+  const { items, facets } = answer.result;
+  set({
+    sounds: new Map(items.map((one) => [soundKey(one), one])),
+    entries: grouped(items),
+    families: Object.keys(facets.families),
+  });
+}
+
+let listing = 0;
+
+/** The packs for the tab, the family and the search, and what these find in each. */
+export async function loadList(): Promise<void> {
+  listing += 1;
+  const turn = listing;
+  const { tab, filter, family } = get();
+  const query = libraryListQuery(tab, filter, family);
+  const isSearch = query.query !== undefined || (family !== null && family !== FAVORITES);
+  const [packs, hits, recents] = await Promise.all([
+    callLibrary<{ items: PackRow[]; catalog: { source: string } }>('list', query),
+    isSearch
+      ? callLibrary<{ items: Instrument[] }>('list', { ...query, level: 'instrument', limit: MOST_SOUNDS })
+      : undefined,
+    family === RECENT ? callLibrary<{ recents: { key: string }[] }>('recents') : undefined,
+  ]);
+  if (turn !== listing) return;
+  if (!packs.ok) {
+    showLibraryError(packs.error);
+    return;
+  }
+  const { items, catalog } = packs.result;
+  const mine = tab === 'mine' ? items.filter(({ userSupplied }) => userSupplied) : items;
+  const used = recents?.ok ? new Set(recents.result.recents.map(({ key }) => key)) : null;
+  const isUsed = (one: Instrument) => !used || used.has(soundKey(one)) || used.has(one.pack);
+  const found = hits?.ok ? grouped(hits.result.items.filter(isUsed)) : null;
+  const shown = used ? mine.filter(({ id }) => found?.[id]) : mine;
+  set(({ packs: known, expanded, ready }) => ({
+    packs: { ...known, ...Object.fromEntries(items.map((pack) => [pack.id, { ...known[pack.id], ...pack }])) },
+    order: shown.map(({ id }) => id),
+    found,
+    hasCatalog: catalog.source !== 'none',
+    // The first look shows sounds, not only the name of a pack.
+    expanded: ready || items.length === 0 ? expanded : new Set([items[0].id]),
+    ready: true,
+  }));
+}
+
+export async function loadPackDetails(pack: string): Promise<void> {
+  const answer = await callLibrary<PackDetails>('details', { pack });
+  if (answer.ok) {
+    set(({ packs }) => ({ packs: { ...packs, [pack]: answer.result } }));
+    return;
+  }
+  if (answer.error.code !== 'not_in_catalog') return;
+  set(({ packs: { [pack]: _, ...packs }, order, detail, cursor }) => ({
+    packs,
+    order: order.filter((id) => id !== pack),
+    detail: detail?.pack === pack ? null : detail,
+    cursor: cursor?.pack === pack ? null : cursor,
+  }));
+}
+
+let refreshing = 0;
+
+/** What the open song misses, and whose work it uses. */
+export async function refreshProjectLibrary(): Promise<void> {
+  refreshing += 1;
+  const turn = refreshing;
+  const [missing, audit] = await Promise.all([
+    callLibrary<{ missing: MissingItem[]; unresolvable: MissingItem[] }>('missing', {}, { project: true }),
+    callLibrary<AuditResult>('audit', {}, { project: true }),
+  ]);
+  if (turn !== refreshing) return;
+  const items = missing.ok ? [...missing.result.missing, ...missing.result.unresolvable] : [];
+  const byPlace = new Map(items.map((item) => [`${item.pack}#${item.path}`, item]));
+  set({ missing: [...byPlace.values()], audit: audit.ok ? audit.result : null });
+}
+
+const ENDED = new Set(['done', 'canceled']);
+const isRunning = (job: LibraryJob | undefined) => job !== undefined && !ENDED.has(job.state);
+
+/** The newest running job of a pack is the one that its row shows. */
+export function takeJobs(jobs: readonly LibraryJob[]): void {
+  set((state) => {
+    const known = { ...state.jobs };
+    const jobByPack = { ...state.jobByPack };
+    for (const job of jobs) {
+      known[job.id] = job;
+      const current = known[jobByPack[job.pack]];
+      if (!ENDED.has(job.state) || current?.id === job.id || !isRunning(current)) jobByPack[job.pack] = job.id;
+    }
+    return { jobs: known, jobByPack };
+  });
+}
+
+export async function loadRequests(): Promise<void> {
+  const answer = await callLibrary<{ requests: { request: PendingRequest; plans: InstallPlan[] | null }[] }>(
+    'requests',
+  );
+  if (answer.ok) set({ requests: answer.result.requests.map(({ request, plans }) => ({ ...request, plans })) });
+}
+
+async function loadJobs(): Promise<void> {
+  const answer = await callLibrary<{ jobs: LibraryJob[] }>('jobs');
+  if (!answer.ok) return;
+  set({ jobs: {}, jobByPack: {} });
+  takeJobs(answer.result.jobs);
+}
+
+export async function reloadLibrary(): Promise<void> {
+  await Promise.all([loadSounds(), loadList(), loadJobs(), loadRequests(), refreshProjectLibrary()]);
+}
+
+export function applyLibraryEvent(event: LibraryEvent): void {
+  switch (event.event) {
+    case 'jobProgress':
+    case 'jobState':
+      takeJobs([event.job]);
+      break;
+    case 'requestCreated':
+      void loadRequests();
+      break;
+    case 'requestResolved':
+      set(({ requests }) => ({ requests: requests.filter(({ id }) => id !== event.id) }));
+      break;
+    case 'libraryChanged':
+      if (get().packs[event.pack]) void loadPackDetails(event.pack);
+      void Promise.all([loadSounds(), loadList(), refreshProjectLibrary()]);
+      break;
+    case 'catalogUpdated':
+      void reloadLibrary();
+  }
+}
+
+let stop: (() => void) | null = null;
+
+/** Connects the browser at its first use; it stays connected until music is switched off. */
+export function startInstrumentLibrary(): void {
+  if (stop) return;
+  const ends = [
+    libraryPort().subscribe(applyLibraryEvent),
+    useMusicSession.subscribe((now, before) => {
+      if (now.conn === 'idle') stop?.();
+      else if (now.conn === 'ready' && before.conn !== 'ready' && get().ready) void reloadLibrary();
+      else if (now.project !== before.project) void refreshProjectLibrary();
+    }),
+  ];
+  stop = () => {
+    for (const end of ends) end();
+    stop = null;
+  };
+  void reloadLibrary();
+}

@@ -1,0 +1,21 @@
+import { tx } from '@lumivane/core/i18n';
+import { keyOwners, overlays, projectMenu, sidePanels } from '../places/index.ts';
+import { useInstrumentBrowser } from './browser.ts';
+import { libraryKeyDown } from './keys.ts';
+import { LibraryDialogs } from './LibraryDialogs.tsx';
+import { LibraryPanel } from './LibraryPanel.tsx';
+import { refreshProjectLibrary } from './library.ts';
+
+function openLicenses(): void {
+  void refreshProjectLibrary();
+  useInstrumentBrowser.setState({ licenseOpen: true });
+}
+
+sidePanels.add({ id: 'library', component: LibraryPanel });
+keyOwners.add({ id: 'library', order: 20, take: libraryKeyDown });
+overlays.add({ id: 'library', component: LibraryDialogs });
+projectMenu.add({
+  id: 'licenses',
+  order: 80,
+  items: () => [{ id: 'licenses', label: tx('许可与署名…'), run: openLicenses }],
+});

@@ -1,0 +1,30 @@
+import { getLang } from '@lumivane/core/i18n';
+import { useAppStore } from '../../frame/app/index.ts';
+import { currentProject, musicClient } from '../session/index.ts';
+import { asReply, type LibraryEvent, type LibraryPort } from './protocol.ts';
+
+/** The library over the window's connection to the engine. */
+export function createEngineLibraryPort(): LibraryPort {
+  return {
+    async call<T>(command: string, args: Record<string, unknown> = {}, { project = false } = {}) {
+      const handle = project ? currentProject()?.handle : undefined;
+      if (project && !handle) return { ok: false, error: { code: 'no_project', message: 'no project' } };
+      return asReply<T>(
+        await musicClient().library(command, args, { lang: getLang(), ...(handle && { project: handle }) }),
+      );
+    },
+    subscribe: (handler) => musicClient().onLibrary((event) => handler(event as unknown as LibraryEvent)),
+  };
+}
+
+export const libraryBridge = () => useAppStore.getState().platform?.music?.library;
+
+let port: LibraryPort | null = null;
+
+/** The window's way to the library: the platform's own, or the engine's. */
+export function libraryPort(): LibraryPort {
+  port ??= (libraryBridge()?.port?.() as LibraryPort | undefined) ?? createEngineLibraryPort();
+  return port;
+}
+
+export const callLibrary: LibraryPort['call'] = (...args) => libraryPort().call(...args);

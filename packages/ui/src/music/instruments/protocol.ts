@@ -1,0 +1,168 @@
+import { getLang } from '@lumivane/core/i18n';
+import type { LibraryReply } from '@lumivane/core/music';
+
+/** A text of the library in both languages. */
+export interface TextPair {
+  zh: string;
+  en: string;
+}
+
+export const textOf = ({ zh, en }: TextPair): string => (getLang() === 'zh' ? zh : en);
+
+export type PackState =
+  'available' | 'installed' | 'partial' | 'update' | 'manual' | 'unavailable' | 'user' | 'mounted';
+export type Restriction = 'non-commercial' | 'share-alike' | 'custom-terms';
+export type Tier = 1 | 2 | 3;
+
+export interface LibraryTerms {
+  /** Names one version of one pack's terms. */
+  termsId: string;
+  summary: TextPair;
+  url: string;
+  restrictions: Restriction[];
+  license: string;
+}
+
+export interface LibraryError {
+  code: string;
+  /** For whoever looks into it; never the main text. */
+  message: string;
+  detail?: Record<string, unknown>;
+  pageUrl?: string;
+  homepage?: string | null;
+  terms?: LibraryTerms;
+}
+
+/** One playable entry of a pack. */
+export interface Instrument {
+  pack: string;
+  entry: string;
+  name: string;
+  type: 'sfz' | 'sf2' | 'drums' | 'utau' | 'diffsinger';
+  family: string;
+  range: { low: number; high: number } | null;
+  articulations: string[];
+  velocityLayers: number | null;
+  gmProgram: number | null;
+  bank?: number;
+  quality: 'final' | 'draft';
+  size: number;
+  installableAlone: boolean;
+  installed: boolean;
+  preview: { method: 'render-phrase' | 'none'; available: boolean };
+  /** Relative to the pack; absent for what comes with the engine. */
+  path?: string;
+}
+
+export interface PackRow {
+  id: string;
+  name: string;
+  names: TextPair;
+  kind: 'instrument' | 'drumkit' | 'voicebank';
+  tier: Tier;
+  license: string;
+  family: string[];
+  installSize: number | null;
+  downloadSize: number;
+  instrumentCount: number;
+  source: { owner: string; hosted: 'official-mirror' | 'original-author'; available: boolean; verified: boolean };
+  homepage: string | null;
+  favorite: boolean;
+  restrictions: Restriction[];
+  status: { state: PackState; installed: boolean; update: 'version' | 'mapping' | null; location: string | null };
+  /** A folder of the user's own, used where it lies. */
+  userSupplied?: true;
+  path?: string | null;
+}
+
+export interface PackDetails extends PackRow {
+  licenseDetail: { label: string; url: string; authors: string[]; attribution: string | null };
+  terms: { termsId: string; summaries: TextPair; url: string; mustConfirm: boolean } | null;
+  manual: { pageUrl: string } | null;
+  instruments: Instrument[];
+  knownIssues?: string[];
+}
+
+export interface InstallRequest {
+  pack: string;
+  /** The whole pack when left out. */
+  instruments?: string[];
+  acceptedTerms?: string;
+}
+
+export interface InstallPlan {
+  pack: string;
+  name: TextPair;
+  tier: Tier;
+  license: string;
+  downloadBytes: number;
+  downloads: { from: PackRow['source']['hosted'] }[];
+  terms: LibraryTerms | null;
+  /** Why it can't start. */
+  blocked: LibraryError | null;
+}
+
+export type JobState = 'queued' | 'downloading' | 'paused' | 'installing' | 'failed' | 'done' | 'canceled';
+
+export interface LibraryJob {
+  id: number;
+  pack: string;
+  instruments: string[] | null;
+  state: JobState;
+  progress: { bytesDone: number; bytesTotal: number; bytesPerSec: number };
+  error: LibraryError | null;
+}
+
+/** An install that an agent proposed. */
+export interface PendingRequest {
+  id: string;
+  request: InstallRequest;
+  note: string;
+}
+
+export interface LibraryLocation {
+  id: string;
+  path: string;
+  primary: boolean;
+  default: boolean;
+  available: boolean;
+  freeBytes: number | null;
+}
+
+/** An instrument that the song uses and that is not there. */
+export interface MissingItem {
+  pack: string;
+  packName: string;
+  path: string;
+  reason: 'unknown-pack' | 'not-installed' | 'instrument-missing';
+  tracks: string[];
+}
+
+export interface AuditResult {
+  packs: {
+    id: string;
+    name: string;
+    license: string;
+    restrictions: Restriction[];
+    tracks: { id: string; name: string }[];
+  }[];
+  exportNotice: string;
+}
+
+export type LibraryEvent =
+  | { event: 'jobState' | 'jobProgress'; job: LibraryJob }
+  | { event: 'requestCreated'; request: PendingRequest }
+  | { event: 'requestResolved'; id: string }
+  | { event: 'libraryChanged'; pack: string; change: string }
+  | { event: 'catalogUpdated' }
+  | { event: 'locationsChanged'; locations: LibraryLocation[] };
+
+export type Reply<T> = { ok: true; result: T } | { ok: false; error: LibraryError };
+
+/** The way to the library's host. A call never rejects: a refusal is an answer too. */
+export interface LibraryPort {
+  call<T>(command: string, args?: Record<string, unknown>, options?: { project?: boolean }): Promise<Reply<T>>;
+  subscribe(handler: (event: LibraryEvent) => void): () => void;
+}
+
+export const asReply = <T>(reply: LibraryReply): Reply<T> => reply as Reply<T>;

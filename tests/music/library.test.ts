@@ -1,0 +1,66 @@
+import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { Locator, Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { askEngine, askForPort, createSandbox, soundFile, startMusic } from '../harness/index.ts';
+
+const soon = { timeout: 20_000 };
+
+async function drag(page: Page, from: Locator, row: number) {
+  const start = (await from.boundingBox())!;
+  const lanes = (await page.locator('.mu-lanes').boundingBox())!;
+  await page.mouse.move(start.x + 90, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(lanes.x + 200, lanes.y + row * 56 + 20, { steps: 6 });
+  await page.mouse.up();
+}
+
+/** What the engine's tracks play. */
+async function listen(page: Page) {
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await page.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
+  return async () => {
+    const { tables } = await askEngine<ProjectSnapshot>(page, 'project.snapshot', { project });
+    return Object.values(tables.tracks).map(({ name, instrument }) => ({ name, ...instrument }));
+  };
+}
+
+it('finds a sound, hears it and puts it on a track; takes in a folder of one’s own', async () => {
+  const sandbox = createSandbox();
+  const own = sandbox.path('home/My sounds');
+  const pad = soundFile(1, (second) => 0.5 * Math.sin(second * 2764));
+  const files = { 'home/My sounds/Warm pad.sfz': '<region> sample=pad.wav', 'home/My sounds/pad.wav': pad };
+  await using app = await startMusic({ sandbox, files, answers: [[own]] });
+  const { page } = app;
+  const tracks = await listen(await app.newWindow());
+  await page.getByRole('button', { name: '资源库' }).click();
+  const library = page.getByRole('region', { name: '资源库' });
+  const search = library.getByRole('searchbox');
+  await library.getByRole('option', { name: '内置音色' }).waitFor();
+
+  await page.screenshot({ path: '/tmp/lib-0.png' });
+  await search.fill('flute');
+  const flute = library.getByRole('option', { name: 'Flute', exact: true });
+  await flute.hover();
+  const play = flute.getByRole('button', { name: '试听' });
+  await play.click();
+  await expect.poll(() => play.getAttribute('data-state'), soon).toBe('playing');
+  await play.click();
+  expect(await play.getAttribute('data-state')).toBe('idle');
+  await drag(page, flute, 0);
+  await expect.poll(tracks, soon).toMatchObject([{ name: 'Flute', engine: 'synth', program: 73 }]);
+
+  await search.fill('');
+  await library.getByRole('button', { name: '添加音色文件夹…' }).click();
+  await library.getByText('1 件').waitFor();
+  const warm = library.getByRole('option', { name: 'My sounds' });
+  await drag(page, warm, 0);
+  await expect.poll(tracks, soon).toMatchObject([{ engine: 'sfz', asset: { path: `${own}/Warm pad.sfz` } }]);
+  await page.screenshot({ path: '/tmp/lib-light.png' });
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await page.screenshot({ path: '/tmp/lib-dark.png' });
+
+  // By the keyboard: the next one goes on a track of its own.
+  await page.keyboard.press('Control+z');
+});
