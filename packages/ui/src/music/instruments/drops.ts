@@ -57,6 +57,12 @@ export function dropAfterRefusal(error: LibraryError): Partial<Drop> {
   return { kind, error, ...(kind === 'incomplete' && { missingCount: count }) };
 }
 
+/** Opens a new pack in the list, and goes to it. */
+async function showPack(pack: string): Promise<void> {
+  await Promise.all([loadPackDetails(pack), loadList()]);
+  set(({ expanded }) => ({ expanded: new Set([...expanded, pack]), cursor: { pack } }));
+}
+
 interface IngestOptions {
   acceptedTerms?: string;
   allowUnverified?: boolean;
@@ -83,8 +89,7 @@ export async function ingestDrop(drop: Drop, options: IngestOptions = {}): Promi
   }
   const instruments = result.result === 'user-library' ? result.instruments.length : 1;
   change(drop.id, { kind: 'mounted', pack: result.id, name: result.name, instruments });
-  set(({ expanded }) => ({ expanded: new Set([...expanded, result.id]) }));
-  await Promise.all([loadPackDetails(result.id), loadList()]);
+  await showPack(result.id);
 }
 
 let lastDrop = 0;
@@ -129,7 +134,7 @@ export async function resolveDrop(id: number, choice: 'install' | 'mount'): Prom
   }
   const { id: pack, name, instruments } = answer.result;
   change(id, { kind: instruments.length > 0 ? 'mounted' : 'notlib', pack, name, instruments: instruments.length });
-  await Promise.all([loadPackDetails(pack), loadList()]);
+  await showPack(pack);
 }
 
 /** Asks for folders of the user's own. */
