@@ -61,6 +61,8 @@ it('finds a sound, hears it and puts it on a track; takes in a folder of one’s
   await page.emulateMedia({ colorScheme: 'dark' });
   await page.screenshot({ path: '/tmp/lib-dark.png' });
 
-  // By the keyboard: the next one goes on a track of its own.
-  await page.keyboard.press('Control+z');
+  // By the keyboard, on the selected track: the sound above.
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await expect.poll(tracks, soon).toMatchObject([{ engine: 'synth', bank: 128 }]);
 });

@@ -1,7 +1,15 @@
 import { tx } from '@lumivane/core/i18n';
 import { Music } from 'lucide-react';
 import { registerDraftContext } from '../agents/chat-places/index.ts';
-import { type AppState, registerMode, registerStartStep, registerView, useAppStore } from '../frame/app/index.ts';
+import {
+  type AppState,
+  registerMode,
+  registerSettingsPage,
+  registerSettingsSection,
+  registerStartStep,
+  registerView,
+  useAppStore,
+} from '../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../kit/controls/index.ts';
 
 const label = () => tx('音乐');
@@ -19,6 +27,14 @@ registerView('main', {
   label,
   component: lazy(async () => ({ default: (await load()).MusicScreen }), PaneWaiting),
   when: (app) => app.mode === 'music' && hasMusic(app),
+});
+
+registerSettingsPage({ id: 'music', label, icon: Music, order: 28 });
+registerSettingsSection({
+  page: 'music',
+  id: 'music-library',
+  component: lazy(() => import('./instruments/LibrarySettings.tsx')),
+  when: hasMusic,
 });
 
 /** Asking for the engine's state starts nothing. */

@@ -81,6 +81,22 @@ export default {
   条款原文: 'Full Terms',
   同意并安装: 'Agree and Install',
 
+  我的音色文件夹: 'My Folders of Sounds',
+  '文件留在原处，音乐工程直接从那里读。': 'The files stay where they are; songs read them there.',
+  'SF2、SFZ 或采样': 'SF2, SFZ or sample files',
+  存放位置: 'Where Instruments Are Kept',
+  '还没有可以下载乐器的地方。放进这个文件夹的音色会自己出现在资源库里。':
+    'There is nowhere to download instruments from yet. Sounds that you put in this folder appear in the library by themselves.',
+  未连接: 'Not connected',
+  空间不足: 'Low on space',
+  '剩余 {n}': '{n} free',
+  '{n} 个包': '{n} packs',
+  '已是默认（新装的乐器放这里）': 'Is the default (new instruments go here)',
+  '设为默认（新装的乐器放这里）': 'Make default (new instruments go here)',
+  '移除（主位置不能移除）': 'Remove (the main place stays)',
+  '移除（里面还有 {n} 个包，先移走）': 'Remove (it still holds {n} packs: move them first)',
+  试听缓存: 'Sounds rendered for listening',
+
   网络中断: 'The connection was interrupted',
   空间不够: 'Not enough space',
   '空间不够，还差 {n}': 'Not enough space: {n} more needed',

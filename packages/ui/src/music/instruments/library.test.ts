@@ -1,0 +1,140 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import { landingOf, trackSourceOf } from './assign.ts';
+import { FAVORITES, libraryListQuery, readBrowserPrefs, useInstrumentBrowser } from './browser.ts';
+import { identifyDrops, resolveDrop } from './drops.ts';
+import { libraryErrorText } from './errors.ts';
+import { confirmAgentRequest, installPack, removeConfirmed, steerJob } from './install.ts';
+import { moveLibraryCursor } from './keys.ts';
+import { startInstrumentLibrary } from './library.ts';
+import { createLibraryFixture } from './preview/host.ts';
+import type { Instrument } from './protocol.ts';
+import { flattenLibraryRows, visibleRange } from './rows.ts';
+
+const { getState: get, setState: set } = useInstrumentBrowser;
+const { port, host, ctl } = createLibraryFixture(true);
+
+beforeEach(async () => {
+  const music = { library: { port: () => port, ...host } };
+  useAppStore.setState({ platform: { music } as never });
+  startInstrumentLibrary();
+  await vi.waitFor(() => expect(get().ready && get().sounds.size > 0).toBe(true));
+});
+
+const stateOf = (pack: string) => get().packs[pack].status.state;
+const jobOf = (pack: string) => get().jobs[get().jobByPack[pack]]?.state;
+
+it('installs only after the user agreed to the very terms that were shown', async () => {
+  await installPack({ pack: 'fixture.drums3' });
+  expect(ctl.jobs()).toEqual([]);
+  expect(get().consent?.terms.summary.zh).toContain('只能用于非商业作品');
+  get().consent?.agree(get().consent!.terms.termsId);
+  await vi.waitFor(() => expect(jobOf('fixture.drums3')).toBe('downloading'));
+  expect(ctl.accepted()).toEqual(['terms-fixture.drums3-1']);
+  ctl.advance(14_250 + 300);
+  await vi.waitFor(() => expect(stateOf('fixture.drums3')).toBe('installed'));
+
+  const id = ctl.request('fixture.singer3', '副歌要和声');
+  await vi.waitFor(() => expect(get().requests[0]?.plans).toHaveLength(1));
+  await confirmAgentRequest(id);
+  expect(get().consent?.pack).toBe('fixture.singer3');
+  expect(jobOf('fixture.singer3')).toBeUndefined();
+  set({ consent: null });
+});
+
+it('downloads two at a time, pauses, goes on, and says why one can’t start', async () => {
+  for (const pack of ['fixture.grand', 'fixture.big002', 'fixture.big004']) await installPack({ pack });
+  expect(jobOf('fixture.big004')).toBe('queued');
+  await steerJob('pause', get().jobByPack['fixture.grand']);
+  expect([jobOf('fixture.grand'), jobOf('fixture.big004')]).toEqual(['paused', 'downloading']);
+  ctl.fail('fixture.big002', 'network');
+  expect(jobOf('fixture.big002')).toBe('failed');
+  await steerJob('cancel', get().jobByPack['fixture.grand']);
+
+  ctl.setFree(500e6);
+  await installPack({ pack: 'fixture.grand' });
+  expect(libraryErrorText(get().failNote!.error)).toContain('还差');
+  ctl.setFree(null);
+  await installPack({ pack: 'fixture.guitar' });
+  expect(ctl.opened()).toEqual(['https://fixture-guitar.example.invalid/download']);
+});
+
+it('asks again before it removes what other packs need', async () => {
+  set({ removing: { pack: 'fixture.drums1', unmount: false, dependents: [] } });
+  await removeConfirmed();
+  expect(get().removing?.dependents).toEqual(['fixture.drums2']);
+  expect(stateOf('fixture.drums1')).toBe('installed');
+  await removeConfirmed();
+  await vi.waitFor(() => expect(stateOf('fixture.drums1')).toBe('available'));
+});
+
+it('takes in what is dropped, and leaves what is doubtful to the user', async () => {
+  await identifyDrops(['/x/My kit', '/x/notlib', '/x/unverified.zip', '/x/incomplete', '/x/missing-file']);
+  const kinds = () => get().drops.map(({ kind }) => kind);
+  expect(kinds()).toEqual(['mounted', 'notlib', 'unverified', 'incomplete', 'failed']);
+  expect(get().packs['mount.my-kit'].name).toBe('夹具 · My kit');
+  await resolveDrop(get().drops[2].id, 'install');
+  expect(kinds()[2]).toBe('recognized');
+  await resolveDrop(get().drops[3].id, 'mount');
+  expect(kinds()[3]).toBe('mounted');
+});
+
+it('lists packs with what a search finds in them, and draws only what is in view', () => {
+  const entries = { one: ['a'], many: ['b', 'c', 'd'] };
+  const rows = (expanded: string[], found: Record<string, string[]> | null) =>
+    flattenLibraryRows({ order: ['one', 'many'], entries, expanded: new Set(expanded), found }).rows.map(
+      ({ pack, entry }) => entry ?? pack,
+    );
+  expect(rows(['one', 'many'], null)).toEqual(['one', 'many', 'b', 'c', 'd']);
+  expect(rows([], { one: ['a'], many: ['c'] })).toEqual(['one', 'many', 'c']);
+  const flat = flattenLibraryRows({
+    order: ['many'],
+    entries: { many: Array.from({ length: 3000 }, (_, i) => String(i)) },
+    expanded: new Set(['many']),
+    found: null,
+  });
+  const [from, to] = visibleRange(flat, 30_000, 30_600);
+  expect(flat.tops[from]).toBeLessThan(30_000);
+  expect(flat.tops[to]).toBeGreaterThan(30_600);
+  expect(to - from).toBeLessThan(40);
+});
+
+it.each([-1, 1])('begins with the first row, whichever arrow is pressed (%i)', (step) => {
+  set({ cursor: null });
+  moveLibraryCursor(step);
+  expect(get().cursor).toEqual({ pack: get().order[0] });
+});
+
+const sound = (fields: Partial<Instrument>) =>
+  ({ pack: 'p', entry: 'e', name: 'N', type: 'sfz', gmProgram: null, path: 'a/e.sfz', ...fields }) as Instrument;
+
+it.each([
+  [sound({}), null, { engine: 'sfz', asset: { packId: 'p', path: 'a/e.sfz' } }],
+  [sound({ type: 'drums', path: '.' }), '/my/kit', { engine: 'one_shot', asset: { path: '/my/kit' } }],
+  [
+    sound({ path: 'e.sf2', type: 'sf2', gmProgram: 4 }),
+    '/my/e.sf2',
+    { engine: 'sf2', program: 4, asset: { path: '/my/e.sf2' } },
+  ],
+  [
+    sound({ type: 'sf2', gmProgram: 4, bank: 0, path: undefined }),
+    null,
+    { engine: 'synth', preset: 'N', program: 4, bank: 0 },
+  ],
+  [sound({ path: undefined }), null, undefined],
+])('lets a track play it: %#', (instrument, folder, setting) => {
+  expect(trackSourceOf(instrument, instrument.path, folder)?.instrument).toEqual(setting);
+});
+
+it('offers a new track for everything', () => {
+  expect(landingOf(sound({}), { kind: 'new' })).toEqual({ kind: 'new' });
+});
+
+it('asks for what the filters say, and reads only valid ones from the storage', () => {
+  const saved = readBrowserPrefs({ tab: 'x', family: 'piano', sort: 'odd', status: 'update' });
+  expect(saved).toEqual({ tab: 'inst', family: 'piano', sort: 'relevance', status: 'update' });
+  const filter = { query: ' a ', status: 'available', sort: 'name' } as const;
+  expect(libraryListQuery('mine', filter, FAVORITES)).toEqual({
+    ...{ level: 'pack', limit: 1000, installed: false, query: 'a', favoritesOnly: true, sort: 'name' },
+  });
+});
