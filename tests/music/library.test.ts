@@ -39,7 +39,6 @@ it('finds a sound, hears it and puts it on a track; takes in a folder of one’s
   const search = library.getByRole('searchbox');
   await library.getByRole('option', { name: '内置音色' }).waitFor();
 
-  await page.screenshot({ path: '/tmp/lib-0.png' });
   await search.fill('flute');
   const flute = library.getByRole('option', { name: 'Flute', exact: true });
   await flute.hover();
@@ -57,9 +56,6 @@ it('finds a sound, hears it and puts it on a track; takes in a folder of one’s
   const warm = library.getByRole('option', { name: 'My sounds' });
   await drag(page, warm, 0);
   await expect.poll(tracks, soon).toMatchObject([{ engine: 'sfz', asset: { path: `${own}/Warm pad.sfz` } }]);
-  await page.screenshot({ path: '/tmp/lib-light.png' });
-  await page.emulateMedia({ colorScheme: 'dark' });
-  await page.screenshot({ path: '/tmp/lib-dark.png' });
 
   // By the keyboard, on the selected track: the sound above.
   await page.keyboard.press('ArrowUp');
