@@ -6,6 +6,10 @@ export default {
   全部音色: 'All sounds',
   类别: 'Family',
   最近使用: 'Recently used',
+  排序与筛选: 'Sort and Filter',
+  相关度: 'Relevance',
+  可安装: 'Can be installed',
+  有更新: 'Has an update',
   收藏: 'Favorite',
   取消收藏: 'Remove from Favorites',
   已收藏: 'Favorite',
@@ -18,7 +22,6 @@ export default {
   试听: 'Listen',
   还没有安装: 'Not installed yet',
   换音源: 'Change Sound',
-  新建轨道: 'New Track',
   用到工程里: 'Use in Song',
   '缺 {n} 件乐器': '{n} instruments missing',
   '把装着 SF2、SFZ 或采样的文件夹拖到这里，就能用里面的音色。':

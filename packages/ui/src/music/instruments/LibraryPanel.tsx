@@ -1,11 +1,11 @@
 import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
-import { Download, FolderPlus, Search, X } from 'lucide-react';
+import { Download, FolderPlus, ListFilter, Search, X } from 'lucide-react';
 import { type DragEvent, useEffect, useState } from 'react';
-import { IconButton, Picker, Segments } from '../../kit/controls/index.ts';
+import { IconButton, type MenuItem, Picker, PopupMenu, Segments } from '../../kit/controls/index.ts';
 import { useMissingCapability } from '../session/index.ts';
 import { familyLabel } from '../sounds/index.ts';
-import { FAVORITES, RECENT, type Tab, useInstrumentBrowser } from './browser.ts';
+import { FAVORITES, type Filter, RECENT, type Tab, useInstrumentBrowser } from './browser.ts';
 import { DropCards } from './DropCards.tsx';
 import { addFolders, identifyDrops } from './drops.ts';
 import { InstallQueue } from './InstallQueue.tsx';
@@ -52,6 +52,49 @@ function Tabs() {
   );
 }
 
+/** The order of the packs and, where some can be downloaded, which of them show. */
+function SortButton() {
+  const filter = useInstrumentBrowser((state) => state.filter);
+  const hasCatalog = useInstrumentBrowser((state) => state.hasCatalog);
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const choice = <K extends 'sort' | 'status'>(key: K, value: Filter[K], label: string): MenuItem => ({
+    id: `${key}-${value}`,
+    label,
+    checked: filter[key] === value,
+    radio: key === 'sort',
+    run: () => set({ filter: { ...filter, [key]: key === 'status' && filter[key] === value ? null : value } }),
+  });
+  const items: MenuItem[] = [
+    choice('sort', 'relevance', tx('相关度')),
+    choice('sort', 'name', tx('名称')),
+    choice('sort', 'size', tx('体积')),
+    choice('sort', 'recent', tx('最近使用')),
+  ];
+  if (hasCatalog) {
+    items.push(
+      { separator: true },
+      choice('status', 'installed', tx('已安装')),
+      choice('status', 'available', tx('可安装')),
+      choice('status', 'update', tx('有更新')),
+    );
+  }
+  return (
+    <>
+      <IconButton
+        label={tx('排序与筛选')}
+        pressed={filter.sort !== 'relevance' || filter.status !== null}
+        onClick={(event) => {
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          setMenu({ x: left, y: bottom + 2 });
+        }}
+      >
+        <ListFilter size={15} aria-hidden />
+      </IconButton>
+      {menu && <PopupMenu {...menu} items={items} label={tx('排序与筛选')} onClose={() => setMenu(null)} />}
+    </>
+  );
+}
+
 function Filters() {
   const query = useInstrumentBrowser(({ filter }) => filter.query);
   const family = useInstrumentBrowser((state) => state.family);
@@ -86,14 +129,17 @@ function Filters() {
           </button>
         )}
       </label>
-      {tab !== 'vocal' && (
-        <Picker
-          title={tx('类别')}
-          value={family ?? ''}
-          options={options}
-          onChange={(next) => set({ family: next === '' ? null : next, detail: null })}
-        />
-      )}
+      <div className="mu-lib-narrow">
+        {tab !== 'vocal' && (
+          <Picker
+            title={tx('类别')}
+            value={family ?? ''}
+            options={options}
+            onChange={(next) => set({ family: next === '' ? null : next, detail: null })}
+          />
+        )}
+        <SortButton />
+      </div>
     </div>
   );
 }

@@ -1,8 +1,10 @@
+import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton, type MenuItem, PopupMenu, Row, Section } from '../../kit/controls/index.ts';
+import { DropCards } from './DropCards.tsx';
 import { addFolders } from './drops.ts';
 import { libraryErrorText } from './errors.ts';
 import { showLibraryError } from './library.ts';
@@ -99,6 +101,7 @@ export default function LibrarySettings() {
             {tx('添加音色文件夹…')}
           </button>
         </Row>
+        <DropCards />
       </Section>
       <Section title={tx('存放位置')} note={tx('还没有可以下载乐器的地方。放进这个文件夹的音色会自己出现在资源库里。')}>
         {locations.map((location) => (

@@ -94,6 +94,17 @@ interface Query {
 const counted = (values: readonly (string | number)[]): Record<string, number> =>
   Object.fromEntries([...Map.groupBy(values, (value) => value)].map(([value, all]) => [value, all.length]));
 
+interface Found {
+  pack: string;
+  item: PackRow | Instrument;
+  name: string;
+  size: number;
+  family: string[];
+  kind: string;
+  tier: number;
+  state: string;
+}
+
 export function listOf(packs: readonly FixturePack[], query: Query, recents: readonly string[]) {
   const { level = 'pack', families = [], kinds = [], tiers = [], installed, limit = Number.POSITIVE_INFINITY } = query;
   const words = (query.query ?? '').toLowerCase().split(/\s+/).filter(Boolean);
@@ -106,7 +117,7 @@ export function listOf(packs: readonly FixturePack[], query: Query, recents: rea
       (tiers.length === 0 || tiers.includes(pack.tier)) &&
       (!query.updatesOnly || pack.state === 'update'),
   );
-  const found = wanted.flatMap((pack) => {
+  const found = wanted.flatMap((pack): Found[] => {
     const { id, name, size, family, license, kind, tier, insts } = pack;
     const shared = { pack: id, kind, tier };
     if (level === 'instrument') {
