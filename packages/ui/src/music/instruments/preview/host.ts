@@ -176,7 +176,7 @@ export function createLibraryFixture(big = false) {
   }
 
   function finish(job: LibraryJob): void {
-    const pack = packNamed(job);
+    const pack = packNamed({ pack: job.pack });
     for (const inst of pack.insts) if (!job.instruments || job.instruments.includes(inst.entry)) inst.installed = true;
     pack.state = pack.insts.every(({ installed }) => installed) ? 'installed' : 'partial';
     pack.update = undefined;
