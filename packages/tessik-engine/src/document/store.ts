@@ -37,6 +37,9 @@ const OWNERS: { [T in OwnedTable]: (row: Rows[T]) => string } = {
   controlPoints: (row) => row.laneId,
 };
 
+const ownerOf = (table: OwnedTable, row: Rows[OwnedTable]): string =>
+  (OWNERS[table] as (row: Rows[OwnedTable]) => string)(row);
+
 const isOwned = (table: TableName): table is OwnedTable => table in OWNERS;
 
 /** Whether two values of a row hold the same, lists in their order. */
@@ -56,7 +59,8 @@ export function sameValue(a: unknown, b: unknown): boolean {
  */
 export class Store {
   readonly tables: Tables;
-  private readonly owned = new Map<string, Set<string>>();
+  /** By table and owner. */
+  private readonly owned = new Map<OwnedTable, Map<string, Set<string>>>();
   private timed?: { timeline: Timeline; bars: BarMap; tempo: TempoSegment[]; ppq: number };
   /** Whether the rows that the running command touches were there before it. */
   private readonly inCommand = new Map<string, boolean>();
@@ -88,7 +92,7 @@ export class Store {
 
   rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][] {
     const rows: Rows[T][] = [];
-    for (const id of this.owned.get(`${table}/${owner}`) ?? []) rows.push(this.tables[table][id] as Rows[T]);
+    for (const id of this.owned.get(table)?.get(owner) ?? []) rows.push(this.tables[table][id] as Rows[T]);
     return rows;
   }
 
@@ -160,22 +164,29 @@ export class Store {
     else delete rows[id];
   }
 
-  private keyOf(table: OwnedTable, row: Rows[OwnedTable]): string {
-    return `${table}/${(OWNERS[table] as (row: Rows[OwnedTable]) => string)(row)}`;
+  private ownersIn(table: OwnedTable): Map<string, Set<string>> {
+    let owners = this.owned.get(table);
+    if (!owners) {
+      owners = new Map();
+      this.owned.set(table, owners);
+    }
+    return owners;
   }
 
   private link(table: OwnedTable, row: Rows[OwnedTable]): void {
-    const key = this.keyOf(table, row);
-    const ids = this.owned.get(key);
+    const owners = this.ownersIn(table);
+    const owner = ownerOf(table, row);
+    const ids = owners.get(owner);
     if (ids) ids.add(row.id);
-    else this.owned.set(key, new Set([row.id]));
+    else owners.set(owner, new Set([row.id]));
   }
 
   private unlink(table: OwnedTable, row: Rows[OwnedTable]): void {
-    const key = this.keyOf(table, row);
-    const ids = this.owned.get(key);
+    const owners = this.ownersIn(table);
+    const owner = ownerOf(table, row);
+    const ids = owners.get(owner);
     ids?.delete(row.id);
-    if (ids?.size === 0) this.owned.delete(key);
+    if (ids?.size === 0) owners.delete(owner);
   }
 }
 

@@ -90,16 +90,21 @@ const withoutNulls = (stored: Stored): Stored =>
     ? Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
     : stored;
 
-const validators = new Map<string, Validator>();
+const validators = new Map<TSchema, Validator>();
 
-function fits(table: Exclude<TableName, 'project'>, stored: Stored, tables: Tables): boolean {
-  let validator = validators.get(table);
+/** Compiled at first use: a large song has tens of thousands of rows. */
+function fits(schema: TSchema, value: unknown): boolean {
+  let validator = validators.get(schema);
   if (!validator) {
-    validator = Compile(ROWS[table]);
-    validators.set(table, validator);
+    validator = Compile(schema);
+    validators.set(schema, validator);
   }
+  return validator.Check(value);
+}
+
+function hasOwner(table: TableName, stored: Stored, tables: Tables): boolean {
   const [field, owners] = OWNERS[table] ?? [];
-  return validator.Check(stored) && (!field || !owners || String(stored[field]) in tables[owners]);
+  return !field || !owners || String(stored[field]) in tables[owners];
 }
 
 /** The song's own row, with what it lacks; nothing when it is none. */
@@ -160,8 +165,8 @@ export function readTables(stored: Stored): { tables: Tables; damaged: string[] 
     if (table === 'project') continue;
     for (const [key, value] of Object.entries(isRecord(stored[table]) ? stored[table] : {})) {
       const cleaned = isRecord(value) ? withoutNulls(value) : {};
-      if (Check(id, key) && fits(table, cleaned, tables))
-        (tables[table] as Record<string, object>)[key] = { ...cleaned, id: key };
+      if (fits(id, key) && fits(ROWS[table], cleaned) && hasOwner(table, cleaned, tables))
+        (tables[table] as Record<string, object>)[key] = cleaned.id === key ? cleaned : { ...cleaned, id: key };
       else damaged.push(`${table}/${key}`);
     }
   }
