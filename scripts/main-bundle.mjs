@@ -1,16 +1,29 @@
 // The main process in few files. What its modules find beside themselves, they still find beside their sources.
 import { readdirSync, statSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { root } from './steps.mjs';
 
-const entries = { index: 'src/main/index.ts', launcher: 'src/main/startup/launcher.ts' };
+const engine = 'packages/tessik-engine/src';
+const entries = {
+  index: 'src/main/index.ts',
+  launcher: 'src/main/startup/launcher.ts',
+  // The music engine's own process, and its threads on the way to the first sound.
+  'music-host': 'src/main/music/host.ts',
+  'music-engine': `${engine}/index.ts`,
+  'music-player': `${engine}/sound/player/worker.ts`,
+  'music-material': `${engine}/material/worker.ts`,
+  'music-renderer': `${engine}/sound/render/worker.ts`,
+};
 
-/** These are read at every start, one of them in 70 files. All other packages stay what they are. */
-const inside = ['nanoid', 'ws', 'yaml'];
+/** These are read at every start, or at the engine's, one of them in 700 files. All other packages stay what they are. */
+const inside = ['nanoid', 'typebox', 'ws', 'yaml'];
 
 const builtin = (name) => `process.getBuiltinModule("node:${name}")`;
 
-/** Lets `import.meta` name the source file, wherever the project's folder goes; bundles lie three folders below it. */
+/**
+ * Lets `import.meta` name the source file, wherever the project's folder goes; bundles lie three folders below it. A file
+ * that is an entry itself is named as it was built.
+ */
 const keepPlaces = {
   name: 'keep-places',
   enforce: 'pre',
@@ -20,7 +33,16 @@ const keepPlaces = {
     const url = `new URL(${JSON.stringify(`../../../${source}`)}, import.meta.url).href`;
     const file = `${builtin('url')}.fileURLToPath(${url})`;
     const places = { url, filename: file, dirname: `${builtin('path')}.dirname(${file})` };
-    return code.replace(/\bimport\.meta\.(url|filename|dirname)\b/g, (_, name) => `(${places[name]})`);
+    const builtAs = (path) =>
+      Object.keys(entries).find((entry) => join(root, entries[entry]) === join(dirname(id), path));
+    return code.replace(
+      /\bnew URL\('(\.[^']+)', import\.meta\.url\)|\bimport\.meta\.(url|filename|dirname)\b/g,
+      (_, path, name) => {
+        if (!path) return `(${places[name]})`;
+        const entry = builtAs(path);
+        return entry ? `new URL("./${entry}.js", import.meta.url)` : `new URL(${JSON.stringify(path)}, ${url})`;
+      },
+    );
   },
 };
 

@@ -9,10 +9,10 @@ type Environment = Record<string, string | undefined>;
 const DEFAULT_IDLE_MS = 60_000;
 const SHORTEST_IDLE_MS = 500;
 
-const placeOf = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
+const NATIVE_FOLDER = fileURLToPath(new URL('../../../native/tessik', import.meta.url));
 
 /** The engine that comes with the application's own code. */
-const OWN_ENGINE = 'packages/tessik-engine/src/index.ts';
+const OWN_ENGINE = fileURLToPath(new URL('../../../packages/tessik-engine/src/index.ts', import.meta.url));
 
 /** A native engine where both its files are there, else our own, which needs no second file. */
 export function findEngine(
@@ -21,10 +21,9 @@ export function findEngine(
   { platform, arch }: Pick<EnginePlaces, 'platform' | 'arch'> = process,
 ): Pick<HostOptions, 'nativePath' | 'pluginWorker'> {
   const devRepoRoot = packaged ? undefined : env.TESSIK_ENGINE_DIR;
-  const folder = placeOf('native/tessik');
-  const places = devRepoRoot ? { devRepoRoot } : { nativeDir: folder, workerDir: folder };
+  const places = devRepoRoot ? { devRepoRoot } : { nativeDir: NATIVE_FOLDER, workerDir: NATIVE_FOLDER };
   const { missing, nativePath, pluginWorker } = resolveEnginePaths({ platform, arch, ...places });
-  return missing.length === 0 ? { nativePath, pluginWorker } : { nativePath: placeOf(OWN_ENGINE) };
+  return missing.length === 0 ? { nativePath, pluginWorker } : { nativePath: OWN_ENGINE };
 }
 
 export const isThere = ({ nativePath }: Pick<HostOptions, 'nativePath'>): boolean => existsSync(nativePath);

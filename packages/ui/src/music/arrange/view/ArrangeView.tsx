@@ -65,6 +65,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
   const content = useRef<HTMLCanvasElement>(null);
   const overlay = useRef<HTMLCanvasElement>(null);
   const ruler = useRef<HTMLCanvasElement>(null);
+  const marks = useRef<HTMLDivElement>(null);
   const playhead = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<ArrangeController | null>(null);
   const [menu, setMenu] = useState<LanePlace | null>(null);
@@ -73,7 +74,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
 
   useEffect(() => {
     if (!root.current || !lanes.current || !grid.current || !content.current) return;
-    if (!overlay.current || !ruler.current || !playhead.current) return;
+    if (!overlay.current || !ruler.current || !marks.current || !playhead.current) return;
     const lanesElement = lanes.current;
     const made = new ArrangeController(project, {
       root: root.current,
@@ -82,6 +83,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
       content: content.current,
       overlay: overlay.current,
       ruler: ruler.current,
+      marks: marks.current,
       playhead: playhead.current,
     });
     made.measure();
@@ -90,7 +92,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
     const listening = new AbortController();
     const { signal } = listening;
     lanesElement.addEventListener('wheel', made.onWheel, { passive: false, signal });
-    ruler.current.parentElement?.addEventListener('wheel', made.onWheel, { passive: false, signal });
+    marks.current.addEventListener('wheel', made.onWheel, { passive: false, signal });
     const observer = new ResizeObserver(([entry]) => made.measure(entry));
     observer.observe(lanesElement);
     let saving: ReturnType<typeof setTimeout> | undefined;
@@ -134,7 +136,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
     >
       <PaletteProbes />
       <RulerCorner />
-      <div className="mu-ruler">
+      <div ref={marks} className="mu-ruler">
         <canvas ref={ruler} aria-hidden />
         <RulerMarks project={project} />
         {controller && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}

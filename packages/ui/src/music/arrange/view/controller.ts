@@ -296,10 +296,10 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     scene.v = { pxPerTick, originTick, width };
     Object.assign(scene, { dpr: this.dpr, height, scrollY, rowH, selTrack, selClips });
     scene.layout = useRowLayout.getState();
-    const { style } = this.els.root;
-    style.setProperty('--mu-ppt', String(pxPerTick));
-    style.setProperty('--mu-x', `${-originTick * pxPerTick}px`);
-    style.setProperty('--mu-y', `${-scrollY}px`);
+    const { root, marks } = this.els;
+    marks.style.setProperty('--mu-ppt', String(pxPerTick));
+    marks.style.setProperty('--mu-x', `${-originTick * pxPerTick}px`);
+    root.style.setProperty('--mu-y', `${-scrollY}px`);
   }
 
   #zoomed(): void {

@@ -21,6 +21,8 @@ export interface ArrangeElements {
   content: HTMLCanvasElement;
   overlay: HTMLCanvasElement;
   ruler: HTMLCanvasElement;
+  /** Holds the ruler's canvas and its marks. */
+  marks: HTMLElement;
   playhead: HTMLElement;
 }
 
