@@ -72,3 +72,31 @@ it('keeps a take that runs while another song is opened, and lets each take soun
     .click();
   await expect.poll(async () => (await clip()).comp?.some(({ takeId }) => takeId === first.id), soon).toBe(true);
 }, 240_000);
+
+it('writes down what was played without recording, and leaves no key down when the window changes', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  await page.getByRole('button', { name: '加轨道' }).click();
+  await page.getByRole('menuitem', { name: '钢琴', exact: true }).click();
+  // A key that is up again before the sound runs is never heard.
+  await page.getByRole('button', { name: /^播放/ }).click();
+  await page.getByRole('button', { name: /^停止/ }).click();
+  await page.getByRole('button', { name: /^音乐打字/ }).click();
+  for (const key of ['a', 's', 'd']) await page.keyboard.press(key, { delay: 120 });
+  await page.keyboard.down('f');
+  const held = page.locator('.mu-km-key.on');
+  await expect.poll(() => held.count(), soon).toBe(1);
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+  await expect.poll(() => held.count(), soon).toBe(0);
+  await page.keyboard.up('f');
+  await page.getByRole('button', { name: '回溯录音' }).click();
+  await page.getByRole('option', { name: '钢琴，1 个片段' }).waitFor();
+
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await page.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
+  const { tables } = await askEngine<ProjectSnapshot>(page, 'project.snapshot', { project });
+  const pitches = Object.values(tables.notes).map(({ midiPitch }) => midiPitch!);
+  expect(pitches.sort((a, b) => a - b)).toEqual([60, 62, 64, 65]);
+}, 120_000);
