@@ -32,7 +32,11 @@ export function InstallButton({ spot, instrument }: { spot: Spot; instrument?: I
       disabled={state === 'unavailable'}
       tabIndex={-1}
       onPointerDown={(event) => event.stopPropagation()}
-      onClick={() => void installPack(spot)}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation();
+        void installPack(spot);
+      }}
     >
       {label}
     </button>

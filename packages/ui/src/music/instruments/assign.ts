@@ -14,7 +14,8 @@ const ENGINES = { sfz: 'sfz', sf2: 'sf2', drums: 'one_shot' } as const;
 
 /** A file below a folder of the user's own, which may itself be that one file. */
 function placeIn(folder: string, path: string): string {
-  if (path === '.' || folder.split(/[/\\]/).pop() === path) return folder;
+  const isTheFile = /\.(sfz|sf[23])$/i.test(path) && folder.split(/[/\\]/).pop() === path;
+  if (path === '.' || isTheFile) return folder;
   return `${folder}${folder.includes('\\') ? '\\' : '/'}${path}`;
 }
 
@@ -34,7 +35,7 @@ export function trackSourceOf(
   if (type === 'utau' || type === 'diffsinger')
     return { kind: 'vocal', vocalBackend: type, vocal: { voicebank: asset } };
   const engine = ENGINES[type];
-  const setting: InstrumentSetting = { engine, asset, ...(type === 'sf2' && numbers) };
+  const setting: InstrumentSetting = { engine, asset, ...(type === 'sf2' && { preset: name, ...numbers }) };
   return { kind: 'instrument', instrument: setting };
 }
 

@@ -111,10 +111,11 @@ const sound = (fields: Partial<Instrument>) =>
 it.each([
   [sound({}), null, { engine: 'sfz', asset: { packId: 'p', path: 'a/e.sfz' } }],
   [sound({ type: 'drums', path: '.' }), '/my/kit', { engine: 'one_shot', asset: { path: '/my/kit' } }],
+  [sound({ type: 'drums', path: 'kit' }), '/my/kit', { engine: 'one_shot', asset: { path: '/my/kit/kit' } }],
   [
     sound({ path: 'e.sf2', type: 'sf2', gmProgram: 4 }),
     '/my/e.sf2',
-    { engine: 'sf2', program: 4, asset: { path: '/my/e.sf2' } },
+    { engine: 'sf2', preset: 'N', program: 4, asset: { path: '/my/e.sf2' } },
   ],
   [
     sound({ type: 'sf2', gmProgram: 4, bank: 0, path: undefined }),
