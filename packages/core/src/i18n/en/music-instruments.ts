@@ -77,6 +77,7 @@ export default {
   用着它的轨道: 'Tracks that use it',
   许可与署名: 'Licenses and Credits',
   '许可与署名…': 'Licenses and Credits…',
+  这首歌还没有用到音色: 'This song uses no sounds yet',
   复制署名文本: 'Copy Credits',
   非商业: 'Non-commercial',
   相同方式共享: 'Share alike',

@@ -94,6 +94,7 @@ function LicenseDialog() {
   return (
     <Modal title={tx('许可与署名')} onClose={close} width={560}>
       {audit?.exportNotice && <p className="modal-msg">{audit.exportNotice}</p>}
+      {audit?.packs.length === 0 && <p className="modal-msg">{tx('这首歌还没有用到音色')}</p>}
       <ul className="mu-lib-licenses">
         {audit?.packs.map(({ id, name, license, restrictions, tracks }) => (
           <li key={id}>

@@ -212,8 +212,8 @@ export function LibraryPanel() {
           <Filters />
           <MissingInstruments />
           <DropCards />
-          {detail ? <PackDetailsView key={`${detail.pack}#${detail.entry}`} spot={detail} /> : <LibraryList />}
-          {!detail && isEmpty && <EmptyList />}
+          {detail && <PackDetailsView key={`${detail.pack}#${detail.entry}`} spot={detail} />}
+          {!detail && (isEmpty ? <EmptyList /> : <LibraryList />)}
           <button type="button" className="mu-lib-add" onClick={() => void addFolders()}>
             <FolderPlus size={15} aria-hidden />
             {tx('添加音色文件夹…')}
