@@ -54,7 +54,7 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
     [tx('限制'), restrictions.map(restrictionText).join('、')],
     [tx('署名'), licenseDetail?.attribution],
     [tx('来源'), source.owner],
-    [tx('位置'), path],
+    [tx('文件夹'), path],
   ];
   const licenseUrl = licenseDetail?.url;
   const canVerify = status.installed && !pack.userSupplied && pack.id !== 'builtin';
