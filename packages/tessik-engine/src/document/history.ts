@@ -1,5 +1,6 @@
 import type { HistoryItem, RowPatch, TableName } from '@lumivane/core/music';
 import { actorOf } from './actor.ts';
+import { isUsable } from './stored-rows.ts';
 import { patchesOf, type RowChange, type Store, sameValue } from './store.ts';
 
 const LIMIT = 200;
@@ -99,6 +100,7 @@ export class History {
     return `"done": ${lines(this.done)},\n"undone": ${lines(this.undone)}`;
   }
 
+  /** Takes over stored steps. Throws, and has none, when one of them would leave something that is no song. */
   read({ done, undone }: StoredHistory, store: Store): void {
     const rows = new Map<string, object | undefined>();
     const rowOf = (table: TableName, id: string) => {
@@ -107,7 +109,7 @@ export class History {
     };
     // From the song as it is, each step is known by what its patches make of the rows.
     const walk = (steps: readonly StoredStep[], way: 'undo' | 'redo') =>
-      steps.toReversed().map(({ undo, redo, ...rest }): Step => {
+      steps.toReversed().map(({ undo, redo, label, actor, time }): Step => {
         const patched = apply(way === 'undo' ? undo : redo, rowOf);
         const changes = [...patched].map(([key, to]): RowChange => {
           const table = key.slice(0, key.indexOf('/')) as TableName;
@@ -117,11 +119,14 @@ export class History {
           return { table, id, ...(before && { before }), ...(after && { after }) };
         });
         for (const [key, row] of patched) rows.set(key, row);
-        return { ...rest, changes };
+        for (const { table, id } of changes)
+          if (!isUsable(table, id, rowOf(table, id), rowOf)) throw new Error(`${way} breaks ${table}/${id}`);
+        return { label: String(label), actor: String(actor), time: Number(time), changes };
       });
-    this.done = walk(done, 'undo').reverse();
+    const earlier = walk(done, 'undo').reverse();
     rows.clear();
     this.undone = walk(undone, 'redo').reverse();
+    this.done = earlier;
   }
 }
 

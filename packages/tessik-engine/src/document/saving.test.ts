@@ -1,27 +1,34 @@
 import { spawn } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Command, EngineEvent } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EnginePorts } from '../engine/index.ts';
+import { hashOf, historyPathOf } from './file.ts';
 import { OpenSongs } from './songs.ts';
 
 let folder: string;
 let path: string;
 let full: boolean;
 let events: EngineEvent[];
+let whileWriting: (target: string) => Promise<void>;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'songs-'));
   path = join(folder, 'Song.tessik.json');
   full = false;
   events = [];
+  whileWriting = async () => {};
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 function openSongs(): OpenSongs {
-  const save = async (target: string, content: Uint8Array) => {
+  const save: EnginePorts['save'] = async (target, content, options) => {
     if (full) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
+    await whileWriting(target);
+    await options?.beforeReplacing();
+    await rm(target, { force: true });
     await writeFile(target, content);
   };
   return new OpenSongs({
@@ -79,6 +86,45 @@ test('what a sync brings while the song is open is kept beside it', async () => 
   await songs.shutdown();
 });
 
+test('what a sync brings while the song is being written is kept too, and a link stays one', async () => {
+  const songs = openSongs();
+  await songs.close((await songs.create({ path, new: wanted })).id);
+  const link = join(folder, 'Link.tessik.json');
+  await symlink(path, link);
+  const song = await songs.open(link);
+  song.transact(titled('Here'));
+  const other = (await readFile(path, 'utf8')).replace('"title":"Song"', '"title":"Elsewhere"');
+  whileWriting = async (target) => {
+    if (target !== path) return;
+    whileWriting = async () => {};
+    await writeFile(path, other);
+  };
+  await songs.close(song.id);
+  const titles = await Promise.all(
+    (await readdir(folder)).filter((name) => /^Song.*tessik\.json$/.test(name)).map((name) => titleIn(join(folder, name))),
+  );
+  expect(titles.sort()).toEqual(['Elsewhere', 'Here']);
+  expect(await readlink(link)).toBe(path);
+});
+
+test.each([
+  ['is no list', { done: 'x' }],
+  ['holds no step', { done: [null], undone: [] }],
+  ['deletes the song', { patch: { table: 'project', id: '_', op: 'delete' } }],
+  ['has no such table', { patch: { table: 'constructor', id: 'a', op: 'insert', row: { id: 'a' } } }],
+  ['makes nonsense', { patch: { table: 'project', id: '_', op: 'set', field: 'trackOrder', value: 5 } }],
+  ['makes a note of nothing', { patch: { table: 'notes', id: 'a', op: 'set', field: 'bar', value: 1 } }],
+])('a history that %s is left out, and the song opens', async (_, { patch, ...stored }: Record<string, unknown>) => {
+  const songs = openSongs();
+  await songs.close((await songs.create({ path, new: wanted })).id);
+  const step = { label: 'Edit', actor: 'human', time: 1, undo: [patch], redo: [] };
+  const hash = hashOf(await readFile(path));
+  await writeFile(historyPathOf(path), JSON.stringify({ hash, ...(patch ? { done: [step], undone: [] } : stored) }));
+  const song = await songs.open(path);
+  expect(song.flags).toEqual({ canUndo: false, canRedo: false });
+  await songs.close(song.id);
+});
+
 test('saving never brings back a folder that was moved away', async () => {
   const songs = openSongs();
   const inside = join(folder, 'song');
@@ -107,12 +153,14 @@ test('a file keeps what this version does not know, and one of a later version i
   const written = JSON.stringify(file);
   await writeFile(path, written);
 
+  for (let times = 0; times < 3; times++) await songs.close((await songs.open(path)).id);
   const song = await songs.open(path);
-  // A row that belongs to nothing is left out, but the file that held it stays.
-  const beside = (await readdir(folder)).find((name) => name.startsWith('Song (')) ?? '';
-  expect(await readFile(join(folder, beside), 'utf8')).toBe(written);
   song.transact(titled('Known'));
   await songs.close(song.id);
+  // A row that belongs to nothing is left out, but the file that held it stays, once.
+  const besides = (await readdir(folder)).filter((name) => name.startsWith('Song ('));
+  expect(besides).toHaveLength(1);
+  expect(await readFile(join(folder, besides[0]), 'utf8')).toBe(written);
   const saved = JSON.parse(await readFile(path, 'utf8'));
   expect(saved).toMatchObject({ brief: { mood: 'blue' }, tables: { stickers: { s1: { at: 3 } }, notes: {} } });
   expect(saved.tables.project._).toMatchObject({ theme: 'dark', metadata: { title: 'Known' } });

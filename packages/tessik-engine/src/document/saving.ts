@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { access, readFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Context, type Refusal, refusal } from '../engine/index.ts';
 import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
@@ -14,7 +14,7 @@ type State = 'saveFailed' | 'saved' | 'conflict';
 
 export interface SavingOptions {
   path: string;
-  /** Of the file as it was read; absent for a new song. */
+  /** Of the file as it was read; absent when it holds more than could be read. */
   hash?: string | undefined;
   save: Context['ports']['save'];
   log(line: string): void;
@@ -91,16 +91,31 @@ export class Saving {
     clearTimeout(this.timer);
   }
 
-  /** Writes foreign content beside the song, so that nothing of it is lost. */
-  async keepBeside(content: Uint8Array): Promise<void> {
-    const beside = nameBeside(this.options.path);
-    await this.options.save(beside, content);
-    const name = beside.slice(dirname(beside).length + 1);
-    this.options.tell(
-      'conflict',
-      `工程在别处改过：那一版留在旁边的“${name}”`,
-      `The project was changed elsewhere: that version is kept beside it as “${name}”`,
-    );
+  /** What the song's file holds beyond what was read and written here is kept beside it, so that nothing is lost. */
+  private async keepForeign(): Promise<void> {
+    const { path, save, tell } = this.options;
+    const found = await readFile(path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return undefined;
+      throw error;
+    });
+    if (!found || hashOf(found) === this.hash) return;
+    const beside = nameBeside(path);
+    await save(beside, found);
+    const name = basename(beside);
+    if (this.hash === undefined)
+      tell(
+        'conflict',
+        `工程文件里有读不了的内容：原来的文件留在旁边的“${name}”`,
+        `Parts of the project's file could not be read: it is kept as it was beside the project, as “${name}”`,
+      );
+    else
+      tell(
+        'conflict',
+        `工程在别处改过：那一版留在旁边的“${name}”`,
+        `The project was changed elsewhere: that version is kept beside it as “${name}”`,
+      );
+    this.hash = hashOf(found);
+    this.savedStep = undefined;
   }
 
   private schedule(delay: number): void {
@@ -113,15 +128,7 @@ export class Saving {
     try {
       // A save must never bring back a folder that was moved or thrown away.
       await access(dirname(path));
-      const found = await readFile(path).catch((error: NodeJS.ErrnoException) => {
-        if (error.code === 'ENOENT') return undefined;
-        throw error;
-      });
-      if (found && hashOf(found) !== this.hash) {
-        await this.keepBeside(found);
-        this.hash = hashOf(found);
-        this.savedStep = undefined;
-      }
+      await this.keepForeign();
       // Taken together, so that the steps fit the song.
       const written = content();
       const { last } = history;
@@ -130,7 +137,8 @@ export class Saving {
       const steps = writeHistory(history.write(), hash, { hash: this.hash, steps: known });
       this.savedChanges = this.changes;
       await save(historyPathOf(path), steps).catch((error: unknown) => log(`history: ${error}`));
-      await save(path, written);
+      // Another program may have written it in the meantime.
+      await save(path, written, { beforeReplacing: () => this.keepForeign() });
       this.hash = hash;
       this.savedStep = last;
       if (this.failed) tell('saved', '工程又存好了', 'The project is saved again');

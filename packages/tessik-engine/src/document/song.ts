@@ -62,7 +62,11 @@ export class OpenSong implements Song {
     this.id = options.id;
     this.path = options.path;
     this.store = new Store(options.tables);
-    if (options.history) this.history.read(options.history, this.store);
+    try {
+      if (options.history) this.history.read(options.history, this.store);
+    } catch (error) {
+      options.log(`history of ${options.path}: ${error}`);
+    }
   }
 
   get folder(): string {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
   ENGINE_ERRORS,
@@ -82,7 +82,12 @@ export class OpenSongs implements Songs {
   async open(path: string): Promise<OpenSong> {
     checkName(path);
     const key = await keyOf(path);
-    return this.inTurn(key, async () => this.withKey(key)?.song ?? (await this.load(path, key)));
+    // Saving replaces a file, so it has to be the one that a link leads to.
+    const isLink = await lstat(path).then(
+      (found) => found.isSymbolicLink(),
+      () => false,
+    );
+    return this.inTurn(key, async () => this.withKey(key)?.song ?? (await this.load(isLink ? key : path, key)));
   }
 
   async create({ path, new: wanted, overwrite }: Params<'project.create'>): Promise<OpenSong> {
@@ -103,7 +108,9 @@ export class OpenSongs implements Songs {
     const entry = this.entry(id);
     await this.inTurn(entry.key, async () => {
       await entry.song.finish();
-      await entry.saving.flush();
+      // Somebody may edit while it is being saved.
+      do await entry.saving.flush();
+      while (entry.saving.pending);
       this.drop(entry);
     });
   }
@@ -161,12 +168,9 @@ export class OpenSongs implements Songs {
     const hash = hashOf(content);
     const steps = await readFile(historyPathOf(path)).catch(() => undefined);
     const history = steps && readHistory(steps, hash);
-    const song = this.add({ path, key, tables, foreign, hash, ...(history && { history }) });
-    if (damaged.length > 0) {
-      this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
-      await this.entry(song.id).saving.keepBeside(content);
-    }
-    return song;
+    if (damaged.length > 0) this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
+    const isWhole = damaged.length === 0;
+    return this.add({ path, key, tables, foreign, ...(isWhole && { hash }), ...(history && { history }) });
   }
 
   private add(options: {
@@ -174,7 +178,8 @@ export class OpenSongs implements Songs {
     key: string;
     tables: Tables;
     foreign: Foreign;
-    hash: string;
+    /** Of a file of which all could be read. */
+    hash?: string;
     history?: ReturnType<typeof readHistory>;
   }): OpenSong {
     const { ports, lang } = this.context;

@@ -25,7 +25,7 @@ import {
   tick,
   ticks,
 } from './schemas.ts';
-import { emptyTables } from './store.ts';
+import { emptyTables, sameValue } from './store.ts';
 
 const number = Type.Number();
 const count = Type.Integer({ minimum: 0, maximum: 1e12 });
@@ -139,6 +139,24 @@ function projectOf(stored: unknown, damaged: string[]): ProjectRow | undefined {
     trackOrder: good(trackOrder, text, 'trackOrder'),
     ...(mixed !== undefined && Check(mixer, mixed) && { mixer: mixed as ProjectRow['mixer'] }),
   };
+}
+
+/** Whether a row can stand in a song whose other rows are found by `rowOf`; for undefined, whether it can be missing. */
+export function isUsable(
+  table: TableName,
+  key: string,
+  row: object | undefined,
+  rowOf: (table: TableName, id: string) => object | undefined,
+): boolean {
+  if (!TABLES.includes(table) || !Check(id, key)) return false;
+  if (!row) return table !== 'project' && !(table === 'strips' && key === MASTER);
+  if (table === 'project') {
+    const damaged: string[] = [];
+    return key === PROJECT_ROW && sameValue(projectOf(row, damaged), row) && damaged.length === 0;
+  }
+  const [field, owners] = OWNERS[table] ?? [];
+  const stored = row as Stored;
+  return stored.id === key && fits(ROWS[table], stored) && (!field || !owners || !!rowOf(owners, String(stored[field])));
 }
 
 /** Every track has a strip and a place in the order, and there is a master. */

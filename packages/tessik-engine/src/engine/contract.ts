@@ -18,11 +18,16 @@ import type {
   Transacted,
 } from '@lumivane/core/music';
 
+export interface SaveOptions {
+  /** Runs once everything is written, right before it replaces the old file. */
+  beforeReplacing(): Promise<void>;
+}
+
 /** What the host gives the engine. */
 export interface EnginePorts {
   emit(event: EngineEvent, bin?: Uint8Array): void;
   /** The safe save. Rejects, and leaves the old file whole, when the disk won't take the new one. */
-  save(path: string, content: Uint8Array): Promise<void>;
+  save(path: string, content: Uint8Array, options?: SaveOptions): Promise<void>;
   /** For decoded sound, stretched loops and peaks; its content may vanish at any time. */
   cacheFolder: string;
   log(line: string): void;

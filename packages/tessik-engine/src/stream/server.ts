@@ -17,8 +17,13 @@ export interface Connection {
   dropped: number;
 }
 
-const isSame = (given: string, token: string) =>
-  given.length === token.length && timingSafeEqual(Buffer.from(given), Buffer.from(token));
+/** Any web page may ask for any address, so nothing here may fail on one. */
+function hasToken(address: string, token: string): boolean {
+  const given = new URLSearchParams(address.slice(address.indexOf('?') + 1)).get('token') ?? '';
+  const bytes = Buffer.from(given);
+  const wanted = Buffer.from(token);
+  return bytes.length === wanted.length && timingSafeEqual(bytes, wanted);
+}
 
 /** Tells other programs on this computer what it is given. Who doesn't know the token is turned away. */
 export async function startServer(port: number, token: string, greet: () => object[]) {
@@ -36,8 +41,8 @@ export async function startServer(port: number, token: string, greet: () => obje
   }
 
   server.on('upgrade', (request, stream, head) => {
-    const given = new URL(request.url ?? '/', 'ws://here').searchParams.get('token') ?? '';
-    if (!isSame(given, token)) {
+    stream.on('error', () => stream.destroy());
+    if (!hasToken(request.url ?? '', token)) {
       stream.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
       return;
     }

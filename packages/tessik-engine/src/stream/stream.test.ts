@@ -1,5 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { connect } from 'node:net';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
@@ -34,6 +35,19 @@ it('tells those who know the token where the song plays, and nobody once it is o
   expect(url).toMatch(/^ws:\/\/127\.0\.0\.1:\d+\/\?token=.{32}$/);
   const [error] = await once(new WebSocket(url.replace(/token=./, 'token=!')), 'error');
   expect(String(error)).toContain('401');
+
+  // Any web page can ask for such addresses, and leave at once.
+  const port = Number(new URL(url).port);
+  for (const address of ['//', `/?token=${'%C3%A9'.repeat(32)}`, '/?token=%', '/'])
+    for (const leaves of [false, true]) {
+      const stranger = connect(port, '127.0.0.1');
+      stranger.on('error', () => {});
+      stranger.write(`GET ${address} HTTP/1.1\r\nHost: here\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`, () => {
+        if (leaves) stranger.resetAndDestroy();
+      });
+      if (!leaves) expect(String(await once(stranger, 'data'))).toContain('401');
+      stranger.destroy();
+    }
 
   const heard: { type: string; seconds: number; playing?: boolean }[] = [];
   const socket = new WebSocket(url);
