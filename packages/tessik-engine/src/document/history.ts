@@ -1,7 +1,7 @@
 import type { HistoryItem, RowPatch, TableName } from '@lumivane/core/music';
 import { actorOf } from './actor.ts';
-import { isUsable } from './stored-rows.ts';
 import { patchesOf, type RowChange, type Store, sameValue } from './store.ts';
+import { isUsable } from './stored-rows.ts';
 
 const LIMIT = 200;
 

@@ -101,7 +101,9 @@ test('what a sync brings while the song is being written is kept too, and a link
   };
   await songs.close(song.id);
   const titles = await Promise.all(
-    (await readdir(folder)).filter((name) => /^Song.*tessik\.json$/.test(name)).map((name) => titleIn(join(folder, name))),
+    (await readdir(folder))
+      .filter((name) => /^Song.*tessik\.json$/.test(name))
+      .map((name) => titleIn(join(folder, name))),
   );
   expect(titles.sort()).toEqual(['Elsewhere', 'Here']);
   expect(await readlink(link)).toBe(path);

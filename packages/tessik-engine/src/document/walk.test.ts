@@ -1,7 +1,9 @@
 import type { Command, MixerOperation, SectionType, Tables } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
 import { readProject, writeProject } from './file.ts';
+import { History } from './history.ts';
 import { randomFrom } from './random.ts';
+import { Store } from './store.ts';
 import { songWith } from './testing.ts';
 
 /** Any command, more or less sensible, on what the song holds just now. */
@@ -137,6 +139,10 @@ test.each([1, 2, 3])('whatever is done, a client and the history have the same s
   const file = readProject(writeProject(song.tables, { fields: {}, tables: {} }));
   expect(file.damaged).toEqual([]);
   expect(file.tables).toEqual(song.tables);
+
+  const stored = new History();
+  stored.read(JSON.parse(`{${song.history.write()}}`), new Store(structuredClone(song.tables)));
+  expect(stored.items()).toEqual(song.items());
 
   while (song.flags.canRedo) song.redo();
   const newest = structuredClone(song.tables);

@@ -42,9 +42,12 @@ it('tells those who know the token where the song plays, and nobody once it is o
     for (const leaves of [false, true]) {
       const stranger = connect(port, '127.0.0.1');
       stranger.on('error', () => {});
-      stranger.write(`GET ${address} HTTP/1.1\r\nHost: here\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`, () => {
-        if (leaves) stranger.resetAndDestroy();
-      });
+      stranger.write(
+        `GET ${address} HTTP/1.1\r\nHost: here\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`,
+        () => {
+          if (leaves) stranger.resetAndDestroy();
+        },
+      );
       if (!leaves) expect(String(await once(stranger, 'data'))).toContain('401');
       stranger.destroy();
     }
