@@ -23,7 +23,7 @@ export async function startMusicEngine() {
         events.push(heard);
         for (const listener of listeners) listener(heard);
       },
-      save: writeFile,
+      save: (path, content) => writeFile(path, content),
       cacheFolder: folder,
       log: console.error,
     },

@@ -16,7 +16,7 @@ async function running() {
   };
   const engine = createEngine(
     { nativePath: '', libraryRoot: folder, idleExitMs: 60_000 },
-    { emit, save: writeFile, cacheFolder: folder, log: () => {} },
+    { emit, save: (path, content) => writeFile(path, content), cacheFolder: folder, log: () => {} },
   );
   onTestFinished(async () => {
     await new Promise<void>((done) => engine.shutdown(done));

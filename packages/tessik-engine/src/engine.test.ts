@@ -24,7 +24,12 @@ function start(lang: 'zh' | 'en' = 'en') {
   const events: EngineEvent[] = [];
   const engine = createEngine(
     { nativePath: '', libraryRoot: join(folder, 'sounds'), idleExitMs: 60_000, lang },
-    { emit: (event) => events.push(event), save: writeFile, cacheFolder: folder, log: () => undefined },
+    {
+      emit: (event) => events.push(event),
+      save: (path, content) => writeFile(path, content),
+      cacheFolder: folder,
+      log: () => undefined,
+    },
   );
   const ask = (method: string, params: object = {}) =>
     new Promise<Reply>((resolve) => void engine.request(method, params, resolve));

@@ -255,17 +255,22 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     watchIdle();
   }
 
+  /** Saves what is open, as far as that goes in a moment. */
+  async function save(): Promise<void> {
+    const saveAll = async () => {
+      await openingsDone();
+      await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
+    };
+    await Promise.race([saveAll(), sleep(SAVE_LIMIT_MS)]);
+  }
+
   async function shutdown(reason = 'shutdown'): Promise<void> {
     if (stopping) return;
     stopping = true;
     clearTimeout(idle);
     onStopping(reason);
     router.tell({ ev: 'engine', state: 'stopping' });
-    const saveAll = async () => {
-      await openingsDone();
-      await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
-    };
-    await Promise.race([saveAll(), sleep(SAVE_LIMIT_MS)]);
+    await save();
     for (const { orphan } of projects.values()) clearTimeout(orphan);
     const ended = new Promise<void>((done) => {
       try {
@@ -288,6 +293,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   watchIdle();
   return {
     info: engine.info,
+    save,
     shutdown,
 
     /** False when the host is about to end; the port is closed then. */

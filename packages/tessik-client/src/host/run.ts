@@ -43,12 +43,17 @@ const exitSoon = (code: number) => setTimeout(() => process.exit(code), LAST_WOR
 export function runHost({ parent, load, openingOf }: HostProgram): void {
   let host: EngineHost | undefined;
   let hasBegun = false;
+  let hasFailed = false;
   const early: { port: object; clientId: string; trusted: boolean }[] = [];
 
-  function fail(code: string, error: unknown): void {
+  async function fail(code: string, error: unknown): Promise<void> {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
     log(stack ?? message);
+    if (hasFailed) return;
+    hasFailed = true;
     parent.postMessage({ t: 'fatal', error: { code, message, issues: [] } });
+    // Whatever broke, the songs are whole: an edit is done or it isn't.
+    await host?.save().catch(() => {});
     exitSoon(FATAL);
   }
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const)

@@ -49,6 +49,9 @@ test('a change is saved by itself a second later, and all the time while changes
   const song = await songs.create({ path, new: wanted });
   song.transact(titled('One'));
   await vi.waitFor(async () => expect(await titleIn(path)).toBe('One'), { timeout: 3000 });
+  const edits = setInterval(() => song.transact(titled(`${Date.now()}`)), 50);
+  await vi.waitFor(async () => expect(await titleIn(path)).not.toBe('One'), { timeout: 5000 });
+  clearInterval(edits);
   await songs.shutdown();
 });
 

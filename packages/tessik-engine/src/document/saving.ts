@@ -6,9 +6,11 @@ import { type Context, type Refusal, refusal } from '../engine/index.ts';
 import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
 import type { History, Step } from './history.ts';
 
-/** Quiet time after a change before it is saved, and how long it waits at most while changes go on. */
+/** How long a change waits before it is saved. */
 const REST_MS = 1000;
+/** A song that takes long to save waits longer while changes go on, so that saving keeps the engine busy little. */
 const MOST_MS = 10_000;
+const SHARE = 20;
 
 type State = 'saveFailed' | 'saved' | 'conflict';
 
@@ -56,6 +58,8 @@ export class Saving {
   private changes = 0;
   private savedChanges = 0;
   private firstChange = 0;
+  /** What the last save took. */
+  private saveMs = 0;
   private timer: NodeJS.Timeout | undefined;
   private running: Promise<void> = Promise.resolve();
   private failed = false;
@@ -74,7 +78,8 @@ export class Saving {
   changed(): void {
     if (!this.pending) this.firstChange = Date.now();
     this.changes++;
-    this.schedule(Math.min(REST_MS, this.firstChange + MOST_MS - Date.now()));
+    const longest = Math.min(MOST_MS, Math.max(REST_MS, SHARE * this.saveMs));
+    this.schedule(Math.min(REST_MS, this.firstChange + longest - Date.now()));
   }
 
   /** Saves what isn't saved yet. Rejects when the disk won't take it; the song then stays to be saved. */
@@ -125,6 +130,7 @@ export class Saving {
 
   private async save(): Promise<void> {
     const { path, save, content, history, log, tell } = this.options;
+    const began = performance.now();
     try {
       // A save must never bring back a folder that was moved or thrown away.
       await access(dirname(path));
@@ -141,6 +147,7 @@ export class Saving {
       await save(path, written, { beforeReplacing: () => this.keepForeign() });
       this.hash = hash;
       this.savedStep = last;
+      this.saveMs = performance.now() - began;
       if (this.failed) tell('saved', '工程又存好了', 'The project is saved again');
       this.failed = false;
     } catch (error) {

@@ -56,6 +56,9 @@ export function parametersOf(node: EffectNode, sampleRate = 48_000): Parameter[]
       return [param('freq', ['频率', 'Frequency'], [40, 500, 120], 'Hz', 'log')];
     case 'custom':
       return [MIX(node.kind === 'tessik.cabSim' ? 1 : 0.3)];
+    // A file may hold effects of a later version.
+    default:
+      return [];
   }
 }
 
