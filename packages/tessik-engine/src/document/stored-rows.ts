@@ -148,7 +148,7 @@ export function isUsable(
   row: object | undefined,
   rowOf: (table: TableName, id: string) => object | undefined,
 ): boolean {
-  if (!TABLES.includes(table) || !Check(id, key)) return false;
+  if (!TABLES.includes(table) || !fits(id, key)) return false;
   if (!row) return table !== 'project' && !(table === 'strips' && key === MASTER);
   if (table === 'project') {
     const damaged: string[] = [];
@@ -156,7 +156,9 @@ export function isUsable(
   }
   const [field, owners] = OWNERS[table] ?? [];
   const stored = row as Stored;
-  return stored.id === key && fits(ROWS[table], stored) && (!field || !owners || !!rowOf(owners, String(stored[field])));
+  return (
+    stored.id === key && fits(ROWS[table], stored) && (!field || !owners || !!rowOf(owners, String(stored[field])))
+  );
 }
 
 /** Every track has a strip and a place in the order, and there is a master. */
