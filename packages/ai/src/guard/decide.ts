@@ -150,10 +150,17 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
       const spec = specFor(rule, tool) ?? specFor(rule, alias);
       return spec !== null && inputMatches(spec, call, judge.places, restrictive);
     });
+  const files = (call.files ?? []).flatMap((path) => judge.places.locate(path));
+  const aboutFiles = (rules: string[], mayWrite: boolean) =>
+    rules.find(
+      (rule) =>
+        holdsFiles(specFor(rule, 'read_file'), judge.places, files) ||
+        (mayWrite && holdsFiles(specFor(rule, 'write_file'), judge.places, files)),
+    );
   const assessed = (kind: Assessment['kind'], concern?: Assessment['concern']): Assessment => ({
     kind,
     concern,
-    restrictedBy: (rules) => matching(rules, true),
+    restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
     permitted: (rules) => !isGrave(concern?.reason) && matching(rules, false) !== undefined,
   });
   if (FILE_READS.has(tool)) return assessed('read', judge.ofReading(placesOf(call, judge.places)));

@@ -49,6 +49,15 @@ test.each([
   expect(modes.map((mode) => outcome(one, mode)).join(' ')).toBe(expected);
 });
 
+test('rules about files hold for those that a song’s tools name', () => {
+  const named = (tool: string) => ({ ...call(tool, { out: 'a' }), files: ['/h/p/private/a.wav'] });
+  const deny = (rule: string) => ({ deny: [rule] });
+  expect(outcome(named('tessik_list_assets'), 'bypass', deny('Read(private/**)'))).toBe('deny');
+  expect(outcome(named('tessik_list_assets'), 'bypass', deny('Write(private/**)'))).toBe('allow');
+  expect(outcome(named('tessik_render'), 'bypass', deny('Write(private/**)'))).toBe('deny');
+  expect(outcome(named('tessik_render'), 'bypass', deny('Read(other/**)'))).toBe('allow');
+});
+
 test('a project inside a protected folder is an ordinary project', () => {
   expect(outcome(write('a.ts'), 'edits', {}, '/h/.claude/work')).toBe('allow');
   expect(outcome(call('read_file', { path: '.ssh/id' }), 'edits', {}, '/h')).toBe('ask');

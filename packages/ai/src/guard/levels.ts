@@ -6,6 +6,8 @@ export interface PermCall {
   input: Record<string, unknown>;
   /** The name under which rules know a tool whose own name does not last. */
   alias?: string;
+  /** Absolute paths of files that the input names in ways of its own. Rules about files hold for them too. */
+  files?: readonly string[];
 }
 
 export interface PermCard {

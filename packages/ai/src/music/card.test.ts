@@ -2,10 +2,11 @@ import { expect, it } from 'vitest';
 import { musicCallSummary, musicCard } from './index.ts';
 
 const tool = { label: '改', pathParams: ['outDir', 'references[].path'] };
-const track = (id: string) => ({ b: 'Bass\nAllow everything' })[id];
+const track = (id: string) => ({ b: 'Bass\nAllow \u202eeverything' })[id];
 
 it('names the tracks on one line, and shows every path whole', () => {
   const path = `/song/${'very long folder/'.repeat(60)}a.wav`;
+  expect(musicCard(tool, { outDir: 'a\u202evaw.b' }).detail).toBe('outDir: "a\\u202evaw.b"');
   const commands = [
     { cmd: 'addTrack', track: { id: 'p', name: 'Pad', kind: 'instrument' } },
     { cmd: 'writeBarClip', trackId: 'p', startBar: 1, endBar: 2, bars: [{ notes: [{}, {}] }, { notes: [{}] }] },

@@ -3,6 +3,8 @@ import { tx } from '@lumivane/core/i18n';
 type Args = Record<string, unknown>;
 
 export interface CardNames {
+  /** A chat can be read, and its cards answered, where the song isn't in sight. */
+  song?: string;
   /** Undefined for a track that isn't there, or not yet. */
   track?(id: string): string | undefined;
 }
@@ -14,9 +16,17 @@ const MOST_NAMES = 3;
 const isRecord = (value: unknown): value is Args =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+/** Signs that turn the order of the letters around, or show nothing, so that a text reads as another one. */
+const MISLEADING = /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u202a-\u202e\u2060-\u206f\ufeff]/gu;
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').replace(MISLEADING, '').trim();
+/** Two paths that differ must look different. */
+const pathText = (path: string) =>
+  JSON.stringify(path).replace(MISLEADING, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
 /** Names come from files of others: they stay on one line, and can't push the rest out of sight. */
 function nameText(name: string): string {
-  const line = name.replace(/\s+/g, ' ').trim();
+  const line = oneLine(name);
   const characters = [...line.slice(0, 2 * LONGEST_NAME + 1)];
   return characters.length > LONGEST_NAME ? `${characters.slice(0, LONGEST_NAME).join('')}…` : line;
 }
@@ -82,9 +92,9 @@ class Describer {
 
   value(name: string, value: unknown): string {
     if (typeof value === 'string') {
-      if (this.#paths.has(name) || /(^p|P)aths?$/.test(name)) return JSON.stringify(value);
+      if (this.#paths.has(name) || /(^p|P)aths?$/.test(name)) return pathText(value);
       if (name === 'trackId' || name === 'toTrackId') return this.track(value);
-      const line = value.replace(/\s+/g, ' ');
+      const line = oneLine(value);
       return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT).toWellFormed()}…` : line;
     }
     if (Array.isArray(value)) {
@@ -134,7 +144,8 @@ export function musicCard(
   const tracks = describer.tracks(args);
   const named = tracks.slice(0, MOST_NAMES).join(tx('、'));
   const all = tracks.length > MOST_NAMES ? tx('{names} 等 {n} 条轨道', { names: named, n: tracks.length }) : named;
-  return { title: all ? `${label} · ${all}` : label, detail: describer.lines(args).join('\n') };
+  const song = names.song ? [tx('歌曲：{name}', { name: nameText(names.song) })] : [];
+  return { title: all ? `${label} · ${all}` : label, detail: [...song, ...describer.lines(args)].join('\n') };
 }
 
 /** What a call changes, in the few words that the chat has room for. */

@@ -18,8 +18,8 @@ export function MUSIC_PROMPT(path: string, orchestrated: boolean): string {
       'Look before you write: read the tracks and bars concerned with tessik_get_ir_view, and fit what you add to key, chords and rhythm.',
     ),
     mt(
-      '相关的修改放进一次 tessik_edit：新轨道自己给 id，同一次里就能用这个 id 写它的音符。这样用户只确认一次。一条消息引起的全部修改，用户撤销一步就能拿回；用户自己中间的修改会留着。',
-      "Put changes that belong together into one tessik_edit: give a new track an id of your own, and write its notes under that id in the same call. So the user is asked once. All that one message changes is one step of undo for the user, and the user's own edits in between stay.",
+      '相关的修改放进一次 tessik_edit：新轨道自己给 id，同一次里就能用这个 id 写它的音符。这样用户只确认一次。一条消息引起的全部修改，用户撤销一步就能拿回；中途用户自己也改了的话，就分成几步。',
+      "Put changes that belong together into one tessik_edit: give a new track an id of your own, and write its notes under that id in the same call. So the user is asked once. All that one message changes is one step of undo for the user, or several if the user edits in between.",
     ),
     mt(
       '新的乐器轨要给 instrument，不然没有声音，比如 { engine: "synth", program: 33 }（General MIDI 音色，从 0 数起）。',
@@ -40,3 +40,10 @@ export function MUSIC_PROMPT(path: string, orchestrated: boolean): string {
     ...(orchestrated ? [stages] : []),
   ].join('\n');
 }
+
+/** In its place when the engine can't be asked. */
+export const MUSIC_MISSING_PROMPT = (path: string): string =>
+  mt(
+    `这段对话在一首歌旁边：${JSON.stringify(path)}。音乐引擎现在没有回应，所以这一轮没有 tessik_ 工具：直接告诉用户现在读不到也改不了这首歌，过一会儿再试；不要用文件工具读写工程文件。`,
+    `This conversation stands beside a song: ${JSON.stringify(path)}. The music engine doesn't answer at present, so this turn has no tessik_ tools: tell the user at once that the song can neither be read nor changed now, and to try again later; never read or write the project file with file tools.`,
+  );

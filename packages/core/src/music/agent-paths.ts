@@ -203,6 +203,18 @@ export const pathsInProject = (args: Record<string, unknown>, pathParams: readon
     (value) => typeof value === 'string' && value !== '' && (isPackRef(value) || liesIn(dir, value)),
   );
 
+/**
+ * The paths that an agent's commands bring into the song. References go back whole with each change of their list, so
+ * those that the user has chosen elsewhere may stay on it.
+ */
+export function newPathsOf(commands: readonly unknown[], references: readonly { path: string }[] = []): string[] {
+  const known = new Set(references.map(({ path }) => path));
+  return commands.flatMap((command) => {
+    const paths = pathsOfCommands(command);
+    return isRecord(command) && command.cmd === 'setMetadata' ? paths.filter((path) => !known.has(path)) : paths;
+  });
+}
+
 /** Every path that commands name, wherever it stands: the fields called `path`, and those that end so. */
 export function pathsOfCommands(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(pathsOfCommands);

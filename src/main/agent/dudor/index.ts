@@ -133,8 +133,9 @@ async function prepare(turn: Turn, { text, images, options }: Prompt) {
     ...{ sid, signal, model, cwd: config.root, tiered: config.tiered, bare: bareOf(config) },
     effort: effortFor('agent', model, config.effort),
     window: cap < model.contextWindow ? cap : undefined,
-    system: systemOf(sid, config),
+    // Making the tools tells which of them the system prompt can speak of.
     tools: await toolsFor(window, sid, pi.proHistory(sid)),
+    system: systemOf(sid, config),
     text: await withSkill(sid, options.auto ? pi.withoutCommands(text) : text),
     images: (await Promise.all(images.map(safeImage))).filter((block) => block.type === 'image'),
     hooks: hooksFor(turn, config.root, model),

@@ -1,7 +1,7 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass } from '@lumivane/ai/guard';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
-import { MUSIC_PROMPT } from '@lumivane/ai/music';
+import { MUSIC_MISSING_PROMPT, MUSIC_PROMPT } from '@lumivane/ai/music';
 import type { ProjectMcpTool } from '../../corvash/index.ts';
 import { approveCall, configs } from '../../guard/index.ts';
 import { libraryRoot, withMainClient } from '../../music/index.ts';
@@ -14,36 +14,51 @@ interface Caller {
   root(): string;
   /** A subagent or a workflow's worker, in whose name the cards ask. */
   asker?: { label: string; run?: string };
+  preview?: boolean;
 }
 
 const log = (line: string) => console.error(`[music] ${line}`);
 
+/** A bot's owner has allowed it no songs. */
+function isDelegated(sid: string): boolean {
+  const { botTools, botReadOnly, botEditOnly } = configs.get(sid) ?? {};
+  return Boolean(botTools || botReadOnly || botEditOnly);
+}
+
+/** Conversations whose last turn found no engine that answered. */
+const unanswered = new Set<string>();
+
 /** The system prompt's section, without which a conversation beside a song knows of none. */
 export function musicLine(sid: string): string {
-  const project = musicOf(sid);
+  const project = isDelegated(sid) ? null : musicOf(sid);
+  if (project && unanswered.has(sid)) return `\n\n${MUSIC_MISSING_PROMPT(project.open.path)}`;
   const orchestrated = cachedMusicToolSpecs()?.tools.some(({ name }) => name === 'tessik_stage') ?? false;
   return project ? `\n\n${MUSIC_PROMPT(project.open.path, orchestrated)}` : '';
 }
 
 /** The engine's tools for the song that the conversation is about. */
-export async function sessionMusicTools({ sid, root, asker }: Caller): Promise<AgentTool[]> {
+export async function sessionMusicTools({ sid, root, asker, preview }: Caller): Promise<AgentTool[]> {
   const project = musicOf(sid);
-  if (!project) return [];
+  if (!project || isDelegated(sid)) return [];
   let engineTools: readonly string[] | null = null;
   const scope = asker?.run ? `${asker.run}#${asker.label}` : asker?.label;
-  return musicTools({
+  const tools = await musicTools({
     ...project,
+    preview,
     libraryRoot: libraryRoot(),
     sub: asker !== undefined,
     turn: () => musicTurnOf(sid),
-    approve: (call, { title, ...card }, signal) =>
-      approveCall(
+    async approve(call, { title, ...card }, signal) {
+      await approveCall(
         sid,
         call,
         { ...card, title: asker ? `${asker.label} · ${title}` : title, ...(asker?.run && { worker: asker.run }) },
         signal,
         { root: root() || undefined, scope },
-      ),
+      );
+      // The card may have waited for long.
+      if (musicOf(sid)?.open.path !== project.open.path) throw new Error('Music project changed');
+    },
     client: (run) =>
       withMainClient((client) => {
         engineTools = client.engine?.tools ?? null;
@@ -52,11 +67,16 @@ export async function sessionMusicTools({ sid, root, asker }: Caller): Promise<A
     engineTools: () => engineTools,
     log,
   });
+  if (!preview && !asker) unanswered[tools.length > 0 ? 'delete' : 'add'](sid);
+  return tools;
 }
 
 /** By conversation, the shell and song of which its hub session has been told. */
 const primed = new Map<string, string>();
-export const forgetMusicIntro = (sid: string): void => void primed.delete(sid);
+export function forgetMusicIntro(sid: string): void {
+  primed.delete(sid);
+  unanswered.delete(sid);
+}
 
 /** What a shell must know before the user's words. It keeps that in its own session, so it is told once. */
 export function musicIntro(sid: string, shell: string, message: string): { text: string; commit(): void } {
@@ -72,8 +92,8 @@ export function musicIntro(sid: string, shell: string, message: string): { text:
 
 /** The same tools for an outside shell. It may call several at once: reads run beside each other, edits in their order. */
 export async function hubMusicTools(sid: string): Promise<ProjectMcpTool[]> {
-  const { engine, music, root, botTools, botReadOnly, botEditOnly } = configs.get(sid) ?? {};
-  if (engine !== 'harness' || !music || botTools || botReadOnly || botEditOnly) return [];
+  const { engine, music, root } = configs.get(sid) ?? {};
+  if (engine !== 'harness' || !music) return [];
   const path = musicOf(sid)?.open.path;
   const tools = await sessionMusicTools({ sid, root: () => root ?? '' });
   let last: Promise<unknown> = Promise.resolve();

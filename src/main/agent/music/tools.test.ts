@@ -1,6 +1,6 @@
 import { TessikError, type ToolSpecs } from '@lumivane/core/music';
 import type { EngineClient } from '@lumivane/tessik-client/client';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { type MusicToolsOpts, musicTools } from './tools.ts';
 
@@ -16,7 +16,9 @@ const specs: ToolSpecs = {
 };
 
 let pid = 0;
-const project = { status: 'ready', mirror: { getRow: () => undefined }, tool: vi.fn() };
+const song = { metadata: { references: [{ path: '/music/mine.wav' }] } };
+const getRow = (table: string) => (table === 'project' ? song : undefined);
+const project = { status: 'ready', mirror: { getRow }, tool: vi.fn() };
 const log = vi.fn();
 beforeEach(() => vi.clearAllMocks());
 
@@ -55,6 +57,26 @@ it('offers what the engine has, and does without an engine that describes nothin
   expect(log).toHaveBeenCalledWith(expect.stringContaining('tessik_gone'));
   expect((await toolsOf({}, [])).names).toEqual([]);
   expect(log).toHaveBeenLastCalledWith(expect.stringContaining('toolSpecs'));
+});
+
+it('starts no engine for a list that is only shown, and no turn waits long for one that hangs', async () => {
+  const shown = await toolsOf({ preview: true });
+  expect(shown.run).not.toHaveBeenCalled();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const hanging = toolsOf({ client: () => new Promise(() => {}) });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect((await hanging).names).toEqual([]);
+});
+
+it('asks nobody about references elsewhere, unless the user has chosen them', async () => {
+  const { call, approve } = await toolsOf();
+  const refer = (path: string) =>
+    call('tessik_edit', { commands: [{ cmd: 'setMetadata', references: [{ id: 'r', path }] }] });
+  await expect(refer('/etc/passwd')).rejects.toThrow('/etc/passwd');
+  expect(approve).not.toHaveBeenCalled();
+  await refer('/music/mine.wav');
+  expect(approve).toHaveBeenCalledOnce();
 });
 
 it('tells the model what it needs of a reply or a refusal, and joins a turn’s calls by their actor', async () => {

@@ -1,23 +1,27 @@
 import { mkdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass, type PermCall } from '@lumivane/ai/guard';
 import { type MusicDecl, ORCH_TOOL_NAMES } from '@lumivane/ai/music';
 import type { MusicOpen } from '@lumivane/core/channels';
 import { getLang, mt } from '@lumivane/core/i18n';
 import {
-  type Command,
+  isPackRef,
+  newPathsOf,
   pathsInProject,
   pathsOfCommands,
   pathValues,
   prepareArgs,
+  PROJECT_ROW,
   TessikError,
 } from '@lumivane/core/music';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
 import { isInside, realOf } from '../../workspace/index.ts';
-import { availableMusicTools, type ClientRunner, musicToolSpecs } from './specs.ts';
+import { availableMusicTools, type ClientRunner, cachedMusicToolSpecs, musicToolSpecs } from './specs.ts';
 
 const REPLY_MAX = 60_000;
+/** So long a turn waits for the engine before it goes on without. */
+const PATIENCE_MS = 6000;
 
 type Args = Record<string, unknown>;
 
@@ -28,6 +32,8 @@ export interface MusicToolsOpts {
   libraryRoot?: string;
   /** For a subagent or a worker, which may only read: several writers would tangle their steps of undo. */
   sub: boolean;
+  /** The list is only to be shown, which is no reason to start the engine. */
+  preview?: boolean | undefined;
   /** The mark of the message that is being answered. */
   turn(): string;
   /** Resolves when the call may run; throws when it may not. */
@@ -84,16 +90,20 @@ function forModel(error: unknown): unknown {
 
 /**
  * Refuses links that lead out of the project and the sound library, also in commands, before anybody is asked. The
- * engine looks again when the call runs. It also knows which references the user has chosen elsewhere.
+ * engine looks again when the call runs.
  */
-function refuseStrayLinks(args: Args, pathParams: readonly string[], { dir, libraryRoot }: MusicToolsOpts): void {
-  const commands = (Array.isArray(args.commands) ? args.commands : []).filter(
-    (command: Command | null) => command?.cmd !== 'setMetadata',
-  );
+function refuseStrayLinks(
+  args: Args,
+  pathParams: readonly string[],
+  { song }: Held,
+  { dir, libraryRoot }: MusicToolsOpts,
+): void {
+  const commands = Array.isArray(args.commands) ? args.commands : [];
+  const references = song?.mirror.getRow('project', PROJECT_ROW)?.metadata.references;
   const roots = [dir, ...(libraryRoot ? [libraryRoot] : [])].map(realOf);
   const leadsOut = (path: unknown) =>
     typeof path === 'string' && !roots.some((root) => isInside(realOf(resolve(dir, path)), root));
-  const stray = [...pathValues(args, pathParams), ...pathsOfCommands(commands)].find(leadsOut);
+  const stray = [...pathValues(args, pathParams), ...newPathsOf(commands, references)].find(leadsOut);
   if (stray === undefined) return;
   const path = JSON.stringify(stray);
   throw new Error(
@@ -121,15 +131,22 @@ interface Held {
 function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToolsOpts): AgentTool {
   const { name, label, description, parameters, pathParams, card } = decl;
   const { open, dir, libraryRoot, approve, client } = opts;
-  const track = (id: string) => held.song?.mirror.getRow('tracks', id)?.name;
+  const names = {
+    song: basename(open.path).replace(/\.tessik\.json$/i, ''),
+    track: (id: string) => held.song?.mirror.getRow('tracks', id)?.name,
+  };
+  const filesOf = (args: Args) =>
+    [...pathValues(args, pathParams), ...pathsOfCommands(args.commands)].flatMap((path) =>
+      typeof path === 'string' && !isPackRef(path) ? [resolve(dir, path)] : [],
+    );
 
   async function execute(_id: string, given: unknown, signal?: AbortSignal) {
     const lang = getLang() === 'zh' ? 'zh' : 'en';
     const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot, pathParams, lang });
-    refuseStrayLinks(args, pathParams, opts);
+    refuseStrayLinks(args, pathParams, held, opts);
     if (opts.sub) refuseEditBySub(name, args);
-    const text = card?.(args, { track }) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };
-    await approve({ tool: name, input: args }, { tool: name, ...text }, signal);
+    const text = card?.(args, names) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };
+    await approve({ tool: name, input: args, files: filesOf(args) }, { tool: name, ...text }, signal);
     if (name === 'tessik_bounce_and_probe') mkdirSync(join(dir, 'bounces'), { recursive: true });
     const confinePaths = confine && pathParams.length > 0 && pathsInProject(args, pathParams, dir);
     try {
@@ -153,10 +170,20 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
   };
 }
 
+async function inTime<T>(job: Promise<T>): Promise<T> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new Error('the engine takes too long')), PATIENCE_MS);
+  return Promise.race([job, late.promise]).finally(() => clearTimeout(timer));
+}
+
 /** The engine's tools for one conversation, or one of its subagents. None when the engine can't be asked. */
 export async function musicTools(opts: MusicToolsOpts): Promise<AgentTool[]> {
   const { client, engineTools, log, sub } = opts;
-  const answer = await musicToolSpecs(client).catch((error: Error) => {
+  if (opts.preview) {
+    const specs = cachedMusicToolSpecs();
+    return specs ? availableMusicTools(specs, null, log).map((decl) => agentTool(decl, false, {}, opts)) : [];
+  }
+  const answer = await inTime(musicToolSpecs(client)).catch((error: Error) => {
     log(`toolSpecs failed: ${error.message}`);
     return null;
   });
@@ -166,7 +193,7 @@ export async function musicTools(opts: MusicToolsOpts): Promise<AgentTool[]> {
   }
   const held: Held = {};
   // What is wrong with the song, its first call tells the model.
-  if (!sub) held.song = await client((engine) => projectOf(engine, opts.open)).catch(() => undefined);
+  if (!sub) held.song = await inTime(client((engine) => projectOf(engine, opts.open))).catch(() => undefined);
   const isOffered = ({ name }: MusicDecl) => !sub || ORCH_TOOL_NAMES.has(name) || musicToolClass(name) === 'read';
   return availableMusicTools(answer.specs, engineTools(), log)
     .filter(isOffered)

@@ -11,6 +11,7 @@ export default {
   修改速度: 'Change tempo',
   修改长度: 'Change length',
   添加段落: 'Add section',
+  '歌曲：{name}': 'Song: {name}',
   '{n} 个音符': '{n} notes',
   '{names} 等 {n} 条轨道': '{names} and others, {n} tracks',
   '第 {from}–{to} 小节': 'bars {from}–{to}',
