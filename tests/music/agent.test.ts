@@ -66,6 +66,7 @@ it('lets an agent write into the open song, and take only its files', async () =
   await say('加一条贝斯');
   await allow.waitFor(soon);
   await panel.getByText('修改工程 · 贝斯').waitFor();
+  await panel.getByText(`歌曲：${song.replace('.tessik.json', '')}`).waitFor();
   await allow.click();
   await panel.getByText('Bass is in.').waitFor(soon);
   await track('贝斯').first().waitFor(soon);
