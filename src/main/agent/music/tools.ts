@@ -8,11 +8,11 @@ import { getLang, mt } from '@lumivane/core/i18n';
 import {
   isPackRef,
   newPathsOf,
+  PROJECT_ROW,
   pathsInProject,
   pathsOfCommands,
   pathValues,
   prepareArgs,
-  PROJECT_ROW,
   TessikError,
 } from '@lumivane/core/music';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
