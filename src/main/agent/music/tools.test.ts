@@ -45,8 +45,8 @@ async function toolsOf(options: Partial<MusicToolsOpts> = {}, methods = ['agent.
     engineTools: () => ['tessik_get_ir_view', 'tessik_edit'],
     ...options,
   });
-  const call = async (name: string, args: object = {}) => {
-    const result = await made.find((tool) => tool.name === name)!.execute('1', args);
+  const call = async (name: string, args: object = {}, signal?: AbortSignal) => {
+    const result = await made.find((tool) => tool.name === name)!.execute('1', args, signal);
     return result.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
   };
   return { names: made.map(({ name }) => name), call, approve, run, client };
@@ -59,7 +59,7 @@ it('offers what the engine has, and does without an engine that describes nothin
   expect(log).toHaveBeenLastCalledWith(expect.stringContaining('toolSpecs'));
 });
 
-it('starts no engine for a list that is only shown, and no turn waits long for one that hangs', async () => {
+it('starts no engine for a list that is only shown, and no turn or Stop waits long for one that hangs', async () => {
   const shown = await toolsOf({ preview: true });
   expect(shown.run).not.toHaveBeenCalled();
   vi.useFakeTimers();
@@ -67,6 +67,15 @@ it('starts no engine for a list that is only shown, and no turn waits long for o
   const hanging = toolsOf({ client: () => new Promise(() => {}) });
   await vi.advanceTimersByTimeAsync(6000);
   expect((await hanging).names).toEqual([]);
+
+  const { call } = await toolsOf();
+  project.tool.mockReturnValueOnce(new Promise(() => {}));
+  const stop = new AbortController();
+  const stopped = expect(call('tessik_edit', {}, stop.signal)).rejects.toThrow("doesn't answer");
+  await vi.advanceTimersByTimeAsync(60_000);
+  stop.abort();
+  await vi.advanceTimersByTimeAsync(2000);
+  await stopped;
 });
 
 it('asks nobody about references elsewhere, unless the user has chosen them', async () => {

@@ -22,6 +22,8 @@ import { availableMusicTools, type ClientRunner, cachedMusicToolSpecs, musicTool
 const REPLY_MAX = 60_000;
 /** So long a turn waits for the engine before it goes on without. */
 const PATIENCE_MS = 6000;
+/** So long a stopped call may take to tell what it has still done. */
+const STOP_MS = 2000;
 
 type Args = Record<string, unknown>;
 
@@ -78,6 +80,21 @@ function clipped(text: string): string {
   if (text.length <= REPLY_MAX) return text;
   const note = mt('…（太长，截断了：缩小范围再取）', '… (too long, truncated: narrow the range and ask again)');
   return `${text.slice(0, REPLY_MAX)}\n${note}`;
+}
+
+/** Fails when the engine takes too long, counted from the stop where there is a signal for one. */
+function inTime<T>(job: Promise<T>, limit = PATIENCE_MS, stop?: AbortSignal): Promise<T> {
+  const late = Promise.withResolvers<never>();
+  let timer: NodeJS.Timeout | undefined;
+  const count = () => {
+    timer = setTimeout(() => late.reject(new Error("The music engine doesn't answer")), limit);
+  };
+  if (stop && !stop.aborted) stop.addEventListener('abort', count, { once: true });
+  else count();
+  return Promise.race([job, late.promise]).finally(() => {
+    clearTimeout(timer);
+    stop?.removeEventListener('abort', count);
+  });
 }
 
 /** The engine's refusal as the model reads it, with what it needs to correct its call. */
@@ -150,10 +167,11 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
     if (name === 'tessik_bounce_and_probe') mkdirSync(join(dir, 'bounces'), { recursive: true });
     const confinePaths = confine && pathParams.length > 0 && pathsInProject(args, pathParams, dir);
     try {
-      const reply = await client(async (engine) => {
+      const called = client(async (engine) => {
         held.song = await projectOf(engine, open);
         return held.song.tool(name, args, { actor: `agent:${opts.turn()}`, confinePaths, signal });
       });
+      const reply = await (signal ? inTime(called, STOP_MS, signal) : called);
       const content = [{ type: 'text' as const, text: clipped(JSON.stringify(stripFoldedIssues(reply)) ?? 'null') }];
       return { content, details: undefined };
     } catch (error) {
@@ -168,12 +186,6 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
     executionMode: 'sequential',
     execute,
   };
-}
-
-async function inTime<T>(job: Promise<T>): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error('the engine takes too long')), PATIENCE_MS);
-  return Promise.race([job, late.promise]).finally(() => clearTimeout(timer));
 }
 
 /** The engine's tools for one conversation, or one of its subagents. None when the engine can't be asked. */
