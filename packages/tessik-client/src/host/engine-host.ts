@@ -154,8 +154,8 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
       if (wanted) known.add(topic);
       else known.delete(topic);
     }
-    // It may have let its strips go with the subscription.
-    if (!known.has('meters')) client.metersLayout.delete(String(project));
+    // What asks now, such as a mixer that has just opened, doesn't know the strips yet.
+    if (Array.isArray(topics) && topics.includes('meters')) client.metersLayout.delete(String(project));
   }
 
   function opened(client: ClientPort, answer: Reply): void {

@@ -144,16 +144,21 @@ it('sends each port what it holds or has asked for', async () => {
   emit({ ev: 'library', event: { event: 'scan' } });
   await other.ask('host.subscribe', { project, topics: ['meters'] });
   emit({ ...frame, layout: 1 }, new Uint8Array([3]));
+  // A mixer that opens later on the same port needs the strips too.
+  await one.ask('host.subscribe', { project, topics: ['meters'] });
+  emit({ ...frame, layout: 1 }, new Uint8Array([4]));
   await settle();
   expect(one.events()).toEqual([
     { t: 'ev', ...frame, ...layout, bin: new Uint8Array([1]) },
     { t: 'ev', ...frame, layout: 1, bin: new Uint8Array([2]) },
     expect.objectContaining({ ev: 'lint' }),
     { t: 'ev', ...frame, layout: 1, bin: new Uint8Array([3]) },
+    { t: 'ev', ...frame, ...layout, bin: new Uint8Array([4]) },
   ]);
   expect(other.events()).toEqual([
     expect.objectContaining({ ev: 'lint' }),
     { t: 'ev', ...frame, ...layout, bin: new Uint8Array([3]) },
+    { t: 'ev', ...frame, layout: 1, bin: new Uint8Array([4]) },
   ]);
   expect(stranger.events()).toEqual([{ t: 'ev', ev: 'library', event: { event: 'scan' } }]);
 });

@@ -17,17 +17,26 @@ const APART = '[data-keys=apart]';
 /** Typing notes, and the library, which takes only its own. */
 const EVERYWHERE = 20;
 
+/** A button or list that was clicked keeps the focus; Space is meant for it only when it was reached by keys. */
+let usesPointer = false;
+const onPointerDown = () => {
+  usesPointer = true;
+};
+
 const inMusic = () => useAppStore.getState().mode === 'music';
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (!inMusic() || event.defaultPrevented || isComposing(event) || hasOpenLayer() || belongsToFocus(event)) return;
-  const onButton = event.target instanceof Element && event.target.closest(PRESSED) !== null;
-  if (onButton && (event.code === 'Space' || event.code === 'Enter')) return;
+  if (event.key === 'Tab' || event.key.startsWith('Arrow')) usesPointer = false;
+  if (!inMusic() || event.defaultPrevented || isComposing(event) || hasOpenLayer()) return;
+  const isOn = (selector: string) => event.target instanceof Element && event.target.closest(selector) !== null;
+  const playsAfterClick = usesPointer && event.code === 'Space';
+  if (belongsToFocus(event) && !(playsAfterClick && isOn('select'))) return;
+  if (isOn(PRESSED) && !playsAfterClick && (event.code === 'Space' || event.code === 'Enter')) return;
   if (event.key === 'Escape' && cancelGesture()) {
     event.preventDefault();
     return;
   }
-  const apart = event.target instanceof Element && event.target.closest(APART) !== null;
+  const apart = isOn(APART);
   const owners = keyOwners.all().filter(({ order = 0 }) => !apart || order <= EVERYWHERE);
   if (owners.some(({ take }) => take(event))) {
     event.preventDefault();
@@ -47,8 +56,10 @@ const onKeyUp = (event: KeyboardEvent) => {
 export function installMusicKeys(): () => void {
   window.addEventListener('keydown', onKeyDown);
   window.addEventListener('keyup', onKeyUp);
+  window.addEventListener('pointerdown', onPointerDown, true);
   return () => {
     window.removeEventListener('keydown', onKeyDown);
     window.removeEventListener('keyup', onKeyUp);
+    window.removeEventListener('pointerdown', onPointerDown, true);
   };
 }

@@ -133,7 +133,13 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
       >
         {canvas('keys', tx('琴键'))}
       </div>
-      <div ref={area} className="mu-roll-notes" onPointerLeave={() => controller?.onLeave()} {...pointer('notes')}>
+      <div
+        ref={area}
+        className="mu-roll-notes"
+        onPointerLeave={() => controller?.onLeave()}
+        onDoubleClick={(event) => controller?.onDouble(event.nativeEvent)}
+        {...pointer('notes')}
+      >
         {canvas('grid')}
         {canvas('notes', tx('音符'))}
         {canvas('overlay')}

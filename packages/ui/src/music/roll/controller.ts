@@ -36,6 +36,7 @@ import { AutoScroll } from './auto-scroll.ts';
 import { indicesOf, type NoteColumns, readColumns } from './columns.ts';
 import { drawnNotes, sceneState } from './diagnostics.ts';
 import { RollEdits } from './edits.ts';
+import { firstNotes } from './first-notes.ts';
 import { hitNote, pitchAtY } from './geometry.ts';
 import {
   dragOffsets,
@@ -199,6 +200,7 @@ export class PianoRollController implements Roll {
     this.#readRuler();
     this.#showStep();
     this.#readNoteNames();
+    this.#takeLength();
     this.scheduleLint();
   }
 
@@ -266,6 +268,13 @@ export class PianoRollController implements Roll {
     const timeline = row?.timelineMap ?? { totalBars: 1, meterChanges: [], tempoAutomation: [] };
     const map = buildBarMap(timeline, row?.metadata.ppq);
     return { map, ...readColumns(mirror, this.trackId, map) };
+  }
+
+  /** Drawing goes on with the length of the track's last note. */
+  #takeLength(): void {
+    const { cols, map } = this.#scene;
+    const { instrument } = this.#project.mirror.getRow('tracks', this.trackId) ?? {};
+    usePianoRoll.setState({ defDur: cols.dur[cols.n - 1] ?? firstNotes(instrument).quarters * map.ppq });
   }
 
   #trackLook() {
@@ -503,8 +512,18 @@ export class PianoRollController implements Roll {
     else this.#begin(pointer, area);
   }
 
-  #begin(pointer: Pointer, area: Area): void {
-    const ctx = this.ctx();
+  /** A double click on empty ground draws a note with the pointer too. */
+  onDouble(event: MouseEvent): void {
+    const pointer = this.#at(event, 'notes');
+    const { cols, view, rows, tool, canEdit } = this.ctx();
+    const isFree = hitNote(cols, view, rows, pointer.x, pointer.y).kind !== 'note';
+    if (!canEdit || !isFree || this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
+    this.#begin(pointer, 'notes', 'pencil');
+    this.#end();
+  }
+
+  #begin(pointer: Pointer, area: Area, tool = usePianoRoll.getState().tool): void {
+    const ctx = { ...this.ctx(), tool };
     const { gesture, select, refused } = area === 'notes' ? startInNotes(ctx, pointer) : startInVelocity(ctx, pointer);
     if (select) this.select(select);
     if (refused) toast(refused === 'noClip' ? tx('先在轨道上画一个片段') : tx('先把这个片段实体化'));

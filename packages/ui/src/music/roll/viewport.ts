@@ -12,6 +12,7 @@ import {
   usePianoRoll,
 } from '../state/index.ts';
 import { UNPITCHED } from './columns.ts';
+import { firstNotes } from './first-notes.ts';
 import { noteWidth, rowTop, xOf } from './geometry.ts';
 import type { RollScene } from './scene.ts';
 
@@ -85,15 +86,19 @@ export class RollViewport {
   }
 
   fitClip(clipId: string): void {
-    const { cols, rooms, map } = this.#scene;
+    const { cols, rooms, map, noteNames } = this.#scene;
     const place = rooms.findIndex((room) => room.clipId === clipId);
     if (place < 0) return;
     const pitches = [...cols.pitch].filter((_, i) => cols.clip[i] === place);
     const pitched = pitches.filter((pitch) => pitch !== UNPITCHED);
-    let range: [number, number] = pitches.length > 0 ? [UNPITCHED, UNPITCHED] : [55, 67];
+    const { instrument } = this.#project.mirror.getRow('tracks', this.#trackId) ?? {};
+    let range = firstNotes(instrument).range;
     if (pitched.length > 0) range = [Math.min(...pitched), Math.max(...pitched)];
+    else if (pitches.length > 0) range = [UNPITCHED, UNPITCHED];
     const { first, last } = rooms[place];
-    fitRollToRange(map, [first, last], range, this.#smallestKey);
+    // The names of a kit's sounds need room.
+    const smallestKey = noteNames.size > 0 ? KEYS.height : this.#smallestKey;
+    fitRollToRange(map, [first, last], range, smallestKey);
   }
 
   /** Scrolls until a note can be seen. */
