@@ -16,8 +16,12 @@ declare global {
 export const askForPort = (page: Page) =>
   page.evaluate(() => {
     window.enginePorts = [];
-    window.addEventListener('message', ({ data, ports: [port] }) => {
+    const take = (event: MessageEvent) => {
+      const { data, ports } = event;
+      const [port] = ports;
       if (data?.type !== 'tessik:port' || !port) return;
+      // Not for the page's own client.
+      event.stopImmediatePropagation();
       const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
       let last = 0;
       port.onmessage = ({ data: said }) => {
@@ -34,7 +38,8 @@ export const askForPort = (page: Page) =>
         }
       };
       port.postMessage({ t: 'hello', protocol: 1, role: 'renderer', clientId: 'test' });
-    });
+    };
+    window.addEventListener('message', take, true);
     window.postMessage({ type: 'tessik:request-port' }, '*');
   });
 

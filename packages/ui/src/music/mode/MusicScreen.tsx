@@ -7,7 +7,7 @@ import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
 import { MusicPanel } from '../panels/index.ts';
 import { editorTabs, lanesView, overlays, sidePanels } from '../places/index.ts';
-import { installMusicUndo, musicClient, useMusicSession } from '../session/index.ts';
+import { installMusicUndo, musicClient, resumeMusicProject, useMusicSession } from '../session/index.ts';
 import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, usePanels } from '../state/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
 import { MusicEmptyState } from './MusicEmptyState.tsx';
@@ -103,6 +103,7 @@ export function MusicScreen() {
   const failed = useMusicSession((session) => session.conn === 'failed');
   useEffect(() => {
     musicClient();
+    void resumeMusicProject();
     const ends = [installMusicKeys(), installMusicUndo()];
     return () => {
       for (const end of ends) end();

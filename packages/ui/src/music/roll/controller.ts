@@ -109,7 +109,7 @@ export class PianoRollController implements Roll {
   readonly #scene: RollScene;
   #stale = false;
   #drag: RollGesture | null = null;
-  #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean }[] = [];
+  #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean; isDouble?: boolean }[] = [];
   #area: Area = 'notes';
   #pointer: Pointer & { dirty: boolean } = {
     x: 0,
@@ -515,9 +515,15 @@ export class PianoRollController implements Roll {
   /** A double click on empty ground draws a note with the pointer too. */
   onDouble(event: MouseEvent): void {
     const pointer = this.#at(event, 'notes');
-    const { cols, view, rows, tool, canEdit } = this.ctx();
+    const waits = this.edits.busy && this.canEdit();
+    if (waits) this.#waiting.push({ area: 'notes', from: pointer, to: pointer, isUp: true, isDouble: true });
+    else this.#drawAt(pointer);
+  }
+
+  #drawAt(pointer: Pointer): void {
+    const { cols, view, rows, tool } = this.ctx();
     const isFree = hitNote(cols, view, rows, pointer.x, pointer.y).kind !== 'note';
-    if (!canEdit || !isFree || this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
+    if (!isFree || this.#drag || effectiveTool(tool, pointer.mods) !== 'pointer') return;
     this.#begin(pointer, 'notes', 'pencil');
     this.#end();
   }
@@ -540,7 +546,11 @@ export class PianoRollController implements Roll {
   /** Presses that came while the song took the edit before them. */
   beginWaiting(): void {
     while (this.#waiting.length > 0 && !this.edits.busy && !this.#drag) {
-      const [{ area, from, to, isUp }] = this.#waiting.splice(0, 1);
+      const [{ area, from, to, isUp, isDouble }] = this.#waiting.splice(0, 1);
+      if (isDouble) {
+        this.#drawAt(from);
+        continue;
+      }
       this.#begin(from, area);
       this.#pointer = { ...to, dirty: true };
       if (isUp) this.#end();

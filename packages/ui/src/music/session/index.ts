@@ -10,6 +10,7 @@ export {
   openMusicProject,
   pickMusicProject,
   renameProject,
+  resumeMusicProject,
 } from './projects.ts';
 export {
   canEditProject,

@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
+import { preference } from '../../kit/preferences/index.ts';
 import { loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
@@ -23,6 +24,11 @@ const openingOf = ({ path, cacheDir, assetRoots }: MusicOpen) => ({
   assetRoots,
 });
 
+/** The path of the song that was open last; empty after it was closed. */
+const lastProject = preference<string>('music-project', '', (stored) =>
+  typeof stored === 'string' ? stored : undefined,
+);
+
 const titleOf = (project: ProjectClient, fallback: string): string =>
   project.mirror.getRow('project', PROJECT_ROW)?.metadata.title || fallback;
 
@@ -41,6 +47,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
     error: null,
     silent: null,
   });
+  lastProject.set(entry.path);
   const { status } = useMusicSession.getState();
   if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
   if (former && former !== project) former.close();
@@ -69,6 +76,17 @@ export async function openMusicProject(entry: MusicProjectEntry): Promise<void> 
     await client.whenReady();
     await adoptOpenedProject(await client.openProject(openingOf(place)), entry);
   });
+}
+
+/** Goes on with the song of the last visit. */
+export async function resumeMusicProject(): Promise<void> {
+  const path = lastProject.get();
+  if (!path || currentProject()) return;
+  // One that can't be opened must not keep the user from the others.
+  lastProject.set('');
+  const entries = await bridge()?.projects.list().catch(() => []);
+  const entry = entries?.find((listed) => listed.path === path && !listed.missing);
+  if (entry && !currentProject()) await openMusicProject(entry);
 }
 
 export async function createMusicProject(asked: string, overrides: Partial<NewProject> = {}): Promise<void> {
@@ -105,6 +123,7 @@ export async function closeMusicProject(): Promise<void> {
   const project = currentProject();
   if (!project) return;
   await finishProject();
+  lastProject.set('');
   useMusicSession.setState({ project: null, entry: null, playPending: 0 });
   project.close();
 }
