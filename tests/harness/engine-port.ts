@@ -16,12 +16,8 @@ declare global {
 export const askForPort = (page: Page) =>
   page.evaluate(() => {
     window.enginePorts = [];
-    const take = (event: MessageEvent) => {
-      const { data, ports } = event;
-      const [port] = ports;
+    window.addEventListener('message', ({ data, ports: [port] }) => {
       if (data?.type !== 'tessik:port' || !port) return;
-      // Not for the page's own client.
-      event.stopImmediatePropagation();
       const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
       let last = 0;
       port.onmessage = ({ data: said }) => {
@@ -38,8 +34,7 @@ export const askForPort = (page: Page) =>
         }
       };
       port.postMessage({ t: 'hello', protocol: 1, role: 'renderer', clientId: 'test' });
-    };
-    window.addEventListener('message', take, true);
+    });
     window.postMessage({ type: 'tessik:request-port' }, '*');
   });
 

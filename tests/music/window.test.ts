@@ -29,8 +29,8 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   await rename(one, '雨');
 
   const other = await app.newWindow();
+  // It goes on with the song that was open last.
   await toMusic(other);
-  await other.getByRole('button', { name: '雨' }).click();
   await rename(other, '夜雨');
   await expect.poll(() => titleOf(one).inputValue()).toBe('夜雨');
 

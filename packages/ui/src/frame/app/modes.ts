@@ -42,29 +42,11 @@ export function setAppMode(mode: AppMode): void {
 
 const lastMode = preference<string>('last-mode', 'reading');
 
-/**
- * Returns to the mode of the last visit, and remembers it from now on. A mode that is offered only a moment later, as
- * when its engine has answered, is still taken until the user does something. Gives the function that ends this.
- */
+/** Returns to the mode of the last visit, and remembers it from now on. Gives the function that ends this. */
 export function resumeMode(platform: Platform): () => void {
-  const wanted = lastMode.get();
-  const resume = () => {
-    const last = availableModes({ ...useAppStore.getState(), platform }).find(({ id }) => id === wanted);
-    if (last) useAppStore.setState({ mode: last.id });
-    return last !== undefined;
-  };
-  const input = new AbortController();
-  if (resume()) input.abort();
-  for (const kind of ['pointerdown', 'keydown'])
-    window.addEventListener(kind, () => input.abort(), { capture: true, signal: input.signal });
-  const end = useAppStore.subscribe((now, before) => {
-    if (now.mode !== before.mode) lastMode.set(now.mode);
-    else if (!input.signal.aborted && resume()) input.abort();
-  });
-  return () => {
-    input.abort();
-    end();
-  };
+  const last = availableModes({ ...useAppStore.getState(), platform }).find(({ id }) => id === lastMode.get());
+  if (last) useAppStore.setState({ mode: last.id });
+  return useAppStore.subscribe((now, before) => now.mode !== before.mode && lastMode.set(now.mode));
 }
 
 /** Switches the window's mode; the mode that shows already returns to its overview. */
