@@ -1,5 +1,5 @@
 import './inspector.css';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -43,7 +43,7 @@ export function Inspector({ project }: { project: ProjectClient }) {
   return (
     <div className="mu-insp" data-keys="apart">
       {anyClip && (
-        <Fold id="clip" title={tx('片段')}>
+        <Fold id="clip" title={mt('片段', 'Clip')}>
           <ClipFields project={project} />
         </Fold>
       )}
