@@ -76,8 +76,7 @@ it('mixes a song by hand: what is exported changes with it, and undo brings all 
   await low.getByRole('button', { name: '加发送' }).click();
   await page.getByRole('menuitem', { name: '大厅' }).click();
   await drag(page, low.getByRole('slider', { name: '发送到 大厅' }), 60, 0);
-  const { sends } = (await strips()).low!;
-  expect(sends![0]!.levelDb).toBeGreaterThan(-12);
+  await expect.poll(async () => (await strips()).low!.sends![0]!.levelDb).toBeGreaterThan(-12);
 
   await high.getByRole('button', { name: '加效果' }).click();
   await page.getByRole('menuitem', { name: '低通滤波' }).click();

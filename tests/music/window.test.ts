@@ -35,7 +35,7 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   await expect.poll(() => titleOf(one).inputValue()).toBe('夜雨');
 
   const playsAt = () => one.locator('.mu-place output').textContent();
-  await one.getByRole('button', { name: '播放' }).click();
+  await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt).not.toBe('1.1');
   // So long the engine may wait before it saves.
   await one.waitForTimeout(1500);
@@ -43,6 +43,6 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   await one.getByRole('button', { name: '撤销', disabled: true }).waitFor();
   await one.getByRole('button', { name: '撤销' }).click();
   for (const page of [one, other]) await expect.poll(() => titleOf(page).inputValue()).toBe('雨');
-  await one.getByRole('button', { name: '播放' }).click();
+  await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt).not.toBe('1.1');
 });
