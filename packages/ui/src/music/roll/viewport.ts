@@ -31,6 +31,7 @@ export class RollViewport {
   readonly #trackId: string;
   /** The height at which the wheel aims, between whole pixels. */
   #keyAim: number | null = null;
+  #opened = false;
   #head = { playing: false, follows: true, jumpGen: -1 };
   #saving: ReturnType<typeof setTimeout> | undefined;
 
@@ -80,7 +81,8 @@ export class RollViewport {
     } else if (!seen.has(key) && rooms.length > 0 && !(isFirst && rollViewWasSaved())) {
       const { selClips } = useArrangeView.getState();
       this.fitClip((rooms.find(({ clipId }) => selClips.has(clipId)) ?? rooms[0]).clipId);
-    }
+    } else if (!this.#opened) this.#revealPitches();
+    this.#opened ||= rooms.length > 0;
     if (rooms.length > 0) seen.add(key);
     if (fitClip !== null) queueMicrotask(() => usePianoRoll.setState({ fitClip: null }));
   }
@@ -99,6 +101,14 @@ export class RollViewport {
     // The names of a kit's sounds need room.
     const smallestKey = noteNames.size > 0 ? KEYS.height : this.#smallestKey;
     fitRollToRange(map, [first, last], range, smallestKey);
+  }
+
+  /** The height at which another track was left may show nothing of this one. */
+  #revealPitches(): void {
+    const { cols, rows } = this.#scene;
+    const tops = Array.from(cols.pitch.subarray(0, cols.n), (pitch) => rowTop(rows, pitch)).sort((a, b) => a - b);
+    const isSeen = tops.some((top) => top >= 0 && top + rows.keyH <= rows.height);
+    if (tops.length > 0 && !isSeen) this.move({ scrollY: rows.scrollY + tops[tops.length >> 1] - rows.height / 2 });
   }
 
   /** Scrolls until a note can be seen. */
