@@ -50,6 +50,7 @@ export default {
   在这里分割: 'Split Here',
   复制到后面: 'Repeat After',
   '切不了：最近的小节线在片段边上': 'Can’t split: the nearest bar line is at the clip’s edge',
+  '和弦属于段落：先双击下面一行，加一个段落': 'Chords belong to a section: double-click the row below to add one',
   '后面放不下，会压到别的片段': 'No room after it: it would cover another clip',
   右边没有能合并的片段: 'No clip to the right to join with',
   加变速点: 'Add Tempo Change',

@@ -12,6 +12,7 @@ import {
   type SectionRow,
   type TempoPoint,
 } from '@lumivane/core/music';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { commitGuardedEdit } from '../../edits/index.ts';
 import { canEditProject, currentProject } from '../../session/index.ts';
 import { useArrangeTools } from '../../state/index.ts';
@@ -74,6 +75,7 @@ export async function addRulerItem(kind: RulerItem['kind'], tick: number): Promi
     await setMeters([...meters(), { bar, numerator, denominator }], tx('加拍号'));
   } else if (kind === 'chord') {
     const section = sections.find(({ startBar, endBar }) => startBar <= bar && bar <= endBar);
+    if (!section) useAppStore.getState().showToast(tx('和弦属于段落：先双击下面一行，加一个段落'));
     const slot = section && chordSlotAt(section, map, tick);
     if (section && slot) await setChords(section, insertChord(section.chordProgression ?? [], slot), tx('加和弦'));
   } else {
