@@ -1,6 +1,7 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useId } from 'react';
-import { type MixerPopoverRecord, useMixerPopover } from '../../state/index.ts';
+import { useTable } from '../../mirror/index.ts';
+import { closeMixerPopover, type MixerPopoverRecord, useMixerPopover } from '../../state/index.ts';
 import { GroupPopover } from './GroupPopover.tsx';
 import { MasterChainPopover } from './MasterChainPopover.tsx';
 import { MixerPopover } from './MixerPopover.tsx';
@@ -27,6 +28,15 @@ function contentOf(project: ProjectClient, pop: MixerPopoverRecord, titleId: str
   }
 }
 
+/** Whether the song still has what a popover is about. */
+function hasSubject({ mirror }: ProjectClient, pop: MixerPopoverRecord): boolean {
+  if (!('strip' in pop)) return true;
+  const strip = mirror.getRow('strips', pop.strip);
+  if (pop.kind === 'params') return strip?.inserts?.some(({ id }) => id === pop.insert) === true;
+  if (pop.kind === 'sendPan') return strip?.sends?.some(({ bus }) => bus === pop.bus) === true;
+  return strip !== undefined;
+}
+
 /** Draws the open popover. Every view that can open one has a host; the first of them does the work. */
 export function MixerPopoverHost({ project }: { project: ProjectClient }) {
   const id = useId();
@@ -49,7 +59,12 @@ export function MixerPopoverHost({ project }: { project: ProjectClient }) {
       useMixerPopover.setState({ host: null, pop: null });
     };
   }, [isOurs]);
-  if (!isOurs || !pop) return null;
+  useTable(project.mirror, 'strips');
+  const isGone = isOurs && pop !== null && !hasSubject(project, pop);
+  useEffect(() => {
+    if (isGone) closeMixerPopover();
+  }, [isGone]);
+  if (!isOurs || !pop || isGone) return null;
   return (
     <MixerPopover key={JSON.stringify(pop)} titleId={titleId}>
       {contentOf(project, pop, titleId)}
