@@ -33,7 +33,7 @@ import {
   VELOCITY_LANE,
 } from '../state/index.ts';
 import { AutoScroll } from './auto-scroll.ts';
-import { indicesOf, type NoteColumns, readColumns } from './columns.ts';
+import { indicesOf, lowerBound, type NoteColumns, readColumns } from './columns.ts';
 import { drawnNotes, sceneState } from './diagnostics.ts';
 import { RollEdits } from './edits.ts';
 import { firstNotes } from './first-notes.ts';
@@ -421,7 +421,10 @@ export class PianoRollController implements Roll {
     const { cols } = this;
     const places = this.sel.indices(cols);
     const from = by > 0 ? places.at(-1) : places[0];
-    const next = from === undefined ? (by > 0 ? 0 : cols.n - 1) : clamp(from + by, 0, cols.n - 1);
+    // The first one begins with what is in view, such as the clip that was just opened.
+    const { originTick, width, pxPerTick } = this.#scene.view;
+    const outside = by > 0 ? lowerBound(cols.tick, originTick) - 1 : lowerBound(cols.tick, originTick + width / pxPerTick);
+    const next = clamp((from ?? outside) + by, 0, cols.n - 1);
     const id = cols.id[next];
     if (id === undefined) return;
     this.select([id]);
