@@ -423,7 +423,8 @@ export class PianoRollController implements Roll {
     const from = by > 0 ? places.at(-1) : places[0];
     // The first one begins with what is in view, such as the clip that was just opened.
     const { originTick, width, pxPerTick } = this.#scene.view;
-    const outside = by > 0 ? lowerBound(cols.tick, originTick) - 1 : lowerBound(cols.tick, originTick + width / pxPerTick);
+    const outside =
+      by > 0 ? lowerBound(cols.tick, originTick) - 1 : lowerBound(cols.tick, originTick + width / pxPerTick);
     const next = clamp((from ?? outside) + by, 0, cols.n - 1);
     const id = cols.id[next];
     if (id === undefined) return;

@@ -84,7 +84,9 @@ export async function resumeMusicProject(): Promise<void> {
   if (!path || currentProject()) return;
   // One that can't be opened must not keep the user from the others.
   lastProject.set('');
-  const entries = await bridge()?.projects.list().catch(() => []);
+  const entries = await bridge()
+    ?.projects.list()
+    .catch(() => []);
   const entry = entries?.find((listed) => listed.path === path && !listed.missing);
   if (entry && !currentProject()) await openMusicProject(entry);
 }
