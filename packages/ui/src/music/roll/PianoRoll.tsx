@@ -54,6 +54,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
     const listening = new AbortController();
     const { signal } = listening;
     element.addEventListener('wheel', made.onWheel, { passive: false, signal });
+    area.current.addEventListener('dblclick', (event) => made.onDouble(event), { signal });
     for (const kind of ['copy', 'cut', 'paste'] as const)
       document.addEventListener(kind, (event) => clipActive(event, element) && onClipboard(made, event, kind), {
         signal,
@@ -133,13 +134,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
       >
         {canvas('keys', tx('琴键'))}
       </div>
-      <div
-        ref={area}
-        className="mu-roll-notes"
-        onPointerLeave={() => controller?.onLeave()}
-        onDoubleClick={(event) => controller?.onDouble(event.nativeEvent)}
-        {...pointer('notes')}
-      >
+      <div ref={area} className="mu-roll-notes" onPointerLeave={() => controller?.onLeave()} {...pointer('notes')}>
         {canvas('grid')}
         {canvas('notes', tx('音符'))}
         {canvas('overlay')}
