@@ -7,6 +7,7 @@ import { preference } from '../../kit/preferences/index.ts';
 import { loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
+import { tellLostSounds } from './lost-sounds.ts';
 import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
 
 export interface NewProject {
@@ -48,6 +49,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
     silent: null,
   });
   lastProject.set(entry.path);
+  void tellLostSounds(project);
   const { status } = useMusicSession.getState();
   if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
   if (former && former !== project) former.close();
