@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cp, readdir, readFile, writeFile } from 'node:fs/promises';
+import { cp, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Command, PositionEvent, ProjectSnapshot, RecordingReport, Result, Tables } from '@lumivane/core/music';
 import { afterEach, expect, test } from 'vitest';
@@ -149,7 +149,9 @@ test('what was recorded outlives the engine, and a full disk ends a take without
   const [hidden] = (await readdir(join(rest.folder, 'recordings'))).filter((name) => name.startsWith('.'));
   const session = join(rest.folder, 'recordings', hidden);
   const written = JSON.parse(await readFile(session, 'utf8')) as object;
-  await writeFile(session, JSON.stringify({ ...written, pid: 2 ** 30 }));
+  // The number of the engine that died belongs to another program by now.
+  await writeFile(session, JSON.stringify({ ...written, pid: process.ppid }));
+  await utimes(session, 1, 1);
   await rest.edit({ cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } });
   expect(await rest.call('record.status')).toMatchObject({ phase: 'off', recover: { count: 1 } });
   expect(await rest.call('record.recover', { restore: true })).toEqual({ restored: 1, left: 0 });

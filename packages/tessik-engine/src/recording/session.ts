@@ -1,4 +1,4 @@
-import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Params } from '@lumivane/core/music';
 
@@ -55,9 +55,13 @@ const nameOf = (id: string) => `.${id}.session.json`;
 const SESSION = /^\..+\.session\.json$/;
 /** What this engine records at the moment. */
 const running = new Set<string>();
+/** Whoever records writes its notes every second. */
+const SILENT_MS = 15_000;
 
-function isRunning({ id, pid }: Session): boolean {
+function isRunning({ id, pid }: Session, writtenMs: number): boolean {
   if (pid === process.pid) return running.has(id);
+  // Another program may have got its number since.
+  if (Date.now() - writtenMs > SILENT_MS) return false;
   try {
     process.kill(pid, 0);
     return true;
@@ -86,8 +90,11 @@ export async function lostSessions(folder: string, song: string): Promise<Sessio
     names.map(async (name): Promise<Session[]> => {
       if (!SESSION.test(name)) return [];
       try {
-        const session = JSON.parse(await readFile(join(folder, FOLDER, name), 'utf8')) as Session;
-        return session.song === song && session.passes.length > 0 && !isRunning(session) ? [session] : [];
+        const path = join(folder, FOLDER, name);
+        const session = JSON.parse(await readFile(path, 'utf8')) as Session;
+        const isOurs = session.song === song && name === nameOf(session.id);
+        const isWhole = Array.isArray(session.files) && session.passes.length > 0;
+        return isOurs && isWhole && !isRunning(session, (await stat(path)).mtimeMs) ? [session] : [];
       } catch {
         return [];
       }
