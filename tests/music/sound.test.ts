@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { askEngine, askForPort, startMusic } from '../harness/index.ts';
 import { pitchAt, SCALE, SCALE_BEAT } from '../harness/music-engine.ts';
+import { isRunning } from '../harness/processes.ts';
 import { startSoundCard } from '../harness/sound-card.ts';
 
 it('plays the melody that is in the song, from the space bar to the sound card', async (context) => {
@@ -38,4 +39,9 @@ it('plays the melody that is in the song, from the space bar to the sound card',
   const first = samples.findIndex((sample) => Math.abs(sample) > 0.002);
   const heard = samples.subarray(first - (first % 2));
   expect(SCALE.map((_, beat) => Math.round(pitchAt(heard, beat * SCALE_BEAT + 0.12)))).toEqual(SCALE);
+
+  const pid = await page.evaluate(() => window.enginePorts[0].pid);
+  await card.stopServer();
+  await app.close();
+  await expect.poll(() => isRunning(pid), { message: 'the engine ends also without its sound server' }).toBe(false);
 });

@@ -37,7 +37,6 @@ const ORPHAN_LIMIT_MS = 12_000;
 const FATAL = 70;
 
 const log = (line: string) => void process.stderr.write(`[tessik-host] ${line}\n`);
-const exitSoon = (code: number) => setTimeout(() => process.exit(code), LAST_WORDS_MS);
 
 /** The program of the engine's process. */
 export function runHost({ parent, load, openingOf }: HostProgram): void {
@@ -45,6 +44,13 @@ export function runHost({ parent, load, openingOf }: HostProgram): void {
   let hasBegun = false;
   let hasFailed = false;
   const early: { port: object; clientId: string; trusted: boolean }[] = [];
+
+  function exit(code: number): void {
+    // An ordinary exit waits for the sound device's thread, which never ends once the sound server has crashed.
+    if (host) process.kill(process.pid, 'SIGKILL');
+    else process.exit(code);
+  }
+  const exitSoon = (code: number) => setTimeout(() => exit(code), LAST_WORDS_MS);
 
   async function fail(code: string, error: unknown): Promise<void> {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
@@ -82,7 +88,7 @@ export function runHost({ parent, load, openingOf }: HostProgram): void {
 
   function stop(): void {
     if (host) void host.shutdown();
-    else process.exit(0);
+    else exit(0);
   }
 
   parent.hear((message, port) => {
@@ -105,7 +111,7 @@ export function runHost({ parent, load, openingOf }: HostProgram): void {
   });
   process.on('SIGTERM', stop);
   parent.gone.then(() => {
-    setTimeout(() => process.exit(1), ORPHAN_LIMIT_MS).unref();
+    setTimeout(() => exit(1), ORPHAN_LIMIT_MS).unref();
     stop();
   });
 }
