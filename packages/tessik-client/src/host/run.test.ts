@@ -27,6 +27,6 @@ port.post({ t: 'req', id: 1, method: 'project.open', params: { path: '/a.tessik.
 `;
 
 it('saves the songs before it ends because of a fault', () => {
-  const { status, stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', PROGRAM], { encoding: 'utf8' });
-  expect([status, stdout]).toEqual([70, 'project.open project.save ']);
+  const { signal, stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', PROGRAM], { encoding: 'utf8' });
+  expect([signal, stdout]).toEqual(['SIGKILL', 'project.open project.save ']);
 });
