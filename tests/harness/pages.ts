@@ -78,3 +78,12 @@ export async function dropFiles(page: Page, selector: string, files: Record<stri
   const target = page.locator(selector).first();
   for (const type of ['dragover', 'drop']) await target.dispatchEvent(type, { dataTransfer });
 }
+
+/** Drops files of this computer at a place of the window, as from the desktop: pages learn where they lie. */
+export async function dragFilesTo(page: Page, x: number, y: number, files: string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x, y, data });
+  await session.detach();
+}

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, soundFile, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 20_000 };
 const ROW = 56;
@@ -112,14 +112,7 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
       soundFile(3, (second) => 0.6 * Math.sin(second * 2000)),
     );
   const lanes = (await page.locator('.mu-lanes').boundingBox())!;
-  const session = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await session.send('Input.dispatchDragEvent', {
-      type,
-      x: lanes.x + 10,
-      y: lanes.y + 2 * ROW,
-      data: { items: [], files, dragOperationsMask: 1 },
-    });
+  await dragFilesTo(page, lanes.x + 10, lanes.y + 2 * ROW, files);
   const sounds = async () =>
     Object.values((await tables()).audioClips)
       .map(({ startTick, lengthSamples, source, loopMode }) => [

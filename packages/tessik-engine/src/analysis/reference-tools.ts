@@ -105,6 +105,12 @@ export function referenceTools(context: Context): Tool[] {
           `这个文件里没有能放的声音：${basename(fresh.path)}`,
           `There is no sound in this file that can be played: ${basename(fresh.path)}`,
         );
+      if (JSON.stringify(referencesOf(song)) !== JSON.stringify(before))
+        throw refusal(
+          REFUSALS.versionConflict,
+          '参考曲列表刚刚被别人改了，请再试一次',
+          'Somebody has changed the references meanwhile; try again',
+        );
       song.transact([{ cmd: 'setMetadata', references }], { actor: call.actor, label: call.label });
       return {
         references: references.map((reference, index) => {

@@ -1,12 +1,12 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
 import { MusicPanel } from '../panels/index.ts';
-import { editorTabs, lanesView, overlays, sidePanels } from '../places/index.ts';
+import { editorTabs, lanesView, libraryPages, overlays, sidePanels } from '../places/index.ts';
 import { installMusicUndo, musicClient, resumeMusicProject, useMusicSession } from '../session/index.ts';
 import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, usePanels } from '../state/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
@@ -54,13 +54,26 @@ const SIDES = {
 function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectClient }) {
   const { title, size, bounds, edge } = SIDES[id];
   const width = usePanels((panels) => panels[size]);
+  const [page, setPage] = useState('');
   const panel = sidePanels.all().find((entry) => entry.id === id);
-  if (!panel) return null;
-  const { component: Content } = panel;
+  const own = panel ? [{ ...panel, label: id === 'library' ? () => tx('乐器') : title }] : [];
+  const pages = id === 'library' ? [...own, ...libraryPages.all()] : own;
+  const shown = pages.find((entry) => entry.id === page) ?? pages[0];
+  if (!shown) return null;
+  const { component: Content } = shown;
+  const head = pages.length > 1 && (
+    <Segments
+      label={title()}
+      value={shown.id}
+      options={pages.map((entry) => ({ value: entry.id, label: entry.label() }))}
+      onChange={setPage}
+    />
+  );
   return (
     <MusicPanel
       id={id}
       title={title()}
+      head={head || undefined}
       size={width}
       min={bounds.min}
       max={bounds.max}

@@ -20,7 +20,7 @@ import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { musicFrames } from '../canvas/index.ts';
 import { useRow } from '../mirror/index.ts';
-import { projectMenu, sidePanels, transportParts } from '../places/index.ts';
+import { libraryPages, projectMenu, sidePanels, transportParts } from '../places/index.ts';
 import {
   canEditProject,
   renameProject,
@@ -118,7 +118,10 @@ const PANEL_BUTTONS: [panel: Panel, icon: typeof PanelLeft, label: () => string]
   ['ai', Sparkles, () => 'AI'],
 ];
 
-const offered = (panel: Panel) => panel === 'editors' || sidePanels.all().some(({ id }) => id === panel);
+const offered = (panel: Panel) =>
+  panel === 'editors' ||
+  (panel === 'library' && libraryPages.all().length > 0) ||
+  sidePanels.all().some(({ id }) => id === panel);
 
 /** How many bars the song has; the engine refuses fewer than its content needs. */
 function SongLength({ project, bars }: { project: ProjectClient; bars: number }) {

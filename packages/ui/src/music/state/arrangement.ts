@@ -5,6 +5,8 @@ export type DropTarget = { kind: 'track'; trackId: string } | { kind: 'new' };
 export interface Arrangement {
   /** For a place in the window; null outside of the rows and on a folder. */
   dropAt(x: number, y: number): DropTarget | null;
+  /** The clip under a place in the window. */
+  clipAt(x: number, y: number): string | null;
   /** Marks where a running drag would land. */
   setDropTarget(target: DropTarget | null): void;
   /** The bar under a place in the window. */

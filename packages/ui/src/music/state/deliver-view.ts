@@ -1,5 +1,6 @@
 import type { ReleaseMetadata } from '@lumivane/core/music';
 import { create } from 'zustand';
+import { FRESH_SAMPLES, type SampleView } from './sample-view.ts';
 import { perProject } from './stored.ts';
 
 export interface PresetOverrides {
@@ -42,7 +43,7 @@ export interface DeliveryReport {
   };
 }
 
-export interface DeliverView {
+export interface DeliverView extends SampleView {
   settings: DeliverySettings;
   metadata: ReleaseMetadata;
   exporting: boolean;
@@ -80,6 +81,7 @@ export const useDeliverView = create<DeliverView>()(() => ({
   report: null,
   marker: null,
   creditsPath: null,
+  ...FRESH_SAMPLES,
 }));
 
 const fieldsOf = (stored: unknown): Record<string, unknown> =>
@@ -105,7 +107,8 @@ export function loadDelivery(path: string): void {
   if (path === project) return;
   project = path;
   const { settings, metadata } = deliveries.load(path) ?? { settings: FRESH, metadata: {} };
-  useDeliverView.setState({ settings, metadata, exported: null, report: null, marker: null, creditsPath: null });
+  const nothing = { exported: null, report: null, marker: null, creditsPath: null };
+  useDeliverView.setState({ settings, metadata, ...nothing, ...FRESH_SAMPLES });
 }
 
 function save(): void {

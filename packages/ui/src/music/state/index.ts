@@ -90,6 +90,14 @@ export {
   useRowLayout,
   visibleRows,
 } from './row-layout.ts';
+export type {
+  ReferenceAb,
+  ReferenceComparison,
+  ReferenceFacts,
+  SamplerParameters,
+  Sampling,
+  Slicing,
+} from './sample-view.ts';
 export {
   EDITOR_TABS,
   type EditorTab,

@@ -239,6 +239,11 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     return null;
   }
 
+  clipAt(clientX: number, clientY: number): string | null {
+    const { x, y } = this.xy({ clientX, clientY });
+    return this.hit(x, y)?.clipId ?? null;
+  }
+
   barAtPage = (x: number): number =>
     barOf(this.barMap, this.edit.tickAt(Math.max(0, this.xy({ clientX: x, clientY: 0 }).x)));
 

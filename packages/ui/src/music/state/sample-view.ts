@@ -1,0 +1,121 @@
+import type { ReferenceListening } from '@lumivane/core/music';
+
+export interface Slicing {
+  clipId: string;
+  by: 'transient' | 'beat';
+  sensitivity: number;
+  /** Cuts in a beat. */
+  grid: number;
+  /** The clip's stretch of its source, in seconds; the points lie inside. */
+  range: { start: number; end: number };
+  points: number[];
+  sel: number;
+  sourceBpm: number | null;
+  /** The points were changed by hand. */
+  edited: boolean;
+  busy: boolean;
+  error: string | null;
+}
+
+export interface SamplerParameters {
+  start: number;
+  end: number;
+  rootKey: number;
+  tuneCents: number;
+  pitchTrack: boolean;
+  oneShot: boolean;
+  loop: 'auto' | 'points' | 'off';
+  loopStart: number;
+  loopEnd: number;
+  /** Milliseconds; the sustained level in percent. */
+  attack: number;
+  decay: number;
+  sustain: number;
+  release: number;
+  filter: boolean;
+  cutoffHz: number;
+  resonanceDb: number;
+  gainDb: number;
+  name: string;
+}
+
+export interface Sampling {
+  clipId: string;
+  /** The track that gets the instrument; a new one without it. */
+  trackId?: string;
+  range: { start: number; end: number };
+  busy: boolean;
+  error: string | null;
+  info: Record<string, unknown> | null;
+  p: SamplerParameters;
+}
+
+export interface ReferenceFacts {
+  id: string;
+  durationSec?: number;
+  loudness?: number;
+  truePeak?: number;
+  missing?: boolean;
+}
+
+interface Pair {
+  mix?: number;
+  ref?: number;
+}
+
+export interface ReferenceComparison {
+  version: number;
+  bars: { startBar: number; endBar: number };
+  bands: { name: string; mixDb?: number; refDb?: number }[];
+  spectrum: { hz: number; mixDb?: number; refDb?: number }[];
+  loudness: Pair;
+  truePeak: Pair;
+  peakToLoudness: Pair;
+  crest: Pair;
+  width: Pair;
+  lowCorrelation: Pair;
+}
+
+export interface ReferenceAb {
+  ref: string | null;
+  region: string | null;
+  matchBy: ReferenceListening['matchBy'];
+  /** `mix`, or the reference that is heard. */
+  listening: string;
+  tap: ReferenceListening['tap'];
+  last: { listening: string; gainDb?: number } | null;
+}
+
+/** What is made of recordings, and what the mix is measured against. */
+export interface SampleView {
+  previewing: { id: string; state: 'rendering' | 'playing' } | null;
+  loopCursor: string | null;
+  tempoCands: Record<string, { bpm: number }[]>;
+  slice: Slicing | null;
+  sampler: Sampling | null;
+  /** A clip is dragged over the sampler. */
+  samplerDrop: boolean;
+  refSel: string | null;
+  refInfo: Record<string, ReferenceFacts>;
+  comparing: boolean;
+  compare: ReferenceComparison | null;
+  compareTap: ReferenceListening['tap'];
+  compareBars: { startBar: number; endBar: number } | null;
+  ab: ReferenceAb;
+}
+
+export const FRESH_SAMPLES: SampleView = {
+  previewing: null,
+  loopCursor: null,
+  tempoCands: {},
+  slice: null,
+  sampler: null,
+  samplerDrop: false,
+  refSel: null,
+  refInfo: {},
+  comparing: false,
+  compare: null,
+  compareTap: 'post_master',
+  compareBars: null,
+  ab: { ref: null, region: null, matchBy: 'integrated', listening: 'mix', tap: 'post_master', last: null },
+};

@@ -1,0 +1,77 @@
+import { writeFileSync } from 'node:fs';
+import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import { expect, it } from 'vitest';
+import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
+
+const soon = { timeout: 30_000 };
+
+it('makes instruments of a dropped recording, and compares the mix with a reference', async () => {
+  await using app = await startMusic();
+  const { page, sandbox } = app;
+  const other = await app.newWindow();
+  await askForPort(other);
+  await other.waitForFunction(() => window.enginePorts.length > 0);
+  const [{ path }] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const tables = async () => (await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project })).tables;
+  const tracks = async () => Object.values((await tables()).tracks);
+
+  // Four plucked notes, half a second apart.
+  const recording = sandbox.path('plucks.wav');
+  const pluck = (second: number) => 0.7 * Math.sin(second * 440 * 2 * Math.PI) * Math.exp(-12 * (second % 0.5));
+  writeFileSync(recording, soundFile(2, pluck, 44_100));
+  const lanes = (await page.locator('.mu-lanes').boundingBox())!;
+  await dragFilesTo(page, lanes.x + 10, lanes.y + 20, [recording]);
+  await expect.poll(async () => (await tracks()).length, soon).toBe(1);
+
+  await page.getByRole('button', { name: '切片', exact: true }).click();
+  await page.getByText('4 片').waitFor(soon);
+  const cuts = page.getByRole('region', { name: '切片点' });
+  await cuts.focus();
+  await page.keyboard.press('a');
+  await page.getByText('5 片').waitFor();
+  await page.keyboard.press('Delete');
+  await page.getByText('4 片').waitFor();
+  await page.screenshot({ path: '/tmp/samples-slice.png' });
+  await page.getByRole('button', { name: '生成切片乐器' }).click();
+  await expect.poll(async () => (await tracks()).length, soon).toBe(2);
+  const [original] = Object.values((await tables()).audioClips);
+  const sliced = (await tracks()).find(({ kind }) => kind === 'instrument')!;
+  expect(sliced.instrument?.sampler?.zones).toHaveLength(4);
+  expect(Object.values((await tables()).notes)).toHaveLength(4);
+
+  // Dragged onto the sampler, the clip stays where it is in the song.
+  await page.getByRole('button', { name: '采样器', exact: true }).click();
+  await page.mouse.move(lanes.x + 15, lanes.y + 30);
+  await page.mouse.down();
+  const sampler = page.getByRole('region', { name: '快速采样器' });
+  const box = (await sampler.boundingBox())!;
+  await page.mouse.move(lanes.x + 300, box.y + 60, { steps: 12 });
+  await page.mouse.up();
+  await expect.poll(() => sampler.getByLabel('根音').inputValue(), soon).toBe('69');
+  await page.screenshot({ path: '/tmp/samples-sampler.png' });
+  await sampler.getByRole('button', { name: '生成乐器' }).click();
+  await expect.poll(async () => (await tracks()).length, soon).toBe(3);
+  expect(Object.values((await tables()).audioClips)).toEqual([original]);
+
+  // Only the slices are left to be heard.
+  const commands = [{ cmd: 'setStrip', stripId: original.trackId, mute: true }];
+  await askEngine(other, 'project.transact', { project, commands, actor: 'human' });
+  await page.getByRole('button', { name: '参考曲', exact: true }).click();
+  const references = page.getByRole('region', { name: '参考曲', exact: true });
+  const place = (await references.boundingBox())!;
+  await dragFilesTo(page, place.x + 100, place.y + 80, [recording]);
+  await references.getByRole('button', { name: '和混音比较' }).click(soon);
+  const loudness = references.getByRole('row', { name: /整合响度/ });
+  await loudness.waitFor({ timeout: 60_000 });
+  const [mix, reference] = await loudness.getByRole('cell').allTextContents();
+  expect(Number(mix)).toBeLessThan(0);
+  expect(Number(reference)).toBeLessThan(0);
+  await references.getByRole('button', { name: '参考曲 A/B' }).click();
+  await references.getByRole('button', { name: '参考曲 A/B', pressed: true }).waitFor(soon);
+  await page.screenshot({ path: '/tmp/samples-ref.png' });
+  await references.getByRole('button', { name: '移除参考曲' }).click();
+  await references.getByText('把做好的歌拖到这里').waitFor();
+  const heard = () => askEngine<{ listening: string }>(other, 'transport.referenceAb', { project });
+  await expect.poll(async () => (await heard()).listening, soon).toBe('mix');
+}, 240_000);
