@@ -74,4 +74,66 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   await references.getByText('把做好的歌拖到这里').waitFor();
   const heard = () => askEngine<{ listening: string }>(other, 'transport.referenceAb', { project });
   await expect.poll(async () => (await heard()).listening, soon).toBe('mix');
+
+  // The song's own sounds are among the loops.
+  await page.getByRole('button', { name: '资源库', exact: true }).click();
+  const loops = page.getByRole('region', { name: '循环素材' });
+  const loop = loops.getByRole('option', { name: /plucks/ });
+  await loop.getByRole('button', { name: '试听' }).click(soon);
+  await loop.locator('[data-state=playing]').waitFor(soon);
+  await page.screenshot({ path: '/tmp/samples-loops.png' });
+  const row = (await loop.boundingBox())!;
+  const moved = (await page.locator('.mu-lanes').boundingBox())!;
+  await page.mouse.move(row.x + 60, row.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(moved.x + moved.width / 2, moved.y + 25, { steps: 8 });
+  await page.mouse.up();
+  const sounds = async () => Object.values((await tables()).audioClips);
+  await expect.poll(async () => (await sounds()).length, soon).toBe(2);
+  expect((await sounds()).every(({ trackId }) => trackId === original.trackId)).toBe(true);
+
+  await page.getByRole('button', { name: '工程菜单' }).click();
+  await page.getByRole('menuitem', { name: '分析音频…' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: '分析', exact: true }).click();
+  await dialog.getByText('BPM').waitFor({ timeout: 60_000 });
+  await page.screenshot({ path: '/tmp/samples-analyze.png' });
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: '工程菜单' }).click();
+  await page.getByRole('menuitem', { name: '过渡音效…' }).click();
+  await dialog.getByRole('button', { name: '单个小节' }).click();
+  await dialog.getByRole('button', { name: '铺过渡' }).click();
+  await dialog.getByText('已铺 1 处').waitFor({ timeout: 60_000 });
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await page.screenshot({ path: '/tmp/samples-fx.png' });
+  await dialog.getByRole('button', { name: '删过渡音效' }).click();
+  await expect.poll(async () => Object.keys((await tables()).fxTransitions), soon).toEqual([]);
+  await page.keyboard.press('Escape');
+
+  await page.mouse.dblclick(moved.x + 20, moved.y + 56 + 30);
+  await page.locator('.mu-roll').waitFor(soon);
+  await page.keyboard.press('Control+a');
+  await page.getByRole('button', { name: '工程菜单' }).click();
+  await page.getByRole('menuitem', { name: '动机…' }).click();
+  await dialog.getByText('4 个音').waitFor();
+  await dialog.getByRole('button', { name: '注册' }).click();
+  await page.getByRole('button', { name: '动机', exact: true }).click();
+  const motif = page.getByRole('button', { name: /^动机 1/ });
+  await motif.click();
+  await page.getByRole('button', { name: '添加变换' }).click();
+  await page.getByRole('menuitem', { name: '按音级移调' }).click();
+  await page.screenshot({ path: '/tmp/samples-motif.png' });
+  const idea = (await motif.boundingBox())!;
+  await page.mouse.move(idea.x + 10, idea.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(moved.x + moved.width * 0.6, moved.y + 56 * 5, { steps: 8 });
+  await page.mouse.up();
+  const placed = async () => Object.values((await tables()).clips).filter(({ motifRef }) => motifRef);
+  await expect
+    .poll(async () => (await placed())[0]?.motifRef, soon)
+    .toMatchObject({
+      motifId: '动机 1',
+      transforms: [{ op: 'transpose_diatonic', steps: 2 }],
+    });
 }, 240_000);

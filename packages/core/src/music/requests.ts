@@ -281,10 +281,10 @@ export interface Requests {
     object,
   ];
   'transport.setSpectrum': [Project<{ strip: string | null; fftSize?: number; hz?: number }>, { on: boolean }];
-  /** Plays a reference in the place of the mix, or the mix again. */
+  /** Plays a reference in the place of the mix, or the mix again; without `listen` it only tells what is heard. */
   'transport.referenceAb': [
     Project<{
-      listen: string;
+      listen?: string;
       matchBy?: 'integrated' | 'region' | 'off';
       tap?: 'post_master' | 'pre_master';
       regionId?: string;

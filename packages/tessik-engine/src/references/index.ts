@@ -41,6 +41,10 @@ export const makeReferences: MakePart = (context) => {
   /** By song: how loud the mix is, at a version and within a range. */
   const mixes = new WeakMap<Song, { key: string; loudness: number }>();
 
+  const heard = new WeakMap<Song, ReferenceListening>();
+  /** Counts what was asked for: an answer that comes late changes nothing any more. */
+  const asked = new WeakMap<Song, number>();
+
   async function mixLoudness(song: Song, bars: [number, number], tap: 'pre' | 'post', call: Call): Promise<number> {
     const key = JSON.stringify([song.version, bars, tap]);
     const known = mixes.get(song);
@@ -68,9 +72,14 @@ export const makeReferences: MakePart = (context) => {
       'transport.referenceAb': async ({ project, listen, matchBy = 'integrated', tap, regionId }, call) => {
         const song = context.songs.get(project);
         const playback = playbackOf(context, song);
+        const now = () => heard.get(song) ?? { listening: 'mix', gainDb: 0 };
+        if (listen === undefined) return now();
+        const attempt = (asked.get(song) ?? 0) + 1;
+        asked.set(song, attempt);
         if (listen === 'mix') {
+          heard.delete(song);
           playback.hearReference(null);
-          return { listening: 'mix', gainDb: 0 } satisfies ReferenceListening;
+          return now();
         }
         const { references = [] } = song.tables.project[PROJECT_ROW].metadata;
         const reference = references.find(({ id }) => id === listen);
@@ -103,8 +112,10 @@ export const makeReferences: MakePart = (context) => {
           const own = await loudnessOf(material, part ? start : 0, part ? end : frames, call.signal);
           if (Number.isFinite(mix - own)) gainDb = Math.min(MOST_DB, Math.round((mix - own) * 10) / 10);
         }
+        if (asked.get(song) !== attempt) return now();
+        heard.set(song, { listening: listen, gainDb });
         playback.hearReference({ material, shift, gain: gainOf(gainDb) });
-        return { listening: listen, gainDb } satisfies ReferenceListening;
+        return now();
       },
     },
   };

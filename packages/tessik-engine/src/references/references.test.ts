@@ -42,4 +42,9 @@ test('a reference is heard in the place of the mix, as loud as that, and then th
   await listen('mix');
   await at(300);
   expect(await heard()).toBe(60);
+
+  // Who asks last is right, though the first answer takes longer.
+  await music.edit({ cmd: 'setStrip', stripId: 'flute', faderDb: -6 });
+  await Promise.all([listen('ref1'), listen('mix')]);
+  expect(await music.call('transport.referenceAb')).toMatchObject({ listening: 'mix' });
 }, 60_000);

@@ -2,6 +2,7 @@ import './arrange/parts.ts';
 import './automation/parts.ts';
 import './chat/parts.tsx';
 import './deliver/parts.ts';
+import './ideas/parts.ts';
 import './inspector/parts.ts';
 import './instruments/parts.ts';
 import './interop/parts.ts';

@@ -31,7 +31,7 @@ export function dragClipToSampler(pageOf: () => HTMLElement | null): () => void 
       if (!ghost && (way < DRAG_START || within(move, lanes))) return;
       if (!ghost) {
         ghost = document.createElement('div');
-        ghost.className = 'mu-sp-ghost';
+        ghost.className = 'mu-lane-ghost';
         ghost.textContent = '♪';
         document.body.append(ghost);
       }

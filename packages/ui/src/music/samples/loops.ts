@@ -2,9 +2,9 @@ import { tx } from '@lumivane/core/i18n';
 import type { AudioClipRow } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
+import { dragToLanes } from '../panels/index.ts';
 import { currentProject, runProjectTool, useMusicSession } from '../session/index.ts';
 import { type DropTarget, useArrangeView, useDeliverView } from '../state/index.ts';
-import { dragToLanes } from './lane-drag.ts';
 
 export interface LoopItem {
   id: string;

@@ -76,14 +76,17 @@ export interface ReferenceComparison {
   lowCorrelation: Pair;
 }
 
+/** Where the mix is taken: behind the master's effects, or before them. */
+export type MixTap = 'post_master' | 'pre_master';
+
 export interface ReferenceAb {
   ref: string | null;
   region: string | null;
-  matchBy: ReferenceListening['matchBy'];
+  matchBy: 'integrated' | 'region' | 'off';
   /** `mix`, or the reference that is heard. */
   listening: string;
-  tap: ReferenceListening['tap'];
-  last: { listening: string; gainDb?: number } | null;
+  tap: MixTap;
+  last: ReferenceListening | null;
 }
 
 /** What is made of recordings, and what the mix is measured against. */
@@ -99,7 +102,7 @@ export interface SampleView {
   refInfo: Record<string, ReferenceFacts>;
   comparing: boolean;
   compare: ReferenceComparison | null;
-  compareTap: ReferenceListening['tap'];
+  compareTap: MixTap;
   compareBars: { startBar: number; endBar: number } | null;
   ab: ReferenceAb;
 }

@@ -28,7 +28,7 @@ export function dragToLanes(event: PointerEvent, { name, accepts, drop }: LaneDr
     if (!ghost) {
       if (Math.hypot(move.clientX - clientX, move.clientY - clientY) < LIST_DRAG_START) return;
       ghost = document.createElement('div');
-      ghost.className = 'mu-sp-ghost';
+      ghost.className = 'mu-lane-ghost';
       ghost.textContent = name;
       document.body.append(ghost);
     }

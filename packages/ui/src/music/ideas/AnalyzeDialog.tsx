@@ -1,0 +1,170 @@
+import './ideas.css';
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { DialogNumberField, ExportPathLine, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
+import { canEditProject } from '../session/index.ts';
+import { useArrangeView } from '../state/index.ts';
+import { analyzeAudioRequest, guessStemRole, readAnalysisMusic, readAnalysisOutputs } from './analysis.ts';
+import { FilesField, fileName } from './FilesField.tsx';
+
+const percent = (share: number) => `${Math.round(share * 100)}%`;
+
+function Results({ reply }: { reply: unknown }) {
+  const { tempo, key, arc, form, groove } = readAnalysisMusic(reply);
+  const { midi, placed, subtitles } = readAnalysisOutputs(reply);
+  const facts: [string, string | false | null][] = [
+    [tx('曲速'), tempo && `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}`],
+    [tx('调'), key && `${key.name} · ${percent(key.confidence)}`],
+    [tx('摇摆'), groove && `${Math.round(groove.swingPercent)}%`],
+    [tx('歌词'), subtitles && tx('{n} 行字幕', { n: subtitles.lines })],
+  ];
+  const loudest = Math.max(1e-9, ...(arc?.energies ?? []));
+  return (
+    <section className="mu-id-result" aria-label={tx('结果')}>
+      <dl className="mu-mx-facts">
+        {facts.map(
+          ([name, text]) =>
+            text && (
+              <div key={name}>
+                <dt>{name}</dt>
+                <dd>{text}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+      {tempo?.ambiguous && <p className="mu-dl-note">{tx('速度也可能是一半或两倍。')}</p>}
+      {arc && arc.energies.length > 0 && (
+        <div className="mu-id-arc" role="img" aria-label={tx('每小节的能量')}>
+          {arc.energies.map((energy, bar) => (
+            <i key={bar} style={{ height: percent(energy / loudest) }} title={tx('第 {n} 小节', { n: bar + 1 })} />
+          ))}
+        </div>
+      )}
+      {form.length > 0 && (
+        <ul className="mu-dl-list">
+          {form.map((part) => (
+            <li key={part.index}>
+              <span>{[part.label, part.role].filter(Boolean).join(' · ')}</span>
+              <span>{tx('第 {a}–{b} 小节', { a: part.startBar, b: part.endBar })}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+      {placed.map(({ trackId, role, noteCount }) => (
+        <p key={trackId} className="mu-dl-note">
+          {tx('新轨道「{name}」：{n} 个音', { name: role, n: noteCount })}
+        </p>
+      ))}
+      {midi && <ExportPathLine path={midi.path} />}
+    </section>
+  );
+}
+
+/** Lets the engine listen to a finished piece of music. */
+export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
+  const selected = useArrangeView((view) => view.selClips);
+  const [files, setFiles] = useState<string[]>(() => {
+    const clip = [...selected].flatMap((id) => project.mirror.getRow('audioClips', id) ?? [])[0];
+    return clip ? [clip.source.path] : [];
+  });
+  const [subtitlePaths, setSubtitles] = useState<string[]>([]);
+  const [stems, setStems] = useState<{ role: string; path: string }[]>([]);
+  const [midiPath, setMidi] = useState<string | null>(null);
+  const [toTracks, setToTracks] = useState(false);
+  const [startBar, setStartBar] = useState(1);
+  const [reply, setReply] = useState<unknown>(null);
+  const deliver = useAppStore((app) => app.platform?.music?.deliver);
+  const { run, progress, cancel } = useToolRun<object>('tessik_analyze_audio');
+  const [audioPath] = files;
+  const busy = progress !== null;
+  const analyze = async () => {
+    const found = await run(
+      analyzeAudioRequest(audioPath, {
+        subtitlePaths,
+        stems,
+        ...(midiPath && { midiPath }),
+        ...(toTracks && { toTracks: { startBar } }),
+      }),
+    );
+    if (found) setReply(found);
+  };
+  const foot = (
+    <>
+      {busy && (
+        <button type="button" className="btn s" onClick={cancel}>
+          {tx('取消')}
+        </button>
+      )}
+      <button type="button" className="btn p" disabled={!audioPath || busy} onClick={() => void analyze()}>
+        {tx('分析')}
+      </button>
+    </>
+  );
+  return (
+    <MusicDialog title={tx('分析音频')} name="analyze" onClose={onClose} foot={foot}>
+      <FilesField label={tx('音频')} kind="audio" pick={tx('选择音频…')} paths={files} single onChange={setFiles} />
+      <FilesField
+        label={tx('歌词')}
+        kind="subtitle"
+        pick={tx('选择字幕…')}
+        paths={subtitlePaths}
+        onChange={setSubtitles}
+      />
+      <FilesField
+        label={tx('分轨（一个文件一个声部）')}
+        kind="wav"
+        pick={tx('选择分轨…')}
+        paths={stems.map(({ path }) => path)}
+        onChange={(paths) =>
+          setStems(paths.map((path) => stems.find((one) => one.path === path) ?? { path, role: guessStemRole(path) }))
+        }
+      />
+      {stems.map(({ path, role }) => (
+        <label key={path} className="mu-dl-field">
+          <span>{fileName(path)}</span>
+          <input
+            className="mu-mx-text"
+            aria-label={tx('声部')}
+            value={role}
+            onChange={({ target }) =>
+              setStems(stems.map((one) => (one.path === path ? { path, role: target.value } : one)))
+            }
+          />
+        </label>
+      ))}
+      <label className="mu-dl-check">
+        <input
+          type="checkbox"
+          checked={midiPath !== null}
+          disabled={!deliver?.pickSave}
+          onChange={async ({ target: { checked } }) =>
+            setMidi(checked ? ((await deliver?.pickSave?.('midi', audioPath)) ?? null) : null)
+          }
+        />
+        {tx('导出 MIDI')}
+        {midiPath && <small title={midiPath}>{fileName(midiPath)}</small>}
+      </label>
+      <label className="mu-dl-check">
+        <input
+          type="checkbox"
+          checked={toTracks}
+          disabled={!canEditProject()}
+          onChange={({ target }) => setToTracks(target.checked)}
+        />
+        {tx('转成工程轨')}
+      </label>
+      {toTracks && (
+        <DialogNumberField
+          label={tx('起点小节')}
+          value={startBar}
+          min={1}
+          onChange={(bar) => bar !== null && setStartBar(Math.floor(bar))}
+        />
+      )}
+      <ToolProgress progress={progress} />
+      {reply !== null && <Results reply={reply} />}
+    </MusicDialog>
+  );
+}

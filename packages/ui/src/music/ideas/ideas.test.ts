@@ -1,0 +1,89 @@
+import { buildBarMap } from '@lumivane/core/music';
+import { expect, it } from 'vitest';
+import { analyzeAudioRequest, guessStemRole, readAnalysisMusic } from './analysis.ts';
+import { barsOfMotif } from './motifs.ts';
+import { type TransitionForm, transitionRequest } from './transitions.ts';
+
+it.each([
+  ['/a/Lead Vocals.wav', '', 'vocals'],
+  ['no_vocals.wav', '', 'instrumental'],
+  ['Minus-Vocal.flac', '', 'instrumental'],
+  ['drum_loop.wav', '', 'drums'],
+  ['mix_final.wav', 'other · model', 'other'],
+  ['mix_final.wav', '', 'mix_final'],
+])('takes %s (%s) for %s', (path, label, role) => {
+  expect(guessStemRole(path, label)).toBe(role);
+});
+
+it('asks for an analysis only with what is known', () => {
+  const pick = { main: 'm', deverber: 'd' };
+  expect(
+    analyzeAudioRequest('a.wav', {
+      separate: { mode: 'chain', pick },
+      stems: [
+        { role: ' ', path: 'x' },
+        { role: ' bass ', path: 'b.wav' },
+      ],
+      subtitlePaths: [''],
+      toTracks: { startBar: 2.7 },
+      groove: { id: ' ', replace: true },
+    }),
+  ).toEqual({
+    audioPath: 'a.wav',
+    separate: { preset: 'deverb_vocals', presetArgs: { main: { model: { sha256: 'm' } }, deverber: { sha256: 'd' } } },
+    stems: [{ role: 'bass', path: 'b.wav' }],
+    toTracks: { startBar: 2 },
+  });
+  expect(analyzeAudioRequest('a.wav', { toTracks: { startBar: 0 } }).toTracks).toEqual({ startBar: 1 });
+  const { tempo, arc } = readAnalysisMusic({ tempo: { confidence: 1 }, energyArc: { bars: [{ energy: 2 }, {}] } });
+  expect(tempo).toBeNull();
+  expect(arc?.energies).toEqual([2, 0]);
+});
+
+const form: TransitionForm = {
+  mode: 'sections',
+  atBar: 3,
+  style: 'riser',
+  secStyle: 'sweep',
+  byType: {},
+  extra: '',
+  onlyInto: ['nowhere'],
+  lengthBars: 1,
+  gainDb: -6,
+  fxTrackId: '',
+  reverse: true,
+  vocalTrackId: '',
+};
+const common = { lengthBars: 1, gainDb: -6 };
+
+it.each([
+  [{}, { atSections: {}, style: 'sweep', ...common }],
+  [
+    { mode: 'bar', extra: 'riser' },
+    { atBar: 3, style: 'riser+riser', ...common },
+  ],
+  [
+    { onlyInto: ['chorus', 'verse'], byType: { verse: 'a+b' }, extra: 'b+c', secStyle: '' },
+    {
+      atSections: { onlyInto: ['verse', 'chorus'], styleByType: { verse: 'a+b+c', chorus: 'riser+impact+b+c' } },
+      ...common,
+    },
+  ],
+] as const)('places transitions for %j', (change, request) => {
+  expect(transitionRequest({ ...form, ...change } as TransitionForm)).toEqual(request);
+});
+
+it('ends a motif with the song', () => {
+  const map = buildBarMap(
+    {
+      totalBars: 4,
+      meterChanges: [{ bar: 1, numerator: 4, denominator: 4 }],
+      tempoAutomation: [{ position: { bar: 1 }, bpm: 120 }],
+    },
+    960,
+  );
+  const motif = { id: 'a', events: [], lengthTicks: 3840 };
+  expect(barsOfMotif(motif, [], map, 2)).toEqual({ startBar: 2, endBar: 2 });
+  expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 2)).toEqual({ startBar: 2, endBar: 3 });
+  expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 9)).toEqual({ startBar: 4, endBar: 4 });
+});
