@@ -1,11 +1,12 @@
-import { writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 
-it('makes instruments of a dropped recording, and compares the mix with a reference', async () => {
+it('makes instruments of a dropped recording, holds the mix against a reference, and finds more to place', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
   const other = await app.newWindow();
@@ -32,7 +33,6 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   await page.getByText('5 片').waitFor();
   await page.keyboard.press('Delete');
   await page.getByText('4 片').waitFor();
-  await page.screenshot({ path: '/tmp/samples-slice.png' });
   await page.getByRole('button', { name: '生成切片乐器' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(2);
   const [original] = Object.values((await tables()).audioClips);
@@ -49,7 +49,6 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   await page.mouse.move(lanes.x + 300, box.y + 60, { steps: 12 });
   await page.mouse.up();
   await expect.poll(() => sampler.getByLabel('根音').inputValue(), soon).toBe('69');
-  await page.screenshot({ path: '/tmp/samples-sampler.png' });
   await sampler.getByRole('button', { name: '生成乐器' }).click();
   await expect.poll(async () => (await tracks()).length, soon).toBe(3);
   expect(Object.values((await tables()).audioClips)).toEqual([original]);
@@ -69,19 +68,21 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   expect(Number(reference)).toBeLessThan(0);
   await references.getByRole('button', { name: '参考曲 A/B' }).click();
   await references.getByRole('button', { name: '参考曲 A/B', pressed: true }).waitFor(soon);
-  await page.screenshot({ path: '/tmp/samples-ref.png' });
   await references.getByRole('button', { name: '移除参考曲' }).click();
   await references.getByText('把做好的歌拖到这里').waitFor();
   const heard = () => askEngine<{ listening: string }>(other, 'transport.referenceAb', { project });
   await expect.poll(async () => (await heard()).listening, soon).toBe('mix');
 
-  // The song's own sounds are among the loops.
   await page.getByRole('button', { name: '资源库', exact: true }).click();
   const loops = page.getByRole('region', { name: '循环素材' });
+  const folder = sandbox.path('my samples');
+  mkdirSync(folder);
+  copyFileSync(recording, join(folder, 'plucks.wav'));
+  const panel = (await loops.boundingBox())!;
+  await dragFilesTo(page, panel.x + 50, panel.y + 100, [folder]);
   const loop = loops.getByRole('option', { name: /plucks/ });
   await loop.getByRole('button', { name: '试听' }).click(soon);
   await loop.locator('[data-state=playing]').waitFor(soon);
-  await page.screenshot({ path: '/tmp/samples-loops.png' });
   const row = (await loop.boundingBox())!;
   const moved = (await page.locator('.mu-lanes').boundingBox())!;
   await page.mouse.move(row.x + 60, row.y + 8);
@@ -97,7 +98,6 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: '分析', exact: true }).click();
   await dialog.getByText('BPM').waitFor({ timeout: 60_000 });
-  await page.screenshot({ path: '/tmp/samples-analyze.png' });
   await page.keyboard.press('Escape');
 
   await page.getByRole('button', { name: '工程菜单' }).click();
@@ -105,14 +105,12 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   await dialog.getByRole('button', { name: '单个小节' }).click();
   await dialog.getByRole('button', { name: '铺过渡' }).click();
   await dialog.getByText('已铺 1 处').waitFor({ timeout: 60_000 });
-  await page.emulateMedia({ colorScheme: 'dark' });
-  await page.screenshot({ path: '/tmp/samples-fx.png' });
   await dialog.getByRole('button', { name: '删过渡音效' }).click();
   await expect.poll(async () => Object.keys((await tables()).fxTransitions), soon).toEqual([]);
   await page.keyboard.press('Escape');
 
   await page.mouse.dblclick(moved.x + 20, moved.y + 56 + 30);
-  await page.locator('.mu-roll').waitFor(soon);
+  await page.locator('.mu-roll-body').waitFor(soon);
   await page.keyboard.press('Control+a');
   await page.getByRole('button', { name: '工程菜单' }).click();
   await page.getByRole('menuitem', { name: '动机…' }).click();
@@ -123,7 +121,6 @@ it('makes instruments of a dropped recording, and compares the mix with a refere
   await motif.click();
   await page.getByRole('button', { name: '添加变换' }).click();
   await page.getByRole('menuitem', { name: '按音级移调' }).click();
-  await page.screenshot({ path: '/tmp/samples-motif.png' });
   const idea = (await motif.boundingBox())!;
   await page.mouse.move(idea.x + 10, idea.y + 10);
   await page.mouse.down();

@@ -42,7 +42,6 @@ export default {
   // Loops
   循环素材: 'Loops',
   试听: 'Listen',
-  '{n} 小节': '{n} bars',
   跟着工程的速度: 'Follows the song’s tempo',
   素材原来的速度: 'Its own tempo',
   打击: 'Percussion',
@@ -52,7 +51,6 @@ export default {
   '没有找到。把放素材的文件夹拖到这里。': 'Nothing found. Drag a folder with samples here.',
   '还有 {n} 个文件在听': 'Listening to {n} more files',
   '共 {n} 个，输入几个字来找': '{n} in all: type a few letters to find more',
-  '这里放文件夹；音频文件请拖到轨道上': 'This takes folders; drag audio files onto the lanes',
   '这个文件夹太大了，选里面放素材的那个': 'This folder holds too much: choose the one with the samples',
 
   // References

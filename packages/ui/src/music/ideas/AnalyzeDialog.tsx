@@ -35,7 +35,7 @@ function Results({ reply }: { reply: unknown }) {
         )}
       </dl>
       {tempo?.ambiguous && <p className="mu-dl-note">{tx('速度也可能是一半或两倍。')}</p>}
-      {arc && arc.energies.length > 0 && (
+      {arc && arc.energies.length > 1 && (
         <div className="mu-id-arc" role="img" aria-label={tx('每小节的能量')}>
           {arc.energies.map((energy, bar) => (
             <i key={bar} style={{ height: percent(energy / loudest) }} title={tx('第 {n} 小节', { n: bar + 1 })} />

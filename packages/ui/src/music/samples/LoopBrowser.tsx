@@ -184,13 +184,9 @@ export function LoopBrowser({ project }: { project: ProjectClient }) {
         event.preventDefault();
         event.stopPropagation();
         setOver(false);
-        const dropped = [...event.dataTransfer.items].filter((item) => item.kind === 'file');
-        for (const item of dropped) {
-          const file = item.getAsFile();
-          const path = file && music?.library.pathFor(file);
-          if (path && item.webkitGetAsEntry()?.isDirectory) addLoopFolder(path);
-          else useAppStore.getState().showToast(tx('这里放文件夹；音频文件请拖到轨道上'));
-        }
+        // Folders have no type. The engine takes single files for folders, too.
+        const sounds = [...event.dataTransfer.files].filter(({ type }) => type === '' || type.startsWith('audio/'));
+        for (const path of sounds.flatMap((file) => music?.library.pathFor(file) ?? [])) addLoopFolder(path);
       }}
     >
       <div className="mu-loops-bar">
