@@ -4,7 +4,7 @@ import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
-import { loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
+import { forgetSamples, loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
 import { tellLostSounds } from './lost-sounds.ts';
@@ -38,6 +38,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
   const former = currentProject();
   const title = titleOf(project, entry.title);
   if (former && former !== project) await finishProject();
+  forgetSamples();
   loadArrangeView(entry.path);
   loadRollView(entry.path);
   loadAutomationLanes(entry.path);

@@ -107,9 +107,11 @@ export function loadDelivery(path: string): void {
   if (path === project) return;
   project = path;
   const { settings, metadata } = deliveries.load(path) ?? { settings: FRESH, metadata: {} };
-  const nothing = { exported: null, report: null, marker: null, creditsPath: null };
-  useDeliverView.setState({ settings, metadata, ...nothing, ...FRESH_SAMPLES });
+  useDeliverView.setState({ settings, metadata, exported: null, report: null, marker: null, creditsPath: null });
 }
+
+/** For another song: nothing that was cut, heard or compared belongs to it. */
+export const forgetSamples = (): void => useDeliverView.setState(FRESH_SAMPLES);
 
 function save(): void {
   const { settings, metadata } = useDeliverView.getState();

@@ -22,6 +22,7 @@ export {
 export {
   type DeliveryReport,
   type DeliverySettings,
+  forgetSamples,
   loadDelivery,
   type PresetOverrides,
   setDelivery,
