@@ -41,7 +41,6 @@ export default {
 
   // Loops
   循环素材: 'Loops',
-  试听: 'Listen',
   跟着工程的速度: 'Follows the song’s tempo',
   素材原来的速度: 'Its own tempo',
   打击: 'Percussion',
