@@ -74,6 +74,7 @@ it('makes instruments of a dropped recording, holds the mix against a reference,
   await expect.poll(async () => (await heard()).listening, soon).toBe('mix');
 
   await page.getByRole('button', { name: '资源库', exact: true }).click();
+  await page.getByRole('button', { name: '循环素材', exact: true }).click();
   const loops = page.getByRole('region', { name: '循环素材' });
   const folder = sandbox.path('my samples');
   mkdirSync(folder);

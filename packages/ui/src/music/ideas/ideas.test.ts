@@ -78,7 +78,6 @@ it('ends a motif with the song', () => {
     {
       totalBars: 4,
       meterChanges: [{ bar: 1, numerator: 4, denominator: 4 }],
-      tempoAutomation: [{ position: { bar: 1 }, bpm: 120 }],
     },
     960,
   );
