@@ -101,8 +101,9 @@ it('saves what is open when it is stopped, and is gone a moment after its last c
 
   await client.use((music) => music.call('host.ping', {}));
   expect(processes).toHaveLength(2);
-  await expect(processes[1]!.ended).resolves.toEqual({ code: 0, signal: null });
-  expect(engine.status().state).toBe('stopped');
+  await processes[1]!.ended;
+  expect(engine.status()).toMatchObject({ state: 'stopped' });
+  expect(engine.status().lastExit).toBeUndefined();
 });
 
 it('gives a window another port when its line broke, and none once it has let go', async () => {

@@ -32,7 +32,7 @@ it.each([
 });
 
 it('recognises a source text whose placeholders were filled', () => {
-  const entries = { '已导出 {n} 个文件': '', '{name}：{value}': '', '第 {a} (共 {b}) 页？': '' };
+  const entries = { '数到第 {n} 只羊': '', '{name}：{value}': '', '第 {a} (共 {b}) 页？': '' };
   setPack('fr', entries);
   setLang('fr');
   const match = (text: string) => {
@@ -42,11 +42,11 @@ it('recognises a source text whose placeholders were filled', () => {
     });
     return found[0];
   };
-  expect(match('已导出 12 个文件')).toEqual(['已导出 {n} 个文件', { n: '12' }]);
+  expect(match('数到第 12 只羊')).toEqual(['数到第 {n} 只羊', { n: '12' }]);
   expect(match('第 1\n (共 2) 页？')).toEqual(['第 {a} (共 {b}) 页？', { a: '1\n', b: '2' }]);
   expect(match('甲：乙')).toBeUndefined();
   setLang('en');
-  expect(filledKeyPatterns().some(({ key }) => key === '已导出 {n} 个文件')).toBe(false);
+  expect(filledKeyPatterns().some(({ key }) => key === '数到第 {n} 只羊')).toBe(false);
 });
 
 it.each([

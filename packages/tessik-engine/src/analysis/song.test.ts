@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectSnapshot } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -83,7 +83,6 @@ test('writes down a melody, as a MIDI file and on a track', async (context) => {
   // An agent gets another name, and never the song's own.
   const again = await analyze({ audioPath: 'tune.wav', midiPath: 'heard.mid' }, 'agent:1');
   expect(again.midi).toMatchObject({ path: join(music.folder, 'heard (2).mid') });
-  await analyze({ audioPath: 'tune.wav', midiPath: 'Scale.tessik.json' }, 'agent:1');
-  expect(await readFile(join(music.folder, 'Scale.tessik.json'), 'utf8')).toContain('tessik-project');
-  await expect(analyze({ audioPath: '/etc/hostname' }, 'agent:1')).rejects.toThrow('path.refused');
+  for (const refused of [{ midiPath: 'Scale.tessik.json' }, { audioPath: '/etc/hostname' }])
+    await expect(analyze({ audioPath: 'tune.wav', ...refused }, 'agent:1')).rejects.toThrow('path.refused');
 });

@@ -9,8 +9,8 @@ import { encodeScript, psQuote } from './powershell.ts';
 import { SETUP_CS } from './setup-class.ts';
 
 /** The machine's own, also for a program that the system emulates. */
-export const ARCH_PS = `$key = 'HKLM:\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment'
-[Console]::Out.Write((Get-ItemProperty -LiteralPath $key).PROCESSOR_ARCHITECTURE)
+export const ARCH_PS = `$place = 'HKLM:\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment'
+[Console]::Out.Write((Get-ItemProperty -LiteralPath $place).PROCESSOR_ARCHITECTURE)
 `;
 
 const DIGEST =
