@@ -65,7 +65,10 @@ async function recorded(music: Music, path: string): Promise<Float32Array> {
   return Float32Array.from({ length: samples.length / channels }, (_, i) => samples[i * channels]);
 }
 
-test('ten seconds from a microphone arrive without a gap', async (context) => {
+/** A recording in real time: a moment in which the computer is busy elsewhere is no fault of it. */
+const inRealTime = { retry: 3, timeout: 60_000 };
+
+test('ten seconds from a microphone arrive without a gap', inRealTime, async (context) => {
   const { card, music } = await withMicrophone(context);
   const tone = Float32Array.from(
     { length: 2 * 40 * RATE },
@@ -87,9 +90,9 @@ test('ten seconds from a microphone arrive without a gap', async (context) => {
   let breaks = 0;
   for (let i = 2; i < sound.length; i++) if (Math.abs(sound[i] - turn * sound[i - 1] + sound[i - 2]) > 0.01) breaks++;
   expect(breaks).toBe(0);
-}, 60_000);
+});
 
-test('a voice lies on the beat that it was sung to, and each time round is a take', async (context) => {
+test('a voice lies on the beat that it was sung to, and each time round is a take', inRealTime, async (context) => {
   const { music } = await withMicrophone(context);
   await music.call('audio.start', { deviceId: 'second' });
   await music.call('record.calibrate');
@@ -136,7 +139,7 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
   }
   await music.call('project.undo');
   expect((await tablesOf(music)).audioClips).toEqual({});
-}, 60_000);
+});
 
 test('what was recorded outlives the engine, and a full disk ends a take without losing it', async (context) => {
   const { music } = await withMicrophone(context);

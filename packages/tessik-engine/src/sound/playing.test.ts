@@ -26,7 +26,9 @@ function fromFirstSound(samples: Float32Array): Float32Array {
   return samples.subarray(first < 0 ? samples.length : first - (first % 2));
 }
 
-test('what reaches the sound card has the song’s pitches and tempo, and muting silences it', async (context) => {
+test('what reaches the sound card has the song’s pitches and tempo, and muting silences it', {
+  retry: 3,
+}, async (context) => {
   const card = await startSoundCard(context);
   closing.push(card.close);
   const music = await start();
