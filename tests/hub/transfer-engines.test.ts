@@ -284,7 +284,7 @@ it('leaves no half of a session when it is killed while writing, and clears up a
   const { card } = (await move([said])) as TransferDone;
   const before = sessionFiles();
   const watcher = watch(dirname(card.to.file!), () => app.process.kill('SIGKILL'));
-  move(Array(500).fill(said)).catch(() => {});
+  move(Array(2500).fill(said)).catch(() => {});
   await once(app.process, 'exit');
   watcher.close();
   const after = Object.entries(sessionFiles());
