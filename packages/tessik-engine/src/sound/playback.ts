@@ -471,10 +471,15 @@ export class Playback {
     this.stop();
     this.worker = undefined;
     this.forget();
-    const gone = new Promise<void>((done) => worker.once('exit', () => done()));
     worker.postMessage({ do: 'close' } satisfies ToPlayer);
-    const tooLong = setTimeout(() => void worker.terminate(), CLOSE_MS);
-    await gone;
+    const gone = Promise.withResolvers<void>();
+    worker.once('exit', gone.resolve);
+    // A device that was unplugged can hold its thread for ever. The song is closed all the same.
+    const tooLong = setTimeout(() => {
+      void worker.terminate();
+      gone.resolve();
+    }, CLOSE_MS);
+    await gone.promise;
     clearTimeout(tooLong);
   }
 

@@ -16,6 +16,8 @@ const LONGEST_RETRY_MS = 60_000;
 /** A device whose clock stands still for so long may be gone, and then is. */
 const STALL_MS = 300;
 const DEAD_MS = 5000;
+/** A sound server may lead the sound elsewhere without any pause: so often the chosen output is looked for. */
+const LOOK_MS = 3000;
 
 const { sampleRate, silent, device } = workerData as PlayerOptions;
 const say = (message: FromPlayer, transfer: ArrayBuffer[] = []) => parentPort!.postMessage(message, transfer);
@@ -75,6 +77,7 @@ function change(id: string | undefined, lost = false): void {
 }
 
 let looking = false;
+let nextLook = 0;
 
 /** A chosen output that is unplugged is not reported: the library goes on into nothing. */
 async function replaceLost(): Promise<void> {
@@ -90,7 +93,11 @@ function watchDevice(): void {
   const now = performance.now();
   if (silent) return;
   const stillMs = opened.sink.stillMs();
-  if (stillMs > STALL_MS && stillMs < DEAD_MS) void replaceLost();
+  const due = !player.resting && now > nextLook;
+  if (due || (stillMs > STALL_MS && stillMs < DEAD_MS)) {
+    nextLook = now + LOOK_MS;
+    void replaceLost();
+  }
   if (now < nextTry) return;
   if (opened.silent === undefined && stillMs < DEAD_MS) return;
   nextTry = now + retryMs;
