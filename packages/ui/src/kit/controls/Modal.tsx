@@ -17,10 +17,31 @@ export interface ModalProps {
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-/** A dialog over the whole window. Escape and a press beside it close it. */
-export function Modal({ title, children, onClose, closeButton = false, width = 420 }: ModalProps) {
+interface ModalLayerProps {
+  /** The id of the element that names the dialog. */
+  titleId: string;
+  onClose: () => void;
+  children: ReactNode;
+  className?: string;
+  /** A class of what lies around the dialog. */
+  backdrop?: string;
+  /** Names the dialog for style sheets and tests. */
+  name?: string;
+  /** In pixels. */
+  width?: number;
+}
+
+/** What every dialog lies in: it keeps keys and presses to itself. Escape and a press beside it close it. */
+export function ModalLayer({
+  titleId,
+  onClose,
+  children,
+  className = '',
+  backdrop = '',
+  name,
+  width,
+}: ModalLayerProps) {
   const box = useRef<HTMLDivElement>(null);
-  const titleId = useId();
   useLayer(box, true, onClose);
   useFocusInside(box);
 
@@ -35,7 +56,7 @@ export function Modal({ title, children, onClose, closeButton = false, width = 4
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the backdrop only repeats what Escape does
     <div
-      className="modal-backdrop"
+      className={`modal-backdrop ${backdrop}`.trim()}
       onMouseDown={(event) => {
         event.stopPropagation();
         if (event.button !== 0) return;
@@ -50,7 +71,8 @@ export function Modal({ title, children, onClose, closeButton = false, width = 4
     >
       <div
         ref={box}
-        className="modal"
+        className={`modal ${className}`.trim()}
+        data-dialog={name}
         role="dialog"
         aria-modal="true"
         aria-labelledby={titleId}
@@ -58,19 +80,29 @@ export function Modal({ title, children, onClose, closeButton = false, width = 4
         style={{ width }}
         onMouseDown={stop}
       >
-        <div className="modal-head">
-          <h2 className="modal-title" id={titleId}>
-            {title}
-          </h2>
-          {closeButton && (
-            <button type="button" className="btn s modal-done" onClick={onClose}>
-              {tx('完成')}
-            </button>
-          )}
-        </div>
         {children}
       </div>
     </div>,
     document.body,
+  );
+}
+
+/** A dialog over the whole window. Escape and a press beside it close it. */
+export function Modal({ title, children, onClose, closeButton = false, width = 420 }: ModalProps) {
+  const titleId = useId();
+  return (
+    <ModalLayer titleId={titleId} onClose={onClose} width={width}>
+      <div className="modal-head">
+        <h2 className="modal-title" id={titleId}>
+          {title}
+        </h2>
+        {closeButton && (
+          <button type="button" className="btn s modal-done" onClick={onClose}>
+            {tx('完成')}
+          </button>
+        )}
+      </div>
+      {children}
+    </ModalLayer>
   );
 }

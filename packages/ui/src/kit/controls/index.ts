@@ -18,7 +18,7 @@ export { IconButton } from './IconButton.tsx';
 export { closeTopLayer, hasOpenLayer, isComposing, registerLayer, useLayer } from './layers.ts';
 export { lazy, PaneWaiting } from './lazy.tsx';
 export { MenuLayer, type MenuLayerProps } from './MenuLayer.tsx';
-export { Modal, type ModalProps } from './Modal.tsx';
+export { Modal, ModalLayer, type ModalProps } from './Modal.tsx';
 export { swallowNextClick, useOutsideClick } from './outside-click.ts';
 export { type MenuAction, type MenuItem, PopupMenu, type PopupMenuProps } from './PopupMenu.tsx';
 export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './popover-place.ts';

@@ -54,7 +54,7 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
         if (!edit) return;
         dragToLanes(event.nativeEvent, {
           name: m.id,
-          accepts: (target) => target.kind === 'new' || takesNotes(target.trackId),
+          landing: (target) => (target?.kind === 'track' && !takesNotes(target.trackId) ? null : target),
           drop: (target, startBar) =>
             void (target.kind === 'new'
               ? placeMotifOnNewTrack(m.id, startBar)

@@ -4,12 +4,13 @@ import { currentArrangement, type DropTarget, LIST_DRAG_START } from '../state/i
 interface LaneDrag {
   /** Shown beside the pointer. */
   name: string;
-  accepts(target: DropTarget): boolean;
+  /** Where it would land for the place under the pointer; null where it can't. */
+  landing(target: DropTarget | null): DropTarget | null;
   drop(target: DropTarget, startBar: number): void;
 }
 
 /** Drags something from a list onto the lanes. A press that hardly moves stays a click. */
-export function dragToLanes(event: PointerEvent, { name, accepts, drop }: LaneDrag): void {
+export function dragToLanes(event: PointerEvent, { name, landing, drop }: LaneDrag): void {
   if (event.button !== 0) return;
   const { pointerId, clientX, clientY } = event;
   const listening = new AbortController();
@@ -34,8 +35,8 @@ export function dragToLanes(event: PointerEvent, { name, accepts, drop }: LaneDr
     }
     ghost.style.translate = `${move.clientX + 10}px ${move.clientY + 8}px`;
     const lanes = currentArrangement();
-    const target = lanes?.dropAt(move.clientX, move.clientY) ?? null;
-    place = lanes && target && accepts(target) ? { target, startBar: lanes.barAtPage(move.clientX) } : null;
+    const target = lanes && landing(lanes.dropAt(move.clientX, move.clientY));
+    place = target ? { target, startBar: lanes.barAtPage(move.clientX) } : null;
     lanes?.setDropTarget(place?.target ?? null);
   };
   const onUp = (up: PointerEvent) => {

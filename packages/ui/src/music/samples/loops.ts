@@ -4,7 +4,7 @@ import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { dragToLanes } from '../panels/index.ts';
 import { currentProject, runProjectTool, useMusicSession } from '../session/index.ts';
-import { type DropTarget, useArrangeView, useDeliverView } from '../state/index.ts';
+import { useArrangeView, useDeliverView } from '../state/index.ts';
 
 export interface LoopItem {
   id: string;
@@ -102,7 +102,7 @@ const isAudioTrack = (trackId: string | null) =>
 export function dragLoop(event: PointerEvent, path: string, name: string): void {
   dragToLanes(event, {
     name,
-    accepts: (target: DropTarget) => target.kind === 'new' || isAudioTrack(target.trackId),
+    landing: (target) => (target?.kind === 'track' && !isAudioTrack(target.trackId) ? null : target),
     drop: (target, startBar) =>
       void placeLoop(path, { startBar, ...(target.kind === 'track' && { trackId: target.trackId }) }),
   });

@@ -1,5 +1,3 @@
-export { dragToLanes } from './drag.ts';
-
 import { tx } from '@lumivane/core/i18n';
 import type { Asset, InstrumentSetting } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
