@@ -4,7 +4,13 @@ import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
-import { forgetSamples, loadArrangeView, loadAutomationLanes, loadRollView } from '../state/index.ts';
+import {
+  forgetSamples,
+  forgetVocalEditor,
+  loadArrangeView,
+  loadAutomationLanes,
+  loadRollView,
+} from '../state/index.ts';
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
 import { tellLostSounds } from './lost-sounds.ts';
@@ -39,6 +45,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
   const title = titleOf(project, entry.title);
   if (former && former !== project) await finishProject();
   forgetSamples();
+  forgetVocalEditor();
   loadArrangeView(entry.path);
   loadRollView(entry.path);
   loadAutomationLanes(entry.path);

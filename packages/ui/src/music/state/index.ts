@@ -115,3 +115,10 @@ export {
   type RollSnap,
   STRENGTHS,
 } from './stored.ts';
+export {
+  type BlobView,
+  forgetVocalEditor,
+  type SungBlob,
+  useVocalEditor,
+  type VocalEditor,
+} from './vocal-editor.ts';
