@@ -1,6 +1,7 @@
 export * from './agent-paths.ts';
 export * from './audio-clips.ts';
 export * from './automation.ts';
+export * from './brief.ts';
 export * from './commands.ts';
 export * from './delivery.ts';
 export * from './errors.ts';
@@ -11,5 +12,6 @@ export * from './motifs.ts';
 export * from './pitches.ts';
 export * from './requests.ts';
 export * from './rows.ts';
+export * from './stages.ts';
 export * from './timeline.ts';
 export * from './transitions.ts';

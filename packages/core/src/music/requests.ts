@@ -1,7 +1,23 @@
+import type { BriefGroup } from './brief.ts';
 import type { Command } from './commands.ts';
 import type { ErrorRecord, Issue } from './errors.ts';
 import type { PrepareState, RecordingReport } from './events.ts';
 import type { AutomationTarget, RowName, Tables, TrackKind } from './rows.ts';
+import type {
+  AutoFeed,
+  AutoRunConfig,
+  AutoStep,
+  BriefCheck,
+  BriefSeedReply,
+  CallRecord,
+  HistoryView,
+  NeutralMessage,
+  ReplyView,
+  RoundEnd,
+  StageAction,
+  StageBegin,
+  StageBeginOptions,
+} from './stages.ts';
 
 /** What the engine says of itself. Every field may be missing in an older one. */
 export interface EngineInfo {
@@ -338,6 +354,48 @@ export interface Requests {
   'export.credits': [Project<{ path: string; lang?: string }>, { path: string }];
   'export.ustx': [Project<{ path: string }>, { path: string }];
   'export.dawproject': [Project<{ path: string }>, { path: string }];
+
+  /** As `engine.toolSpecs`, with the two tools that the stages add. */
+  'agent.specs': [{ lang?: string }, ToolSpecs];
+  /** The reply depends on the action: `StageStatus`, `BriefState`, `BriefView`, or a `prompt` or `sections`. */
+  'agent.stage': [Project<{ args: StageAction; actor?: string }>, Record<string, unknown>];
+  'agent.stageBegin': [Project<StageBeginOptions>, StageBegin];
+  'agent.view': [
+    {
+      tool: string;
+      result: unknown;
+      args?: Record<string, unknown>;
+      /** Groups what one reply of the model has called. */
+      round?: string;
+      project?: string;
+      prefs?: { voiceNotes: unknown };
+      lean?: boolean;
+    },
+    ReplyView,
+  ];
+  'agent.historyView': [
+    { messages: NeutralMessage[]; keep?: number; apply?: boolean },
+    { ok: boolean; view: HistoryView },
+  ];
+  /** The song in a few lines. No text in the first stage, whose song is still nothing to tell of. */
+  'agent.compactL0': [
+    Project<{ lean?: boolean }>,
+    { ok: boolean; text: string | null; chars: number; fullChars: number; skipped?: string },
+  ];
+  'agent.roundEnd': [
+    Project<{ stage: string; roundId: string; calls: CallRecord[]; text?: string; reset?: boolean }>,
+    RoundEnd,
+  ];
+  'agent.harnessRunOpen': [Project<AutoRunConfig>, { ok: boolean; runId?: string; error?: string }];
+  'agent.harnessNext': [Project<{ runId: string }>, AutoStep];
+  'agent.harnessFeed': [Project<{ runId: string } & AutoFeed>, AutoStep];
+  'agent.harnessClose': [Project<{ runId: string }>, object];
+  'agent.briefSchema': [object, { groups: readonly BriefGroup[] }];
+  'agent.validateBrief': [{ brief: object; assets?: unknown }, BriefCheck];
+  'agent.briefSeed': [
+    { analysis: unknown; measure?: unknown; styleBrief?: unknown; referenceDir?: string; lang?: string },
+    BriefSeedReply,
+  ];
 }
 
 export type Method = keyof Requests;

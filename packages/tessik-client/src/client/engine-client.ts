@@ -4,6 +4,7 @@ import {
   type EngineEvent,
   type EngineInfo,
   type LibraryReply,
+  type NeutralMessage,
   type OpenProject,
   type Params,
   REFUSALS,
@@ -199,7 +200,8 @@ export class EngineClient {
   validateBrief = (brief: object, assets?: unknown) =>
     this.call('agent.validateBrief', { brief, ...(assets !== undefined && { assets }) });
   briefSeed = (analysis: unknown, extra?: object) => this.call('agent.briefSeed', { analysis, ...extra });
-  historyView = (messages: unknown[], extra?: object) => this.call('agent.historyView', { messages, ...extra });
+  historyView = (messages: NeutralMessage[], extra?: { keep?: number; apply?: boolean }) =>
+    this.call('agent.historyView', { messages, ...extra });
   /** What the model is shown of a tool's result. */
   view = (tool: string, result: unknown, { args, round, project, voiceNotes, lean }: ViewOptions = {}) =>
     this.call('agent.view', {
@@ -367,8 +369,8 @@ export class EngineClient {
 }
 
 export interface ViewOptions {
-  args?: unknown;
-  round?: number;
+  args?: Record<string, unknown>;
+  round?: string;
   project?: string;
   voiceNotes?: unknown;
   lean?: boolean;

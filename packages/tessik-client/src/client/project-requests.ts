@@ -1,4 +1,15 @@
-import type { ExportOptions, Params } from '@lumivane/core/music';
+import type {
+  AutoFeed,
+  AutoRunConfig,
+  CallRecord,
+  ExportOptions,
+  MixGoals,
+  Params,
+  StageAction,
+  StageBeginOptions,
+  StagePolicy,
+  StageStatus,
+} from '@lumivane/core/music';
 import type { AnyMethod, CallOptions, ParamsOf, ResultOf } from './methods.ts';
 
 /** Parameters without the project, which the client adds. */
@@ -63,23 +74,24 @@ export abstract class ProjectRequests {
   exportCredits = (path: string, lang?: string, options?: CallOptions) =>
     this.call('export.credits', { path, lang }, options);
 
-  stage = (args: Fields, actor?: string) => this.call('agent.stage', { args, actor });
-  stageStatus = () => this.stage({ action: 'status' });
+  stage = (args: { action: string } & Fields, actor?: string) =>
+    this.call('agent.stage', { args: args as unknown as StageAction, actor });
+  stageStatus = async () => (await this.stage({ action: 'status' })) as unknown as StageStatus;
   stagePrompt = async (lang?: string): Promise<string> =>
     String((await this.stage({ action: 'prompt', lang })).prompt ?? '');
-  setPolicy = (fields: Fields) => this.stage({ action: 'set_policy', ...fields });
+  setPolicy = (fields: Partial<StagePolicy>) => this.stage({ action: 'set_policy', ...fields });
   mixHandbook = (topic?: string, lang?: string, actor?: string) =>
     this.stage({ action: 'mix_handbook', topic, lang }, actor);
-  setReferenceGoals = (fields: Fields) => this.stage({ action: 'set_reference_goals', ...fields });
+  setReferenceGoals = (fields: MixGoals) => this.stage({ action: 'set_reference_goals', ...fields });
   takeOver = (stage: string, reason?: string) => this.stage({ action: 'take_over', stage, reason });
   handBack = (fields?: Fields) => this.stage({ action: 'hand_back', ...fields });
 
-  stageBegin = (params: Fields) => this.call('agent.stageBegin', params);
-  compactL0 = (params: Fields) => this.call('agent.compactL0', params);
-  roundEnd = (stage: string, roundId: string, calls: unknown[], extra?: Fields) =>
+  stageBegin = (params: StageBeginOptions) => this.call('agent.stageBegin', params);
+  compactL0 = (params: { lean?: boolean }) => this.call('agent.compactL0', params);
+  roundEnd = (stage: string, roundId: string, calls: CallRecord[], extra?: { text?: string; reset?: boolean }) =>
     this.call('agent.roundEnd', { stage, roundId, calls, ...extra });
-  harnessRunOpen = (params: Fields) => this.call('agent.harnessRunOpen', params);
+  harnessRunOpen = (params: AutoRunConfig) => this.call('agent.harnessRunOpen', params);
   harnessNext = (runId: string) => this.call('agent.harnessNext', { runId });
-  harnessFeed = (runId: string, fields: Fields) => this.call('agent.harnessFeed', { runId, ...fields });
+  harnessFeed = (runId: string, fields: AutoFeed) => this.call('agent.harnessFeed', { runId, ...fields });
   harnessClose = (runId: string) => this.call('agent.harnessClose', { runId });
 }

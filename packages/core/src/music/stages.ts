@@ -1,0 +1,260 @@
+import type { BriefIssue } from './brief.ts';
+
+/** The stages of a song's production, in their order. */
+export const STAGES = [
+  'blueprint',
+  'composition',
+  'lyric',
+  'arrangement',
+  'vocal_synth',
+  'vocal_surgery',
+  'mixing',
+  'mastering',
+] as const;
+
+export type StageName = (typeof STAGES)[number];
+
+/** One thing that a stage has to reach. `warn` marks what only asks for attention: the stage may end without it. */
+export interface ExitItem {
+  /** Begins with the stage's name and a point. */
+  code: string;
+  ok: boolean;
+  warn: boolean;
+  message: string;
+  fixHint?: string;
+}
+
+export interface StagePolicy {
+  /** The user's consent that full auto passes a stage which it can't finish. Only the user gives it. */
+  unattendedStall: boolean;
+}
+
+export interface SingabilityWarning {
+  code: string;
+  message: string;
+  fixHint?: string;
+}
+
+/** What the mix is to come close to. */
+export interface MixGoals {
+  label?: string;
+  vocalRelLu?: number;
+  spectralTiltDbPerOct?: number;
+  lraLu?: number;
+  mixingNotes?: string[];
+  masteringNotes?: string[];
+}
+
+/** How far the production of a song is; the reply of `status`, and of every action that changes it. */
+export interface StageStatus {
+  started: boolean;
+  /** Null before the start. Stays at the last one when all are done. */
+  stage: StageName | null;
+  complete: boolean;
+  policy: StagePolicy;
+  /** Whether the current stage could end now; null before the start. */
+  exitCheck: { ok: boolean; items: ExitItem[] } | null;
+  /** For songs with vocal tracks. `blocking` lists codes that keep the stage from ending. */
+  singability?: { tracks: { trackId: string; warnings: SingabilityWarning[] }[]; blocking: string[] };
+  reference?: { goals: MixGoals };
+  /** The user has sent the song back to this stage, from the one where `hand_back` returns to. */
+  takenOver?: { stage: StageName; from: StageName; reason?: string };
+  /** Stages that full auto has passed without all checks, with the user's consent. */
+  forced: StageName[];
+}
+
+/**
+ * What `agent.stage` takes as `args`, and agents by the tool `tessik_stage`. An agent may neither `set_policy`,
+ * `take_over` nor `hand_back`: that is `flow.user_only`.
+ */
+export type StageAction =
+  | { action: 'status' }
+  | { action: 'prompt'; lang?: string }
+  /** Begins at the first stage that the song doesn't pass yet. */
+  | { action: 'start' }
+  /** Ends the current stage if its checks allow. */
+  | { action: 'advance' }
+  | ({ action: 'set_policy' } & Partial<StagePolicy>)
+  | { action: 'take_over'; stage: string; reason?: string }
+  | { action: 'hand_back' }
+  | { action: 'brief' }
+  /** Replaces what the user has written. An agent only adds fields that the user has left open. */
+  | { action: 'set_brief'; brief: Record<string, unknown> }
+  | { action: 'brief_view'; stage?: string; lang?: string }
+  | { action: 'mix_handbook'; topic?: string; lang?: string }
+  | ({ action: 'set_reference_goals' } & MixGoals);
+
+export type ProvenanceMark = 'user' | 'agent' | 'described' | 'measured' | 'default' | 'annotated';
+
+/** The reply of `brief` and `set_brief`. */
+export interface BriefState {
+  hasBrief: boolean;
+  started: boolean;
+  /** The whole: what the user has written, and what agents and a reference have added. */
+  brief: Record<string, unknown>;
+  userWritten: Record<string, unknown>;
+  /** By the dotted path of each field that is set. */
+  provenance: Record<string, ProvenanceMark>;
+  briefRev: number;
+  /** The last revisions, the newest last. */
+  changes: { rev: number; by: ProvenanceMark; fields: string[] }[];
+}
+
+/** The reply of `brief_view`: what the agents of a stage read of the brief. */
+export interface BriefView {
+  stage: StageName;
+  view: string;
+  briefRev: number;
+}
+
+export interface BriefSeed {
+  brief: Record<string, unknown>;
+  provenance: Record<string, ProvenanceMark>;
+  contradictions: { field: string; note: string }[];
+  unmapped: { from: string; reason: string }[];
+  notes: string[];
+}
+
+export type BriefSeedReply = { ok: true; seed: BriefSeed } | { ok: false; error: string };
+export interface BriefCheck {
+  ok: boolean;
+  issues: BriefIssue[];
+}
+
+/** What an agent needs to begin a stage. */
+export interface StageBegin {
+  ok: boolean;
+  stage?: StageName;
+  system?: { sections: { name: string; text: string }[] };
+  first?: { stageSummary?: string };
+  tools?: {
+    names: string[];
+    describeTool: string | null;
+    toolDecl?: 'auto';
+    /** The stage's own tools in full, others as one sentence without parameters. */
+    declare?: ToolDeclaration[];
+  };
+  policy?: { keepRounds: number };
+}
+
+export interface ToolDeclaration {
+  name: string;
+  description: string;
+  parameters: Record<string, unknown>;
+}
+
+export interface StageBeginOptions {
+  lang?: string;
+  stageSummary?: boolean;
+  /** Sentences that stand in the place of the engine's own about its host. */
+  prefs?: { overrides?: Record<string, string> };
+  toolDecl?: 'auto';
+  briefDigest?: boolean;
+  leanReplies?: boolean;
+}
+
+/** A clip to be heard by a model that can; the path is relative to the project's folder. */
+export interface ListeningClip {
+  path: string;
+  kind: string;
+  seconds: number;
+}
+
+/** What the model gets of a tool's reply. */
+export interface ReplyView {
+  ok: boolean;
+  forModel: unknown;
+  attach?: ListeningClip[];
+  /** The tool's full description was added, as the call's arguments were wrong. */
+  healed?: boolean;
+}
+
+/** A message of a conversation in the engine's own form, which no provider's looks like. */
+export interface NeutralMessage {
+  role: 'user' | 'model' | 'tool';
+  text?: string;
+  tool_calls?: { id: string; name: string; args: Record<string, unknown> }[];
+  /** The provider's own content of an earlier reply, sent back as it was. */
+  native?: unknown;
+  results?: { id: string; name: string; result: unknown }[];
+  meta?: { fails?: unknown[] };
+  audio?: unknown;
+}
+
+/** What a later request leaves out; the keys are `MESSAGE.RESULT`, both counted from 0. */
+export interface HistoryView {
+  replace: Record<string, { digest: unknown }>;
+  shortenNotes?: number[];
+  dropAudio?: number[];
+  stats?: Record<string, number>;
+}
+
+export interface CallRecord {
+  id: string;
+  name: string;
+  action?: string;
+  args: Record<string, unknown>;
+  ok: boolean;
+}
+
+export interface RoundEnd {
+  ok: boolean;
+  decision?: { decision: 'continue' | 'nudge' | 'stage_done' | 'stop'; reason?: string; message?: string };
+  note?: { kind: 'nudge' | 'host_note' | 'continue'; text: string };
+}
+
+/** How a full-auto run begins. There is no `grant`: an engine that gets one answers `flow.fixture_only`. */
+export interface AutoRunConfig {
+  /** What the user wants. Left out with `resume`. */
+  utterance?: string;
+  resume?: boolean;
+  mode: 'unattended';
+  lang?: string;
+  uiLang?: string;
+  prefs?: StageBeginOptions['prefs'];
+  storeBrief?: boolean;
+  historyCompress?: boolean;
+  stageSummary?: boolean;
+  lean?: boolean;
+}
+
+/** One request to a model, which the host carries out for the engine. */
+export interface AutoModelRequest {
+  /** `brief`, or `stage:` and the stage. */
+  purpose: string;
+  system: string;
+  messages: NeutralMessage[];
+  tools: ToolDeclaration[] | null;
+  stage: StageName | null;
+  round: string;
+  /** Relative to the project's folder. */
+  audio?: string[];
+  compression?: Record<string, number>;
+  timeoutSecs?: number;
+}
+
+export type AutoEffect =
+  | { type: 'call'; tool: string; args: Record<string, unknown>; reply: unknown }
+  | { type: 'event'; kind: string; fields: Record<string, unknown> }
+  | { type: 'record'; name: string; fields?: Record<string, unknown> };
+
+/** What comes next in a full-auto run. */
+export interface AutoStep {
+  ok: boolean;
+  do?: 'model' | 'done';
+  request?: AutoModelRequest;
+  stopReason?: string;
+  /** Begins with the code in brackets, such as `[flow.policy_required]`. */
+  error?: string;
+  /** What the engine has done since the last step. */
+  effects: AutoEffect[];
+}
+
+export interface AutoFeed {
+  reply: {
+    text: string;
+    toolCalls: { id: string; name: string; args: Record<string, unknown> }[];
+    usage?: Record<string, number>;
+  };
+  message: NeutralMessage;
+}
