@@ -1,3 +1,5 @@
+import type { RemoteKvrUpdate, Requests } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import type { ListEntry } from '@lumivane/core/library';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Connection, Hello } from './connection.ts';
@@ -32,15 +34,44 @@ export function phoneExtras(
     const entries = (await ipc.invoke('fs:list', folders.reverse().join('/'))) as ListEntry[];
     return entries.some((entry) => entry.name === name);
   }
+  type Channel = keyof Requests & `remote:${string}`;
+  const calling =
+    <C extends Channel>(channel: C) =>
+    (...args: Parameters<Requests[C]>) =>
+      ipc.invoke(channel, ...args) as Promise<ReturnType<Requests[C]>>;
+  const { capabilities } = first;
+  const reply = calling('remote:replyKvrChat');
+
+  /** A computer that does not know the newer fields never gets them. */
+  async function replyKvrChat(chat: string, text: string, command: string, update?: RemoteKvrUpdate) {
+    const { remoteKvrSteer, remoteKvrQueue } = now().capabilities;
+    const { mode, perm, harness, expectedSession } = update ?? {};
+    if ((mode === 'promote' || mode === 'withdraw') && !remoteKvrQueue) throw new Error(tx('电脑端 Lumivane 需要更新'));
+    const newer = remoteKvrSteer ? { mode, perm } : {};
+    const sent = remoteKvrSteer || harness ? { expectedSession, harness, ...newer } : {};
+    const fields = Object.entries(sent).filter(([, value]) => value !== undefined);
+    if (fields.length === 0) return reply(chat, text, command);
+    return reply(chat, text, command, Object.fromEntries(fields) as unknown as RemoteKvrUpdate);
+  }
+
   return {
     device: first.device,
     host: first.host,
     get perm() {
       return now().perm;
     },
-    steer: first.capabilities.remoteKvrSteer,
-    queue: first.capabilities.remoteKvrQueue,
-    listDir: (path?: string, hidden?: boolean) => ipc.invoke('remote:listDir', path, hidden),
+    steer: capabilities.remoteKvrSteer === true,
+    queue: capabilities.remoteKvrQueue === true,
+    openChat: calling('remote:openChat'),
+    chatList: calling('remote:chatList'),
+    listDir: calling('remote:listDir'),
+    ...(capabilities.remoteKvrStart === true && { startKvrChat: calling('remote:startKvrChat') }),
+    ...(capabilities.remoteKvrReply === true && { replyKvrChat }),
+    ...(capabilities.remoteKvrSettings === true && { updateKvrChat: calling('remote:updateKvrChat') }),
+    ...(capabilities.remoteKvrTransfer === true && {
+      transferKvrChat: calling('remote:transferKvrChat'),
+      undoKvrTransfer: calling('remote:undoKvrTransfer'),
+    }),
     ...(post && { pushInk: createInkPush(cid, (body) => post('/live/push', body), isThere) }),
     reportUnsaved,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),

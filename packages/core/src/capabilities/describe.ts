@@ -1,4 +1,4 @@
-import type { Events, Loose, Requests } from '../channels/index.ts';
+import type { Events, Requests } from '../channels/index.ts';
 import type { MadeMembers } from './made.ts';
 
 /** Where a page runs: on the phone, or in a window of one of the three systems. */
@@ -96,9 +96,9 @@ export const only = <M>(places: readonly Place[], member: M): OnlyMember<M> => (
 
 type Unsubscribe = () => void;
 
-export type Call<C extends RequestChannel> = Loose extends Requests[C]
-  ? (...args: unknown[]) => Promise<unknown>
-  : (...args: Parameters<Requests[C]>) => Promise<Awaited<ReturnType<Requests[C]>>>;
+export type Call<C extends RequestChannel> = (
+  ...args: Parameters<Requests[C]>
+) => Promise<Awaited<ReturnType<Requests[C]>>>;
 
 type Handler<C> = C extends EventChannel ? (...args: Events[C]) => void : never;
 

@@ -62,6 +62,6 @@ function FolderChoice({ listDir, onDone }: { listDir: ListDir; onDone: (folder: 
 /** Shows while a phone's user looks for a folder on the computer. */
 export function ComputerFolders() {
   const asking = useFolderQuestion((state) => state.asking);
-  const listDir = useAppStore((app) => app.platform?.viaRemote?.listDir) as ListDir | undefined;
+  const listDir = useAppStore((app) => app.platform?.viaRemote?.listDir);
   return asking && listDir ? <FolderChoice listDir={listDir} onDone={asking.done} /> : null;
 }

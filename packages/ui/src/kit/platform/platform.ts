@@ -1,5 +1,15 @@
 import type { Api } from '@lumivane/core/capabilities';
-import type { ThemeSource } from '@lumivane/core/channels';
+import type {
+  FolderListing,
+  RemoteChatRow,
+  RemoteKvrAccepted,
+  RemoteKvrChoice,
+  RemoteKvrMoved,
+  RemoteKvrPerm,
+  RemoteKvrSettings,
+  RemoteKvrUpdate,
+  ThemeSource,
+} from '@lumivane/core/channels';
 import type { VaultFS } from '@lumivane/core/library';
 import type { MusicBridge } from './music.ts';
 import type { PencilSurface } from './pencil.ts';
@@ -18,7 +28,45 @@ export interface PhoneExtras {
   readonly pushInk?: (path: string, text: string, expected: string) => Promise<boolean | undefined>;
   /** The page is loaded anew after a long absence, and saves first what it holds. */
   readonly reportUnsaved: (holdsWords: boolean) => void;
-  readonly [member: string]: unknown;
+  readonly listDir: (path?: string, hidden?: boolean) => Promise<FolderListing>;
+  readonly openChat: (chat: string) => Promise<Record<string, unknown> | null>;
+  readonly chatList: (query?: string) => Promise<RemoteChatRow[]>;
+  /** Hands the link of a push subscription to the phone app. */
+  readonly openNtfy: (link: string) => void;
+
+  /** Whether a message may enter a running turn of an outside shell, and whether queued ones can be changed. */
+  readonly steer: boolean;
+  readonly queue: boolean;
+  /**
+   * These run outside shells on the computer. One that it doesn't offer is absent. `command` is made for each message
+   * and repeated with it, so that the computer takes it once.
+   */
+  readonly startKvrChat?: (
+    chat: string,
+    project: string,
+    text: string,
+    command: string,
+    harness: RemoteKvrChoice,
+    perm: RemoteKvrPerm,
+  ) => Promise<RemoteKvrAccepted>;
+  readonly replyKvrChat?: (
+    chat: string,
+    text: string,
+    command: string,
+    update?: RemoteKvrUpdate,
+  ) => Promise<RemoteKvrAccepted>;
+  readonly updateKvrChat?: (chat: string, update: RemoteKvrSettings) => Promise<RemoteKvrAccepted>;
+  readonly transferKvrChat?: (
+    chat: string,
+    to: string,
+    command: string,
+    change: { expectedSession?: string },
+  ) => Promise<RemoteKvrMoved>;
+  readonly undoKvrTransfer?: (
+    chat: string,
+    command: string,
+    change: { transferId: string; force?: boolean },
+  ) => Promise<RemoteKvrMoved>;
 }
 
 /** Present when the phone app navigates for the page. */
