@@ -2,8 +2,9 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, watch } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import type { KvEvent, SessionConfig, TransferDone, TransferSource } from '@lumivane/core/channels';
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
@@ -44,6 +45,15 @@ beforeAll(async () => {
   ({ hub } = await listenTo(app.page, '', root));
   return model.close;
 }, LONG.timeout);
+
+/** In a thread of its own, since the test is busy with sending what is written. */
+const KILL_AT_CHANGE = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  const watcher = require('node:fs').watch(workerData.folder, () => {
+    process.kill(workerData.pid, 'SIGKILL');
+    watcher.close();
+  });
+  parentPort.postMessage('watching');`;
 
 const newSid = () => `.vibe::${randomUUID()}`;
 const lastRequest = () => JSON.stringify(model.requests.at(-1)!.body.messages);
@@ -283,13 +293,21 @@ it('leaves no half of a session when it is killed while writing, and clears up a
   const said = { role: 'user', content: 'Long. '.repeat(2000) };
   const { card } = (await move([said])) as TransferDone;
   const before = sessionFiles();
-  const watcher = watch(dirname(card.to.file!), () => app.process.kill('SIGKILL'));
-  move(Array(2500).fill(said)).catch(() => {});
-  await once(app.process, 'exit');
-  watcher.close();
-  const after = Object.entries(sessionFiles());
-  expect(after).toHaveLength(Object.keys(before).length + 1);
-  expect(Object.fromEntries(after.filter(([name]) => !name.endsWith('.tmp')))).toEqual(before);
+  const added = () => Object.keys(sessionFiles()).filter((name) => !(name in before));
+  for (;;) {
+    const workerData = { folder: dirname(card.to.file!), pid: app.process.pid };
+    const killer = new Worker(KILL_AT_CHANGE, { eval: true, workerData });
+    await once(killer, 'message');
+    move(Array(2500).fill(said)).catch(() => {});
+    await once(app.process, 'exit');
+    if (added().some((name) => name.endsWith('.tmp'))) break;
+    // The kill came too late and found a whole session.
+    for (const name of added()) rmSync(name);
+    app = await app.restart();
+    ({ hub } = await listenTo(app.page, '', root));
+  }
+  expect(added()).toHaveLength(1);
+  expect(sessionFiles()).toMatchObject(before);
   app = await app.restart();
   await app.page.evaluate(() => window.kq.agent.corvash.transferLedger({ sid: 'any' }));
   expect(sessionFiles()).toEqual(before);
