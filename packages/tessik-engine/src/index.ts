@@ -8,6 +8,7 @@ import { makeLibrary } from './library/index.ts';
 import { makeRecording } from './recording/index.ts';
 import { makeReferences } from './references/index.ts';
 import { makeSound } from './sound/index.ts';
+import { makeStages } from './stages/index.ts';
 import { makeStream } from './stream/index.ts';
 import { makeWaveforms } from './waveforms/index.ts';
 
@@ -25,6 +26,7 @@ const parts: MakePart[] = [
   makeReferences,
   makeAnalysis,
   makeStream,
+  makeStages,
 ];
 
 export const createEngine = engineOf(makeDocument, parts);

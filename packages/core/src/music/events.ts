@@ -99,6 +99,8 @@ export type EngineEvent =
   | ({ ev: 'prepare'; project: string } & PrepareState)
   | { ev: 'assets'; project: string }
   | { ev: 'project'; project: string; state: 'closed' | 'saveFailed' | 'saved' | 'conflict'; message?: string }
+  /** How far the stages are, or the brief, has changed: `stages` or `brief`. */
+  | { ev: 'record'; project: string; record: string }
   | { ev: 'library'; event: { event: string } & Record<string, unknown> }
   | { ev: 'separate'; event: { event: string; jobId: string } & Record<string, unknown> }
   | { ev: 'engine'; state: 'stopping' | 'stopped' };

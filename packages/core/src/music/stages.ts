@@ -24,6 +24,9 @@ export interface ExitItem {
   fixHint?: string;
 }
 
+/** Codes by which the stages refuse. */
+export const FLOW_REFUSALS = { notReady: 'flow.not_ready', notStarted: 'flow.not_started' } as const;
+
 export interface StagePolicy {
   /** The user's consent that full auto passes a stage which it can't finish. Only the user gives it. */
   unattendedStall: boolean;
@@ -78,8 +81,11 @@ export type StageAction =
   | { action: 'take_over'; stage: string; reason?: string }
   | { action: 'hand_back' }
   | { action: 'brief' }
-  /** Replaces what the user has written. An agent only adds fields that the user has left open. */
-  | { action: 'set_brief'; brief: Record<string, unknown> }
+  /**
+   * Replaces what the user has written; `provenance` marks what a reference has brought. An agent only fills what the
+   * user has left open.
+   */
+  | { action: 'set_brief'; brief: Record<string, unknown>; provenance?: Record<string, ProvenanceMark> }
   | { action: 'brief_view'; stage?: string; lang?: string }
   | { action: 'mix_handbook'; topic?: string; lang?: string }
   | ({ action: 'set_reference_goals' } & MixGoals);

@@ -4,6 +4,8 @@ import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
 import { documentTools, viewOf } from './tools/index.ts';
 
+export { viewOf };
+
 /** The songs: their tables, commands, history and files. */
 export const makeDocument: MakeDocument = (context) => {
   const songs = new OpenSongs(context);

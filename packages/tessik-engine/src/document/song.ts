@@ -41,6 +41,10 @@ export interface SongOptions {
   log(line: string): void;
   /** Refuses what an agent may not name. */
   checkAgent(commands: readonly Command[]): void;
+  /** What the file holds beside the tables. */
+  records: Record<string, unknown>;
+  /** Hears of each change of those. */
+  kept?(name: string): void;
   intake(song: Song, commands: readonly Command[], signal?: AbortSignal): Promise<Command[]>;
 }
 
@@ -91,6 +95,15 @@ export class OpenSong implements Song {
 
   rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][] {
     return this.store.rowsOf(table, owner);
+  }
+
+  record(name: string): unknown {
+    return Object.hasOwn(this.options.records, name) ? this.options.records[name] : undefined;
+  }
+
+  keep(name: string, record: object): void {
+    this.options.records[name] = record;
+    this.options.kept?.(name);
   }
 
   async withSound(

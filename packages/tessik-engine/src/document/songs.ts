@@ -27,7 +27,7 @@ import { withPathsFrom } from './paths.ts';
 import { diskRefusal, Saving } from './saving.ts';
 import { OpenSong } from './song.ts';
 
-type Base = Omit<Context, 'songs' | 'onEvent'>;
+type Base = Omit<Context, 'songs' | 'tools' | 'onEvent'>;
 
 interface Entry {
   song: OpenSong;
@@ -36,7 +36,7 @@ interface Entry {
   key: string;
 }
 
-const NOTHING: Foreign = { fields: {}, tables: {} };
+const nothing = (): Foreign => ({ fields: {}, tables: {} });
 
 function checkName(path: string): void {
   if (path.toLowerCase().endsWith(ENDING) && basename(path) !== ENDING) return;
@@ -97,10 +97,11 @@ export class OpenSongs implements Songs {
       if (existsSync(path) && !overwrite)
         throw refusal(REFUSALS.pathRefused, '这里已经有同名的工程', 'A project of this name is already here');
       const tables = newTables(wanted);
-      const content = writeProject(tables, NOTHING);
+      const foreign = nothing();
+      const content = writeProject(tables, foreign);
       await this.write(path, content);
       this.drop(this.withKey(key));
-      return this.add({ path, key, tables, foreign: NOTHING, hash: hashOf(content) });
+      return this.add({ path, key, tables, foreign, hash: hashOf(content) });
     });
   }
 
@@ -196,6 +197,11 @@ export class OpenSongs implements Songs {
       emit: (event) => {
         saving.changed();
         emit(event);
+      },
+      records: foreign.fields,
+      kept: (record) => {
+        saving.changed();
+        emit({ ev: 'record', project: id, record });
       },
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
       checkAgent: (commands) =>

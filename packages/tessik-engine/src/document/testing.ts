@@ -28,6 +28,7 @@ export function songWith(commands: Command[] = []) {
       events.push(event);
       patch(copy, event.patches);
     },
+    records: {},
     checkAgent: () => undefined,
     intake: async (_, commands) => [...commands],
   });

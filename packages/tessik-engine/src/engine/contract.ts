@@ -103,6 +103,10 @@ export interface Song {
    * `controlPoints`. In no order. Lanes belong to the strip or track that they move.
    */
   rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][];
+  /** What the song's file keeps beside the tables, by name. It is no part of any step of undo. */
+  record(name: string): unknown;
+  /** Replaces such a record; it has to be one that JSON can hold. */
+  keep(name: string, record: object): void;
   /**
    * For commands that add sound files: reads from them what the commands leave out, and copies those that lie elsewhere
    * into the project.
@@ -128,11 +132,30 @@ export interface Songs {
   save(id: string): Promise<void>;
 }
 
+export interface ToolRun {
+  song: Song;
+  name: string;
+  actor: string;
+  reply: unknown;
+}
+
+/** All tools of all parts. */
+export interface Tools {
+  specs(): ToolSpec[];
+  /** Of the tools that only agents have. */
+  agentSpecs(): ToolSpec[];
+  /** Runs one as `project.tool` does, with the same checks. */
+  run(params: Params<'project.tool'>, call: Call): Promise<unknown>;
+  /** Hears of each that has run without a refusal. */
+  onRun(listener: (run: ToolRun) => void): void;
+}
+
 /** What every part of the engine is made with. */
 export interface Context {
   options: HostOptions;
   ports: EnginePorts;
   songs: Songs;
+  tools: Tools;
   /** Hears all that clients are told; gives the function that ends it. */
   onEvent(listener: (event: EngineEvent) => void): () => void;
   /** Milliseconds; the same in every thread of the process. */
@@ -144,6 +167,8 @@ export interface Context {
 export interface Part {
   methods: Methods;
   tools?: Tool[];
+  /** Tools that only agents have, and of which `engine.toolSpecs` doesn't tell. */
+  agentTools?: Tool[];
   features?: string[];
   shutdown?(): Promise<void>;
 }
@@ -151,4 +176,4 @@ export interface Part {
 export type MakePart = (context: Context) => Part;
 
 /** The part that holds the songs for all others. */
-export type MakeDocument = (context: Omit<Context, 'songs' | 'onEvent'>) => Part & { songs: Songs };
+export type MakeDocument = (context: Omit<Context, 'songs' | 'tools' | 'onEvent'>) => Part & { songs: Songs };

@@ -1,4 +1,11 @@
-import { DEFAULT_PPQ, type EngineEvent, REFUSALS, type Reply, type ToolSpecs } from '@lumivane/core/music';
+import {
+  DEFAULT_PPQ,
+  type EngineEvent,
+  REFUSALS,
+  type Reply,
+  type ToolSpec,
+  type ToolSpecs,
+} from '@lumivane/core/music';
 import { toolArguments } from './confine.ts';
 import type {
   Context,
@@ -10,6 +17,8 @@ import type {
   Methods,
   Part,
   Tool,
+  ToolRun,
+  Tools,
 } from './contract.ts';
 import { errorRecord, refusal } from './refusal.ts';
 
@@ -23,27 +32,40 @@ type Handler = (
 const isWithBytes = (answer: unknown): answer is { result: unknown; bin: Uint8Array } =>
   typeof answer === 'object' && answer !== null && 'bin' in answer && answer.bin instanceof Uint8Array;
 
-function toolMethods(tools: Map<string, Tool>, context: Context, setLang: (lang: string) => void): Methods {
-  return {
-    'engine.setLang': ({ lang }) => {
-      setLang(lang);
-      return {};
-    },
-    'engine.toolSpecs': () => {
-      const categories: ToolSpecs['categories'] = { read: [], edit: [], heavy: [] };
-      const specs = [...tools.values()].map(({ spec }) => spec);
-      for (const { category, name } of specs) categories[category].push(name);
-      return { tools: specs, categories };
-    },
-    'project.tool': ({ project, name, args, actor = 'human', confinePaths = false }, call) => {
+/** The tools of all parts, which the parts themselves may use once all are made. */
+function joinTools(contextOf: () => Context) {
+  const tools = new Map<string, Tool>();
+  const shown: ToolSpec[] = [];
+  const forAgents: ToolSpec[] = [];
+  const listeners = new Set<(run: ToolRun) => void>();
+  const joined: Tools = {
+    specs: () => shown,
+    agentSpecs: () => forAgents,
+    async run({ project, name, args, actor = 'human', confinePaths = false }, call) {
+      const context = contextOf();
       const song = context.songs.get(project);
       const tool = tools.get(name);
       if (!tool)
         throw refusal(REFUSALS.notAvailable, `引擎没有这个工具：${name}`, `The engine doesn't have this tool: ${name}`);
       const checked = toolArguments(tool.spec, args ?? {}, song, { actor, confinePaths, context });
-      return tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
+      const reply = await tool.run(song, checked, { ...call, actor, label: tool.spec.label[context.lang()] });
+      for (const listener of listeners) listener({ song, name, actor, reply });
+      return reply;
     },
+    onRun: (listener) => void listeners.add(listener),
   };
+  function add({ tools: own = [], agentTools = [] }: Part): void {
+    for (const tool of [...own, ...agentTools]) tools.set(tool.spec.name, tool);
+    shown.push(...own.map(({ spec }) => spec));
+    forAgents.push(...agentTools.map(({ spec }) => spec));
+  }
+  return { joined, add };
+}
+
+export function toolSpecsOf(specs: ToolSpec[]): ToolSpecs {
+  const categories: ToolSpecs['categories'] = { read: [], edit: [], heavy: [] };
+  for (const { category, name } of specs) categories[category].push(name);
+  return { tools: specs, categories };
 }
 
 /** Joins the parts to an engine. What it says that it can do is made from what they have. */
@@ -66,13 +88,19 @@ export const engineOf =
     const clockMs = () => performance.timeOrigin + performance.now();
     const base = { options, ports, clockMs, lang: () => lang };
     const document = makeDocument(base);
-    const context: Context = { ...base, onEvent, songs: document.songs };
+    const { joined: tools, add } = joinTools(() => context);
+    const context: Context = { ...base, onEvent, tools, songs: document.songs };
     const parts: Part[] = [document, ...makeParts.map((make) => make(context))];
+    for (const part of parts) add(part);
 
-    const tools = new Map(parts.flatMap((part) => part.tools ?? []).map((tool) => [tool.spec.name, tool]));
-    const own = toolMethods(tools, context, (wanted) => {
-      lang = wanted === 'en' ? 'en' : 'zh';
-    });
+    const own: Methods = {
+      'engine.setLang': (params) => {
+        lang = params.lang === 'en' ? 'en' : 'zh';
+        return {};
+      },
+      'engine.toolSpecs': () => toolSpecsOf(tools.specs()),
+      'project.tool': tools.run,
+    };
     const methods = new Map<string, Handler>();
     methods.set('host.ping', () => ({ clockMs: clockMs() }));
     for (const part of [own, ...parts.map((one) => one.methods)])
@@ -116,7 +144,7 @@ export const engineOf =
         pid: process.pid,
         ppq: DEFAULT_PPQ,
         methods: [...methods.keys()],
-        tools: [...tools.keys()],
+        tools: tools.specs().map(({ name }) => name),
         features: ['toolSpecs', 'tool.confinePaths', ...parts.flatMap((part) => part.features ?? [])],
       },
       clockMs,

@@ -1,0 +1,226 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import {
+  type AutoStep,
+  type BriefState,
+  type HistoryItem,
+  type OpenProject,
+  type Reply,
+  type RoundEnd,
+  STAGES,
+  type StageBegin,
+  type StageStatus,
+} from '@lumivane/core/music';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createEngine } from '../index.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'stages-'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+async function start(bars = 4) {
+  const engine = createEngine(
+    { nativePath: '', libraryRoot: join(folder, 'sounds'), idleExitMs: 60_000, lang: 'en' },
+    {
+      emit: () => undefined,
+      save: (path, content) => writeFile(path, content),
+      cacheFolder: join(folder, 'cache'),
+      log: () => undefined,
+    },
+  );
+  const ask = (method: string, params: object = {}) =>
+    new Promise<Reply>((resolve) => void engine.request(method, params, resolve));
+  async function call<T>(method: string, params: object = {}): Promise<T> {
+    const reply = await ask(method, params);
+    if (!reply.ok) throw new Error(`${reply.error.code}: ${reply.error.message}`);
+    return reply.result as T;
+  }
+  const path = join(folder, 'Rain.tessik.json');
+  const song = { title: 'Rain', bpm: 240, timeSignature: [4, 4], bars };
+  const opened = await call<OpenProject>('project.open', { path }).catch(() =>
+    call<OpenProject>('project.create', { path, new: song }),
+  );
+  const { project } = opened;
+  const stage = <T = StageStatus>(args: object, actor?: string) => call<T>('agent.stage', { project, args, actor });
+  const tool = (name: string, args: object) => call('project.tool', { project, name, args, actor: 'agent:1-a' });
+  const stop = () => new Promise<void>((done) => engine.shutdown(done));
+  return { project, ask, call, stage, tool, stop };
+}
+
+const section = { type: 'verse', startBar: 1, endBar: 4 };
+const tracks = ['a', 'b', 'c'].map((id) => ({
+  cmd: 'addTrack',
+  track: { id, name: id, kind: 'instrument', instrument: { engine: 'synth', program: 0 } },
+}));
+const melody = ['a', 'b', 'c'].map((trackId) => ({
+  cmd: 'writeBarClip',
+  trackId,
+  startBar: 1,
+  endBar: 4,
+  bars: [{ barNumber: 1, notes: [{ onsetTickInBar: 0, durationTicks: 960, midiPitch: 60, velocity: 60 }] }],
+}));
+
+it('goes on only when a stage has what it needs, passes what a song has no use for, and is kept with the song', async () => {
+  const { stage, tool, stop, ask, project } = await start();
+  expect(await stage({ action: 'status' })).toMatchObject({ started: false, stage: null });
+  await stage({ action: 'start' });
+  const early = await ask('agent.stage', { project, args: { action: 'advance' } });
+  expect(early).toMatchObject({ error: { code: 'flow.not_ready', message: expect.stringContaining('no sections') } });
+  await tool('tessik_set_blueprint', { sections: [section] });
+  await tool('tessik_edit', { commands: [...tracks, melody[0]] });
+  await tool('tessik_stage', { action: 'advance' });
+  expect(await stage({ action: 'advance' })).toMatchObject({ stage: 'arrangement', exitCheck: { ok: false } });
+  for (const args of [
+    { action: 'set_policy', unattendedStall: true },
+    { action: 'take_over', stage: 'blueprint' },
+  ])
+    expect(await ask('agent.stage', { project, args, actor: 'agent:1' })).toMatchObject({
+      error: { code: 'flow.user_only' },
+    });
+  await stage({ action: 'take_over', stage: 'composition', reason: 'a sadder tune' });
+  expect(await stage({ action: 'prompt' })).toMatchObject({ prompt: expect.stringContaining('a sadder tune') });
+  await stop();
+
+  const again = await start();
+  expect(await again.stage({ action: 'status' })).toMatchObject({
+    stage: 'composition',
+    takenOver: { from: 'arrangement' },
+  });
+  expect(await again.stage({ action: 'hand_back' })).toMatchObject({ stage: 'arrangement' });
+  await again.stop();
+});
+
+it('leaves the user’s own words in the brief alone, and tells each stage what concerns it', async () => {
+  const { stage, tool, stop, ask, project } = await start();
+  await stage({ action: 'set_brief', brief: { mood: ['calm'], rhythm: { bpm: 90 } } });
+  await tool('tessik_stage', {
+    action: 'set_brief',
+    brief: { rhythm: { bpm: 140, swing: 0.6 }, mix: { reverb: 'hall' } },
+  });
+  const { brief, provenance, briefRev, userWritten } = await stage<BriefState>({ action: 'brief' });
+  expect(brief).toEqual({ mood: ['calm'], rhythm: { bpm: 90, swing: 0.6 }, mix: { reverb: 'hall' } });
+  expect(userWritten).toEqual({ mood: ['calm'], rhythm: { bpm: 90 } });
+  expect([provenance['rhythm.bpm'], provenance['rhythm.swing'], briefRev]).toEqual(['user', 'agent', 2]);
+  expect(await stage({ action: 'brief_view', stage: 'mixing' })).toMatchObject({
+    view: 'Basics\n- Mood: calm\nMix and master\n- Reverb: hall',
+  });
+  const wrong = (brief: object) => ask('agent.stage', { project, args: { action: 'set_brief', brief } });
+  expect(await wrong({ rhythm: { bpm: 9 } })).toMatchObject({
+    error: { message: expect.stringContaining('between 20 and 400') },
+  });
+  expect(await wrong({ genre: 'pop' })).toMatchObject({ error: { message: expect.stringContaining('styleTags') } });
+  await stop();
+});
+
+it('reminds an agent of a stage only when it takes part in the stages', async () => {
+  const { project, call, stage, tool, stop } = await start();
+  await stage({ action: 'start' });
+  const begun = await call<StageBegin>('agent.stageBegin', { project, toolDecl: 'auto', lang: 'en' });
+  const sizes = begun.tools?.declare?.map(({ name, parameters }) => [
+    name,
+    Object.keys(parameters.properties as object).length,
+  ]);
+  expect(sizes).toContainEqual(['tessik_export_master', 0]);
+  expect(sizes).toContainEqual(['tessik_set_blueprint', 7]);
+  let round = 0;
+  const end = (turn: string, calls: string[][], reset = false) =>
+    call<RoundEnd>('agent.roundEnd', {
+      ...{ project, stage: 'blueprint', roundId: `${turn}-${++round}`, reset },
+      calls: calls.map(([name, action]) => ({ id: '1', name, action, args: {}, ok: true })),
+    });
+  expect(await end('a', [['tessik_edit']], true)).toMatchObject({ decision: { decision: 'continue' } });
+  expect(await end('a', [])).toMatchObject({ decision: { decision: 'continue' } });
+  await end('b', [['tessik_stage', 'start']], true);
+  expect(await end('b', [])).toMatchObject({
+    decision: { decision: 'nudge' },
+    note: { text: expect.stringContaining('no tracks') },
+  });
+  for (let n = 0; n < 11; n++) await end('b', [['tessik_get_ir_view']]);
+  expect(await end('b', [['tessik_get_ir_view']])).toMatchObject({ decision: { decision: 'stop' } });
+  await tool('tessik_edit', { commands: tracks });
+  expect(await end('b', [['tessik_edit']])).toMatchObject({ decision: { decision: 'continue' } });
+  await stop();
+});
+
+type Calls = [name: string, args: object][];
+
+it('leads a model through all eight stages, and never passes one without the user’s consent', async () => {
+  const { project, call, stage, stop } = await start();
+  const open = (config: object) =>
+    call<{ ok: boolean; runId: string; error?: string }>('agent.harnessRunOpen', {
+      project,
+      mode: 'unattended',
+      ...config,
+    });
+  expect(await open({ utterance: 'Rain', grant: true })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('flow.fixture_only'),
+  });
+  const { runId } = await open({ utterance: 'A song about rain', storeBrief: true });
+  const feed = (calls: Calls, text = '') => {
+    const toolCalls = calls.map(([name, args], index) => ({ id: String(index), name, args }));
+    const message = { role: 'model', text, tool_calls: toolCalls };
+    return call<AutoStep>('agent.harnessFeed', { project, runId, reply: { text, toolCalls }, message });
+  };
+  const first = await call<AutoStep>('agent.harnessNext', { project, runId });
+  expect(first.request?.messages[0]?.text).toContain('A song about rain');
+
+  expect((await feed([['tessik_audio_tool', { inputs: ['/etc/passwd'] }]])).effects).toMatchObject([
+    { reply: { ok: false } },
+  ]);
+  expect(await feed([], 'Shall I?')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('[flow.policy_required]'),
+  });
+  await stage({ action: 'set_policy', unattendedStall: true });
+
+  const next = { action: 'advance' };
+  const steps: Calls[] = [
+    [
+      ['tessik_set_blueprint', { sections: [section] }],
+      ['tessik_edit', { commands: tracks }],
+      ['tessik_stage', next],
+    ],
+    [['tessik_edit', { commands: [melody[0], { cmd: 'addTrack', track: { id: 'v', name: 'Voice', kind: 'vocal' } }] }]],
+    [],
+  ];
+  const seen: string[] = [];
+  for (const calls of [...steps]) seen.push(...begun(await feed(calls)));
+  const words = [
+    { barNumber: 1, notes: [{ onsetTickInBar: 0, durationTicks: 960, midiPitch: 60, lyric: { text: 'rain' } }] },
+  ];
+  const sung = { cmd: 'writeBarClip', trackId: 'v', startBar: 1, endBar: 1, bars: words };
+  const later: Calls[] = [
+    [
+      ['tessik_edit', { commands: [sung] }],
+      ['tessik_stage', next],
+    ],
+    [
+      ['tessik_edit', { commands: melody.slice(1) }],
+      ['tessik_stage', next],
+    ],
+    [['tessik_list_blobs', { trackId: 'v', audioClipId: 'none' }]],
+    [],
+    [
+      ['tessik_bounce_and_probe', {}],
+      ['tessik_stage', next],
+    ],
+  ];
+  for (const calls of later) seen.push(...begun(await feed(calls)));
+  const exported = await feed([
+    ['tessik_export_master', { preset: 'custom', custom: { outputs: [{ format: 'wav', bitDepth: 16 }] } }],
+    ['tessik_stage', next],
+  ]);
+  expect(exported).toMatchObject({ ok: true, do: 'done' });
+  expect(['blueprint', ...seen]).toEqual(STAGES);
+  expect(await stage({ action: 'status' })).toMatchObject({ complete: true });
+  const { items } = await call<{ items: HistoryItem[] }>('project.history', { project });
+  expect(items).toHaveLength(1);
+  await stop();
+}, 60_000);
+
+const begun = ({ effects }: AutoStep): string[] =>
+  effects.flatMap((effect) => (effect.type === 'event' ? [String(effect.fields.stage)] : []));
