@@ -31,6 +31,12 @@ it('makes a beat with the pointer alone, plays it after any click, and goes on w
   await expect.poll(() => page.locator('.mu-place output').textContent(), soon).not.toBe('1.1');
   expect(await solo.getAttribute('aria-pressed')).toBe('true');
 
+  // Both playheads run on, and follow each jump.
+  const lines = page.locator('.mu-playhead, .mu-roll-playhead');
+  const places = () => lines.evaluateAll((all) => all.map((line) => line.getBoundingClientRect().x));
+  const before = await places();
+  await expect.poll(async () => (await places()).every((x, i) => x > before[i]! + 5), soon).toBe(true);
+
   // The meters move in a mixer that opens while it plays.
   await page.getByRole('button', { name: '回到开头' }).click();
   await page.getByText('混音台', { exact: true }).click();

@@ -55,6 +55,12 @@ export class PlayheadClock {
     return () => this.#listeners.delete(listener);
   }
 
+  /** How fast the playhead moves now. */
+  get ticksPerSecond(): number {
+    const event = this.latest;
+    return event?.playing ? this.#ticksPerSample * event.sampleRate * event.rate : 0;
+  }
+
   read(at: number = this.#options.now()): PlayheadReading {
     const event = this.latest;
     if (!event) {

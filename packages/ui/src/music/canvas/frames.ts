@@ -1,3 +1,8 @@
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+
+/** While a song plays its playhead moves by itself, and what else follows it may come so much later. */
+const FOLLOW_MS = 100;
+
 /** Something that paints itself when its content changed. */
 export interface Layer {
   /** Names the group that is invalidated together, such as `arrange`. */
@@ -8,7 +13,6 @@ export interface Layer {
 const layers = new Set<Layer>();
 const stale = new Set<Layer>();
 const callbacks = new Set<(now: number) => void>();
-const players = new Set<object>();
 let frame = 0;
 
 function run(now: number): void {
@@ -18,14 +22,14 @@ function run(now: number): void {
     stale.delete(layer);
     if (layers.has(layer)) layer.paint();
   }
-  if (players.size > 0 || stale.size > 0) request();
+  if (stale.size > 0) request();
 }
 
 function request(): void {
   if (frame === 0) frame = requestAnimationFrame(run);
 }
 
-/** The one frame loop of all music canvases. It rests unless something plays or is to be painted. */
+/** The one frame loop of all music canvases. It rests until somebody asks for a frame, as the playhead's reports do. */
 export const musicFrames = {
   request,
   /** Called in every frame before the layers are painted. */
@@ -33,6 +37,17 @@ export const musicFrames = {
     callbacks.add(callback);
     request();
     return () => void callbacks.delete(callback);
+  },
+  /** Frames when the playhead starts, stops or jumps, and a few each second while it runs. */
+  follow(playhead: ProjectClient['playhead']): () => void {
+    let shown = { playing: false, jumpGen: -1, at: 0 };
+    return playhead.subscribe(() => {
+      const { playing = false, jumpGen = -1 } = playhead.latest ?? {};
+      const at = performance.now();
+      if (playing === shown.playing && jumpGen === shown.jumpGen && playing && at - shown.at < FOLLOW_MS) return;
+      shown = { playing, jumpGen, at };
+      request();
+    });
   },
   add(layer: Layer): () => void {
     layers.add(layer);
@@ -50,11 +65,5 @@ export const musicFrames = {
   invalidateGroup(group: string): void {
     for (const layer of layers) if (layer.group === group) stale.add(layer);
     request();
-  },
-  /** While anybody plays, frames follow each other without being asked for. */
-  setPlaying(owner: object, playing: boolean): void {
-    if (playing) players.add(owner);
-    else players.delete(owner);
-    if (playing) request();
   },
 };

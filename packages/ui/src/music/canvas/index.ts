@@ -13,3 +13,4 @@ export {
   type SlotColors,
   TRACK_SLOTS,
 } from './palette.ts';
+export { PlayheadLine } from './playhead-line.ts';

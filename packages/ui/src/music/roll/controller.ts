@@ -18,6 +18,7 @@ import {
   createPaletteSource,
   musicFrames,
   type PaletteSource,
+  PlayheadLine,
   TRACK_SLOTS,
 } from '../canvas/index.ts';
 import { IssueIndex } from '../edits/index.ts';
@@ -118,12 +119,14 @@ export class PianoRollController implements Roll {
     dirty: false,
   };
   #linting: ReturnType<typeof setTimeout> | undefined;
-  #headX = Number.NaN;
+  #headX: number | null = null;
+  readonly #line: PlayheadLine;
 
   constructor(project: ProjectClient, trackId: string, elements: RollElements) {
     this.#project = project;
     this.trackId = trackId;
     this.#el = elements;
+    this.#line = new PlayheadLine(elements.playhead);
     this.#palette = createPaletteSource(elements.root);
     this.#scene = this.#newScene();
     this.view = new RollViewport(this.#scene, project, trackId);
@@ -192,7 +195,7 @@ export class PianoRollController implements Roll {
         if (now.selClips !== before.selClips) this.view.revealClips(now.selClips);
       }),
       musicFrames.onFrame((now) => this.frame(now)),
-      project.playhead.subscribe(() => musicFrames.request()),
+      musicFrames.follow(project.playhead),
       project.onLint((track) => {
         if (track === trackId) this.scheduleLint();
       }),
@@ -363,7 +366,6 @@ export class PianoRollController implements Roll {
     keys.resize(keyW, height);
     ruler.resize(width, ROLL_RULER.h);
     vel.resize(width, Math.max(1, lane.clientHeight));
-    this.#headX = Number.NaN;
     this.#scene.laneH = lane.clientHeight;
     this.view.move({ width, height });
     this.view.copyStore();
@@ -386,11 +388,11 @@ export class PianoRollController implements Roll {
     if (this.#drag) this.step(now);
     const { width } = this.#scene.view;
     const x = this.view.playheadX(this.#drag === null);
-    const density = this.#layers.grid.density;
-    const shown = x < -1 || x > width + 1 ? -1e4 : Math.round(x * density) / density;
-    if (shown === this.#headX) return;
-    this.#headX = shown;
-    this.#el.playhead.style.transform = `translateX(${shown}px)`;
+    const { density } = this.#layers.grid;
+    const isHidden = x < -1 || x > width + 1;
+    this.#headX = isHidden ? null : Math.round(x * density) / density;
+    const speed = this.#project.playhead.ticksPerSecond * this.#scene.view.pxPerTick;
+    this.#line.place(isHidden ? -1e4 : x, isHidden ? 0 : speed, density);
   }
 
   #paintOverlay(painter: CanvasPainter): void {
@@ -832,7 +834,7 @@ export class PianoRollController implements Roll {
     selection: this.selected(),
     dragging: this.dragging,
     held: this.edits.held !== null,
-    playhead: this.#headX < 0 ? null : this.#headX,
+    playhead: this.#headX,
     pending: this.edits.pending,
     issues: this.issues.size,
     ...sceneState(this.#scene),
@@ -846,6 +848,7 @@ export class PianoRollController implements Roll {
     this.tips.hide();
     this.view.dispose();
     for (const layer of Object.values(this.#layers)) layer.dispose();
+    this.#line.dispose();
     this.#palette.dispose();
     usePianoRoll.setState({ tip: null, lyric: null, quantHover: false, selCount: 0, capturing: false });
   }

@@ -1,5 +1,4 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { musicFrames } from '../canvas/index.ts';
 import {
   clamp,
   fitRollToRange,
@@ -196,7 +195,6 @@ export class RollViewport {
     if (playing !== head.playing) {
       head.playing = playing;
       head.follows = true;
-      musicFrames.setPlaying(this, playing);
     }
     const jumped = jumpGen !== head.jumpGen;
     head.jumpGen = jumpGen;
@@ -213,6 +211,5 @@ export class RollViewport {
   dispose(): void {
     clearTimeout(this.#saving);
     saveRollView(this.#project.path);
-    musicFrames.setPlaying(this, false);
   }
 }

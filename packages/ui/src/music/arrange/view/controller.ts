@@ -92,7 +92,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     clearTimeout(this.#zoomEnd);
     for (const end of this.#ends.splice(0)) end();
     for (const painter of Object.values(this.painters)) painter.dispose();
-    musicFrames.setPlaying(this, false);
+    this.line.dispose();
     this.palette.dispose();
     this.cache.clear();
   }
@@ -343,7 +343,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     const all = () => musicFrames.invalidateGroup('arrange');
     this.#ends.push(
       musicFrames.onFrame(() => this.frame()),
-      project.playhead.subscribe(musicFrames.request),
+      musicFrames.follow(project.playhead),
       project.mirror.subscribe((change) => {
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
         if (!model.update(change)) return;

@@ -1,6 +1,6 @@
 import { barStartTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { type CanvasPalette, musicFrames } from '../../canvas/index.ts';
+import { type CanvasPalette, PlayheadLine } from '../../canvas/index.ts';
 import {
   clamp,
   moveArrangeView,
@@ -42,11 +42,13 @@ export abstract class Viewport {
   lastJump = -1;
   lastX: number | null = null;
   lastHidden = true;
+  readonly line: PlayheadLine;
 
   constructor(project: ProjectClient, els: ArrangeElements, pal: CanvasPalette) {
     this.project = project;
     this.els = els;
     this.model = new ArrangeModel(project.mirror);
+    this.line = new PlayheadLine(els.playhead);
     setRowOrder(this.model.order);
     this.scene = {
       v: { pxPerTick: 0.03, originTick: 0, width: 0 },
@@ -81,7 +83,6 @@ export abstract class Viewport {
     if (playing !== this.playing) {
       this.playing = playing;
       if (playing) this.follow = true;
-      musicFrames.setPlaying(this, playing);
     }
     const { width } = this.scene.v;
     let x = xOf(this.scene.v, tick);
@@ -101,10 +102,9 @@ export abstract class Viewport {
       this.lastHidden = hidden;
       style.visibility = hidden ? 'hidden' : 'visible';
     }
-    const snapped = Math.round(x * this.dpr) / this.dpr;
-    if (hidden || snapped === this.lastX) return;
-    this.lastX = snapped;
-    style.transform = `translateX(${snapped}px)`;
+    if (hidden) return;
+    this.lastX = Math.round(x * this.dpr) / this.dpr;
+    this.line.place(x, this.project.playhead.ticksPerSecond * this.scene.v.pxPerTick, this.dpr);
   }
 
   onWheel = (event: WheelEvent): void => {
