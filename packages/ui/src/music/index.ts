@@ -15,6 +15,7 @@ import './samples/parts.ts';
 import './song/parts.ts';
 import './spectrum/parts.ts';
 import './typing/parts.ts';
+import './vocal/parts.ts';
 
 export { MusicScreen } from './mode/index.ts';
 export { musicContextText } from './session/index.ts';

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef, useState } from 'react';
 import { useTable } from '../mirror/index.ts';
+import { useVocalCapabilities } from '../singers/index.ts';
 import { rollTimeline, usePianoRoll, useRecording } from '../state/index.ts';
 import { LaneCanvas } from './lanes/LaneCanvas.tsx';
 import { laneInfo, laneRowOf, targetsOf } from './lanes/targets.ts';
@@ -22,12 +23,16 @@ const defaultControllers = () =>
     has: new Set(),
   }).flatMap(({ key, group }) => (group === 'controller' ? key : []));
 
+/** Drawn by whoever writes phonemes. */
+const PHONEMES = 'phonemes';
+
 /** The lanes that the roll offers for a track. */
 export function rollLaneKeys(project: ProjectClient, trackId: string): string[] {
   const kind = project.mirror.getRow('tracks', trackId)?.kind;
   if (kind === 'vocal')
     return [
       'velocity',
+      PHONEMES,
       ...targetsOf(project, trackId).flatMap(({ key, group }) => (group === 'expression' ? key : [])),
     ];
   if (kind !== 'instrument') return ['velocity'];
@@ -35,13 +40,16 @@ export function rollLaneKeys(project: ProjectClient, trackId: string): string[] 
   return [...new Set(['velocity', ...defaultControllers(), ...own])];
 }
 
+const OWN_NAMES: Record<string, () => string> = { velocity: () => tx('力度'), [PHONEMES]: () => tx('音素') };
 const nameOf = (project: ProjectClient, trackId: string, key: string) =>
-  key === 'velocity' ? tx('力度') : laneInfo(project, trackId, key).name;
+  OWN_NAMES[key]?.() ?? laneInfo(project, trackId, key).name;
 
 /** The chosen lane, where the track has it. */
 export function RollLanePicker({ project, trackId }: RollLaneProps) {
   const chosen = useRecording((recording) => recording.lane);
   useTable(project.mirror, 'controlPoints');
+  useVocalCapabilities(project, trackId);
+  const why = new Map(targetsOf(project, trackId).flatMap((entry) => (entry.disabled ? [[entry.key, entry.why]] : [])));
   const keys = rollLaneKeys(project, trackId);
   const lane = keys.includes(chosen) ? chosen : 'velocity';
   return (
@@ -53,7 +61,7 @@ export function RollLanePicker({ project, trackId }: RollLaneProps) {
       onChange={(event) => useRecording.setState({ lane: event.target.value })}
     >
       {keys.map((key) => (
-        <option key={key} value={key}>
+        <option key={key} value={key} disabled={why.has(key)} title={why.get(key)}>
           {`${nameOf(project, trackId, key)}${laneRowOf(project, trackId, key) ? ' •' : ''}`}
         </option>
       ))}
@@ -79,7 +87,7 @@ export function RollControllerLane({ project, trackId, probes }: RollLaneProps &
   const width = usePianoRoll((roll) => roll.width);
   const place = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState(0);
-  const offered = lane !== 'velocity' && rollLaneKeys(project, trackId).includes(lane);
+  const offered = !(lane in OWN_NAMES) && rollLaneKeys(project, trackId).includes(lane);
   useEffect(() => {
     const element = place.current;
     if (!element || !offered) return;

@@ -86,6 +86,15 @@ export const rollLanes = register<
   }
 >();
 
+/** More of the piano roll: over its notes, over the lane below them, and beside the choice of that lane. */
+export const rollParts = register<
+  Placed & {
+    where: 'notes' | 'lane' | 'picker';
+    /** Colours come from the probes within `probes`. */
+    component: ComponentType<WithProject & { trackId: string; probes: HTMLElement }>;
+  }
+>();
+
 /** Controls of the piano roll's toolbar. */
 export const rollTools = register<Placed & { component: ComponentType<WithProject & { trackId: string }> }>();
 

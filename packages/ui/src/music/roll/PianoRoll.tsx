@@ -5,14 +5,13 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../canvas/index.ts';
 import { useRow, useTrackRevision } from '../mirror/index.ts';
 import { PanelResizer } from '../panels/index.ts';
-import { rollLanes } from '../places/index.ts';
+import { rollLanes, rollParts } from '../places/index.ts';
 import { dragLoopOnRuler } from '../ruler/index.ts';
 import { musicClient, musicContextLines } from '../session/index.ts';
 import { rollTimeline, showRoll, useArrangeView, usePianoRoll, useRecording, VELOCITY_LANE } from '../state/index.ts';
 import { clipActive, onClipboard } from './clipboard-events.ts';
 import { PianoRollController } from './controller.ts';
 import { setRollController } from './current.ts';
-import { OperatorMenu } from './operators/OperatorMenu.tsx';
 import { ROLL_RULER } from './paint-sides.ts';
 import { RollLyricInput } from './RollLyricInput.tsx';
 import { RollSingability } from './RollSingability.tsx';
@@ -108,6 +107,13 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
     dragLoopOnRuler(event.currentTarget, { view, map, layout: ROLL_RULER }, event.nativeEvent);
   };
   const [lanes] = rollLanes.all();
+  const parts = (place: 'notes' | 'lane' | 'picker') =>
+    controller &&
+    probes &&
+    rollParts
+      .all()
+      .filter(({ where }) => where === place)
+      .map(({ id, component: Part }) => <Part key={id} project={project} trackId={trackId} probes={probes} />);
   const ownLane = chosenLane === 'velocity' || !lanes;
   return (
     <section
@@ -140,13 +146,14 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
         {canvas('overlay')}
         <div ref={playhead} className="mu-roll-playhead" aria-hidden />
         {!hasClips && <p className="mu-roll-hint">{tx('先在轨道上画一个片段')}</p>}
+        {parts('notes')}
         <RollTip />
         <RollSingability project={project} trackId={trackId} />
         {controller && lyric && <RollLyricInput controller={controller} id={lyric.id} />}
       </div>
       <div className="mu-au-roll-name" hidden={laneAuto}>
         {lanes ? <lanes.picker project={project} trackId={trackId} /> : tx('力度')}
-        {track?.kind === 'vocal' && <OperatorMenu project={project} />}
+        {parts('picker')}
       </div>
       <div className="mu-roll-lane" style={{ height: laneAuto ? 0 : laneH }}>
         <PanelResizer
@@ -163,6 +170,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
           {canvas('vel', tx('力度'))}
         </div>
         {!ownLane && lanes && probes && <lanes.lane project={project} trackId={trackId} probes={probes} />}
+        {parts('lane')}
       </div>
     </section>
   );

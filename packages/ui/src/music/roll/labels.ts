@@ -1,5 +1,4 @@
-import type { Issue, VocalMode } from '@lumivane/core/music';
-import type { ProjectClient } from '@lumivane/tessik-client/client';
+import type { Issue } from '@lumivane/core/music';
 import { EXTENSION_MARKS, HYPHEN_MARKS, NOTE_FLAGS, type NoteColumns } from './columns.ts';
 
 /** What a note's label is made from. */
@@ -70,21 +69,4 @@ export function rapMarksOf(cols: NoteColumns, i: number): RapMarks | null {
   const { stress = 0, nudge = 0, slot } = flow;
   if (stress === 0 && nudge === 0 && slot === undefined) return null;
   return { stress, nudge, slot: slot === undefined ? null : -nudge };
-}
-
-const RAP: VocalMode = 'rap';
-const rapTracks = new Map<string, { rev: number; rap: boolean }>();
-
-/** Whether somebody speaks on this track. */
-export function isRapTrack({ handle, mirror }: Pick<ProjectClient, 'handle' | 'mirror'>, trackId: string): boolean {
-  if (mirror.getRow('tracks', trackId)?.kind !== 'vocal') return false;
-  const key = `${handle}/${trackId}`;
-  const rev = mirror.trackRevision(trackId);
-  const known = rapTracks.get(key);
-  if (known?.rev === rev) return known.rap;
-  const speaks = (clip: string) =>
-    [...mirror.noteIdsOfClip(clip)].some((note) => mirror.getRow('notes', note)?.vocalMode === RAP);
-  const rap = [...mirror.clipIdsOfTrack(trackId)].some(speaks);
-  rapTracks.set(key, { rev, rap });
-  return rap;
 }

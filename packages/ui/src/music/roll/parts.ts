@@ -1,8 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import { dialogs, editorTabs, gestures, keyOwners } from '../places/index.ts';
+import { editorTabs, gestures, keyOwners } from '../places/index.ts';
 import { rollController } from './current.ts';
 import { handleRollKey } from './keys.ts';
-import { OperatorDialog } from './operators/OperatorMenu.tsx';
 import { PianoRoll } from './PianoRoll.tsx';
 
 editorTabs.add({ id: 'roll', label: () => tx('钢琴卷帘'), component: PianoRoll });
@@ -12,4 +11,3 @@ gestures.add({
   cancel: () => void rollController()?.cancelGesture(),
 });
 keyOwners.add({ id: 'roll', order: 60, take: (event) => handleRollKey(event) });
-dialogs.add({ id: 'operator', component: OperatorDialog });

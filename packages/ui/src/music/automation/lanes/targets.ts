@@ -1,6 +1,7 @@
 import { getLang, tx } from '@lumivane/core/i18n';
 import type { AutomationTarget, ControlPointRow, LaneRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { isRapTrack, knownCapabilities } from '../../singers/index.ts';
 import {
   automationTargets,
   groupLabel,
@@ -35,12 +36,16 @@ const busNameIn =
 export function targetsOf(project: ProjectClient, owner: string): TargetEntry[] {
   const { mirror } = project;
   const strip = mirror.getRow('strips', owner);
+  const caps = knownCapabilities(project, owner);
   return automationTargets({
     kind: mirror.getRow('tracks', owner)?.kind ?? 'audio',
     sends: strip?.sends?.map(({ bus }) => bus) ?? [],
     busName: busNameIn(project),
     auto: cachedAutomatableParams(project, owner),
     inserts: strip?.inserts ?? [],
+    caps,
+    capsNote: caps?.note,
+    rap: isRapTrack(project, owner),
     has: new Set(laneIndex(mirror).byOwner.get(owner)?.keys()),
     english: getLang() !== 'zh',
   });

@@ -7,6 +7,7 @@ import type {
   StripParam,
   TrackKind,
 } from '@lumivane/core/music';
+import { ampInsertLabel } from '../../singers/index.ts';
 
 const CONTROLLERS: Record<string, () => string> = {
   sustain: () => tx('延音踏板'),
@@ -143,7 +144,8 @@ export function targetLabel(
       return EXPRESSIONS[target.param]?.() ?? target.param;
     case 'insert': {
       const insert = inserts.find(({ id }) => id === target.insertId);
-      const effect = insert ? EFFECT_NAMES[insert.node.type]() : target.insertId;
+      const known = insert && (ampInsertLabel(insert.node, insert.record) ?? EFFECT_NAMES[insert.node.type]());
+      const effect = known ?? target.insertId;
       return `${effect} · ${name ?? target.param}`;
     }
     default:

@@ -1,12 +1,4 @@
-import {
-  barStartTick,
-  bpmAt,
-  buildBarMap,
-  type Command,
-  PROJECT_ROW,
-  tempoSegments,
-  type VocalMode,
-} from '@lumivane/core/music';
+import { barStartTick, bpmAt, buildBarMap, type Command, PROJECT_ROW, tempoSegments } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { laneIndex, laneSpecOf } from '../../automation/model/index.ts';
 import { commitEdit } from '../../edits/index.ts';
@@ -36,8 +28,4 @@ export async function applyOperator(project: ProjectClient, record: OperatorReco
     return { cmd: 'replaceLaneRange', target, ...stretch, points: normal };
   });
   await commitEdit(commands, label);
-}
-
-export async function setSingingMode(noteIds: readonly string[], vocalMode: VocalMode, label: string): Promise<void> {
-  await commitEdit([{ cmd: 'setNoteProps', noteIds: [...noteIds], vocalMode }], label);
 }

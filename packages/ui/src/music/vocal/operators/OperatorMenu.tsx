@@ -6,8 +6,12 @@ import { useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { laneSpecOf } from '../../automation/model/index.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
+import { useRow } from '../../mirror/index.ts';
+import { dialogs } from '../../places/index.ts';
+import { canShape, canSingAs, knownCapabilities, useVocalCapabilities } from '../../singers/index.ts';
 import { currentRoll, type DialogRecord, openMusicDialog, useRecording } from '../../state/index.ts';
-import { applyOperator, setSingingMode } from './apply.ts';
+import { setRapMode } from '../rap/tools.ts';
+import { applyOperator } from './apply.ts';
 import { OPERATORS, type OperatorKind, type OperatorValues, operatorParam, operatorRecord } from './records.ts';
 
 const MODES: readonly [VocalMode, () => string][] = [
@@ -17,11 +21,19 @@ const MODES: readonly [VocalMode, () => string][] = [
   ['whisper', () => tx('耳语')],
 ];
 
-function itemsOf(project: ProjectClient, lane: string): MenuItem[] {
+const canOpen = (kind: string) => dialogs.all().some(({ id }) => id === kind);
+
+async function sing(trackId: string, noteIds: readonly string[], mode: VocalMode): Promise<void> {
+  const done = await setRapMode(trackId, noteIds, mode);
+  if (done === 'need_pitch') openMusicDialog({ kind: 'rap-pitch', trackId, noteIds, mode });
+}
+
+function itemsOf(project: ProjectClient, trackId: string, lane: string): MenuItem[] {
   const roll = currentRoll();
   const selected = roll?.selected() ?? [];
   const disabled = selected.length === 0 || !roll?.canEdit();
   const chosen = lane.startsWith('expr.') ? lane.slice('expr.'.length) : 'pitch';
+  const caps = knownCapabilities(project, trackId);
   const modes = new Set(selected.map((id) => project.mirror.getRow('notes', id)?.vocalMode ?? 'normal'));
   return [
     ...OPERATORS.map(({ kind, label }): MenuItem => {
@@ -30,8 +42,14 @@ function itemsOf(project: ProjectClient, lane: string): MenuItem[] {
         if (kind === 'clear') void applyOperator(project, operatorRecord(kind, param, {}), label());
         else openMusicDialog({ kind: 'operator', operator: kind, param });
       };
-      return { id: `op-${kind}`, label: kind === 'clear' ? label() : `${label()}…`, disabled, run };
+      const name = kind === 'clear' ? label() : `${label()}…`;
+      return { id: `op-${kind}`, label: name, disabled: disabled || !canShape(caps, param), run };
     }),
+    { separator: true },
+    ...(canOpen('tune')
+      ? [{ id: 'tune', label: tx('人声调教…'), run: () => openMusicDialog({ kind: 'tune', trackId }) }]
+      : []),
+    { id: 'rap', label: tx('说唱工具…'), run: () => openMusicDialog({ kind: 'rap', trackId }) },
     { separator: true },
     { heading: tx('唱法') },
     ...MODES.map(
@@ -40,17 +58,20 @@ function itemsOf(project: ProjectClient, lane: string): MenuItem[] {
         label: label(),
         radio: true,
         checked: modes.size === 1 && modes.has(mode),
-        disabled,
-        run: () => void setSingingMode(selected, mode, tx('唱法')),
+        disabled: disabled || !canSingAs(caps, mode),
+        run: () => void sing(trackId, selected, mode),
       }),
     ),
   ];
 }
 
 /** Shapes the expression of the selected notes of a voice. */
-export function OperatorMenu({ project, lane }: { project: ProjectClient; lane?: string }) {
-  const chosen = useRecording((recording) => recording.lane);
+export function OperatorMenu({ project, trackId }: { project: ProjectClient; trackId: string }) {
+  const lane = useRecording((recording) => recording.lane);
+  const track = useRow(project.mirror, 'tracks', trackId);
   const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
+  useVocalCapabilities(project, trackId);
+  if (track?.kind !== 'vocal') return null;
   return (
     <>
       <IconButton
@@ -59,7 +80,7 @@ export function OperatorMenu({ project, lane }: { project: ProjectClient; lane?:
         aria-haspopup="menu"
         onClick={(event) => {
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          setMenu({ x: left, y: bottom + 2, items: itemsOf(project, lane ?? chosen) });
+          setMenu({ x: left, y: bottom + 2, items: itemsOf(project, trackId, lane) });
         }}
       >
         <Spline size={14} aria-hidden />

@@ -1,0 +1,170 @@
+import { getLang, tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { useEffect, useState } from 'react';
+import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
+import { canEditProject, canRunMusicTools, useMissingCapability } from '../../session/index.ts';
+import { useVocalCapabilities } from '../../singers/index.ts';
+import { clamp, type DialogRecord, useRecording } from '../../state/index.ts';
+import { barMapOf, chosenBars } from './bars.ts';
+import { FlowDots } from './FlowDots.tsx';
+import { MICRO_RANGES, type MicroTiming } from './patterns.ts';
+import { RapAnalysis } from './RapAnalysis.tsx';
+import { SlotEditor } from './SlotEditor.tsx';
+import { analyzeRap, applyFlowPattern, cancelFlowPattern, loadFlowPatterns, useRapTools } from './tools.ts';
+
+const STYLES = (): [string, string][] => [
+  ['', tx('按模板')],
+  ['grid', tx('贴着网格')],
+  ['late', tx('重音拖后')],
+  ['random', tx('随机抖动')],
+];
+
+function PatternPanel({ trackId, bars }: { trackId: string; bars: [number, number] }) {
+  const { patterns, patternId, replace, micro, busy, applied } = useRapTools();
+  useEffect(() => {
+    void loadFlowPatterns();
+    return cancelFlowPattern;
+  }, []);
+  const canApply = patternId !== null && busy === null && canRunMusicTools();
+  const setMicro = (change: Partial<MicroTiming>) => useRapTools.setState({ micro: { ...micro, ...change } });
+  const timing = (name: 'swing' | 'pocket' | 'jitter', label: string, unit?: string) => (
+    <DialogNumberField
+      f={name}
+      label={label}
+      unit={unit}
+      value={micro[name]}
+      placeholder={tx('按模板')}
+      min={MICRO_RANGES[name][0]}
+      max={MICRO_RANGES[name][1]}
+      onChange={(value) => setMicro({ [name]: value })}
+    />
+  );
+  return (
+    <>
+      <fieldset className="mu-rap-patterns">
+        <legend>{tx('律动模板')}</legend>
+        {patterns.map((pattern) => (
+          <label key={pattern.id}>
+            <input
+              type="radio"
+              name="rap-pattern"
+              checked={pattern.id === patternId}
+              onChange={() => useRapTools.setState({ patternId: pattern.id })}
+            />
+            <span>{(getLang() === 'zh' ? pattern.name.zh : pattern.name.en) ?? pattern.id}</span>
+            <FlowDots pattern={pattern} />
+            <small>{tx('{n} 个音节', { n: pattern.syllablesPerCycle })}</small>
+          </label>
+        ))}
+      </fieldset>
+      <DialogSelectField
+        f="groove"
+        label={tx('律动风格')}
+        value={micro.groove ?? ''}
+        options={STYLES()}
+        onChange={(groove) => setMicro({ groove: groove || undefined })}
+      />
+      {timing('swing', tx('摇摆'))}
+      {timing('pocket', tx('靠前或靠后'), 'tick')}
+      {timing('jitter', tx('抖动'), 'tick')}
+      <label className="mu-dl-check">
+        <input
+          type="checkbox"
+          checked={replace}
+          onChange={(event) => useRapTools.setState({ replace: event.target.checked })}
+        />
+        {tx('覆盖范围里的旋律')}
+      </label>
+      <div className="mu-rap-acts">
+        {busy === 'apply' ? (
+          <button type="button" className="btn s" onClick={cancelFlowPattern}>
+            {tx('取消')}
+          </button>
+        ) : (
+          <>
+            <button type="button" className="btn s" onClick={() => void analyzeRap(trackId, ...bars)}>
+              {tx('分析')}
+            </button>
+            <button
+              type="button"
+              className="btn s"
+              disabled={!canApply}
+              onClick={() => void applyFlowPattern(trackId, ...bars, true)}
+            >
+              {tx('预演')}
+            </button>
+            <button
+              type="button"
+              className="btn p"
+              disabled={!canApply || !canEditProject()}
+              onClick={() => void applyFlowPattern(trackId, ...bars, false)}
+            >
+              {tx('套用')}
+            </button>
+          </>
+        )}
+      </div>
+      {applied && (
+        <output>
+          {applied.notes !== null && tx('{n} 个音节', { n: applied.notes })}
+          {applied.micro && ` · ${tx('{n} 个音节有偏移（最大 {max} tick）', { ...applied.micro })}`}
+          {applied.warnings.map((warning) => (
+            <p key={warning} className="mu-dl-warn">
+              {warning}
+            </p>
+          ))}
+        </output>
+      )}
+      <RapAnalysis />
+    </>
+  );
+}
+
+/** Rhythm and words of rap. The engine's patterns need a singer, the slots don't. */
+export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord; onClose: () => void }) {
+  const { project, dialog, onClose } = props;
+  const { trackId } = dialog as unknown as { trackId: string };
+  const [bars, setBars] = useState(() => chosenBars(project, trackId));
+  const missing = useMissingCapability('singing');
+  const rap = useVocalCapabilities(project, trackId)?.rap;
+  const { totalBars } = barMapOf(project);
+  const [first, last] = bars;
+  const showIntonation = () => {
+    useRecording.setState({ lane: 'expr.intonation' });
+    onClose();
+  };
+  return (
+    <MusicDialog name="rap" title={tx('说唱工具')} onClose={onClose}>
+      <DialogNumberField
+        f="from"
+        label={tx('从第几小节')}
+        value={first}
+        min={1}
+        max={totalBars}
+        onChange={(bar) => bar !== null && setBars([Math.round(bar), Math.max(last, Math.round(bar))])}
+      />
+      <DialogNumberField
+        f="to"
+        label={tx('到第几小节')}
+        value={last}
+        min={1}
+        max={totalBars}
+        onChange={(bar) => bar !== null && setBars([clamp(first, 1, Math.round(bar)), Math.round(bar)])}
+      />
+      {missing ? (
+        <p className="mu-dl-note">{tx('{why}，所以没有律动模板；槽位照样可以写。', { why: missing })}</p>
+      ) : (
+        <PatternPanel trackId={trackId} bars={bars} />
+      )}
+      {rap && (
+        <div className="mu-rap-kv">
+          <span title={rap.note}>{rap.f0Curve ? tx('支持说话语流') : tx('不支持说话语流')}</span>
+          <button type="button" className="btn s" disabled={!rap.f0Curve} onClick={showIntonation}>
+            {tx('语调车道')}
+          </button>
+        </div>
+      )}
+      <SlotEditor project={project} trackId={trackId} bars={bars} />
+    </MusicDialog>
+  );
+}
