@@ -5,8 +5,8 @@ export function MUSIC_PROMPT(path: string, orchestrated: boolean): string {
   // Whoever made the project has named its file.
   const song = JSON.stringify(path);
   const stages = mt(
-    '制作分阶段走：先用 tessik_stage 看现在在哪个阶段，做完再用它进入下一个。',
-    'Production goes in stages: ask tessik_stage where the song stands, and advance with it when a stage is done.',
+    '用户要做整首歌时分阶段来：用 tessik_stage 的 start 开始，一个阶段的检查都过了再 advance。只改一处时不用阶段，直接改。',
+    'When the user wants a whole song made, go in stages: begin with start in tessik_stage, and go on with advance once the checks of a stage pass. For a single change use no stages: just make it.',
   );
   return [
     mt(

@@ -40,6 +40,10 @@ export interface LoopOptions {
   compaction?: Pick<CompactionPorts, 'enabled' | 'tiered' | 'cap' | 'todos'>;
   /** Asked in order between two requests; the first answer counts. The turn rules come after them. */
   finishTurn?: NonNullable<AgentOptions['finishTurn']>[];
+  /** Called between two requests of a run; what it gives replaces the tools for the rest of the run. */
+  nextTools?(tools: readonly AgentTool[]): Promise<AgentTool[] | undefined>;
+  /** The copy of the conversation that one request is to carry; null for the conversation as it is. */
+  view?(messages: readonly Message[], signal?: AbortSignal): Promise<Message[] | null>;
   /** Asked about each call that the turn rules let pass. */
   beforeToolCall?: AgentOptions['beforeToolCall'];
   afterToolCall?: AgentOptions['afterToolCall'];
@@ -65,6 +69,8 @@ export interface Loop {
   /** False when no turn runs. With `cut`, the request in flight gives way to it at once. */
   steer(id: string, message: UserMessage, mode: SteerMode, cut?: boolean): boolean;
   unqueue(id: string): boolean;
+  /** Whether an interjection waits. */
+  pending(): boolean;
   /** Another reply takes the place of this one, which has just ended, so that nobody needs to see it. */
   withdraws(reply: AssistantMessage): boolean;
   stop(): void;
@@ -114,7 +120,15 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const answer = folding.answer();
       return answer ? ownReply(request, answer) : (guard?.streamFn ?? stream)(...request);
     },
-    transformContext: async (messages) => folding.view() ?? messages,
+    async transformContext(messages, signal) {
+      const history = folding.view() ?? messages;
+      // What fails here would end the run without a reply, and a request that was given up says so itself.
+      return (await options.view?.(history, signal).catch(() => null)) ?? history;
+    },
+    async prepareNextTurnWithContext({ context }) {
+      const tools = await options.nextTools?.(context.tools ?? []).catch(() => undefined);
+      return tools && { context: { ...context, tools } };
+    },
     convertToLlm: llmMessages,
     toolExecution: options.sequential ? 'sequential' : 'parallel',
     identity: { attribution: null },
@@ -217,6 +231,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       return taken;
     },
     unqueue: steering.remove,
+    pending,
     withdraws: (reply) => (reply.stopReason === 'error' && overflow === 'held') || rules.withdraws(reply),
     stop,
     dispose() {

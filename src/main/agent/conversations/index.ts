@@ -18,7 +18,7 @@ import { checkpoints } from '../checkpoints/index.ts';
 import { forgetDesktopTrust } from '../desktop/index.ts';
 import { hubEngine } from '../hub/index.ts';
 import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
-import { forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
+import { forgetMusicHarness, forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
@@ -53,6 +53,7 @@ const resets: ((sid: string) => void)[] = [
   forgetWords,
   forgetMusicTurn,
   forgetMusicIntro,
+  forgetMusicHarness,
 ];
 
 const engineNameOf = (sid: string): Engine => configs.get(sid)?.engine ?? 'flash';

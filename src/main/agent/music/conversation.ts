@@ -5,6 +5,7 @@ import { MUSIC_MISSING_PROMPT, MUSIC_PROMPT } from '@lumivane/ai/music';
 import type { ProjectMcpTool } from '../../corvash/index.ts';
 import { approveCall, configs } from '../../guard/index.ts';
 import { libraryRoot, withMainClient } from '../../music/index.ts';
+import { musicHarnessOf } from './harness.ts';
 import { musicOf, musicTurnOf } from './project.ts';
 import { cachedMusicToolSpecs } from './specs.ts';
 import { musicTools } from './tools.ts';
@@ -47,6 +48,7 @@ export async function sessionMusicTools({ sid, root, asker, preview }: Caller): 
     preview,
     libraryRoot: libraryRoot(),
     sub: asker !== undefined,
+    ...(!asker && { harness: musicHarnessOf(sid) }),
     turn: () => musicTurnOf(sid),
     async approve(call, { title, ...card }, signal) {
       await approveCall(

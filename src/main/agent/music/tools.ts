@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass, type PermCall } from '@lumivane/ai/guard';
-import { type MusicDecl, ORCH_TOOL_NAMES } from '@lumivane/ai/music';
+import { type MusicDecl, type MusicHarness, ORCH_TOOL_NAMES } from '@lumivane/ai/music';
 import type { MusicOpen } from '@lumivane/core/channels';
 import { getLang, mt } from '@lumivane/core/i18n';
 import {
@@ -41,6 +41,8 @@ export interface MusicToolsOpts {
   /** Resolves when the call may run; throws when it may not. */
   approve(call: PermCall, card: { tool: string; title: string; detail: string }, signal?: AbortSignal): Promise<void>;
   client: ClientRunner;
+  /** Steers the conversation by the song's stages; for the main agent of the application's own loop. */
+  harness?: Pick<MusicHarness, 'touched' | 'view'> | undefined;
   /** What the engine reported at its handshake; null before that. */
   engineTools(): readonly string[] | null;
   log(line: string): void;
@@ -83,7 +85,7 @@ function clipped(text: string): string {
 }
 
 /** Fails when the engine takes too long, counted from the stop where there is a signal for one. */
-function inTime<T>(job: Promise<T>, limit = PATIENCE_MS, stop?: AbortSignal): Promise<T> {
+export function inTime<T>(job: Promise<T>, limit = PATIENCE_MS, stop?: AbortSignal): Promise<T> {
   const late = Promise.withResolvers<never>();
   let timer: NodeJS.Timeout | undefined;
   const count = () => {
@@ -157,7 +159,7 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
       typeof path === 'string' && !isPackRef(path) ? [resolve(dir, path)] : [],
     );
 
-  async function execute(_id: string, given: unknown, signal?: AbortSignal) {
+  async function execute(id: string, given: unknown, signal?: AbortSignal) {
     const lang = getLang() === 'zh' ? 'zh' : 'en';
     const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot, pathParams, lang });
     refuseStrayLinks(args, pathParams, held, opts);
@@ -172,7 +174,10 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
         return held.song.tool(name, args, { actor: `agent:${opts.turn()}`, confinePaths, signal });
       });
       const reply = await (signal ? inTime(called, STOP_MS, signal) : called);
-      const content = [{ type: 'text' as const, text: clipped(JSON.stringify(stripFoldedIssues(reply)) ?? 'null') }];
+      const told = stripFoldedIssues(reply);
+      opts.harness?.touched();
+      const shown = opts.harness ? await opts.harness.view(name, args, told, id) : told;
+      const content = [{ type: 'text' as const, text: clipped(JSON.stringify(shown) ?? 'null') }];
       return { content, details: undefined };
     } catch (error) {
       throw forModel(error);

@@ -10,7 +10,7 @@ import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { prepareInterjection } from '../interjections/index.ts';
-import { ctxCapOf } from '../music/index.ts';
+import { ctxCapOf, stageTools } from '../music/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
@@ -39,7 +39,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   const setup: LoopSetup = {
     model,
     thinkingLevel: effortFor('agent', model, config.effort),
-    tools,
+    tools: await stageTools(sid, tools),
     systemPrompt: await systemFor(sid, config),
   };
 

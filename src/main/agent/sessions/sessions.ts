@@ -6,7 +6,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { interjected } from '../interjections/index.ts';
-import { ctxCapOf } from '../music/index.ts';
+import { ctxCapOf, musicSteering } from '../music/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
 import { type Turn, turnOf } from '../turns/index.ts';
 
@@ -38,8 +38,11 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     session.turn.emit(shown ? { ...event, name: shown.name, args: isRecord(shown.args) ? shown.args : {} } : event);
     if (event.type === 'injected') interjected(sid, event.id);
   }
+  const { finishTurn, ...steering } = musicSteering(sid, () => loop);
   const loop: Loop = createLoop(setup, {
     sid,
+    ...steering,
+    finishTurn: [finishTurn],
     stream: async (...request) => (await aiModels()).streamSimple(...request),
     guard: guardSetting(),
     compaction: {

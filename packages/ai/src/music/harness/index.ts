@@ -1,0 +1,12 @@
+export {
+  type Clips,
+  createMusicHarness,
+  type HarnessEngine,
+  type HarnessProject,
+  type HarnessState,
+  type MusicHarness,
+  type MusicHarnessOpts,
+  type RoundOutcome,
+} from './harness.ts';
+export { applyHistoryView, toNeutral } from './neutral.ts';
+export { lumivanePrefs } from './prefs.ts';
