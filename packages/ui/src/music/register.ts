@@ -37,6 +37,13 @@ registerSettingsSection({
   when: hasMusic,
 });
 
+registerSettingsSection({
+  page: 'music',
+  id: 'music-separation',
+  component: lazy(() => import('./separation/RegistrySettings.tsx')),
+  when: hasMusic,
+});
+
 /** Asking for the engine's state starts nothing. */
 registerStartStep('start', ({ music }) => {
   if (!music) return undefined;

@@ -1,3 +1,5 @@
+import { fieldsOf, listOf, numberOf, textOf } from '../session/index.ts';
+
 /** How sound is taken apart first: a mode, and the models chosen for it. */
 export interface SeparationChoice {
   mode: string;
@@ -46,15 +48,6 @@ export function analyzeAudioRequest(audioPath: string, options: AnalysisOptions 
     ...(registerGroove && { registerGroove, ...(groove?.replace && { replaceGroove: true }) }),
   };
 }
-
-type Fields = Record<string, unknown>;
-const fieldsOf = (value: unknown): Fields | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null;
-const listOf = (value: unknown): Fields[] =>
-  Array.isArray(value) ? value.map(fieldsOf).filter((one) => one !== null) : [];
-const numberOf = (value: unknown): number | null =>
-  typeof value === 'number' && Number.isFinite(value) ? value : null;
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function readAnalysisMusic(reply: unknown) {
   const { tempo, key, energyArc, form, groove } = fieldsOf(reply) ?? {};

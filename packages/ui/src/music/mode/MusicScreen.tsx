@@ -1,14 +1,23 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
 import { MusicPanel } from '../panels/index.ts';
-import { editorTabs, lanesView, libraryPages, overlays, sidePanels } from '../places/index.ts';
+import { aiPages, editorTabs, lanesView, libraryPages, overlays, sidePanels } from '../places/index.ts';
 import { installMusicUndo, musicClient, resumeMusicProject, useMusicSession } from '../session/index.ts';
-import { AI_PANEL, EDITORS, INSPECTOR, LIBRARY, showPanel, usePanels } from '../state/index.ts';
+import {
+  AI_PANEL,
+  EDITORS,
+  INSPECTOR,
+  LIBRARY,
+  showPanel,
+  showPanelPage,
+  usePanelPages,
+  usePanels,
+} from '../state/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
 import { MusicEmptyState } from './MusicEmptyState.tsx';
 import { TransportBar } from './TransportBar.tsx';
@@ -51,13 +60,20 @@ const SIDES = {
   ai: { title: () => 'AI', size: 'aiW', bounds: AI_PANEL, edge: 'left' },
 } as const;
 
+/** Panels with several pages, and what their own one is called among them. */
+const MORE_PAGES: Partial<Record<keyof typeof SIDES, { first: () => string; pages: typeof libraryPages }>> = {
+  library: { first: () => tx('乐器'), pages: libraryPages },
+  ai: { first: () => tx('对话'), pages: aiPages },
+};
+
 function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectClient }) {
   const { title, size, bounds, edge } = SIDES[id];
   const width = usePanels((panels) => panels[size]);
-  const [page, setPage] = useState('');
+  const page = usePanelPages((shownPages) => shownPages[id]);
   const panel = sidePanels.all().find((entry) => entry.id === id);
-  const own = panel ? [{ ...panel, label: id === 'library' ? () => tx('乐器') : title }] : [];
-  const pages = id === 'library' ? [...own, ...libraryPages.all()] : own;
+  const more = MORE_PAGES[id];
+  const own = panel ? [{ ...panel, label: more?.first ?? title }] : [];
+  const pages = [...own, ...(more?.pages.all() ?? [])];
   const shown = pages.find((entry) => entry.id === page) ?? pages[0];
   if (!shown) return null;
   const { component: Content } = shown;
@@ -66,7 +82,7 @@ function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectCl
       label={title()}
       value={shown.id}
       options={pages.map((entry) => ({ value: entry.id, label: entry.label() }))}
-      onChange={setPage}
+      onChange={(next) => showPanelPage(id, next)}
     />
   );
   return (

@@ -139,6 +139,9 @@ export const sidePanels = register<
 /** More pages of the library's panel, beside its instruments. */
 export const libraryPages = register<Placed & { label: () => string; component: ComponentType<WithProject> }>();
 
+/** More pages of the AI panel, beside its conversations. */
+export const aiPages = register<Placed & { label: () => string; component: ComponentType<WithProject> }>();
+
 /** What lies over all views whenever its own store says so, such as dialogs. */
 export const overlays = register<Placed & { component: ComponentType<WithProject> }>();
 

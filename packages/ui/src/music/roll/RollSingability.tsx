@@ -5,7 +5,7 @@ import { type KeyboardEvent, type SyntheticEvent, useEffect, useState } from 're
 import { useProducePanel } from '../state/index.ts';
 
 const REFRESH_MS = 600;
-const STAGES = new Set(['composition', 'lyric']);
+const STAGES = new Set<string>(['composition', 'lyric']);
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** What makes the shown track hard to sing, while an agent writes its notes and words. */
@@ -13,7 +13,7 @@ export function RollSingability({ project, trackId }: { project: ProjectClient; 
   const orch = useProducePanel((panel) => panel.orch);
   const refresh = useProducePanel((panel) => panel.refreshStage);
   const [open, setOpen] = useState(false);
-  const active = orch?.started === true && STAGES.has(orch.stage);
+  const active = orch?.started === true && STAGES.has(orch.stage ?? '');
   useEffect(() => {
     if (!active || !refresh) return;
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -50,13 +50,22 @@ const WHY: Partial<Record<Capability, () => string>> = {
   aaf: () => tx('这台电脑上的引擎不能写 AAF'),
 };
 
+const isOffered = (tool: string): boolean | undefined => musicClient().engine?.tools?.includes(tool);
+const reason = (name: Capability): string => WHY[name]?.() ?? tx('这个引擎没有这项功能');
+
+/** Why this engine never can, whatever is open; null while it is not known. For settings, which need no project. */
+export function lackOfEngine(name: Capability): string | null {
+  const need = NEEDS[name];
+  return 'tool' in need && isOffered(need.tool) === false ? reason(name) : null;
+}
+
 /** Null when the engine can do it; otherwise the reason, as a sentence for the user. */
 export function missingCapability(name: Capability): string | null {
   const project = currentProject();
   if (!project) return tx('先打开一个工程');
   const need = NEEDS[name];
-  const offered = 'method' in need ? project.supports(need.method) : musicClient().engine?.tools?.includes(need.tool);
-  return offered ? null : (WHY[name]?.() ?? tx('这个引擎没有这项功能'));
+  const offered = 'method' in need ? project.supports(need.method) : isOffered(need.tool);
+  return offered ? null : reason(name);
 }
 
 export const capability = (name: Capability): boolean => missingCapability(name) === null;

@@ -1,5 +1,5 @@
 export { isAudioRunning, outputDevice, startMusicAudio } from './audio.ts';
-export { type Capability, capability, missingCapability, useMissingCapability } from './capability.ts';
+export { type Capability, capability, lackOfEngine, missingCapability, useMissingCapability } from './capability.ts';
 export { finishBeforeClosing, musicClient } from './client.ts';
 export { musicContextLines, musicContextText } from './context.ts';
 export {
@@ -12,6 +12,7 @@ export {
   renameProject,
   resumeMusicProject,
 } from './projects.ts';
+export { type Fields, fieldsOf, listOf, numberOf, textOf, textsOf } from './replies.ts';
 export {
   canEditProject,
   canRunMusicTools,

@@ -11,6 +11,21 @@ export {
 } from './arrange-view.ts';
 export { type Arrangement, currentArrangement, type DropTarget, showArrangement } from './arrangement.ts';
 export {
+  type BackendSummary,
+  type ChainStep,
+  type ModelRole,
+  type SepDirs,
+  type SeparationEstimate,
+  type SeparationForm,
+  type SeparationMode,
+  type SeparationModel,
+  type SeparationResult,
+  type SeparationTarget,
+  type SepRegistry,
+  setSeparation,
+  useAudioTools,
+} from './audio-tools.ts';
+export {
   type AutomationClipboard,
   type LaneRef,
   type LaneTool,
@@ -48,7 +63,7 @@ export {
   useMixerPopover,
   useMixerView,
 } from './mixer-view.ts';
-export { showEditor, showPanel, usePanels } from './panels.ts';
+export { showEditor, showPanel, showPanelPage, usePanelPages, usePanels } from './panels.ts';
 export {
   fitRollToRange,
   loadRollView,
@@ -68,7 +83,6 @@ export {
   type InteropForm,
   type InteropFormat,
   openMusicDialog,
-  type StageState,
   useProducePanel,
 } from './produce-panel.ts';
 export {

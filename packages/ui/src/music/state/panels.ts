@@ -11,3 +11,11 @@ export const showPanel = (panel: Panel, shown = true): void =>
 export function showEditor(editorTab: EditorTab): void {
   usePanels.setState(({ panels }) => ({ editorTab, panels: { ...panels, editors: true } }));
 }
+
+/** Which page a side panel shows, by its id; the first one without. */
+export const usePanelPages = create<Partial<Record<Panel, string>>>()(() => ({}));
+
+export function showPanelPage(panel: Panel, page: string): void {
+  usePanelPages.setState({ [panel]: page });
+  showPanel(panel);
+}

@@ -1,20 +1,8 @@
+import type { StageStatus } from '@lumivane/core/music';
 import { create } from 'zustand';
 
 /** Which music dialog shows, and what it opens with. */
 export type DialogRecord = { kind: string } & Record<string, unknown>;
-
-export interface StageRemark {
-  code: string;
-  message: string;
-  fixHint?: string;
-}
-
-/** How far an agent's work on the song is, as the engine reports it. */
-export interface StageState {
-  started: boolean;
-  stage: string;
-  singability?: { tracks: { trackId: string; warnings: StageRemark[] }[]; blocking?: unknown[] };
-}
 
 export type InteropFormat = 'mid' | 'ustx' | 'dawproject' | 'wav';
 
@@ -34,7 +22,8 @@ export interface ProducePanelState {
   interop: InteropForm;
   interopBusy: boolean;
   syncBusy: boolean;
-  orch: StageState | null;
+  /** How far the agents' work on the song is. */
+  orch: StageStatus | null;
   /** Asks the engine for the stage anew; none while nobody may. */
   refreshStage: (() => unknown) | null;
 }

@@ -1,0 +1,61 @@
+import './plan.css';
+import { tx } from '@lumivane/core/i18n';
+import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { FileAudio } from 'lucide-react';
+import { useEffect } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
+import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
+import { BriefForm } from './BriefForm.tsx';
+import { importReferenceSeed, loadBrief, saveBrief, useBriefStore } from './brief.ts';
+import { BriefViewCard, ExitCheckCard, SeedCard, SingabilityCard, StagesCard } from './cards.tsx';
+import { refreshStage } from './stages.ts';
+
+/** Agents change the brief and the stage without an edit of the song that would tell of it. */
+const LOOK_MS = 3000;
+
+/** What the user wants of the song, and how far the agents are with it. */
+export function PlanPage({ project }: { project: ProjectClient }) {
+  const missing = useMissingCapability('stages');
+  const canPick = useAppStore((app) => app.platform?.music?.deliver?.pickReference !== undefined);
+  const seedBusy = useBriefStore((brief) => brief.seedBusy);
+  const saveError = useBriefStore((brief) => brief.saveError);
+  useEffect(() => {
+    if (missing !== null) return undefined;
+    const look = () => {
+      void loadBrief();
+      void refreshStage();
+    };
+    look();
+    const timer = setInterval(() => !document.hidden && look(), LOOK_MS);
+    return () => clearInterval(timer);
+  }, [missing]);
+  return (
+    <div className="mu-br">
+      {missing !== null && <p className="mu-dl-note">{missing}</p>}
+      <StagesCard project={project} />
+      <ExitCheckCard />
+      <SingabilityCard project={project} />
+      <p className="mu-dl-note">{tx('写下你要的，空着的由 AI 补上。它按阶段写这首歌时，每一步都先读这里。')}</p>
+      {saveError && (
+        <p className="mu-dl-warn" role="alert">
+          {tx('还没存进工程：{e}', { e: saveError })}{' '}
+          <button type="button" className="btn s" onClick={() => void saveBrief()}>
+            {tx('重试')}
+          </button>
+        </p>
+      )}
+      <BriefForm project={project} />
+      <button
+        type="button"
+        className="btn s"
+        disabled={!canPick || seedBusy || !canRunMusicTools()}
+        title={tx('选一个参考曲的分析文件夹，里面有 analysis.json')}
+        onClick={() => void importReferenceSeed()}
+      >
+        <FileAudio size={14} aria-hidden /> {tx('从参考曲开始…')}
+      </button>
+      <SeedCard />
+      <BriefViewCard />
+    </div>
+  );
+}
