@@ -85,7 +85,7 @@ function Records({ field, value, fallback, onChange, ...shared }: FieldControlPr
       {records.map((record, index) => (
         <div key={index} className="mu-br-record">
           {field.of?.map((part) => (
-            <label key={part.path}>
+            <div key={part.path}>
               <small>{named(part.name)}</small>
               <FieldControl
                 {...shared}
@@ -96,7 +96,7 @@ function Records({ field, value, fallback, onChange, ...shared }: FieldControlPr
                 onTyping={undefined}
                 onChange={(next) => change(records.with(index, withValue(record, part.path, next)))}
               />
-            </label>
+            </div>
           ))}
           <IconButton label={tx('去掉')} disabled={shared.disabled} onClick={() => change(records.toSpliced(index, 1))}>
             <X size={13} aria-hidden />
@@ -134,7 +134,9 @@ export function FieldControl(props: FieldControlProps) {
       );
     case 'voicebank':
     case 'speaker':
-      return <VoicebankSelect path={field.path} label={label} v={value} disabled={disabled} bad={bad} onChange={onChange} />;
+      return (
+        <VoicebankSelect path={field.path} label={label} v={value} disabled={disabled} bad={bad} onChange={onChange} />
+      );
     case 'flag':
     case 'choice': {
       const options: [unknown, string][] =

@@ -2,8 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import type { BriefField, BriefGroup, BriefIssue, ProvenanceMark } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
-import { canEditProject, type Fields } from '../session/index.ts';
 import { useTable } from '../mirror/index.ts';
+import { canEditProject, type Fields } from '../session/index.ts';
 import { FieldControl, named } from './BriefControls.tsx';
 import { editBrief, useBriefStore } from './brief.ts';
 import { valueAt } from './fields.ts';
@@ -25,7 +25,8 @@ interface BriefFieldRowProps {
   issues: readonly BriefIssue[];
 }
 
-const isAt = (field: string, path: string) => field === path || field.startsWith(`${path}.`) || field.startsWith(`${path}[`);
+const isAt = (field: string, path: string) =>
+  field === path || field.startsWith(`${path}.`) || field.startsWith(`${path}[`);
 
 /** One field of the brief, with where its value comes from and what the engine says of it. */
 export function BriefFieldRow({ field, draft, sections, issues }: BriefFieldRowProps) {
@@ -73,7 +74,7 @@ function Group({ group, open, ...row }: Omit<BriefFieldRowProps, 'field'> & { gr
   return (
     <details className="mu-br-group" data-group={id} open={open}>
       <summary>
-        {named(name)} {set.length > 0 && <small>{set.length}</small>}
+        {named(name)} {set.length > 0 && <small className="mu-br-count">{set.length}</small>}
       </summary>
       {fields.map((field) => (
         <BriefFieldRow key={field.path} field={field} {...row} />

@@ -1,6 +1,6 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect } from 'react';
-import { useMissingCapability } from '../session/index.ts';
+import { useMissingCapability, useMusicSession } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
 import { loadBrief } from './brief.ts';
 import { refreshStage } from './stages.ts';
@@ -9,12 +9,15 @@ import { hasUnsaved } from './unsaved.ts';
 /** Brings what was typed last into the song's file, also when the plan isn't shown; and follows the stage for all views. */
 export function PlanKeeper({ project }: { project: ProjectClient }) {
   const missing = useMissingCapability('stages');
+  const ready = useMusicSession((session) => session.conn === 'ready');
   useEffect(() => {
-    if (missing !== null) return undefined;
     useProducePanel.setState({ refreshStage });
+    return () => useProducePanel.setState({ refreshStage: null, orch: null });
+  }, []);
+  useEffect(() => {
+    if (missing !== null || !ready) return;
     void refreshStage();
     if (hasUnsaved(project.path)) void loadBrief();
-    return () => useProducePanel.setState({ refreshStage: null, orch: null });
-  }, [project, missing]);
+  }, [project, missing, ready]);
   return null;
 }

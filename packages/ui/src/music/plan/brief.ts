@@ -129,7 +129,7 @@ export async function loadBrief(): Promise<void> {
     groups.length > 0 ? null : musicRequest<{ groups: BriefGroup[] }>('agent.briefSchema', {}, { quiet: true }),
     stageRequest({ action: 'brief' }, { quiet: true }),
   ]);
-  if (schema) set({ groups: schema.groups });
+  if (schema?.groups) set({ groups: schema.groups });
   if (own !== reads) return;
   set({ loading: false });
   const read = readBriefState(reply);
@@ -263,7 +263,10 @@ async function readSeed(): Promise<SeedReport | null> {
   useAppStore.getState().showToast(tx('已导入参考曲种子'));
   return {
     name,
-    contradictions: listOf(seed.contradictions).map(({ field, note }) => ({ field: textOf(field), note: textOf(note) })),
+    contradictions: listOf(seed.contradictions).map(({ field, note }) => ({
+      field: textOf(field),
+      note: textOf(note),
+    })),
     unmapped: listOf(seed.unmapped).map(({ from, reason }) => ({ from: textOf(from), reason: textOf(reason) })),
     notes: textsOf(seed.notes),
   };

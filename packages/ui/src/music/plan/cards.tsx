@@ -27,7 +27,12 @@ export function StagesCard({ project }: { project: ProjectClient }) {
       </header>
       <ol className="mu-br-stages">
         {STAGES.map((one, index) => (
-          <li key={one} data-stage={one} aria-current={index === at ? 'step' : undefined} data-done={index < at || undefined}>
+          <li
+            key={one}
+            data-stage={one}
+            aria-current={index === at ? 'step' : undefined}
+            data-done={index < at || undefined}
+          >
             {index < at && <Check size={11} aria-hidden />}
             {stageLabel(one)}
           </li>
@@ -92,7 +97,11 @@ export function SingabilityCard({ project }: { project: ProjectClient }) {
           <strong>{project.mirror.getRow('tracks', trackId)?.name ?? trackId}</strong>
           <ul className="mu-br-remarks">
             {warnings.map((warning) => (
-              <Remark key={`${warning.code} ${warning.message}`} {...warning} block={isBlocking(warning.code, blocking)} />
+              <Remark
+                key={`${warning.code} ${warning.message}`}
+                {...warning}
+                block={isBlocking(warning.code, blocking)}
+              />
             ))}
           </ul>
         </div>

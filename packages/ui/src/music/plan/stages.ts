@@ -65,7 +65,8 @@ export async function refreshStage(): Promise<void> {
 }
 
 /** What the stage may end with, but should not. */
-export const exitWarnings = (status: StageStatus | null) => status?.exitCheck?.items.filter(({ ok, warn }) => !ok && warn) ?? [];
+export const exitWarnings = (status: StageStatus | null) =>
+  status?.exitCheck?.items.filter(({ ok, warn }) => !ok && warn) ?? [];
 
 /** Whether a remark keeps the stage from ending. Few short notes are part of what makes a rhythm hard to sing. */
 export const isBlocking = (code: string, blocking: readonly string[]): boolean =>

@@ -4,7 +4,7 @@ import { useEffect } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
 import { currentProject, lackOfEngine, reportMusicError, useMusicSession } from '../session/index.ts';
-import { type SepDirs, type SeparationModel, type SepRegistry, useAudioTools } from '../state/index.ts';
+import { type SeparationModel, type SepDirs, type SepRegistry, useAudioTools } from '../state/index.ts';
 import { listSepModels, loadSepDirs, refillSepPicks, setSepDirs } from './registry.ts';
 
 type Issue = SepRegistry['issues'][number];
@@ -33,7 +33,9 @@ const pickTables = () => choose('json', (tableFiles) => ({ tableFiles }));
 const pickUvr = () => choose('folder', ([uvrDir = '']) => ({ uvrDir }));
 const pickConversions = () => choose('folder', ([conversionsDir = '']) => ({ conversionsDir }));
 const addModels = () =>
-  choose('folder', (paths) => ({ modelsDirs: [...new Set([...useAudioTools.getState().sepDirs.modelsDirs, ...paths])] }));
+  choose('folder', (paths) => ({
+    modelsDirs: [...new Set([...useAudioTools.getState().sepDirs.modelsDirs, ...paths])],
+  }));
 
 interface ActProps {
   act: string;
@@ -138,7 +140,10 @@ function Folders({ dirs }: { dirs: SepDirs }) {
         <summary className="row">{tx('高级')}</summary>
         {single('uvrDir', tx('UVR5 安装目录'), tx('可选，用来读取模型参数'), pickUvr)}
         {single('conversionsDir', tx('转换后的模型目录'), tx('UVR 模型转换成引擎格式后的输出位置'), pickConversions)}
-        <Row label={tx('参数表文件')} note={dirs.tableFiles.join('\n') || tx('mdx_model_data.json、name_mapper.json 等')}>
+        <Row
+          label={tx('参数表文件')}
+          note={dirs.tableFiles.join('\n') || tx('mdx_model_data.json、name_mapper.json 等')}
+        >
           <Act act="tableFiles" label={tx('选择…')} disabled={false} run={pickTables} />
         </Row>
       </details>

@@ -148,14 +148,14 @@ function Options({ form }: { form: SeparationForm }) {
   );
   return (
     <>
-      <Check label={tx('只处理一段')} checked={range.on} onChange={(on) => setSeparation({ range: { ...range, on } })} />
+      <Check
+        label={tx('只处理一段')}
+        checked={range.on}
+        onChange={(on) => setSeparation({ range: { ...range, on } })}
+      />
       {range.on && second('start', tx('起'))}
       {range.on && second('end', tx('止'))}
-      <Check
-        label={tx('茎作为新轨放进工程')}
-        checked={place}
-        onChange={(on) => setSeparation({ place: on })}
-      />
+      <Check label={tx('茎作为新轨放进工程')} checked={place} onChange={(on) => setSeparation({ place: on })} />
       {place && text('prefix', tx('轨名前缀'))}
       {place && (mode === 'stems' || mode === 'chain') && text('placeStems', tx('只放这几个茎'))}
       <DialogSelectField
@@ -202,7 +202,16 @@ function Options({ form }: { form: SeparationForm }) {
 
 /** Takes a recording apart into its voices, with models that the user has. */
 export function SeparationDialog({ onClose }: { onClose: () => void }) {
-  const { sepForm: form, sepInput: target, sepJob: job, sepResult, sepEstimate, registry, regBusy, regError } = useAudioTools();
+  const {
+    sepForm: form,
+    sepInput: target,
+    sepJob: job,
+    sepResult,
+    sepEstimate,
+    registry,
+    regBusy,
+    regError,
+  } = useAudioTools();
   useEffect(() => {
     if (!useAudioTools.getState().sepJob) useAudioTools.setState({ sepInput: separationTarget(), sepEstimate: null });
     loadSepDirs();
@@ -235,7 +244,12 @@ export function SeparationDialog({ onClose }: { onClose: () => void }) {
       <div className="mu-sp" onDragOver={(event) => event.preventDefault()} onDrop={takeDrop}>
         <Target target={target} />
         {!target && <p className="mu-dl-note">{tx('拖音频文件到这里')}</p>}
-        <Segments label={tx('分离方式')} value={form.mode} options={MODES()} onChange={(mode) => setSeparation({ mode })} />
+        <Segments
+          label={tx('分离方式')}
+          value={form.mode}
+          options={MODES()}
+          onChange={(mode) => setSeparation({ mode })}
+        />
         {form.mode === 'chain' ? (
           <Chain form={form} models={models} />
         ) : (

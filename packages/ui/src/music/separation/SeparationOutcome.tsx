@@ -38,7 +38,13 @@ const Issues = ({ issues }: { issues: readonly Issue[] }) =>
   ));
 
 /** What a job has made or why it has not, and what the next one would need. */
-export function SeparationOutcome({ result, estimate }: { result: AudioToolsState['sepResult']; estimate: AudioToolsState['sepEstimate'] }) {
+export function SeparationOutcome({
+  result,
+  estimate,
+}: {
+  result: AudioToolsState['sepResult'];
+  estimate: AudioToolsState['sepEstimate'];
+}) {
   return (
     <>
       {estimate && (

@@ -1,11 +1,11 @@
 import { getLang, tx } from '@lumivane/core/i18n';
 import { preference } from '../../kit/preferences/index.ts';
-import { type Fields, currentProject, fieldsOf, listOf, textOf, textsOf, tryProjectTool } from '../session/index.ts';
+import { currentProject, type Fields, fieldsOf, listOf, textOf, textsOf, tryProjectTool } from '../session/index.ts';
 import {
   type ModelRole,
-  type SepDirs,
   type SeparationForm,
   type SeparationModel,
+  type SepDirs,
   type SepRegistry,
   setSeparation,
   useAudioTools,
@@ -84,7 +84,9 @@ export function normalizeSepRegistry(reply: unknown): SepRegistry {
     issues: listOf(fields.issues).flatMap(({ code, message, fixHint, params }) => {
       if (!textOf(message)) return [];
       const models = textsOf(fieldsOf(params)?.models);
-      return [{ code: textOf(code), message: textOf(message), ...(textOf(fixHint) && { fixHint: textOf(fixHint) }), models }];
+      return [
+        { code: textOf(code), message: textOf(message), ...(textOf(fixHint) && { fixHint: textOf(fixHint) }), models },
+      ];
     }),
   };
 }
@@ -106,7 +108,7 @@ export async function listSepModels({ remembered: withDirs = false } = {}): Prom
   for (const request of requests) {
     const answer = await tryProjectTool('tessik_list_sep_models', request);
     if (answer?.ok) last = answer.r;
-    else failures.push(answer?.message ?? tx('引擎重启中'));
+    else failures.push(answer?.message ?? tx('音乐引擎正在重新启动'));
   }
   useAudioTools.setState({
     regBusy: false,
@@ -168,5 +170,7 @@ export function stemIssues(form: SeparationForm, models: readonly SeparationMode
   };
   if (form.mode === 'stems') return check('place', form.pick.model, stemNames(form.placeStems));
   if (form.mode !== 'chain') return [];
-  return form.chain.flatMap(({ model, keep }, index) => check(`chain${index}`, model, keep.trim() ? [keep.trim()] : []));
+  return form.chain.flatMap(({ model, keep }, index) =>
+    check(`chain${index}`, model, keep.trim() ? [keep.trim()] : []),
+  );
 }

@@ -101,7 +101,10 @@ export function readSeparation(reply: unknown): Extract<SeparationResult, { ok: 
   const seconds = numberOf(fields.seconds);
   return {
     ok: true,
-    stems: listOf(fields.stems).map(({ name, stem, path }) => ({ name: textOf(name) || textOf(stem), path: textOf(path) })),
+    stems: listOf(fields.stems).map(({ name, stem, path }) => ({
+      name: textOf(name) || textOf(stem),
+      path: textOf(path),
+    })),
     placed: listOf(fields.placed).map(({ trackId }) => String(trackId ?? '')),
     ...(typeof outputDir === 'string' && { outputDir }),
     ...(seconds !== null && { seconds }),

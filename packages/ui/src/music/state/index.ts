@@ -11,16 +11,17 @@ export {
 } from './arrange-view.ts';
 export { type Arrangement, currentArrangement, type DropTarget, showArrangement } from './arrangement.ts';
 export {
+  type AudioToolsState,
   type BackendSummary,
   type ChainStep,
   type ModelRole,
-  type SepDirs,
   type SeparationEstimate,
   type SeparationForm,
   type SeparationMode,
   type SeparationModel,
   type SeparationResult,
   type SeparationTarget,
+  type SepDirs,
   type SepRegistry,
   setSeparation,
   useAudioTools,
