@@ -74,6 +74,7 @@ export interface FieldControlProps {
   bad: boolean;
   /** Null takes the value away. */
   onChange: (value: unknown) => void;
+  /** Undefined once nothing is typed any more. */
   onTyping?: (value: unknown) => void;
 }
 
@@ -181,12 +182,12 @@ export function FieldControl(props: FieldControlProps) {
           kind={isNumber ? 'number' : 'text'}
           label={label}
           value={fieldText(value)}
-          placeholder={fieldText(fallback) || (isNumber && min !== undefined ? `${min}–${max}` : '')}
+          placeholder={fieldText(fallback) || (isNumber && min !== undefined ? `${min} … ${max}` : '')}
           disabled={disabled}
           invalid={bad}
           narrow={kind === 'pitch'}
           onCommit={commit}
-          onTyping={onTyping && ((typed) => onTyping(readTyped(field, typed) ?? null))}
+          onTyping={onTyping && ((typed) => onTyping(typed === null ? undefined : (readTyped(field, typed) ?? null)))}
         />
       );
     }

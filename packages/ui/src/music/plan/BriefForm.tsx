@@ -3,7 +3,7 @@ import type { BriefField, BriefGroup, BriefIssue, ProvenanceMark } from '@lumiva
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
 import { useTable } from '../mirror/index.ts';
-import { canEditProject, type Fields } from '../session/index.ts';
+import { canEditProject, type Fields, listOf } from '../session/index.ts';
 import { FieldControl, named } from './BriefControls.tsx';
 import { editBrief, useBriefStore } from './brief.ts';
 import { valueAt } from './fields.ts';
@@ -39,13 +39,14 @@ export function BriefFieldRow({ field, draft, sections, issues }: BriefFieldRowP
   const own = issues.filter((issue) => isAt(issue.field, path));
   const bad = own.some(({ severity }) => severity === 'error');
   const label = named(name);
+  const isList = kind === 'records' && listOf(value ?? whole).length > 0;
   return (
     <div className="mu-br-row" data-f={path} data-set={value !== undefined || undefined} data-bad={bad || undefined}>
       <span className="mu-br-label">
         {label}
         {mark && <small data-mark={mark}>{SOURCES[mark]?.() ?? mark}</small>}
       </span>
-      <div className={kind === 'records' ? 'mu-br-list' : 'mu-br-control'}>
+      <div className={isList ? 'mu-br-list' : 'mu-br-control'}>
         <FieldControl
           field={field}
           label={label}
@@ -55,7 +56,7 @@ export function BriefFieldRow({ field, draft, sections, issues }: BriefFieldRowP
           disabled={!canEditProject()}
           bad={bad}
           onChange={(next) => editBrief({ [path]: next })}
-          onTyping={(typed) => song && rememberTyping(song, { path, value: typed })}
+          onTyping={(typed) => song && rememberTyping(song, typed === undefined ? undefined : { path, value: typed })}
         />
       </div>
       {own.map(({ severity, message }) => (

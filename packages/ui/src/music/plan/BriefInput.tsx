@@ -1,20 +1,17 @@
-import { useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 
 export interface BriefInputProps {
   kind: 'number' | 'text';
   label: string;
   value: string;
   placeholder?: string;
-  min?: number;
-  max?: number;
-  step?: number;
   disabled?: boolean;
   invalid?: boolean;
   narrow?: boolean;
   /** False puts the former value back. */
   onCommit: (text: string) => unknown;
-  /** Every change before that, so that it is not lost with the window. */
-  onTyping?: (text: string) => void;
+  /** Every change before that, so that it is not lost with the window; null once nothing is typed any more. */
+  onTyping?: (text: string | null) => void;
 }
 
 /** A field that changes the brief when it is left. */
@@ -25,23 +22,27 @@ export function BriefInput({ kind, label, value, invalid, narrow, onCommit, onTy
     setText(typed);
     onTyping?.(typed);
   };
-  return (
-    <input
-      className={`${kind === 'number' ? 'mu-mx-num mu-br-num' : 'mu-mx-text mu-br-text'}${narrow ? ' narrow' : ''}`}
-      inputMode={kind === 'number' ? 'decimal' : undefined}
-      aria-label={label}
-      aria-invalid={invalid || undefined}
-      spellCheck={false}
-      value={text}
-      {...field}
-      onChange={(event) => type(event.target.value)}
-      onBlur={() => text !== value && onCommit(text) === false && type(value)}
-      onKeyDown={(event) => {
-        event.stopPropagation();
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Enter') event.currentTarget.blur();
-        if (event.key === 'Escape') type(value);
-      }}
-    />
-  );
+  const putBack = () => {
+    setText(value);
+    onTyping?.(null);
+  };
+  const shared = {
+    'aria-label': label,
+    'aria-invalid': invalid || undefined,
+    spellCheck: false,
+    value: text,
+    ...field,
+    onChange: ({ target }: { target: { value: string } }) => type(target.value),
+    onBlur: () => (text === value || onCommit(text) === false) && putBack(),
+    onKeyDown: (event: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      event.stopPropagation();
+      if (event.nativeEvent.isComposing) return;
+      if (event.key === 'Enter') event.currentTarget.blur();
+      if (event.key === 'Escape') putBack();
+    },
+  };
+  const size = narrow ? ' narrow' : '';
+  if (kind === 'number') return <input className={`mu-mx-num mu-br-num${size}`} inputMode="decimal" {...shared} />;
+  // Grows with what is written in it.
+  return <textarea className={`mu-mx-text mu-br-text${size}`} rows={1} {...shared} />;
 }

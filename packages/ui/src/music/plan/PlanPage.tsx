@@ -29,9 +29,9 @@ export function PlanPage({ project }: { project: ProjectClient }) {
     const timer = setInterval(() => !document.hidden && look(), LOOK_MS);
     return () => clearInterval(timer);
   }, [missing]);
+  if (missing !== null) return <p className="mu-br mu-dl-note">{missing}</p>;
   return (
     <div className="mu-br">
-      {missing !== null && <p className="mu-dl-note">{missing}</p>}
       <StagesCard project={project} />
       <ExitCheckCard />
       <SingabilityCard project={project} />

@@ -23,8 +23,8 @@ import {
   textOf,
   textsOf,
 } from '../session/index.ts';
-import { applyEdits, type BriefEdits, editsOf, sameJson } from './fields.ts';
-import { finishTyping, forgetEdits, rememberEdits, unsavedEdits } from './unsaved.ts';
+import { applyEdits, type BriefEdits, editsOf, sameJson, valueAt } from './fields.ts';
+import { finishTyping, forgetEdits, rememberEdits, unsavedEdits, unsavedMarks } from './unsaved.ts';
 import { readVoicebanks, type Voicebank } from './voicebanks.ts';
 
 export type SeedReport =
@@ -143,6 +143,18 @@ const isDisconnected = (error: unknown): boolean =>
 let saving: Promise<void> | null = null;
 let saveTimer: ReturnType<typeof setTimeout> | undefined;
 
+/** The changes that the engine takes. Those it finds fault with wait, marked as bad, and don't keep the others back. */
+async function withoutFaults(written: Fields, edits: BriefEdits): Promise<BriefEdits> {
+  const brief = applyEdits(written, edits);
+  const reply = await musicRequest<Fields>('agent.validateBrief', { brief }, { quiet: true });
+  const bad = listOf(reply?.issues).flatMap(({ severity, field }) => (severity === 'error' ? textOf(field) : []));
+  const groupOf = (path: string) => path.split('.')[0];
+  // Where the fault lies between two fields, the one that was changed may not be the one that is named.
+  const isBad = (path: string) =>
+    bad.some((field) => field === path || (!(field in edits) && groupOf(field) === groupOf(path)));
+  return Object.fromEntries(Object.entries(edits).filter(([path]) => !isBad(path)));
+}
+
 async function save(): Promise<void> {
   const project = currentProject();
   if (!project || !canRunMusicTools()) return;
@@ -153,11 +165,13 @@ async function save(): Promise<void> {
     // Another window may have written meanwhile.
     const now = readBriefState(await project.stage({ action: 'brief' }, 'human'));
     if (!now) return;
-    const brief = applyEdits(now.userWritten, edits);
-    const reply = readBriefState(await project.stage({ action: 'set_brief', brief }, 'human'));
+    const ready = await withoutFaults(now.userWritten, edits);
+    if (Object.keys(ready).length === 0) return;
+    const args = { brief: applyEdits(now.userWritten, ready), provenance: unsavedMarks(song) };
+    const reply = readBriefState(await project.stage({ action: 'set_brief', ...args }, 'human'));
     // The engine may die before it saves by itself.
     await project.save();
-    forgetEdits(song, edits);
+    forgetEdits(song, ready);
     if (useBriefStore.getState().song !== song) return;
     reads++;
     set({ saveError: null, loading: false });
@@ -178,11 +192,11 @@ export async function saveBrief(): Promise<void> {
   await saving;
 }
 
-/** Changes fields of the user's part; null takes one away. */
-export function editBrief(edits: BriefEdits): void {
+/** Changes fields of the user's part; null takes one away. `marks` tells where they come from when the user hasn't written them. */
+export function editBrief(edits: BriefEdits, marks?: Record<string, ProvenanceMark>): void {
   const song = openSong();
   if (!song) return;
-  rememberEdits(song, edits);
+  rememberEdits(song, edits, marks);
   set(({ draft = {} }) => ({ draft: applyEdits(draft, edits) }));
   scheduleValidation();
   clearTimeout(saveTimer);
@@ -259,7 +273,12 @@ async function readSeed(): Promise<SeedReport | null> {
   const brief = fieldsOf(seed?.brief);
   if (reply?.ok === false || !seed || !brief) return { error: textOf(reply?.error) || 'seed' };
   if (song !== openSong()) return null;
-  editBrief(editsOf(brief));
+  // What the user has written stands; a reference may take the place of another one.
+  const { read, draft } = useBriefStore.getState();
+  const marks = { ...read?.provenance, ...unsavedMarks(song ?? '') };
+  const isOwn = (path: string) => valueAt(draft, path) !== undefined && (marks[path] ?? 'user') === 'user';
+  const edits = Object.entries(editsOf(brief)).filter(([path]) => !isOwn(path));
+  editBrief(Object.fromEntries(edits), (fieldsOf(seed.provenance) ?? {}) as typeof marks);
   useAppStore.getState().showToast(tx('已导入参考曲种子'));
   return {
     name,

@@ -1,3 +1,4 @@
+import type { ProvenanceMark } from '@lumivane/core/music';
 import { preference } from '../../kit/preferences/index.ts';
 import { type Fields, fieldsOf } from '../session/index.ts';
 import { type BriefEdits, sameJson } from './fields.ts';
@@ -8,14 +9,20 @@ import { type BriefEdits, sameJson } from './fields.ts';
  */
 interface Unsaved {
   edits: BriefEdits;
+  /** Where edits come from that the user has not written. */
+  marks?: Record<string, ProvenanceMark>;
   /** The field that is being typed into. */
   typing?: { path: string; value: unknown };
 }
 
 function readUnsaved(stored: unknown): Unsaved | null {
-  const { edits, typing } = fieldsOf(stored) ?? {};
+  const { edits, marks, typing } = fieldsOf(stored) ?? {};
   const { path, value } = fieldsOf(typing) ?? {};
-  const read = { edits: fieldsOf(edits) ?? {}, ...(typeof path === 'string' && { typing: { path, value } }) };
+  const read = {
+    edits: fieldsOf(edits) ?? {},
+    marks: (fieldsOf(marks) ?? {}) as Record<string, ProvenanceMark>,
+    ...(typeof path === 'string' && { typing: { path, value } }),
+  };
   return read.typing || Object.keys(read.edits).length > 0 ? read : null;
 }
 
@@ -32,23 +39,36 @@ function keep(song: string, unsaved: Unsaved): void {
 export const hasUnsaved = (song: string): boolean => readUnsaved(bySong.get()[song]) !== null;
 export const unsavedEdits = (song: string): BriefEdits => unsavedOf(song).edits;
 
+export const unsavedMarks = (song: string): Record<string, ProvenanceMark> => unsavedOf(song).marks ?? {};
+
 /** Takes what somebody was typing when their window closed for a change like any other. */
 export function finishTyping(song: string): void {
-  const { edits, typing } = unsavedOf(song);
-  if (typing) keep(song, { edits: { ...edits, [typing.path]: typing.value ?? null } });
+  const { typing } = unsavedOf(song);
+  if (typing) rememberEdits(song, { [typing.path]: typing.value ?? null });
 }
 
+/** Notes what is being typed; without it, that nothing is. */
 export function rememberTyping(song: string, typing?: { path: string; value: unknown }): void {
-  keep(song, { edits: unsavedEdits(song), typing });
+  // Another field was left by a window that has closed.
+  if (typing && typing.path !== unsavedOf(song).typing?.path) finishTyping(song);
+  keep(song, { ...unsavedOf(song), typing });
 }
 
-export function rememberEdits(song: string, edits: BriefEdits): void {
-  keep(song, { edits: { ...unsavedEdits(song), ...edits } });
+export function rememberEdits(song: string, changed: BriefEdits, from: Record<string, ProvenanceMark> = {}): void {
+  const { edits, marks = {}, typing } = unsavedOf(song);
+  const others = Object.entries(marks).filter(([path]) => !(path in changed));
+  keep(song, {
+    edits: { ...edits, ...changed },
+    marks: { ...Object.fromEntries(others), ...from },
+    typing: typing && typing.path in changed ? undefined : typing,
+  });
 }
 
 /** Forgets what is in the song's file now; what was changed once more stays. */
 export function forgetEdits(song: string, saved: BriefEdits): void {
-  const { edits, typing } = unsavedOf(song);
-  const left = Object.entries(edits).filter(([path, value]) => !(path in saved && sameJson(saved[path], value)));
-  keep(song, { edits: Object.fromEntries(left), typing });
+  const unsaved = unsavedOf(song);
+  const left = Object.entries(unsaved.edits).filter(
+    ([path, value]) => !(path in saved && sameJson(saved[path], value)),
+  );
+  keep(song, { ...unsaved, edits: Object.fromEntries(left) });
 }
