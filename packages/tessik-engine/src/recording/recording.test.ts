@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { cp, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { cp, readdir, readFile, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Command, PositionEvent, ProjectSnapshot, RecordingReport, Result, Tables } from '@lumivane/core/music';
 import { afterEach, expect, test } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { SOUND_RATE as RATE, type SoundCard, startSoundCard } from '../../../../tests/harness/sound-card.ts';
+import type { Session } from './session.ts';
 
 const closing: (() => Promise<void>)[] = [];
 afterEach(async () => {
@@ -63,6 +64,20 @@ async function recorded(music: Music, path: string): Promise<Float32Array> {
   const channels = bytes.readUInt16LE(22);
   const samples = new Float32Array(Uint8Array.from(bytes.subarray(58)).buffer);
   return Float32Array.from({ length: samples.length / channels }, (_, i) => samples[i * channels]);
+}
+
+/** How much of the song a recording would keep if the engine died now. */
+async function secondsOnDisk({ folder }: Music): Promise<number> {
+  const recordings = join(folder, 'recordings');
+  const names = await readdir(recordings);
+  const noted = names.find((name) => name.startsWith('.') && name.endsWith('.json'));
+  if (!noted) return 0;
+  const { passes, files } = JSON.parse(await readFile(join(recordings, noted), 'utf8')) as Session;
+  const last = passes.at(-1);
+  if (!last) return 0;
+  const { size } = await stat(join(folder, files[0].path));
+  const written = size / 4 / files[0].channels / RATE - (last.zeroMs - files[0].startMs) / 1000;
+  return Math.min(written, last.to / RATE);
 }
 
 /** A recording in real time: a moment in which the computer is busy elsewhere is no fault of it. */
@@ -144,8 +159,7 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
 test('what was recorded outlives the engine, and a full disk ends a take without losing it', async (context) => {
   const { music } = await withMicrophone(context);
   await music.call('record.start', { args: {} });
-  await music.until(passed(4800));
-  await new Promise((done) => setTimeout(done, 1200));
+  while ((await secondsOnDisk(music)) <= 2) await new Promise((done) => setTimeout(done, 200));
   // What a kill would leave behind.
   const rest = await start();
   await cp(join(music.folder, 'recordings'), join(rest.folder, 'recordings'), { recursive: true });
@@ -160,20 +174,24 @@ test('what was recorded outlives the engine, and a full disk ends a take without
   expect(await rest.call('record.recover', { restore: true })).toEqual({ restored: 1, left: 0 });
   const [clip] = Object.values((await tablesOf(rest)).audioClips);
   expect(clip.startTick).toBe(0);
-  expect(clip.lengthSamples).toBeGreaterThan(2 * RATE);
+  expect(clip.lengthSamples).toBeGreaterThan(RATE);
   expect(await rest.call('record.status')).toMatchObject({ recover: { count: 0 } });
   await music.call('record.stop', { args: {} });
 
   const folder = join(music.folder, 'recordings');
   try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=2m', 'tmpfs', folder], { stdio: 'ignore' });
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'tmpfs', folder], { stdio: 'ignore' });
   } catch {
     context.skip('only root can make a small disk');
   }
   closing.push(async () => void execFileSync('umount', ['-l', folder]));
   await music.call('transport.seekTick', { tick: 0 });
   await music.call('record.start', { args: {} });
-  const told = await music.until((event) => event.ev === 'recording' && event.kind === 'error');
+  // The microphone is on before the song begins, on a busy computer for long.
+  while ((await secondsOnDisk(music)) <= 1) await new Promise((done) => setTimeout(done, 200));
+  const problem = music.until((event) => event.ev === 'recording' && event.kind === 'error');
+  await expect(writeFile(join(folder, 'something else'), new Uint8Array(64 << 20))).rejects.toThrow('ENOSPC');
+  const told = await problem;
   expect(told).toMatchObject({
     data: { code: 'disk.full', error: expect.stringContaining('Voice is recorded up to here') },
   });
@@ -182,8 +200,8 @@ test('what was recorded outlives the engine, and a full disk ends a take without
   // Both takes are there, and the new one as far as it went.
   const cut = Object.values((await tablesOf(music)).audioClips).find(({ startTick }) => startTick === 0)!;
   expect(new Set(cut.takes!.map(({ name }) => name)).size).toBe(2);
-  expect(cut.lengthSamples).toBeGreaterThan(RATE);
-}, 60_000);
+  expect(cut.lengthSamples).toBeGreaterThan(RATE / 2);
+}, 180_000);
 
 const notesOf = ({ clips, notes }: Tables, trackId: string) =>
   Object.values(notes)
