@@ -18,6 +18,7 @@ import './song/parts.ts';
 import './spectrum/parts.ts';
 import './typing/parts.ts';
 import './vocal/parts.ts';
+import './voices/parts.ts';
 
 export { MusicScreen } from './mode/index.ts';
 export { musicContextText } from './session/index.ts';

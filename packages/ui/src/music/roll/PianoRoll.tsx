@@ -6,13 +6,12 @@ import { PaletteProbes } from '../canvas/index.ts';
 import { useRow, useTrackRevision } from '../mirror/index.ts';
 import { PanelResizer } from '../panels/index.ts';
 import { rollLanes, rollParts } from '../places/index.ts';
-import { dragLoopOnRuler } from '../ruler/index.ts';
+import { dragLoopOnRuler, EDITOR_RULER } from '../ruler/index.ts';
 import { musicClient, musicContextLines } from '../session/index.ts';
 import { rollTimeline, showRoll, useArrangeView, usePianoRoll, useRecording, VELOCITY_LANE } from '../state/index.ts';
 import { clipActive, onClipboard } from './clipboard-events.ts';
 import { PianoRollController } from './controller.ts';
 import { setRollController } from './current.ts';
-import { ROLL_RULER } from './paint-sides.ts';
 import { RollLyricInput } from './RollLyricInput.tsx';
 import { RollSingability } from './RollSingability.tsx';
 import { RollTip } from './RollTip.tsx';
@@ -104,7 +103,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
     if (!controller) return;
     const view = () => rollTimeline(usePianoRoll.getState());
     const map = controller.model.barMap;
-    dragLoopOnRuler(event.currentTarget, { view, map, layout: ROLL_RULER }, event.nativeEvent);
+    dragLoopOnRuler(event.currentTarget, { view, map, layout: EDITOR_RULER }, event.nativeEvent);
   };
   const [lanes] = rollLanes.all();
   const parts = (place: 'notes' | 'lane' | 'picker') =>

@@ -22,6 +22,7 @@ import {
   TRACK_SLOTS,
 } from '../canvas/index.ts';
 import { IssueIndex } from '../edits/index.ts';
+import { EDITOR_RULER, paintRuler } from '../ruler/index.ts';
 import { canEditProject } from '../session/index.ts';
 import {
   clamp,
@@ -55,7 +56,7 @@ import { RollHearing } from './hearing.ts';
 import { gestureIntent } from './intents.ts';
 import { LyricEntry } from './lyrics.ts';
 import { paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
-import { drawKeys, drawVelocityLane, paintRuler, ROLL_RULER } from './paint-sides.ts';
+import { drawKeys, drawVelocityLane } from './paint-sides.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 import { NoteSelection } from './selection.ts';
 import { RollTips } from './tips.ts';
@@ -352,7 +353,7 @@ export class PianoRollController implements Roll {
   measure(): void {
     const { root, area, lane } = this.#el;
     const narrow = root.clientWidth > 0 && root.clientWidth < NARROW;
-    const laneAuto = root.clientHeight > 0 && root.clientHeight - ROLL_RULER.h < MIN_FOR_LANES;
+    const laneAuto = root.clientHeight > 0 && root.clientHeight - EDITOR_RULER.h < MIN_FOR_LANES;
     const store = usePianoRoll.getState();
     if (store.narrow !== narrow || store.laneAuto !== laneAuto) usePianoRoll.setState({ narrow, laneAuto });
     const named = this.#scene.noteNames.size > 0;
@@ -364,7 +365,7 @@ export class PianoRollController implements Roll {
     const { grid, notes, overlay, keys, ruler, vel } = this.#layers;
     for (const layer of [grid, notes, overlay]) layer.resize(width, height);
     keys.resize(keyW, height);
-    ruler.resize(width, ROLL_RULER.h);
+    ruler.resize(width, EDITOR_RULER.h);
     vel.resize(width, Math.max(1, lane.clientHeight));
     this.#scene.laneH = lane.clientHeight;
     this.view.move({ width, height });

@@ -1,4 +1,4 @@
-import { type GridLine, gridLines, pitchName } from '@lumivane/core/music';
+import { pitchName } from '@lumivane/core/music';
 import type { CanvasPainter } from '../canvas/index.ts';
 import { lowerBound, UNPITCHED } from './columns.ts';
 import { pitchAtY, rowTop, velocityY, xOf } from './geometry.ts';
@@ -108,40 +108,4 @@ export function drawVelocityLane({ context, width, height, density }: CanvasPain
   context.moveTo(xOf(view, gesture.t0), velocityY(gesture.v0, laneH));
   context.lineTo(xOf(view, gesture.t1), velocityY(gesture.v1, laneH));
   context.stroke();
-}
-
-const lines: GridLine[] = [];
-
-export const ROLL_RULER = { h: 24, loopY: 2, loopH: 7 };
-
-export function paintRuler({ context, width, density }: CanvasPainter, scene: RollScene): void {
-  const { view, map, pal, loop, loopOn } = scene;
-  const { h, loopY, loopH } = ROLL_RULER;
-  const hair = 1 / density;
-  context.fillStyle = pal.bg;
-  context.fillRect(0, 0, width, h);
-  if (loop) {
-    const from = Math.max(-8, xOf(view, loop[0]));
-    const to = Math.min(width + 8, xOf(view, loop[1]));
-    context.fillStyle = loopOn ? pal.accent : pal.dim;
-    if (to > from) context.fillRect(from, loopY, to - from, loopH);
-  }
-  context.font = `11px ${pal.font}`;
-  context.textBaseline = 'middle';
-  const count = gridLines(view, map, lines);
-  const tops = { bar: loopY + loopH, beat: h - 6, div: h - 3 };
-  for (let at = 0; at < count; at++) {
-    const { tick, kind, bar, label } = lines[at];
-    const x = Math.round(xOf(view, tick) * density) / density;
-    context.fillStyle = pal.gridBar;
-    context.fillRect(x, tops[kind], hair, h - tops[kind]);
-    if (!label) continue;
-    context.fillStyle = pal.dim;
-    context.fillText(String(bar), x + 4, h - 7);
-  }
-  context.fillStyle = pal.rowLine;
-  context.fillRect(0, h - hair, width, hair);
-  if (!scene.focus) return;
-  context.fillStyle = pal.accent;
-  context.fillRect(0, h - 2, width, 2);
 }

@@ -1,1 +1,2 @@
 export { draggedLoop, dragLoopOnRuler, type LoopPart, type LoopRow, loopPartAt, setLoopRegion } from './loop-drag.ts';
+export { EDITOR_RULER, paintRuler, type RulerScene } from './paint.ts';

@@ -136,4 +136,6 @@ export {
   type SungBlob,
   useVocalEditor,
   type VocalEditor,
+  type VoiceConsent,
+  type VoiceModel,
 } from './vocal-editor.ts';

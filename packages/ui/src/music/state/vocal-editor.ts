@@ -35,6 +35,31 @@ export interface BlobView {
   codes: string[];
 }
 
+/** What the engine says of the voice into which a track is converted. */
+export interface VoiceModel {
+  name: string;
+  owner: string;
+  license: string;
+  hasIndex: boolean;
+  speakers: { id: number; name: string }[];
+  /** The engine couldn't open it. */
+  unavailable: boolean;
+}
+
+/** Terms that the user must agree to before a converted voice is heard. */
+export interface VoiceConsent {
+  trackId: string;
+  model: unknown;
+  modelHash: string;
+  name: string;
+  owner: string;
+  license: string;
+  statement: string;
+  text: string;
+  voicebankTerms: string;
+  anchor: { x: number; y: number };
+}
+
 export interface VocalEditor {
   /** Layers over the piano roll of a sung track. */
   pitchOn: boolean;
@@ -48,9 +73,14 @@ export interface VocalEditor {
   /** Names the track and the clip for which they were read. */
   blobsKey: string;
   loading: boolean;
+  /** How far the engine has listened, from 0 to 1. */
+  heard: number;
+  /** Why there are none. */
+  blobsError: string | null;
   blobSel: ReadonlySet<string>;
   blobClip: string | null;
-  preview: unknown;
+  /** Notes that are shown moved until the engine has done it. */
+  preview: { ids: ReadonlySet<string>; cents: number } | null;
   /** The editor of recordings has the keyboard. */
   focus: boolean;
   pxPerTick: number;
@@ -60,6 +90,10 @@ export interface VocalEditor {
   width: number;
   height: number;
   narrow: boolean;
+
+  /** By track. */
+  vc: Record<string, VoiceModel>;
+  consent: VoiceConsent | null;
 }
 
 const start = (): VocalEditor => ({
@@ -70,6 +104,8 @@ const start = (): VocalEditor => ({
   blobs: null,
   blobsKey: '',
   loading: false,
+  heard: 0,
+  blobsError: null,
   blobSel: new Set(),
   blobClip: null,
   preview: null,
@@ -81,6 +117,8 @@ const start = (): VocalEditor => ({
   width: 0,
   height: 0,
   narrow: false,
+  vc: {},
+  consent: null,
 });
 
 /** What the editors of sung notes show: curves and phonemes over the roll, and the notes in recordings. */
