@@ -171,6 +171,11 @@ export function createPermGuard(ports: GuardPorts) {
     denied(sid: string, call: PermCall, root?: string): void {
       decide(sid, questionFor(sid, call, root));
     },
+    /** The user's rule that forbids the call or wants it asked about, for work in which nobody can be asked. */
+    ruleAgainst(sid: string, call: PermCall, root?: string): string | undefined {
+      const verdict = permDecide(questionFor(sid, call, root));
+      return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict.rule : undefined;
+    },
     /** Tells which files' contents an admitted search must leave out. */
     withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
     /** The user's words of a turn, from which the review learns what was asked for. */

@@ -18,6 +18,8 @@ export interface CatalogModel {
   context?: number;
   output?: number;
   vision: boolean;
+  /** Takes sound. */
+  hears?: boolean;
   reasoning: boolean;
   /** Per million tokens. */
   cost?: { input: number; output: number; cacheRead: number; cacheWrite: number };
@@ -57,6 +59,7 @@ function isUsable(id: string, model: Record<string, unknown>): boolean {
 function catalogModel(id: string, model: Record<string, unknown>): CatalogModel {
   const limit = asObject(model.limit);
   const prices = asObject(model.cost);
+  const senses = asList(asObject(model.modalities).input);
   const [input, output, cacheRead = 0, cacheWrite = 0] = ['input', 'output', 'cache_read', 'cache_write'].map((name) =>
     asAmount(prices[name]),
   );
@@ -66,7 +69,8 @@ function catalogModel(id: string, model: Record<string, unknown>): CatalogModel 
     released: asText(model.release_date),
     context: asAmount(limit.context) || undefined,
     output: asAmount(limit.output) || undefined,
-    vision: asList(asObject(model.modalities).input).includes('image'),
+    vision: senses.includes('image'),
+    ...(senses.includes('audio') && { hears: true }),
     reasoning: model.reasoning === true,
     cost: input === undefined || output === undefined ? undefined : { input, output, cacheRead, cacheWrite },
   };
@@ -105,6 +109,10 @@ export async function fetchCatalog(fetch: Fetch, etag?: string): Promise<Catalog
   return { ...catalog, etag: response.headers.get('etag') ?? undefined };
 }
 
+/** The library's types know no sound. */
+const inputsOf = (vision: boolean, hears = false) =>
+  ['text', ...(vision ? ['image'] : []), ...(hears ? ['audio'] : [])] as ChatModel['input'];
+
 function mergeModel(model: ChatModel, known?: CatalogModel, listed?: ListEntry): ChatModel {
   const vision = listed?.vision ?? known?.vision;
   if (vision === undefined && listed?.contextWindow === undefined) return model;
@@ -113,7 +121,7 @@ function mergeModel(model: ChatModel, known?: CatalogModel, listed?: ListEntry):
     cost: known?.cost ? { ...known.cost } : model.cost,
     contextWindow: listed?.contextWindow ?? known?.context ?? model.contextWindow,
     maxTokens: known?.output ?? model.maxTokens,
-    input: vision === undefined ? model.input : vision ? ['text', 'image'] : ['text'],
+    input: vision === undefined ? model.input : inputsOf(vision, known?.hears),
   };
 }
 

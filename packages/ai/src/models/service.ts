@@ -13,6 +13,7 @@ import type {
   ThinkingLevel,
 } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { hearsAudio } from '../hearing/index.ts';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { explainError } from '../model-errors/index.ts';
 import { ask, cleanRecognition, failure, recognitionRequest, searchWith } from './one-shot.ts';
@@ -118,6 +119,7 @@ export function createAiCore(ports: AiPorts) {
       name: model.name,
       levels: levelsOf(model),
       vision: model.input.includes('image'),
+      ...(hearsAudio(model) && { hears: true }),
       contextWindow: model.contextWindow,
       cost: { input: model.cost.input, output: model.cost.output },
       subscription: now.subscriptions.has(model.provider),

@@ -3,7 +3,6 @@ export { type CardNames, musicCallSummary, musicCard } from './card.ts';
 export { type MusicDecl, musicDeclsFromSpecs, ORCH_TOOL_NAMES } from './declarations.ts';
 export {
   applyHistoryView,
-  type Clips,
   createMusicHarness,
   lumivanePrefs,
   type MusicHarness,

@@ -1,4 +1,3 @@
-export { openaiAudioPayload } from './audio-payload.ts';
 export { llmMessages, restoredMessages, withoutImages } from './history.ts';
 export { createLoop, type Loop, type LoopOptions, type LoopSetup, wireSessionId } from './loop.ts';
 export { outputOf } from './progress.ts';

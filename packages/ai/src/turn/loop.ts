@@ -9,9 +9,9 @@ import {
 } from '@earendil-works/pi-ai';
 import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { type CompactionPorts, compactionHook, compactRequests, type SummaryRequest } from '../compaction/index.ts';
+import { openaiAudioPayload } from '../hearing/index.ts';
 import { type AssistantMessage, hashText, type Message, type UserMessage, userMessage } from '../messages/index.ts';
 import { usageOf } from '../metrics/index.ts';
-import { openaiAudioPayload } from './audio-payload.ts';
 import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
 import { createRequestProbe } from './request-probe.ts';
@@ -38,6 +38,8 @@ export interface LoopOptions {
   /** With `off`, requests go out once and unwatched. */
   guard?: Partial<GuardLimits> | 'off';
   compaction?: Pick<CompactionPorts, 'enabled' | 'tiered' | 'cap' | 'todos'>;
+  /** Seconds of sound that the last request has carried. */
+  audioSecs?(): number;
   /** Asked in order between two requests; the first answer counts. The turn rules come after them. */
   finishTurn?: NonNullable<AgentOptions['finishTurn']>[];
   /** Called between two requests of a run; what it gives replaces the tools for the rest of the run. */
@@ -156,7 +158,9 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     const blocks = content.map((block) => block.type).join('+') || 'empty';
     log('reply-end', stopReason, blocks, ...(errorMessage ? [`error=${errorMessage.slice(0, 400)}`] : []));
     if (stopReason !== 'error') {
-      const usage = usageOf(reply, options.isSubscription(provider));
+      const counted = usageOf(reply, options.isSubscription(provider));
+      const audioSecs = options.audioSecs?.();
+      const usage = counted && { ...counted, ...(audioSecs && { audioSecs }) };
       const { ms, ttft = 0 } = lumivane?.t ?? {};
       emit({
         type: 'assistant_end',

@@ -2,14 +2,7 @@ import type { Agent, StreamFn } from '@earendil-works/pi-agent-core';
 import { createAssistantMessageEventStream } from '@earendil-works/pi-ai';
 import { describe, expect, it, vi } from 'vitest';
 import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage } from '../messages/index.ts';
-import {
-  createLoop,
-  createStreamGuard,
-  createTurnRules,
-  type LoopSetup,
-  llmMessages,
-  openaiAudioPayload,
-} from './index.ts';
+import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, llmMessages } from './index.ts';
 import { prefixDelta, requestParts } from './request-parts.ts';
 import { leakedToolCall } from './turn-rules.ts';
 
@@ -83,21 +76,6 @@ it('sends no reply that is only a thought, and of a stopped one only its words',
   const stopped = reply([thought, ...text('Half'), ...calls('bash')], 'aborted');
   const history = [reply([thought]), reply([thought, ...text(' ')], 'length'), calling, stopped, reply([], 'aborted')];
   expect(llmMessages(history)).toEqual([calling, reply(text('Half'))]);
-});
-
-it('turns audio in image blocks into audio parts', () => {
-  const body = (type: string) => ({
-    messages: [{ content: 'a' }, { content: [{ type: 'image_url', image_url: { url: `data:${type};base64,QQ==` } }] }],
-  });
-  for (const [type, format] of [
-    ['audio/x-wav', 'wav'],
-    ['audio/MPEG', 'mp3'],
-  ])
-    expect(openaiAudioPayload(body(type)).messages[1].content).toEqual([
-      { type: 'input_audio', input_audio: { data: 'QQ==', format } },
-    ]);
-  const picture = body('image/png');
-  expect(openaiAudioPayload(picture)).toBe(picture);
 });
 
 it('shares one budget for re-sends among the requests of a run', async () => {

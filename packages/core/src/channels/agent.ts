@@ -2,6 +2,7 @@ import type { PermMode } from './approvals.ts';
 import type { Harness } from './corvash-turns.ts';
 import type { ExtensionEvent } from './dudor.ts';
 import type { ModelFailure, ModelRef, ThinkingLevel } from './models.ts';
+import type { AutoRun } from './music.ts';
 import type { Rights } from './rights.ts';
 import type { DelegationEvent } from './subagents.ts';
 
@@ -190,6 +191,8 @@ export type AgentEvent =
   | DelegationEvent
   | ExtensionEvent
   | { type: 'run_metrics'; m: RunMetrics }
+  /** The progress of a music full-auto run. */
+  | { type: 'auto'; run: AutoRun }
   | { type: 'done' };
 
 /** A message as the engine keeps it (`Message` of `@lumivane/ai/messages`). The page stores it and hands it back. */

@@ -36,6 +36,8 @@ export interface AvailableModel {
   name: string;
   levels: ThinkingLevel[];
   vision: boolean;
+  /** It can be sent sound. */
+  hears?: boolean;
   contextWindow: number;
   /** Per million tokens. */
   cost: { input: number; output: number };

@@ -47,6 +47,43 @@ export type ReferencePick =
   | { name: string; analysis: unknown; measure?: unknown; styleBrief?: unknown }
   | { error: 'no_analysis' | 'too_large' | 'bad_json' };
 
+/** How a full-auto run stands: at work, or why it has ended. */
+export type AutoState =
+  | 'running'
+  | 'done'
+  /** It waits for the user: for a consent, or for a rule that forbids it. */
+  | 'blocked'
+  /** It has made as many requests as it may. */
+  | 'halted'
+  | 'error'
+  | 'stopped'
+  /** The user goes on by talking. */
+  | 'taken';
+
+/** The progress of one full-auto run, which leads a song through all stages. */
+export interface AutoRun {
+  /** Counts the conversation's runs from 1. */
+  id: number;
+  state: AutoState;
+  stage?: string;
+  /** From 1; 0 before any stage is known. */
+  stageNo: number;
+  stages: number;
+  startedAt: number;
+  elapsedMs: number;
+  /** To the model. */
+  requests: number;
+  round?: string;
+  /** It goes on with stages that an earlier run or the user has begun. */
+  resumed?: boolean;
+  inTok: number;
+  outTok: number;
+  audioSecs: number;
+  reason?: string;
+  /** The song has gone through every stage. */
+  complete?: boolean;
+}
+
 export interface MusicRequests {
   'music:status': () => MusicStatus;
   'music:retry': () => MusicStatus;

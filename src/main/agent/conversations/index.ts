@@ -16,13 +16,14 @@ import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { forgetDesktopTrust } from '../desktop/index.ts';
+import { isAutoRunning, runAutoTurn, startsAuto, stopAuto } from '../full-auto/index.ts';
 import { hubEngine } from '../hub/index.ts';
 import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
 import { forgetMusicHarness, forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
-import type { ConversationEngine, Interjection, Prompt, Turn } from '../turns/index.ts';
+import { type ConversationEngine, type Interjection, type Prompt, type Turn, turnOf } from '../turns/index.ts';
 
 const SLICE_MS = 8;
 
@@ -41,6 +42,7 @@ export async function loadEngineOf(sid: string): Promise<void> {
 
 /** What else keeps something about a conversation that must go when it is deleted or cleared. */
 const resets: ((sid: string) => void)[] = [
+  (sid) => stopAuto(sid),
   stopWorkflows,
   (sid) => forgetSubs(wireSessionId(sid)),
   forgetReports,
@@ -76,14 +78,19 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
   const name = engineNameOf(sid);
   const hub = name === 'harness' ? configs.get(sid)?.harness : undefined;
   if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
-  if (resume) throw new Error(tx('全自动没有打开，不能接着跑'));
+  const isAuto = startsAuto(sid, request.options);
+  if (resume && !isAuto) throw new Error(tx('全自动没有打开，不能接着跑'));
   checkpoints.begin(sid, request.options.turn);
   forgetWords(sid);
   newMusicTurn(sid);
-  return requireEngine(name).prompt(turn, request);
+  if (!isAuto) return requireEngine(name).prompt(turn, request);
+  return runAutoTurn(turn, request, (messages) => {
+    if (turnOf(sid) === turn) replaceHistory(sid, [...(engineOf(sid)?.history(sid) ?? []), ...messages]);
+  });
 }
 
 export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
+  if (isAutoRunning(sid)) throw new Error(tx('全自动进行时不收消息'));
   if (!interjection.auto) expectWords(sid, interjection.id, interjection.text);
   return (await engineOf(sid)?.steer(sid, interjection)) ?? false;
 }
@@ -99,6 +106,7 @@ export function configure(sid: string, config: SessionConfig): void {
   if (needsFolder && !statSync(config.root ?? '', { throwIfNoEntry: false })?.isDirectory())
     throw new Error(tx('先选一个项目文件夹'));
   configs.set(sid, withinDelegation(sid, config));
+  if (!configs.get(sid)?.auto) stopAuto(sid, 'take');
   if (isVibe(sid) && config.root) allowProjectRoot(config.root);
 }
 

@@ -21,7 +21,7 @@ interface Caller {
 const log = (line: string) => console.error(`[music] ${line}`);
 
 /** A bot's owner has allowed it no songs. */
-function isDelegated(sid: string): boolean {
+export function isDelegated(sid: string): boolean {
   const { botTools, botReadOnly, botEditOnly } = configs.get(sid) ?? {};
   return Boolean(botTools || botReadOnly || botEditOnly);
 }

@@ -1,4 +1,5 @@
 import type { AgentTool, AgentTurnContext, AgentTurnDecision } from '@earendil-works/pi-agent-core';
+import { hearsAudio } from '@lumivane/ai/hearing';
 import { isInterrupted, type Message, userMessage } from '@lumivane/ai/messages';
 import { createMusicHarness, type MusicHarness } from '@lumivane/ai/music';
 import type { Loop } from '@lumivane/ai/turn';
@@ -6,6 +7,7 @@ import { getLang } from '@lumivane/core/i18n';
 import type { EngineClient } from '@lumivane/tessik-client/client';
 import { alog, configs } from '../../guard/index.ts';
 import { withMainClient } from '../../music/index.ts';
+import { clipBlocks } from './clips.ts';
 import { musicOf, musicTurnOf } from './project.ts';
 import type { ClientRunner } from './specs.ts';
 import { inTime, projectOf } from './tools.ts';
@@ -43,6 +45,8 @@ interface Entry {
   harness: MusicHarness;
   /** All tools that the conversation has, of which a stage declares some. */
   tools: AgentTool[];
+  /** The model of the present request takes sound. */
+  hears: boolean;
 }
 
 const entries = new Map<string, Entry>();
@@ -53,7 +57,7 @@ const isBuiltIn = (sid: string) => !['pro', 'harness'].includes(configs.get(sid)
 function entryOf(sid: string): Entry | undefined {
   const music = isBuiltIn(sid) ? musicOf(sid) : null;
   if (!music) return undefined;
-  const { open } = music;
+  const { open, dir } = music;
   const known = entries.get(sid);
   if (known?.path === open.path) return known;
   const harness = createMusicHarness<EngineClient>({
@@ -61,10 +65,12 @@ function entryOf(sid: string): Entry | undefined {
     project: (engine) => projectOf(engine, open),
     lang: () => (getLang() === 'zh' ? 'zh' : 'en'),
     turn: () => musicTurnOf(sid),
+    audio: () => entry.hears && configs.get(sid)?.audio !== false,
+    clips: (listen) => clipBlocks(dir, listen),
     slim: musicSlimOn,
     log: (line) => alog(sid, 'music', line),
   });
-  const entry = { path: open.path, harness, tools: [] };
+  const entry: Entry = { path: open.path, harness, tools: [], hears: false };
   entries.set(sid, entry);
   return entry;
 }
@@ -93,9 +99,13 @@ export const musicSteering = (sid: string, loopOf: () => Loop) => ({
   },
 
   async view(messages: readonly Message[], signal?: AbortSignal): Promise<Message[] | null> {
-    const shown = await entryOf(sid)?.harness.beforeRequest(messages, signal);
-    return shown?.messages ?? null;
+    const entry = entryOf(sid);
+    if (!entry) return null;
+    entry.hears = hearsAudio(loopOf().agent.state.model);
+    return (await entry.harness.beforeRequest(messages, signal))?.messages ?? null;
   },
+
+  audioSecs: () => entries.get(sid)?.harness.takeAudio().secs ?? 0,
 
   async finishTurn(
     { message, toolResults }: Pick<AgentTurnContext, 'message' | 'toolResults'>,

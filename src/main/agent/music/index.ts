@@ -1,4 +1,14 @@
 /* Conversations beside a song: the music engine's tools, and what agents are told of them. */
-export { forgetMusicIntro, hubMusicTools, musicIntro, musicLine, sessionMusicTools } from './conversation.ts';
+export { clipBlocks } from './clips.ts';
+export {
+  forgetMusicIntro,
+  hubMusicTools,
+  isDelegated,
+  musicIntro,
+  musicLine,
+  sessionMusicTools,
+} from './conversation.ts';
 export { forgetMusicHarness, musicSlimOn, musicSteering, stageTools } from './harness.ts';
-export { ctxCapOf, forgetMusicTurn, musicOf, newMusicTurn } from './project.ts';
+export { ctxCapOf, forgetMusicTurn, type MusicProject, musicOf, newMusicTurn } from './project.ts';
+export { cachedMusicToolSpecs } from './specs.ts';
+export { filesOfCall, projectOf } from './tools.ts';

@@ -142,6 +142,12 @@ function refuseEditBySub(tool: string, args: Args): void {
   );
 }
 
+/** The files that a call names, wherever they stand in it. */
+export const filesOfCall = (args: Args, pathParams: readonly string[], dir: string): string[] =>
+  [...pathValues(args, pathParams), ...pathsOfCommands(args.commands)].flatMap((path) =>
+    typeof path === 'string' && !isPackRef(path) ? [resolve(dir, path)] : [],
+  );
+
 /** The song as it was last held, by which cards name its tracks. */
 interface Held {
   song?: ProjectClient;
@@ -154,10 +160,6 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
     song: basename(open.path).replace(/\.tessik\.json$/i, ''),
     track: (id: string) => held.song?.mirror.getRow('tracks', id)?.name,
   };
-  const filesOf = (args: Args) =>
-    [...pathValues(args, pathParams), ...pathsOfCommands(args.commands)].flatMap((path) =>
-      typeof path === 'string' && !isPackRef(path) ? [resolve(dir, path)] : [],
-    );
 
   async function execute(id: string, given: unknown, signal?: AbortSignal) {
     const lang = getLang() === 'zh' ? 'zh' : 'en';
@@ -165,7 +167,11 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
     refuseStrayLinks(args, pathParams, held, opts);
     if (opts.sub) refuseEditBySub(name, args);
     const text = card?.(args, names) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };
-    await approve({ tool: name, input: args, files: filesOf(args) }, { tool: name, ...text }, signal);
+    await approve(
+      { tool: name, input: args, files: filesOfCall(args, pathParams, dir) },
+      { tool: name, ...text },
+      signal,
+    );
     if (name === 'tessik_bounce_and_probe') mkdirSync(join(dir, 'bounces'), { recursive: true });
     const confinePaths = confine && pathParams.length > 0 && pathsInProject(args, pathParams, dir);
     try {

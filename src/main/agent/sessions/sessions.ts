@@ -1,3 +1,4 @@
+import { carryAudio } from '@lumivane/ai/hearing';
 import { shownCall } from '@lumivane/ai/mcp-tools';
 import { type Message, textOf } from '@lumivane/ai/messages';
 import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
@@ -43,7 +44,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     sid,
     ...steering,
     finishTurn: [finishTurn],
-    stream: async (...request) => (await aiModels()).streamSimple(...request),
+    stream: async (model, context, options) => (await aiModels()).streamSimple(...carryAudio(model, context), options),
     guard: guardSetting(),
     compaction: {
       enabled: () => compacts(sid, loop.agent.state.tools),

@@ -10,11 +10,11 @@ import type {
   StageBeginOptions,
   StageStatus,
 } from '@lumivane/core/music';
+import { type Clips, clipsLabel } from '../../listening/index.ts';
 import {
   type AssistantMessage,
   type Block,
   blocksOf,
-  type ImageBlock,
   type Message,
   type ToolResultMessage,
   textOf,
@@ -50,16 +50,6 @@ export interface HarnessProject {
     calls: CallRecord[],
     extra: { text: string; reset: boolean },
   ): Promise<RoundEnd>;
-}
-
-/** Clips as a request carries them. */
-export interface Clips {
-  /** Of the type `image`, with an audio media type. */
-  blocks: ImageBlock[];
-  /** One for each block. */
-  names: string[];
-  seconds: number;
-  bytes: number;
 }
 
 export interface MusicHarnessOpts<Engine extends HarnessEngine = HarnessEngine> {
@@ -293,14 +283,11 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     const at = out.messages.findLastIndex(({ role }) => role === 'user');
     const isThere = out.messages.some((message) => message.role === 'toolResult' && message.toolCallId === id);
     if (at < 0 || !isThere) return;
-    const { blocks, names, seconds, bytes } = await clips(listen);
+    const found = await clips(listen);
+    const { blocks, seconds, bytes } = found;
     if (blocks.length === 0) return;
-    const label = mt(
-      `[音频附件] 刚才听诊的试听片段：${names.join(' / ')}（${Math.round(seconds)} 秒）`,
-      `[Audio attached] the listening clips from the check just now: ${names.join(' / ')} (${Math.round(seconds)} s)`,
-    );
     const message = out.messages[at]!;
-    out.replace(at, { ...message, content: [...blocksOf(message), textBlock(label), ...blocks] } as Message);
+    out.replace(at, { ...message, content: [...blocksOf(message), clipsLabel(found), ...blocks] } as Message);
     sent = { secs: seconds, clips: blocks.length, bytes };
     say(`audio attached: ${blocks.length} clips, ${seconds.toFixed(1)} s, ${bytes} bytes`);
   }

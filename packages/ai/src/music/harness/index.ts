@@ -1,5 +1,4 @@
 export {
-  type Clips,
   createMusicHarness,
   type HarnessEngine,
   type HarnessProject,

@@ -1,9 +1,11 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect } from 'react';
-import { registerConfigContributor } from '../../agents/chat/index.ts';
+import { registerChatView } from '../../agents/chat-places/index.ts';
 import { takeKey, useAppStore } from '../../frame/app/index.ts';
 import { overlays, sidePanels } from '../places/index.ts';
 import { showPanel, usePanels } from '../state/index.ts';
+import { AutoBar } from './AutoBar.tsx';
+import { AutoSwitches } from './AutoSwitches.tsx';
 import { MusicChatPanel } from './MusicChatPanel.tsx';
 
 const Panel = ({ project }: { project: ProjectClient }) => <MusicChatPanel path={project.path} />;
@@ -22,4 +24,5 @@ function PanelKey() {
 
 sidePanels.add({ id: 'ai', component: Panel });
 overlays.add({ id: 'ai-key', component: PanelKey });
-registerConfigContributor((_, { music }) => (music ? { music: { path: music } } : undefined));
+registerChatView('control', { id: 'music-auto', component: AutoSwitches });
+registerChatView('bar', { id: 'music-auto', component: AutoBar });

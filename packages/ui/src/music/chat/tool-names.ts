@@ -6,7 +6,7 @@ import { musicClient } from '../session/index.ts';
 export function nameMusicTools(): void {
   const client = musicClient();
   const named = client.whenReady().then(async () => {
-    const { tools } = await client.toolSpecs();
+    const { tools } = await (client.supports('agent.specs') ? client.agentSpecs() : client.toolSpecs());
     for (const { name, label } of tools)
       registerToolView(name, { label: () => label[getLang() === 'zh' ? 'zh' : 'en'] });
   });

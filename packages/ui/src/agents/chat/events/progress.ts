@@ -109,6 +109,14 @@ export const progressKinds: EventKinds = {
       };
     },
   },
+  auto: {
+    inTurn({ autoRun, auto }, { run }) {
+      // A page that was loaded meanwhile doesn't know what it had switched on.
+      if (!autoRun && run.state === 'running') return { autoRun: run, auto: true };
+      // The song is done: what the user says next is about changes to it.
+      return { autoRun: run, auto: run.complete ? undefined : auto };
+    },
+  },
   perm: { anyTime: (_, { perm }) => ({ perm, next: SAVE_SOON }) },
   project: { anyTime: (_, { project }) => ({ project, next: SAVE_SOON }) },
   bg_done: { anyTime: (_, { title, text }) => ({ next: { do: 'send', text, display: title } }) },

@@ -27,7 +27,6 @@ const reach = {
   music: 'saved',
   connectors: 'saved',
   audio: 'saved',
-  auto: 'saved',
   botOwner: 'saved',
   botTools: 'saved',
   botEditOnly: 'saved',
@@ -39,6 +38,8 @@ const reach = {
   queued: 'saved',
   messages: 'saved',
 
+  auto: 'mirrored',
+  autoRun: 'mirrored',
   running: 'mirrored',
   reconnecting: 'mirrored',
   extensions: 'mirrored',

@@ -4,6 +4,7 @@ import type {
   Approval,
   AskAnswers,
   AskReq,
+  AutoRun,
   ChatTimer,
   CheckpointSummary,
   EgressSource,
@@ -284,6 +285,10 @@ export interface ChatOptions {
   ultra?: boolean;
   tiered?: boolean;
   ctxCap?: number;
+  /** Music full auto. It asks nobody, so no chat file can switch it on. */
+  auto?: boolean;
+  /** Off, a model that hears gets no clips of the song. */
+  audio?: boolean;
   side?: boolean;
   /** Session key of a side chat's main chat. */
   parent?: string;
@@ -291,12 +296,11 @@ export interface ChatOptions {
 
 /** What the hub, bots and music projects keep with a conversation. */
 interface FeatureFields
-  extends Pick<
-    SessionConfig,
-    'harness' | 'connectors' | 'audio' | 'auto' | 'botTools' | 'botEditOnly' | 'botReadOnly'
-  > {
+  extends Pick<SessionConfig, 'harness' | 'connectors' | 'botTools' | 'botEditOnly' | 'botReadOnly'> {
   /** Path of the music project. */
   music?: string;
+  /** The latest full-auto run on it. */
+  autoRun?: AutoRun;
   botOwner?: unknown;
   botPrevPerm?: PermMode;
 }

@@ -1,4 +1,3 @@
-import type { SessionConfig } from '@lumivane/core/channels';
 import { type ChatMessage, type ChatSession, type ImageData, patchSession, sessionOf } from '../state/index.ts';
 
 /** A list that features add to. Adding gives the function that takes the entry out again. */
@@ -44,10 +43,6 @@ export const [fileHooks, onChatFile] = hookList<(change: { key: string; kind: 's
 /** Project files that an agent changed, oldest first; `restored` when a rewind gave them back. */
 export const [changedFileHooks, onAgentFiles] =
   hookList<(key: string, paths: string[], restored: boolean) => unknown>();
-
-/** Adds fields to the configuration that is sent before every turn. */
-export const [configContributors, registerConfigContributor] =
-  hookList<(key: string, session: ChatSession) => Partial<SessionConfig> | undefined>();
 
 /** Gives a line that the model gets before a message which opens a turn; the session does not hold that message yet. */
 export const [sendContexts, registerSendContext] =

@@ -19,7 +19,6 @@ export {
   onChatRewound,
   onLocalRoute,
   onTurnEnd,
-  registerConfigContributor,
   registerSendContext,
   setSideChatHost,
 } from './hooks.ts';

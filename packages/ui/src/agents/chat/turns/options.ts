@@ -14,7 +14,6 @@ import {
   toast,
   toastError,
 } from '../state/index.ts';
-import { configContributors } from './hooks.ts';
 import { handOverHistory, loadChat } from './load.ts';
 import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
@@ -26,13 +25,14 @@ export function sessionConfigOf(key: string, overrides?: Partial<SessionConfig>)
   const root = vibe ? session.project : '';
   if (root === undefined || (vibe && !root)) return null;
   const { engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly } = session;
+  const { music, audio, auto } = session;
   const config: SessionConfig = {
     root,
     mode: session.vibeMode ?? 'full',
     perm: session.perm ?? (vibe ? undefined : defaultPerm.get()),
     ...{ engine, harness, model, effort, ultra, tiered, ctxCap, botTools, botEditOnly, botReadOnly },
+    ...(music && { music: { path: music }, audio, auto }),
   };
-  for (const contribute of configContributors) Object.assign(config, contribute(key, session));
   return { ...config, ...overrides };
 }
 

@@ -33,6 +33,8 @@ export interface SendOptions {
   /** The user's own words behind an automatic message; the permission review learns only these. */
   wish?: string;
   skill?: string;
+  /** Lets full auto go on with the song. */
+  resume?: true;
 }
 
 /** The pictures of the latest messages by their id. They are too large to be saved or mirrored with them. */
@@ -76,13 +78,18 @@ export function returnToComposer(key: string, message: Attachments & { text: str
   });
 }
 
-const tellOfReturn = () => toast(tx('这条消息没有赶上刚才那一轮，已经放回输入框'));
+const tellOfReturn = (key: string) =>
+  toast(
+    sessionOf(key).autoRun?.state === 'running'
+      ? tx('全自动进行时不收消息，已经放回输入框。关掉「全自动」就能接手')
+      : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
+  );
 
 /** Empties the queue. What the user typed goes back into the composer. */
 export function returnQueueToComposer(key: string, unasked = false): void {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return;
-  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn();
+  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
   patchSession(key, { queued: [] });
   for (const item of queued) if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
 }
@@ -166,7 +173,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     removeItem(key, item.id);
     if (!auto) {
       returnToComposer(key, item, images);
-      tellOfReturn();
+      tellOfReturn(key);
     }
   }
   isSent();

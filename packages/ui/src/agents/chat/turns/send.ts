@@ -70,7 +70,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
 }
 
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
-  const { display, images, attach, auto, wish, skill } = options;
+  const { display, images, attach, auto, skill, resume } = options;
   const session = sessionOf(key);
   const cp = crypto.randomUUID();
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, auto, skill, ...attach };
@@ -81,7 +81,15 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   const turn = beginTurn(key);
   const isSent = keepUnsent(key, cp, auto ? '' : display);
   const { agent, viaRemote } = platform();
-  const prompt = async () => agent.prompt(key, sent, images, { turn: cp, ...(auto && { auto: true, wish }) });
+  // Full auto makes a plan of the user's own words, not of what goes with them.
+  const wish = auto ? options.wish : session.auto && display;
+  const prompt = async () =>
+    agent.prompt(key, sent, images, {
+      turn: cp,
+      ...(auto && { auto: true }),
+      ...(wish && { wish }),
+      ...(resume && { resume }),
+    });
   let prompted: Promise<void> | undefined;
   // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.
   if (!viaRemote && !isHubChat(session) && !hasHistoryToHandOver(key)) {

@@ -83,6 +83,7 @@ function Box({ sessionKey }: { sessionKey: string }) {
   const slashText = useDraft(sessionKey, ({ text }) => (text.startsWith('/') ? text : ''));
   const project = useSession(sessionKey, (session) => session.project);
   const running = useSession(sessionKey, (session) => session.running);
+  const onAuto = useSession(sessionKey, ({ autoRun }) => autoRun?.state === 'running');
   const noModel = useHasNoModel(sessionKey);
   const { views } = useChatEngine(sessionKey);
   const suggestions = useSlashItems(slashText, project, sessionKey, slashText ? commandsFor(sessionKey) : [], !views);
@@ -94,12 +95,12 @@ function Box({ sessionKey }: { sessionKey: string }) {
     else if (noModel) openSettings('ai');
     else sendDraft(sessionKey, takeDraft(sessionKey), mode);
   };
+  const toGoOn = onAuto ? tx('全自动进行中') : glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话'));
+  const placeholder = running ? toGoOn : tx('想做什么都可以说，输入 / 看命令');
   return (
     <EngineBox
       sessionKey={sessionKey}
-      placeholder={
-        running ? glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话')) : tx('想做什么都可以说，输入 / 看命令')
-      }
+      placeholder={placeholder}
       suggestions={suggestions}
       onPick={(item) => pick(sessionKey, item)}
       onSend={send}

@@ -1,0 +1,53 @@
+import type { AutoRun } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
+import { STAGES, type StageName } from '@lumivane/core/music';
+
+const CHINESE: Record<StageName, string> = {
+  blueprint: '蓝图',
+  composition: '作曲',
+  lyric: '作词',
+  arrangement: '编曲',
+  vocal_synth: '人声合成',
+  vocal_surgery: '人声修音',
+  mixing: '混音',
+  mastering: '母带',
+};
+
+/** From 1, in the order of the work; 0 for a stage that nobody knows. */
+export const autoStageNo = (stage: string): number => STAGES.indexOf(stage as StageName) + 1;
+
+const stageText = (stage: string | undefined) =>
+  stage === undefined
+    ? mt('开头', 'the start')
+    : mt(`「${CHINESE[stage as StageName] ?? stage}」阶段`, `the ${stage} stage`);
+
+/** Engines put a code before what they say. It is meant for programs. */
+export const withoutCode = (reason: string): string => reason.replace(/^\[[\w.]+\]\s*/, '');
+
+/** How a run ended, in one sentence for the user and for the agent that goes on from there. */
+export function autoSummary(
+  { state, stage, requests, reason = '' }: AutoRun,
+  forced: number,
+  complete: boolean,
+): string {
+  const why = withoutCode(reason);
+  if (state === 'blocked') return why;
+  const place = stageText(stage);
+  if (complete)
+    return mt(
+      `全自动做完了：整首已经走完所有阶段，用了 ${requests} 次模型请求${forced ? `，其中 ${forced} 处卡住后由系统代为推进` : ''}。`,
+      `Full auto finished: the song went through every stage in ${requests} model requests${forced ? `, ${forced} stalls were pushed through for you` : ''}.`,
+    );
+  if (state === 'taken')
+    return mt(
+      `全自动被用户接手，停在${place}。之后由对话继续。`,
+      `Full auto was taken over by the user at ${place}. The conversation continues from here.`,
+    );
+  if (state === 'stopped')
+    return mt(
+      `全自动被用户停下，停在${place}，已做的都留在工程里。`,
+      `Full auto was stopped by the user at ${place}; what was done stays in the project.`,
+    );
+  const because = why && `（${why}）`;
+  return mt(`全自动停在${place}${because}。`, `Full auto stopped at ${place}${because}.`);
+}

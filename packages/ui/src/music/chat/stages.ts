@@ -1,0 +1,63 @@
+import { getLang } from '@lumivane/core/i18n';
+import type { StageName, StageStatus, Texts } from '@lumivane/core/music';
+import { useCallback, useEffect, useState } from 'react';
+import { currentProject, stageRequest } from '../session/index.ts';
+
+/** As the summaries in the chat name them. */
+const NAMES: Record<StageName, Texts> = {
+  blueprint: { zh: '蓝图', en: 'Blueprint' },
+  composition: { zh: '作曲', en: 'Composition' },
+  lyric: { zh: '作词', en: 'Lyrics' },
+  arrangement: { zh: '编曲', en: 'Arrangement' },
+  vocal_synth: { zh: '人声合成', en: 'Singing' },
+  vocal_surgery: { zh: '人声修音', en: 'Vocal tuning' },
+  mixing: { zh: '混音', en: 'Mixing' },
+  mastering: { zh: '母带', en: 'Mastering' },
+};
+
+export const stageName = (stage = ''): string => NAMES[stage as StageName]?.[getLang() === 'zh' ? 'zh' : 'en'] ?? stage;
+
+const askStatus = async () =>
+  ((await stageRequest({ action: 'status' }, { quiet: true })) ?? null) as StageStatus | null;
+
+/** How far the open song is. Asked anew whenever one of these changes. */
+export function useStages(...moments: unknown[]): [StageStatus | null, refresh: () => void] {
+  const [status, setStatus] = useState<StageStatus | null>(null);
+  const refresh = useCallback(() => void askStatus().then(setStatus), []);
+  useEffect(refresh, [refresh, ...moments]);
+  return [status, refresh];
+}
+
+let latest = 0;
+let last: Promise<unknown> = Promise.resolve();
+
+const POLL_MS = 300;
+const pause = () => new Promise((done) => setTimeout(done, POLL_MS));
+
+async function settle(on: boolean, isCurrent: () => boolean, wait: number): Promise<boolean> {
+  const project = currentProject();
+  const until = Date.now() + wait;
+  let status = await askStatus();
+  while (!status?.started) {
+    if (!on || Date.now() >= until || !isCurrent() || currentProject() !== project) return !on;
+    await pause();
+    status = await askStatus();
+  }
+  for (let attempt = 0; attempt < 2 && isCurrent(); attempt++) {
+    if (status?.policy?.unattendedStall === on) return true;
+    await stageRequest({ action: 'set_policy', unattendedStall: on }, { quiet: true });
+    status = await askStatus();
+  }
+  return status?.policy?.unattendedStall === on;
+}
+
+/**
+ * The user's consent that full auto passes a stage which it can't finish. It comes from the user's own switch and from
+ * nowhere else. Stages that have not begun are waited for, up to `wait` milliseconds. Tells whether it is as wished.
+ */
+export function setUnattendedStall(on: boolean, wait = 0): Promise<boolean> {
+  const own = ++latest;
+  const done = last.then(() => settle(on, () => own === latest, wait));
+  last = done.catch(() => {});
+  return done;
+}

@@ -1,0 +1,95 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { gate, type ModelRequest, type Reply, startFakeModel } from '../harness/fake-model.ts';
+import { startMusic } from '../harness/index.ts';
+
+const soon = { timeout: 30_000 };
+
+const edit = (...commands: object[]) => ({ name: 'tessik_edit', args: { commands } });
+const advance = { name: 'tessik_stage', args: { action: 'advance' } };
+const addTrack = (id: string, kind = 'instrument') => ({
+  cmd: 'addTrack',
+  track: { id, name: id, kind, ...(kind === 'instrument' && { instrument: { engine: 'synth', program: 0 } }) },
+});
+const note = { onsetTickInBar: 0, durationTicks: 960, midiPitch: 60, velocity: 60 };
+const write = (trackId: string, more: object = {}) => ({
+  ...{ cmd: 'writeBarClip', trackId, startBar: 1, endBar: 4 },
+  bars: [{ barNumber: 1, notes: [{ ...note, ...more }] }],
+});
+const sections = [{ type: 'verse', startBar: 1, endBar: 4 }];
+const master = { preset: 'custom', custom: { outputs: [{ format: 'wav', bitDepth: 16 }] } };
+
+/** What a model does at its first request in each stage. */
+const WORK: Reply['tools'][] = [
+  [
+    { name: 'tessik_set_blueprint', args: { sections, totalBars: 4 } },
+    edit(...['a', 'b', 'c'].map((id) => addTrack(id))),
+    advance,
+  ],
+  [edit(write('a'), addTrack('Voice', 'vocal')), advance],
+  [edit(write('Voice', { lyric: { text: 'rain' } })), advance],
+  [edit(write('b'), write('c')), advance],
+  [],
+  [advance],
+  [{ name: 'tessik_bounce_and_probe' }],
+  [{ name: 'tessik_export_master', args: master }, advance],
+];
+
+const stageOf = ({ system }: ModelRequest) =>
+  Number(/（(\d)\/8）|\((\d)\/8\)/.exec(system)?.slice(1).find(Boolean) ?? 0);
+const clipsIn = ({ body }: ModelRequest) => JSON.stringify(body.messages).split('"input_audio":{').length - 1;
+
+it('makes a whole song of one sentence, and says where it stands when it is stopped, resumed and taken over', async () => {
+  const waits = new Map([3, 6].map((stage) => [stage, gate()]));
+  const reached = new Map([3, 6].map((stage) => [stage, gate()]));
+  const seen: number[] = [];
+  const model = await startFakeModel((request) => {
+    const stage = stageOf(request);
+    if (JSON.stringify(request.body.messages).includes('现在到哪了')) return 'Half way.';
+    const isFirst = !seen.includes(stage);
+    seen.push(stage);
+    reached.get(stage)?.open();
+    if (stage === 7 && !isFirst) return { text: 'It sounds good.', tools: [advance] };
+    return { after: waits.get(stage), text: `Stage ${stage}.`, tools: WORK[stage - 1] };
+  });
+  onTestFinished(model.close);
+  await using app = await startMusic({ env: model.env });
+  const { page } = app;
+  await page.keyboard.press('Control+Shift+Backslash');
+  const panel = page.locator('.mu-chat');
+  const button = (name: string) => panel.getByRole('button', { name, exact: true });
+
+  await panel.getByRole('button', { name: /^模型/ }).click();
+  await page.getByRole('menuitemradio', { name: /Mock Audio/ }).click();
+  await button('全自动').click();
+  await panel.getByLabel('卡住时替我放行').check();
+  await panel.locator('textarea').fill('一首关于雨的歌');
+  await panel.locator('textarea').press('Enter');
+  await reached.get(3);
+  await panel.getByText('3/8').waitFor(soon);
+  await panel.locator('.composer-go.stop').click();
+  await panel.getByText('全自动被用户停下，停在「作词」阶段').waitFor(soon);
+
+  waits.delete(3);
+  await button('接着自动').click();
+  await reached.get(6);
+  await panel.getByText('6/8').waitFor(soon);
+  await button('接手').click();
+  await panel.getByText('全自动被用户接手，停在「人声修音」阶段').waitFor(soon);
+  waits.delete(6);
+  await panel.locator('textarea').fill('现在到哪了？');
+  await panel.locator('textarea').press('Enter');
+  await panel.getByText('Half way.').waitFor(soon);
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('停在「人声修音」阶段');
+
+  await button('全自动').click();
+  await button('接着自动').click();
+  await panel.getByText('整首已经走完所有阶段').waitFor({ timeout: 60_000 });
+  expect(await button('全自动').getAttribute('aria-pressed')).toBe('false');
+  expect([...new Set(seen)]).toEqual([1, 2, 3, 4, 6, 7, 8]);
+  // Heard once, right after the check, and kept nowhere.
+  expect(model.requests.map(clipsIn).filter((count) => count > 0)).toEqual([2]);
+  const chats = join(app.sandbox.library, '.vibe/.ai/chats');
+  expect(readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8').includes('UklGR'))).toEqual([false]);
+}, 180_000);
