@@ -18,8 +18,8 @@ export function MUSIC_PROMPT(path: string, orchestrated: boolean): string {
       'Look before you write: read the tracks and bars concerned with tessik_get_ir_view, and fit what you add to key, chords and rhythm.',
     ),
     mt(
-      '相关的修改放进一次 tessik_edit：新轨道自己给 id，同一次里就能用这个 id 写它的音符。这样用户只确认一次。一条消息引起的全部修改，用户撤销一步就能拿回；中途用户自己也改了的话，就分成几步。',
-      'Put changes that belong together into one tessik_edit: give a new track an id of your own, and write its notes under that id in the same call. So the user is asked once. All that one message changes is one step of undo for the user, or several if the user edits in between.',
+      '相关的修改放进一次 tessik_edit：新轨道自己给 id，同一次里就能用这个 id 写它的音符。这样用户只确认一次。一条消息引起的全部修改，用户撤销一步就能拿回；用户自己在中途改的会留着。',
+      'Put changes that belong together into one tessik_edit: give a new track an id of your own, and write its notes under that id in the same call. So the user is asked once. All that one message changes is one step of undo for the user; what the user edits meanwhile stays.',
     ),
     mt(
       '新的乐器轨要给 instrument，不然没有声音，比如 { engine: "synth", program: 33 }（General MIDI 音色，从 0 数起）。',

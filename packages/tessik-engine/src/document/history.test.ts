@@ -29,6 +29,41 @@ test("calls of one turn are one step, until the user's own edit or undo comes be
   expect(song.items().every((item) => item.undone)).toBe(true);
 });
 
+test("one undo takes a turn's work back and leaves what the user has done meanwhile, unless they belong together", () => {
+  const { song } = songWith([{ cmd: 'addTrack', track: { id: 'mine', kind: 'instrument' } }]);
+  const agent = (...commands: Command[]) => song.transact(commands, { actor: 'agent:a', label: 'Bass' });
+  const track = (id: string): Command => ({ cmd: 'addTrack', track: { id, kind: 'instrument' } });
+  const clip = (trackId: string, bar: number): Command => ({
+    cmd: 'writeBarClip',
+    trackId,
+    startBar: bar,
+    endBar: bar,
+  });
+  const held = () => [Object.keys(song.tables.tracks), Object.keys(song.tables.clips).length, song.bars.totalBars];
+  agent(track('bass'), clip('bass', 20));
+  song.transact([track('pad'), clip('mine', 3), { cmd: 'setMetadata', title: 'Mine' }], { label: 'My edit' });
+  song.transact([clip('pad', 12)]);
+  agent(clip('bass', 2));
+  expect(song.items().map(({ label }) => label)).toEqual(['Edit', 'My edit', 'Edit', 'Bass']);
+  const whole = structuredClone(song.tables);
+  song.undo();
+  expect(held()).toEqual([['mine', 'pad'], 2, 20]);
+  expect(song.tables.project._).toMatchObject({ trackOrder: ['mine', 'pad'], metadata: { title: 'Mine' } });
+  song.redo();
+  expect(song.tables).toEqual(whole);
+
+  agent(clip('bass', 5));
+  song.transact([clip('bass', 7)], { label: 'On their track' });
+  agent(clip('bass', 9));
+  song.undo();
+  expect(
+    song
+      .items()
+      .filter(({ undone }) => !undone)
+      .at(-1)?.label,
+  ).toBe('On their track');
+});
+
 test('a history that was written down goes on both ways, and holds no more than 200 steps', () => {
   const { song } = songWith();
   for (let number = 1; number <= 205; number++) song.transact(titled(`${number}`));

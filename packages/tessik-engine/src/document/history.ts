@@ -1,9 +1,14 @@
 import type { HistoryItem, RowPatch, TableName } from '@lumivane/core/music';
 import { actorOf } from './actor.ts';
+import { swapped } from './reorder.ts';
 import { patchesOf, type RowChange, type Store, sameValue } from './store.ts';
 import { isUsable } from './stored-rows.ts';
 
 const LIMIT = 200;
+/** So many edits may lie between two calls of one turn that still become one step. */
+const FARTHEST = 60;
+
+type RowOf = (table: TableName, id: string) => object | undefined;
 
 /** One step of undo. */
 export interface Step {
@@ -13,6 +18,8 @@ export interface Step {
   time: number;
   changes: readonly RowChange[];
 }
+
+const isOfAgent = (step: Step, actor: string) => step.actor === actor && actorOf(actor).kind === 'agent';
 
 function joined(first: readonly RowChange[], second: readonly RowChange[]): RowChange[] {
   const byRow = new Map(first.map((change) => [`${change.table}/${change.id}`, change]));
@@ -30,8 +37,8 @@ export class History {
   private done: Step[] = [];
   private undone: Step[] = [];
   private trimmed = false;
-  /** Whether the next call of the same turn of an agent belongs to the last step. */
-  private open = false;
+  /** So many of the steps were there at the last undo or redo: no later call of an agent belongs to them. */
+  private settled = 0;
 
   get canUndo(): boolean {
     return this.done.length > 0;
@@ -41,10 +48,12 @@ export class History {
     return this.undone.length > 0;
   }
 
-  add(step: Step): void {
+  /** `rowOf` finds the rows of the song as it is after the step. */
+  add(step: Step, rowOf: RowOf = () => undefined): void {
     this.undone = [];
+    if (actorOf(step.actor).kind === 'agent') this.bringForward(step.actor, rowOf);
     const last = this.done.at(-1);
-    if (this.open && last && last.actor === step.actor && actorOf(step.actor).kind === 'agent') {
+    if (last && this.done.length > this.settled && isOfAgent(last, step.actor)) {
       const changes = joined(last.changes, step.changes);
       this.done.pop();
       // A turn that has put everything back leaves nothing to undo.
@@ -52,9 +61,28 @@ export class History {
     } else this.done.push(step);
     if (this.done.length > LIMIT) {
       this.done.shift();
+      this.settled = Math.max(0, this.settled - 1);
       this.trimmed = true;
     }
-    this.open = true;
+  }
+
+  /**
+   * Puts what a turn has done already behind the edits that the user has made since, as long as the two have nothing to
+   * do with each other: so all of the turn is one step, and the user's edits stay when it is taken back.
+   */
+  private bringForward(actor: string, rowOf: RowOf): void {
+    const start = Math.max(this.settled, this.done.length - FARTHEST);
+    let at = this.done.findLastIndex((step, index) => index >= start && isOfAgent(step, actor));
+    if (at < 0 || at === this.done.length - 1) return;
+    const order = [...this.done];
+    for (; at < order.length - 1; at++) {
+      const [earlier, later] = [order[at], order[at + 1]];
+      const steps = swapped(earlier.changes, later.changes, rowOf);
+      if (!steps) return;
+      order[at] = { ...later, changes: steps.first };
+      order[at + 1] = { ...earlier, changes: steps.second };
+    }
+    this.done = order;
   }
 
   /** The step that the song is at; null before the first. */
@@ -72,14 +100,14 @@ export class History {
   undo(): Step | undefined {
     const step = this.done.pop();
     if (step) this.undone.push(step);
-    this.open = false;
+    this.settled = this.done.length;
     return step;
   }
 
   redo(): Step | undefined {
     const step = this.undone.pop();
     if (step) this.done.push(step);
-    this.open = false;
+    this.settled = this.done.length;
     return step;
   }
 

@@ -150,6 +150,8 @@ function refuseRoutingLoops(edit: Edit): void {
 function trackTouchedBy(edit: Edit, { table, id, before }: RowChange): string | undefined {
   const after = edit.store.get(table, id);
   const row = after ?? before;
+  // Made and deleted by the same edit.
+  if (!row) return undefined;
   switch (table) {
     case 'clips':
     case 'audioClips':

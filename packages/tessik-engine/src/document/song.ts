@@ -143,7 +143,7 @@ export class OpenSong implements Song {
     const lang = this.options.lang();
     const issues = edit.remarks.map((remark) => issueOf(remark, lang));
     const step: Step = { label: label || this.defaultLabel(), actor, time: Date.now(), changes };
-    this.history.add(step);
+    this.history.add(step, (table, id) => this.store.get(table, id));
     const baseVersion = this.revision;
     this.announce(changes, 'redo', 'edit', actor, issues);
     const commit: Commit = {

@@ -108,7 +108,19 @@ function anyCommand(tables: Tables, random: () => number): Command {
   ]);
 }
 
-test.each([1, 2, 3])('whatever is done, a client and the history have the same song (seed %i)', (seed) => {
+/** What no edit may break, and so no step that was taken back without its neighbours. */
+function expectOrder({ tables, bars }: ReturnType<typeof songWith>['song']): void {
+  expect([...tables.project._.trackOrder].sort()).toEqual(Object.keys(tables.tracks).sort());
+  for (const trackId of Object.keys(tables.tracks)) {
+    const clips = Object.values(tables.clips)
+      .filter((clip) => clip.trackId === trackId)
+      .sort((a, b) => a.startBar - b.startBar);
+    for (const [index, clip] of clips.entries()) expect(clip.startBar).toBeGreaterThan(clips[index - 1]?.endBar ?? 0);
+    expect(clips.at(-1)?.endBar ?? 0).toBeLessThanOrEqual(bars.totalBars);
+  }
+}
+
+test.each([1, 2, 3, 4])('whatever is done, a client and the history have the same song (seed %i)', (seed) => {
   const random = randomFrom(seed);
   const { song, copy } = songWith();
   let done = 0;
@@ -119,7 +131,8 @@ test.each([1, 2, 3])('whatever is done, a client and the history have the same s
     else if (kind < 0.12) song.redo();
     else
       try {
-        song.transact([anyCommand(song.tables, random), anyCommand(song.tables, random)]);
+        const actor = ['human', 'agent:a', 'agent:b'][Math.floor(random() * 3)];
+        song.transact([anyCommand(song.tables, random), anyCommand(song.tables, random)], { actor });
         done++;
       } catch (error) {
         // Anything else than a refusal is a fault of ours.
@@ -146,7 +159,10 @@ test.each([1, 2, 3])('whatever is done, a client and the history have the same s
 
   while (song.flags.canRedo) song.redo();
   const newest = structuredClone(song.tables);
-  while (song.flags.canUndo) song.undo();
+  while (song.flags.canUndo) {
+    song.undo();
+    expectOrder(song);
+  }
   expect(copy).toEqual(song.tables);
   while (song.flags.canRedo) song.redo();
   expect(song.tables).toEqual(newest);
