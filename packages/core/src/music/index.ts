@@ -1,4 +1,5 @@
 export * from './agent-paths.ts';
+export * from './agents.ts';
 export * from './audio-clips.ts';
 export * from './automation.ts';
 export * from './brief.ts';

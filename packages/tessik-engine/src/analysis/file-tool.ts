@@ -13,7 +13,6 @@ export const fileTool = (context: Context) =>
   toolOf({
     name: 'tessik_audio_tool',
     category: 'heavy',
-    label: { zh: '处理音频文件', en: 'Process an audio file' },
     description: {
       zh: 'time_stretch：改速度不改音高，rate 2 是快一倍；change_pitch：移 semitones 个半音，timeCorrection 为 false 时长度跟着变。写出新的 WAV，原文件不动。',
       en: 'time_stretch: another speed at the same pitch (rate 2 is twice as fast); change_pitch: moves it by semitones, and with timeCorrection false its length changes too. Writes a new WAV file and leaves the old one alone.',

@@ -2,7 +2,17 @@ import { createHash, randomUUID } from 'node:crypto';
 import { chmod, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join } from 'node:path';
-import { barAt, barStartTick, bpmAt, type Command, PROJECT_ROW, REFUSALS, tempoSegments } from '@lumivane/core/music';
+import {
+  barAt,
+  barStartTick,
+  bpmAt,
+  type Command,
+  type MusicToolName,
+  PROJECT_ROW,
+  REFUSALS,
+  type Texts,
+  tempoSegments,
+} from '@lumivane/core/music';
 import Type from 'typebox';
 import { type Context, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import type { Loop, Loops } from './loops.ts';
@@ -62,11 +72,10 @@ async function previewFolder(): Promise<string> {
 }
 
 export function loopTools(context: Context, loops: Loops): Tool[] {
-  const listing = (name: string, label: { zh: string; en: string }, description: { zh: string; en: string }) =>
+  const listing = (name: MusicToolName, description: Texts) =>
     toolOf({
       name,
       category: 'read',
-      label,
       description,
       pathParams: ['dirs'],
       fields: search,
@@ -82,7 +91,6 @@ export function loopTools(context: Context, loops: Loops): Tool[] {
   const analyze = toolOf({
     name: 'tessik_analyze_loop',
     category: 'read',
-    label: { zh: '分析循环', en: 'Analyze a loop' },
     description: {
       zh: '听一个声音文件：速度、调、几小节、是不是鼓、能不能循环。',
       en: 'Listens to a sound file: tempo, key, bars, whether it is drums, and whether it goes round.',
@@ -108,7 +116,6 @@ export function loopTools(context: Context, loops: Loops): Tool[] {
   const preview = toolOf({
     name: 'tessik_preview_loop',
     category: 'read',
-    label: { zh: '试听循环', en: 'Preview a loop' },
     description: {
       zh: '把循环按工程的速度渲染成一个 WAV，给用户试听。',
       en: 'Renders a loop at the song’s tempo as a WAV file for the user to listen to.',
@@ -140,7 +147,6 @@ export function loopTools(context: Context, loops: Loops): Tool[] {
   const setMode = toolOf({
     name: 'tessik_set_loop_mode',
     category: 'edit',
-    label: { zh: '放入声音', en: 'Place a sound' },
     description: {
       zh: '把一个声音文件放到音频轨的某一小节；不给 trackId 时新建一条轨。听得出速度的循环跟着工程的速度走，别的保持原速；followTempo 和 sourceBpm 可以另外指定。给 audioClipId 时改已有的片段。',
       en: 'Puts a sound file on an audio track at a bar; without trackId on a new one. Loops with a clear tempo follow that of the song, all else keeps its speed; followTempo and sourceBpm say otherwise. With audioClipId it changes a clip that is there.',
@@ -191,22 +197,14 @@ export function loopTools(context: Context, loops: Loops): Tool[] {
   });
 
   return [
-    listing(
-      'tessik_find_loops',
-      { zh: '找循环', en: 'Find loops' },
-      {
-        zh: '按名字、调、速度找循环和单个声音（工程文件夹、音源库、用户的文件夹）。pending 是还没听的文件数，再问一次会更全。',
-        en: 'Finds loops and single sounds by name, key and tempo (project folder, sound library, the user’s folders). pending counts the files not yet listened to: ask again for more.',
-      },
-    ),
-    listing(
-      'tessik_loop_library',
-      { zh: '循环库', en: 'Loop library' },
-      {
-        zh: '列出所有循环和单个声音，带速度、调和小节数。',
-        en: 'Lists all loops and single sounds with their tempo, key and bars.',
-      },
-    ),
+    listing('tessik_find_loops', {
+      zh: '按名字、调、速度找循环和单个声音（工程文件夹、音源库、用户的文件夹）。pending 是还没听的文件数，再问一次会更全。',
+      en: 'Finds loops and single sounds by name, key and tempo (project folder, sound library, the user’s folders). pending counts the files not yet listened to: ask again for more.',
+    }),
+    listing('tessik_loop_library', {
+      zh: '列出所有循环和单个声音，带速度、调和小节数。',
+      en: 'Lists all loops and single sounds with their tempo, key and bars.',
+    }),
     analyze,
     preview,
     setMode,

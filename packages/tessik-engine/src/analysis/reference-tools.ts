@@ -53,7 +53,6 @@ export function referenceTools(context: Context): Tool[] {
   const setReferences = toolOf({
     name: 'tessik_set_references',
     category: 'edit',
-    label: { zh: '设置参考曲', en: 'Set reference tracks' },
     description: {
       zh: '整个替换参考曲列表。已有的给 id，新的给 path；段落 regions 把参考曲里的一段（秒）对上工程里的小节。',
       en: 'Replaces the list of reference tracks. Those that are there are named by id, new ones by path; regions tie a stretch of the reference (in seconds) to bars of the song.',
@@ -126,7 +125,6 @@ export function referenceTools(context: Context): Tool[] {
   const compare = toolOf({
     name: 'tessik_compare_reference',
     category: 'read',
-    label: { zh: '和参考曲比较', en: 'Compare with a reference' },
     description: {
       zh: '渲染混音，和参考曲比响度、动态、宽度和各频段（每段相对各自的整体，所以和总响度无关）。tap：post_master 母带后，pre_master 母带前。',
       en: 'Renders the mix and compares it with a reference: loudness, dynamics, width, and bands of the spectrum (each against its own whole, so the level plays no part). tap: post_master or pre_master, with or without the master’s effects.',

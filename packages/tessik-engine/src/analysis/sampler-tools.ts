@@ -87,7 +87,6 @@ const sliceTool = (context: Context) =>
   toolOf({
     name: 'tessik_slice_audio',
     category: 'edit',
-    label: { zh: '切片', en: 'Slice' },
     description: {
       zh: '把音频片段切开，做成一个乐器：每片一个键，从 startKey（默认 36）往上。by：transient 按起音（sensitivity 0–1），beat 每拍 gridDivision 格。dryRun 只给出 slices（源文件里的秒数）。points 用自己的切点；writeClip 同时写一段音符，听起来和原来一样。',
       en: 'Cuts an audio clip up and makes an instrument of it: one key for each slice, from startKey (36) upwards. by: transient at onsets (sensitivity 0 to 1), beat with gridDivision cuts a beat. dryRun only tells the slices (in seconds of the source file). points gives cuts of your own; writeClip also writes notes that sound like the clip.',
@@ -167,7 +166,6 @@ const quickSamplerTool = (context: Context) =>
   toolOf({
     name: 'tessik_quick_sampler',
     category: 'edit',
-    label: { zh: '快速采样器', en: 'Quick sampler' },
     description: {
       zh: '把音频片段的一段变成能弹的乐器。dryRun 只听出根音、音分、包络和循环点。时间是源文件里的秒，包络是毫秒，sustain 是百分比；tuneCents 是素材比根音高多少。不给 toTrack 时新建一条轨。',
       en: 'Turns a stretch of an audio clip into an instrument. dryRun only finds its root key, tuning, envelope and loop points. Times are seconds of the source file, the envelope is in milliseconds, sustain in percent; tuneCents says how much higher than its root key the material sounds. Without toTrack it makes a new track.',

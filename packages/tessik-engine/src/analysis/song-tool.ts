@@ -79,7 +79,6 @@ export const songTool = (context: Context) =>
   toolOf({
     name: 'tessik_analyze_audio',
     category: 'heavy',
-    label: { zh: '分析音频', en: 'Analyze audio' },
     description: {
       zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。不能分离声部。',
       en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. It can’t separate voices.',

@@ -80,7 +80,6 @@ export const transitionTool = (context: Context) =>
   toolOf({
     name: 'tessik_place_transitions',
     category: 'edit',
-    label: { zh: '铺过渡音效', en: 'Place transitions' },
     description: {
       zh: `在小节线上放过渡音效：atBar 放一处，atSections 放在段落开头（onlyInto 只进这些类型，styleByType 各类型的样子）。style：${TRANSITION_STYLES.join('、')}，用 + 叠加；不给就按段落类型。reverseVocalReverb 加 vocalTrackId：从人声的第一个字倒着起混响（要有录音）。`,
       en: `Lays transition sounds over bar lines: atBar places one, atSections one at the start of each section (onlyInto: only these types; styleByType: a style for each). style: ${TRANSITION_STYLES.join(', ')}, joined by +; without it the type of the section decides. reverseVocalReverb with vocalTrackId lets the first sung word swell in from its own echo (it must be recorded).`,

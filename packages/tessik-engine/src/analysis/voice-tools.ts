@@ -117,7 +117,6 @@ export function voiceTools(context: Context): Tool[] {
   const list = toolOf({
     name: 'tessik_list_blobs',
     category: 'read',
-    label: { zh: '查看人声的音', en: 'List sung notes' },
     description: {
       zh: '听一段录音，把人声切成块：每个唱出的音、咝声和没有音高的声音，时间从片段开头算（秒），音高用音分（6000 是中央 C）。every 是音高曲线每几个点取一个。',
       en: 'Listens to a recorded voice and cuts it into blobs: sung notes, hisses and sound without a pitch. Times are seconds from the clip’s start, pitches in cents (6000 is the middle C). every thins out the pitch curve.',
@@ -184,7 +183,6 @@ export function voiceTools(context: Context): Tool[] {
   const surgery = toolOf({
     name: 'tessik_surgery_vocal',
     category: 'heavy',
-    label: { zh: '修人声', en: 'Edit a recorded voice' },
     description: {
       zh: '改录音里唱的音，源文件不动。blobEdits 每项给 tessik_list_blobs 的 id，加 centerCents（移到这个音高）、shiftCents（再移多少音分）或 reset。steady 0–1 把音拉平多少；sibilanceDb 调咝声的音量。',
       en: 'Moves sung notes in a recording; its file stays as it is. Each of blobEdits has an id of tessik_list_blobs and centerCents (the pitch to go to), shiftCents (by how much more) or reset. steady, 0 to 1, evens a note out; sibilanceDb changes how loud hisses are.',
@@ -267,7 +265,6 @@ export function voiceTools(context: Context): Tool[] {
   const correct = toolOf({
     name: 'tessik_correct_pitch',
     category: 'heavy',
-    label: { zh: '自动修音', en: 'Correct pitch' },
     description: {
       zh: '把录音里唱的音修到最近的音上。scale：detect 按听出的调，score 按 scoreTrackId 的谱面，chromatic 半音阶，或 {root 0–11, scale}；不给就按段落的调，没有再听。strength、keepVibrato 是百分比。dryRun 只说会改什么。',
       en: 'Moves the notes of a recorded voice to where they belong. scale: detect (the key that is heard), score (the notes of scoreTrackId), chromatic, or {root 0 to 11, scale}; without it the key of the sections, else the one heard. strength and keepVibrato are percentages. dryRun only tells what would change.',

@@ -32,7 +32,6 @@ export const freezeTool = (context: Context) =>
   toolOf({
     name: 'tessik_freeze_track',
     category: 'heavy',
-    label: { zh: '冻结轨道', en: 'Freeze a track' },
     description: {
       zh: 'freeze：先渲染好再播放，省处理器，内容暂时不能改；unfreeze：恢复；commit：把轨道变成一段录音。',
       en: 'freeze: plays a rendered file, which saves work, and refuses edits meanwhile; unfreeze: takes that back; commit: turns the track into a recording.',

@@ -75,7 +75,6 @@ export const masterTool = (context: Context) =>
   toolOf({
     name: 'tessik_export_master',
     category: 'heavy',
-    label: { zh: '导出母带', en: 'Export the master' },
     description: {
       zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限。`,
       en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling.`,

@@ -16,7 +16,6 @@ export const probeTool = (context: Context) =>
   toolOf({
     name: 'tessik_bounce_and_probe',
     category: 'heavy',
-    label: { zh: '听一遍混音', en: 'Listen to the mix' },
     description: {
       zh: '渲染混音并测量：响度、真峰值、每条轨相对整体的响度，另外剪出中间和两侧声道的试听片段。不给小节就是整首歌。',
       en: 'Renders the mix and measures it: loudness, true peak, how loud each track is against the whole; and cuts clips of its mid and side to listen to. Without bars it takes the whole song.',

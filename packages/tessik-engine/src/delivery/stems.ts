@@ -18,7 +18,6 @@ export const stemsTool = (context: Context) =>
   toolOf({
     name: 'tessik_export_stems',
     category: 'heavy',
-    label: { zh: '导出分轨', en: 'Export stems' },
     description: {
       zh: '每条轨和总线各导出一个 24 位 WAV，长度相同，放进任何软件都对得齐。tap：post 为推子后，pre 为推子前。tracks、buses 不给就是全部。',
       en: 'Writes one 24-bit WAV for each track and bus, all of one length, so that they line up anywhere. tap: post is after the fader, pre before it. Without tracks and buses it takes all.',

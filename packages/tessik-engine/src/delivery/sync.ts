@@ -98,7 +98,6 @@ export const syncTool = (context: Context) =>
   toolOf({
     name: 'tessik_export_sync',
     category: 'heavy',
-    label: { zh: '导出同步文档', en: 'Export for syncing' },
     description: {
       zh: '给剪辑和动画软件：写一个 JSON，里面有每小节（beats：每拍）的时间、段落和速度；notes 加上每条轨的音符。wav 再写一个带标记的整混，blender 再写一个脚本，在 Blender 里运行就有标记和关键帧。',
       en: 'For programs that edit films and animations: writes a JSON with the times of bars (beats: of every beat), the sections and the tempo; notes adds the notes of each track. wav adds the mix with markers in it, blender a script that makes markers and keyframes when Blender runs it.',

@@ -32,7 +32,6 @@ export const vocalLevelTool = (context: Context) =>
   toolOf({
     name: 'tessik_set_vocal_level',
     category: 'heavy',
-    label: { zh: '定人声电平', en: 'Set the vocal level' },
     description: {
       zh: '把一条轨或总线的推子调到相对整体混音的响度（relLu，例如 -3）。dryRun：只测量，不改。',
       en: 'Moves the fader of a track or bus until it has a loudness relative to the whole mix (relLu, such as -3). dryRun only measures.',

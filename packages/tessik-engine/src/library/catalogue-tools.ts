@@ -12,7 +12,6 @@ export function catalogueTools(context: Context, verbs: Verbs): Tool[] {
     toolOf({
       name: 'tessik_library',
       category: 'read',
-      label: { zh: '查资源库', en: 'Ask the sound library' },
       description: {
         zh: '查资源库。op：list（level 是 pack 或 instrument，query、families、sort、limit）、details（pack）、favorites、recents、missing（工程缺的音源）、audit、credits、usage、locations。',
         en: 'Asks the sound library. op: list (level pack or instrument, query, families, sort, limit), details (pack), favorites, recents, missing (sounds that the song lacks), audit, credits, usage, locations.',
@@ -32,7 +31,6 @@ export function catalogueTools(context: Context, verbs: Verbs): Tool[] {
     toolOf({
       name: 'tessik_install_asset',
       category: 'edit',
-      label: { zh: '安装音源', en: 'Install a sound' },
       description: {
         zh: '这个引擎没有可以下载的音源目录，总是回答 no_source：请用户把音源文件夹加到资源库。',
         en: 'This engine has no catalogue to download from and always answers no_source: ask the user to add a folder of sounds to the library.',

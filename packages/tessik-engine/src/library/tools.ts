@@ -16,7 +16,6 @@ export function assetTools(context: Context): Tool[] {
   const listTool = toolOf({
     name: 'tessik_list_assets',
     category: 'read',
-    label: { zh: '查看音源', en: 'List sounds' },
     description: {
       zh: '列出能用的音源：内置音色（type 为 synth，带 program 和 bank，bank 128 是鼓组），以及工程文件夹和音源库里的 SF2、SFZ 和采样。用 tessik_mount_asset 装到轨道上。',
       en: 'Lists the sounds there are: the built-in ones (type synth, with program and bank; bank 128 holds the drum kits), and the SF2, SFZ and sample files in the project folder and the sound library. tessik_mount_asset puts one on a track.',
@@ -35,7 +34,6 @@ export function assetTools(context: Context): Tool[] {
   const mountTool = toolOf({
     name: 'tessik_mount_asset',
     category: 'edit',
-    label: { zh: '换音源', en: 'Change the sound' },
     description: {
       zh: '让一条乐器轨用某个音源发声。不给 trackId 时新建一条轨。内置音色：type 为 synth，给 program（0–127），鼓组再给 bank 128。文件：type 和 path 照 tessik_list_assets 给的写。',
       en: 'Lets an instrument track play a sound; without trackId it makes a new track. Built-in: type synth with program (0–127), and bank 128 for drum kits. A file: type and path as tessik_list_assets gives them.',

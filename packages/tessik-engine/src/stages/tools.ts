@@ -98,7 +98,6 @@ const stageTool = (context: Context, production: Production) =>
   toolOf({
     name: 'tessik_stage',
     category: 'edit',
-    label: { zh: '制作阶段', en: 'Production stage' },
     description: {
       zh: '整首歌的分阶段制作。status：现在在哪个阶段、还差什么；start：开始；advance：这一阶段的检查都过了，进入下一阶段；prompt：这一阶段要做什么；brief、set_brief、brief_view：制作方案；mix_handbook：混音手册（topic：flow、balance、eq、dynamics、space、vocal、master）。',
       en: 'Produces a whole song in stages. status: where it stands and what is missing; start: begins; advance: goes on to the next once all checks pass; prompt: what the stage is for; brief, set_brief, brief_view: the production brief; mix_handbook: advice on mixing (topic: flow, balance, eq, dynamics, space, vocal, master).',
@@ -127,7 +126,6 @@ const describeTool = (context: Context) =>
   toolOf({
     name: 'tessik_describe',
     category: 'read',
-    label: { zh: '工具说明', en: 'How a tool works' },
     description: {
       zh: '给出 tessik_ 工具的完整说明和参数。说明只有一句话的工具，先查再用。',
       en: 'Gives the full description and parameters of tessik_ tools. Ask before you use one that is described by a single sentence.',

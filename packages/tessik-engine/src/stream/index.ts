@@ -98,7 +98,6 @@ export const makeStream: MakePart = (context) => {
   const syncStream = toolOf({
     name: 'tessik_sync_stream',
     category: 'heavy',
-    label: { zh: '实时同步流', en: 'Live sync' },
     description: {
       zh: '把播放位置实时告诉这台电脑上的别的软件。只有用户能开关。',
       en: 'Tells other programs on this computer live where the song plays. Only the user can switch it.',

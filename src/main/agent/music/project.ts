@@ -1,11 +1,9 @@
 import { createHash } from 'node:crypto';
 import { dirname } from 'node:path';
 import type { MusicOpen } from '@lumivane/core/channels';
+import { MUSIC_CTX_CAP } from '@lumivane/core/music';
 import { configs, isVibe } from '../../guard/index.ts';
 import { engineAvailable, musicProjects } from '../../music/index.ts';
-
-/** A turn about a song calls a dozen tools. In a window of a million tokens each request would drag all of it along. */
-const MUSIC_CTX_CAP = 200_000;
 
 export interface MusicProject {
   open: MusicOpen;

@@ -64,7 +64,6 @@ const signatures = signaturesOf(commandNames.map(schemaOf), shapes);
 export const editTool = toolOf({
   name: 'tessik_edit',
   category: 'edit',
-  label: { zh: '修改工程', en: 'Edit the song' },
   description: {
     zh: `按顺序做一串修改：全部成功，或者什么都不改；用户一次就能撤销。小节从 1 数起，四分音符 960 tick。命令（? 可以不给）：\n${signatures}`,
     en: `Makes a list of changes in order: all of them or none, and one step of undo for the user. Bars count from 1, a quarter note has 960 ticks. Commands (? may be left out):\n${signatures}`,
@@ -82,7 +81,6 @@ export const editTool = toolOf({
 export const writeBarClipTool = toolOf({
   name: 'tessik_write_bar_clip',
   category: 'edit',
-  label: { zh: '写片段', en: 'Write a clip' },
   description: {
     zh: '在一条轨上写一个片段的全部音符。同样小节的片段会被换掉内容；和别的片段重叠会被拒绝。onsetTickInBar 从小节开头算起，四分音符 960 tick；跨小节的音每小节一段，用同一个 tie 连起来。',
     en: 'Writes all notes of one clip on a track. A clip of the same bars gets the new content; overlapping another clip is refused. onsetTickInBar counts from the start of the bar, a quarter note has 960 ticks; a note that crosses a bar line is one piece per bar with the same tie.',
@@ -151,7 +149,6 @@ export function blueprintCommands(song: Song, wanted: Blueprint): Command[] {
 export const blueprintTool = toolOf({
   name: 'tessik_set_blueprint',
   category: 'edit',
-  label: { zh: '歌曲骨架', en: 'Song outline' },
   description: {
     zh: '定下歌的骨架：标题、歌词语言、总小节数、速度、拍号、段落和新轨道。没给的保持原样；段落带 id 就是修改已有的，轨道总是新建。',
     en: 'Sets the outline of the song: title, language of the lyrics, number of bars, tempo, meter, sections and new tracks. What is left out stays as it is; a section with an id changes that one, tracks are always new.',

@@ -174,7 +174,6 @@ interface Skipped {
 export const shapeTool = toolOf({
   name: 'tessik_shape_expression',
   category: 'edit',
-  label: { zh: '乐器表情', en: 'Instrument expression' },
   description: {
     zh: '给乐器轨加表情：vibrato 揉弦、portamento 滑音、legatoSoften 连奏时后一个音弱一点，clear 清掉弯音。写进这条轨的弯音自动化；dryRun 只说会动哪些音。',
     en: 'Shapes how an instrument track is played: vibrato, portamento, legatoSoften (softer attacks within a phrase), clear (removes pitch bends). Writes pitch bend automation of the track; dryRun only tells which notes it would touch.',

@@ -54,7 +54,6 @@ export function humanized(
 export const humanizeTool = toolOf({
   name: 'tessik_humanize',
   category: 'edit',
-  label: { zh: '人性化', en: 'Humanize' },
   description: {
     zh: '让选中的音符在时间和力度上有一点点不齐，像人弹的。timing 是最多偏多少 tick（四分音符 960），velocity 是力度最多差多少；同一个 seed 结果一样。',
     en: 'Makes notes a little uneven in time and force, as if played by hand. timing is the most that a note is moved, in ticks (960 a quarter note), velocity the most that its force changes; the same seed gives the same result.',

@@ -44,7 +44,6 @@ function nodesOf(chain: Static<typeof settings>): EffectNode[] {
 export const mixTool = toolOf({
   name: 'tessik_mix_tool',
   category: 'edit',
-  label: { zh: '母带链', en: 'Master chain' },
   description: {
     zh: '在主输出上放一条母带链：低频单声道（bassMonoBelowHz，0 关）、黏合压缩（glue）、限制器（ceilingDb）。再次运行会换掉它自己放的，不动别的效果。',
     en: 'Puts a mastering chain on the master: mono bass (bassMonoBelowHz, 0 for off), glue compression (glue) and a limiter (ceilingDb). Run again, it replaces what it put there, and leaves other effects alone.',

@@ -98,7 +98,6 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
 export const viewTool = toolOf({
   name: 'tessik_get_ir_view',
   category: 'read',
-  label: { zh: '看工程', en: 'Read the song' },
   description: {
     zh: '读当前的歌：速度、拍号、段落、和弦、轨道和片段。给了 trackIds 或 bars 时也列出那里的音符和它们的编号。',
     en: 'Reads the song as it is: tempo, meter, sections, chords, tracks and clips. With trackIds or bars it also lists the notes there, with their ids.',

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { sessionOf, useSession } from '../chat/index.ts';
-import { chatContextUsage, compactNumber, usageDetailLines } from '../thread/index.ts';
+import { chatContextUsage, compactNumber, ctxCapOf, usageDetailLines } from '../thread/index.ts';
 import { useChatModel } from './ModelPicker.tsx';
 
 const CIRCUMFERENCE = 2 * Math.PI * 6;
@@ -11,7 +11,7 @@ const HIGH = 0.8;
 /** How full the model's context is. */
 export function ContextRing({ sessionKey, onOpen }: { sessionKey: string; onOpen: () => void }) {
   const used = useSession(sessionKey, ({ messages }) => messages.findLast(({ ctx }) => ctx)?.ctx ?? 0);
-  const cap = useSession(sessionKey, (session) => session.ctxCap);
+  const cap = useSession(sessionKey, ctxCapOf);
   const modelWindow = useChatModel(sessionKey)?.contextWindow;
   // Summed up when it is about to be read, not at every piece of an answer.
   const [totals, setTotals] = useState('');

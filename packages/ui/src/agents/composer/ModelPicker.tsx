@@ -6,7 +6,7 @@ import { isSendKey, openSettings } from '../../frame/app/index.ts';
 import { Segments } from '../../kit/controls/index.ts';
 import { setChatOptions, useSession } from '../chat/index.ts';
 import { effortLabel, findModel, modelGroups, notePickedModel, useAiStatus } from '../models/index.ts';
-import { compactNumber } from '../thread/index.ts';
+import { compactNumber, ctxCapOf } from '../thread/index.ts';
 import { Dial, DialItem } from './Dial.tsx';
 import { EffortDial } from './EffortDial.tsx';
 
@@ -30,7 +30,8 @@ export function useChatModel(key: string): AvailableModel | undefined {
 }
 
 function ContextCap({ sessionKey }: { sessionKey: string }) {
-  const cap = useSession(sessionKey, (session) => session.ctxCap);
+  const cap = useSession(sessionKey, ctxCapOf);
+  const isSong = useSession(sessionKey, ({ music }) => music !== undefined);
   const window = useChatModel(sessionKey)?.contextWindow ?? 0;
   const caps = CONTEXT_CAPS.filter((each) => each < window || each === cap);
   if (caps.length === 0) return null;
@@ -42,7 +43,7 @@ function ContextCap({ sessionKey }: { sessionKey: string }) {
         value={String(cap ?? '')}
         options={[
           ...caps.map((each) => ({ value: String(each), label: compactNumber(each) })),
-          { value: '', label: tx('不限') },
+          ...(isSong ? [] : [{ value: '', label: tx('不限') }]),
         ]}
         onChange={(value) => void setChatOptions(sessionKey, { ctxCap: Number(value) || undefined })}
       />

@@ -27,7 +27,7 @@ export {
   registerChatOpener,
 } from './open.ts';
 export { useBgJobs } from './panel/background-jobs.ts';
-export { type ContextUsage, chatContextUsage } from './panel/context-usage.ts';
+export { type ContextUsage, chatContextUsage, ctxCapOf } from './panel/context-usage.ts';
 export { OUTPUT_DRAG_TYPE, type OutputItem, type SourceItem } from './panel/outputs-and-sources.ts';
 export {
   chatPanelModel,

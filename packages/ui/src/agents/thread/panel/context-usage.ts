@@ -1,5 +1,6 @@
 import { addUsage } from '@lumivane/ai/metrics';
 import type { AiStatus, Usage } from '@lumivane/core/channels';
+import { MUSIC_CTX_CAP } from '@lumivane/core/music';
 import type { ChatSession } from '../../chat/index.ts';
 import { findModel, useModels } from '../../models/index.ts';
 import { messageDigest } from '../tools/digest.ts';
@@ -16,11 +17,16 @@ export interface ContextUsage {
   total?: Usage;
 }
 
-type Session = Pick<ChatSession, 'messages' | 'engine' | 'model' | 'ctxCap' | 'harnessCtx'>;
+type Session = Pick<ChatSession, 'messages' | 'engine' | 'model' | 'ctxCap' | 'music' | 'harnessCtx'>;
 
 const HIGH = 0.8;
 
-function windowOf({ model, ctxCap }: Session, status: AiStatus | undefined): number | undefined {
+/** The tokens to which a conversation is held, by the user's choice or because it is about a song. */
+export const ctxCapOf = ({ ctxCap, music }: Pick<ChatSession, 'ctxCap' | 'music'>): number | undefined =>
+  ctxCap || (music ? MUSIC_CTX_CAP : undefined);
+
+function windowOf({ model, ...session }: Session, status: AiStatus | undefined): number | undefined {
+  const ctxCap = ctxCapOf(session);
   const own = findModel(status, model ?? status?.effective.agent)?.contextWindow;
   return own && ctxCap ? Math.min(own, ctxCap) : own || ctxCap;
 }

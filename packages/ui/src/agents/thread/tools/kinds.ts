@@ -1,7 +1,8 @@
 import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { appToolDecl } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
+import { MUSIC_TOOL_LABELS, type MusicToolName } from '@lumivane/core/music';
 import {
   AppWindow,
   BookOpen,
@@ -161,14 +162,19 @@ function declaredLabel(name: string): string | undefined {
   return declarations?.().find((tool) => tool.name === name)?.label;
 }
 
+/** Another engine's own tools tell their names only while music mode is open. */
+function musicLabel(name: string): string | undefined {
+  const label = Object.hasOwn(MUSIC_TOOL_LABELS, name) ? MUSIC_TOOL_LABELS[name as MusicToolName] : undefined;
+  return label?.[getLang() === 'zh' ? 'zh' : 'en'] ?? (name.startsWith('tessik_') ? tx('音乐工具') : undefined);
+}
+
 /** The name under which people see a tool. */
 export const toolLabel = (name: string): string =>
   toolViewOf(name)?.label?.() ??
   TOOLS.get(name)?.[1]() ??
   appToolDecl(name)?.label ??
   declaredLabel(name) ??
-  // Its own names the engine tells while music mode is open.
-  (name.startsWith('tessik_') ? tx('音乐工具') : undefined) ??
+  musicLabel(name) ??
   name.replace(/^mcp__(.+?)__/, '$1 · ');
 
 export function toolIcon(name: string): Icon {
