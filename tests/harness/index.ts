@@ -1,6 +1,6 @@
 export { type Application, type ApplicationOptions, freePort, startApplication } from './application.ts';
 export { askEngine, askForPort } from './engine-port.ts';
-export { newSong, showMusic, startMusic } from './music.ts';
+export { musicEngineOf, newSong, showMusic, startMusic } from './music.ts';
 export { dragFilesTo, dropFiles, openPage, type PageOptions, plainBrowser } from './pages.ts';
 export { needPeer } from './peers.ts';
 export { launch, type Program } from './program.ts';

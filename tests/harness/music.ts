@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import type { Page } from 'playwright-core';
 import { type Application, type ApplicationOptions, startApplication } from './application.ts';
 
@@ -32,4 +33,11 @@ export async function showMusic(page: Page): Promise<void> {
 export async function newSong(page: Page): Promise<void> {
   await page.locator('.mu-empty-actions .btn.p').click();
   await page.locator('.mu-transport .mu-title').waitFor();
+}
+
+/** The engine's process of an application; its title is its command line. */
+export function musicEngineOf(application: number): number {
+  const { stdout } = spawnSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' });
+  const found = new RegExp(`^ *(\\d+) +${application} +Lumivane Music Engine`, 'm').exec(stdout);
+  return Number(found?.[1]);
 }

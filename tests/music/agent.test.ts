@@ -2,7 +2,7 @@ import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel, textOf } from '../harness/fake-model.ts';
-import { startMusic } from '../harness/index.ts';
+import { musicEngineOf, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 15_000 };
 
@@ -71,15 +71,15 @@ it('lets an agent write into the open song, and take only its files', async () =
   await panel.getByText('Bass is in.').waitFor(soon);
   await track('贝斯').first().waitFor(soon);
   await finished();
-  await page.getByLabel('工程标题').fill('夜雨');
-  await page.getByLabel('工程标题').press('Enter');
 
   model.reply({ tools: [part('pad', '铺底')] }, { tools: [part('bells', '铃')] }, { text: 'Two more.' });
   await say('再加两条');
-  for (const name of ['铺底', '铃']) {
-    await panel.getByText(`修改工程 · ${name}`).waitFor(soon);
-    await allow.click();
-  }
+  await panel.getByText('修改工程 · 铺底').waitFor(soon);
+  await allow.click();
+  await panel.getByText('修改工程 · 铃').waitFor(soon);
+  await page.getByLabel('工程标题').fill('夜雨');
+  await page.getByLabel('工程标题').press('Enter');
+  await allow.click();
   await panel.getByText('Two more.').waitFor(soon);
   await track('铃').first().waitFor(soon);
   const undo = page.getByRole('button', { name: /^撤销/ });
@@ -90,4 +90,47 @@ it('lets an agent write into the open song, and take only its files', async () =
   expect(await track('铃').count()).toBe(0);
   expect(await track('贝斯').count()).toBeGreaterThan(0);
   expect(await page.getByLabel('工程标题').inputValue()).toBe('夜雨');
+}, 120_000);
+
+it('works through the stages of a song, and goes on when the engine dies in mid-turn', async () => {
+  const model = await startFakeModel('Done.');
+  onTestFinished(model.close);
+  await using app = await startMusic({ env: model.env });
+  const { page } = app;
+  await page.keyboard.press('Control+Shift+Backslash');
+  const panel = page.locator('.mu-chat');
+  const say = async (text: string) => {
+    await panel.locator('textarea').fill(text);
+    await panel.locator('textarea').press('Enter');
+  };
+  const allow = panel.getByRole('button', { name: '允许', exact: true });
+  const stage = (action: string) => ({ name: 'tessik_stage', args: { action } });
+  const outline = { name: 'tessik_set_blueprint', args: { sections: [{ type: 'verse', startBar: 1, endBar: 8 }] } };
+
+  model.reply({ tools: [stage('start')] }, { tools: [outline, part('bass', '贝斯'), stage('advance')] });
+  model.reply({ tools: [{ name: 'tessik_get_ir_view' }] }, 'Enough?', 'Still enough.', 'Over to you.');
+  await say('做一首歌');
+  for (let card = 0; card < 4; card++) await allow.click(soon);
+  await panel.getByText('Over to you.').waitFor(soon);
+  await panel.locator('.composer-go.stop').waitFor({ state: 'detached', ...soon });
+  const [begun, outlined, composing, later, reminded] = model.requests.slice(-6);
+  expect(begun!.system).not.toContain('当前阶段');
+  expect(outlined!.system).toContain('当前阶段：蓝图');
+  expect(composing!.system).toContain('当前阶段：作曲');
+  const sizeOf = ({ body }: typeof begun & object, name: string) =>
+    JSON.stringify(body.tools!.find((tool) => tool.function.name === name)).length;
+  expect(sizeOf(composing!, 'tessik_export_master')).toBeLessThan(sizeOf(begun!, 'tessik_export_master') / 2);
+  expect(later!.last).toMatch(/紧凑 L0.*贝斯/s);
+  expect(reminded!.last).toContain('【宿主】');
+  expect(await panel.getByText('【宿主】').count()).toBe(0);
+
+  model.reply(
+    () => {
+      process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
+      return { tools: [{ name: 'tessik_get_ir_view' }] };
+    },
+    { text: 'It was gone for a moment.' },
+  );
+  await say('现在呢');
+  await panel.getByText('It was gone for a moment.').waitFor({ timeout: 30_000 });
 }, 120_000);

@@ -1,7 +1,6 @@
-import { spawnSync } from 'node:child_process';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { startApplication } from '../harness/index.ts';
+import { musicEngineOf, startApplication } from '../harness/index.ts';
 
 const titleOf = (page: Page) => page.getByLabel('工程标题');
 
@@ -11,13 +10,6 @@ async function rename(page: Page, title: string): Promise<void> {
 }
 
 const toMusic = (page: Page) => page.getByRole('button', { name: '音乐', exact: true }).click();
-
-/** The engine's process of an application; its title is its command line. */
-function engineOf(application: number): number {
-  const { stdout } = spawnSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' });
-  const found = new RegExp(`^ *(\\d+) +${application} +Lumivane Music Engine`, 'm').exec(stdout);
-  return Number(found?.[1]);
-}
 
 it('shows one song in two windows, which go on with it when the engine dies', async () => {
   const app = await startApplication({ env: { KQ_MUSIC_NULL_AUDIO: '1' } });
@@ -39,7 +31,7 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   await expect.poll(playsAt).not.toBe('1.1');
   // So long the engine may wait before it saves.
   await one.waitForTimeout(1500);
-  process.kill(engineOf(app.process.pid!), 'SIGKILL');
+  process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
   await one.getByRole('button', { name: '撤销', disabled: true }).waitFor();
   await one.getByRole('button', { name: '撤销' }).click();
   for (const page of [one, other]) await expect.poll(() => titleOf(page).inputValue()).toBe('雨');

@@ -8,7 +8,7 @@ export interface MusicToolSpecs {
 }
 
 const PROPOSING_OPERATIONS = wordSet('install installMissing repair');
-const STAGE_QUERIES = wordSet('status prompt');
+const STAGE_QUERIES = wordSet('status prompt brief brief_view mix_handbook');
 export const MUSIC_READ_TOOL_NAMES = wordSet(
   'tessik_get_ir_view tessik_list_assets tessik_list_blobs tessik_probe_voicebank',
 );

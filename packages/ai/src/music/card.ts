@@ -52,6 +52,14 @@ const COMMANDS = new Map<string, () => string>([
   ['addSection', () => tx('添加段落')],
 ]);
 
+/** What an agent does with the stages of the song. */
+const STAGE_ACTIONS = new Map<unknown, () => string>([
+  ['start', () => tx('开始分阶段制作')],
+  ['advance', () => tx('进入下一个阶段')],
+  ['set_brief', () => tx('写下制作方案')],
+  ['set_reference_goals', () => tx('定下参考目标')],
+]);
+
 const commandsOf = ({ commands }: Args): Args[] => (Array.isArray(commands) ? commands.filter(isRecord) : []);
 const commandName = (cmd: unknown) => COMMANDS.get(String(cmd))?.() ?? nameText(String(cmd));
 
@@ -145,6 +153,11 @@ export function musicCard(
   const named = tracks.slice(0, MOST_NAMES).join(tx('、'));
   const all = tracks.length > MOST_NAMES ? tx('{names} 等 {n} 条轨道', { names: named, n: tracks.length }) : named;
   const song = names.song ? [tx('歌曲：{name}', { name: nameText(names.song) })] : [];
+  const action = STAGE_ACTIONS.get(args.action)?.();
+  if (action) {
+    const { action: _, ...rest } = args;
+    return { title: `${label} · ${action}`, detail: [...song, ...describer.lines(rest)].join('\n') };
+  }
   return { title: all ? `${label} · ${all}` : label, detail: [...song, ...describer.lines(args)].join('\n') };
 }
 
@@ -154,5 +167,9 @@ export function musicCallSummary(args: Args): string | undefined {
   const commands = commandsOf(args);
   const kinds = [...new Set(commands.map(({ cmd }) => commandName(cmd)))].slice(0, MOST_NAMES).join(tx('、'));
   const made = commands.flatMap(({ track }) => (isRecord(track) ? (text(track.name) ?? []) : []));
-  return text(args.label) ?? ([kinds, made.join(tx('、'))].filter(Boolean).join(' ') || barsText(args));
+  return (
+    STAGE_ACTIONS.get(args.action)?.() ??
+    text(args.label) ??
+    ([kinds, made.join(tx('、'))].filter(Boolean).join(' ') || barsText(args))
+  );
 }

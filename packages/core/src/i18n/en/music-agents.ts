@@ -15,6 +15,10 @@ export default {
   '{n} 个音符': '{n} notes',
   '{names} 等 {n} 条轨道': '{names} and others, {n} tracks',
   '第 {from}–{to} 小节': 'bars {from}–{to}',
+  开始分阶段制作: 'Begin the production in stages',
+  进入下一个阶段: 'Go on to the next stage',
+  写下制作方案: 'Write the production brief',
+  定下参考目标: 'Set goals for the mix',
   音乐工具: 'Music tool',
   '已处理歌曲 {n} 步': '{n} steps on the song',
 };
