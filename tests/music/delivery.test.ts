@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { OpenProject } from '@lumivane/core/music';
+import { strFromU8, unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { type Application, askEngine, askForPort, startMusic } from '../harness/index.ts';
@@ -86,10 +87,26 @@ it('delivers a song as a master, stems and MIDI, and what is muted is missing in
   expect(loud).toHaveLength(silent!.length);
   expect([silent, loud].map((bytes) => bytes!.some((byte) => byte !== 0))).toEqual([false, true]);
 
+  // All formats go into the folder of the recordings, beside a take of that name.
   await dialog.getByRole('button', { name: '互通格式' }).click();
+  for (const name of ['USTX', 'DAWproject']) await dialog.getByRole('checkbox', { name }).check();
+  await dialog.getByLabel('工程里的文件夹').fill('recordings');
+  await dialog.getByLabel('文件名').fill('take');
+  const recordings = join(dirname(dirname(folder!)), 'recordings');
+  mkdirSync(recordings, { recursive: true });
+  for (const name of ['take.wav', 'take.mid']) writeFileSync(join(recordings, name), 'sung');
+  const exported = async (format: string) => {
+    const line = dialog.locator(`[data-file=${format}][data-ok=true] p`);
+    return readFileSync((await line.getAttribute('title', soon))!);
+  };
   await dialog.locator('[data-act=export-interop]').click();
-  const midi = await dialog.locator('[data-file=mid][data-ok=true] p').getAttribute('title', soon);
-  expect(readFileSync(midi!).subarray(0, 4).toString()).toBe('MThd');
+  expect((await exported('mid')).subarray(0, 4).toString()).toBe('MThd');
+  expect(strFromU8(unzipSync(await exported('dawproject'))['project.xml']!)).toContain('name="低音"');
+  await dialog.getByText('工程里没有人声轨').waitFor();
+  expect(['take.wav', 'take.mid'].map((name) => readFileSync(join(recordings, name), 'utf8'))).toEqual([
+    'sung',
+    'sung',
+  ]);
   await page.keyboard.press('Escape');
 
   // The first of the steps brings the muted track back; the last one mutes it again.

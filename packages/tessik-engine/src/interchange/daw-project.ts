@@ -29,6 +29,16 @@ function tag(name: string, attributes: Attributes = {}, ...children: string[]): 
   return inside === '' ? `<${name}${written}/>` : `<${name}${written}>${inside}</${name}>`;
 }
 
+/** Ids in XML are names, which have no blanks. */
+const idOf = (kind: string, id: string) =>
+  `${kind}-${id.replace(/[^\w-]/g, (character) => `.${character.charCodeAt(0).toString(16)}.`)}`;
+
+/** How a sound file is stored. */
+export interface SoundFormat {
+  channels: number;
+  sampleRate: number;
+}
+
 export interface DawProject {
   project: string;
   metadata: string;
@@ -37,7 +47,7 @@ export interface DawProject {
 }
 
 /** The song as DAWproject: tempo, meters, sections, tracks with levels, notes and recordings. No effects. */
-export function dawProjectOf(tables: Tables): DawProject {
+export function dawProjectOf(tables: Tables, formats: ReadonlyMap<string, SoundFormat> = new Map()): DawProject {
   const { metadata, timelineMap, trackOrder } = tables.project[PROJECT_ROW];
   const { ppq } = metadata;
   const bars = buildBarMap(timelineMap, ppq);
@@ -56,14 +66,14 @@ export function dawProjectOf(tables: Tables): DawProject {
   const channel = (strip: StripRow | undefined, role: 'regular' | 'master' | 'effect', id: string) => {
     const { faderDb = 0, pan = 0, mute = false, solo = false, output } = strip ?? {};
     const bus = typeof output === 'object' ? output.bus : MASTER;
-    const destination = role === 'master' ? undefined : `channel-${bus}`;
+    const destination = role === 'master' ? undefined : idOf('channel', bus);
     return tag(
       'Channel',
-      { id: `channel-${id}`, audioChannels: 2, role, solo, destination },
-      tag('Mute', { id: `mute-${id}`, name: 'Mute', value: mute }),
-      tag('Pan', { id: `pan-${id}`, name: 'Pan', unit: 'normalized', min: 0, max: 1, value: (pan + 1) / 2 }),
+      { id: idOf('channel', id), audioChannels: 2, role, solo, destination },
+      tag('Mute', { id: idOf('mute', id), name: 'Mute', value: mute }),
+      tag('Pan', { id: idOf('pan', id), name: 'Pan', unit: 'normalized', min: 0, max: 1, value: (pan + 1) / 2 }),
       tag('Volume', {
-        id: `volume-${id}`,
+        id: idOf('volume', id),
         name: 'Volume',
         unit: 'linear',
         min: 0,
@@ -80,17 +90,17 @@ export function dawProjectOf(tables: Tables): DawProject {
       const contentType = kind === 'audio' ? 'audio' : 'notes';
       return tag(
         'Track',
-        { id: `track-${id}`, name, contentType, loaded: true },
+        { id: idOf('track', id), name, contentType, loaded: true },
         channel(tables.strips[id], 'regular', id),
       );
     }),
     ...buses.map((strip) => {
-      const fields = { id: `track-${strip.id}`, name: strip.name ?? strip.id, contentType: 'audio', loaded: true };
+      const fields = { id: idOf('track', strip.id), name: strip.name ?? strip.id, contentType: 'audio', loaded: true };
       return tag('Track', fields, channel(strip, 'effect', strip.id));
     }),
     tag(
       'Track',
-      { id: `track-${MASTER}`, name: 'Master', contentType: 'audio notes', loaded: true },
+      { id: idOf('track', MASTER), name: 'Master', contentType: 'audio notes', loaded: true },
       channel(tables.strips[MASTER], 'master', MASTER),
     ),
   ];
@@ -125,9 +135,8 @@ export function dawProjectOf(tables: Tables): DawProject {
       'Audio',
       {
         algorithm: loopMode?.followTempo ? 'stretch' : 'raw',
-        channels: 2,
         duration: offset + seconds,
-        sampleRate: source.sampleRate,
+        ...(formats.get(source.path) ?? { channels: 2, sampleRate: source.sampleRate }),
       },
       tag('File', { path: fileFor(source.path) }),
     );
@@ -147,7 +156,7 @@ export function dawProjectOf(tables: Tables): DawProject {
   const lanes = tracks.map(({ id, kind }) => {
     const sounds = Object.values(tables.audioClips).filter(({ trackId }) => trackId === id);
     const clips = kind === 'audio' ? sounds.sort((a, b) => a.startTick - b.startTick).map(audioClip) : noteClips(id);
-    return tag('Lanes', { track: `track-${id}` }, tag('Clips', {}, ...clips));
+    return tag('Lanes', { track: idOf('track', id) }, tag('Clips', {}, ...clips));
   });
   const markers = Object.values(tables.sections)
     .sort((a, b) => a.startBar - b.startBar)

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { strToU8, zip } from 'fflate';
 import { freeName } from '../delivery/index.ts';
 import { issueOf, type MakePart, refusal } from '../engine/index.ts';
-import { dawProjectOf } from './daw-project.ts';
+import { dawProjectOf, type SoundFormat } from './daw-project.ts';
 import { readUstx, ustxOf } from './ustx.ts';
 
 /** A project of voices has no sound in it. */
@@ -16,6 +16,22 @@ const MOST_SOUND_BYTES = 2 ** 30;
 async function placeFor(path: string, ending: string): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   return freeName(path, ending);
+}
+
+const HEAD_BYTES = 2 ** 16;
+
+/** How a WAV file is stored; undefined for files of another kind. */
+async function wavFormat(path: string): Promise<SoundFormat | undefined> {
+  const file = await open(path).catch(() => undefined);
+  if (!file) return undefined;
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    const at = buffer.subarray(0, bytesRead).indexOf('fmt ', 12, 'latin1');
+    if (buffer.toString('latin1', 0, 4) !== 'RIFF' || at < 0 || at + 16 > bytesRead) return undefined;
+    return { channels: buffer.readUInt16LE(at + 10), sampleRate: buffer.readUInt32LE(at + 12) };
+  } finally {
+    await file.close();
+  }
 }
 
 type Archive = Parameters<typeof zip>[0];
@@ -54,7 +70,12 @@ export const makeInterchange: MakePart = (context) => ({
     },
     'export.dawproject': async ({ project, path }, { signal, progress }) => {
       const song = context.songs.get(project);
-      const { project: xml, metadata, files } = dawProjectOf(song.tables);
+      const formats = new Map<string, SoundFormat>();
+      for (const path of new Set(Object.values(song.tables.audioClips).map(({ source }) => source.path))) {
+        const format = await wavFormat(resolve(song.folder, path));
+        if (format) formats.set(path, format);
+      }
+      const { project: xml, metadata, files } = dawProjectOf(song.tables, formats);
       const archive: Archive = { 'project.xml': strToU8(xml), 'metadata.xml': strToU8(metadata) };
       let bytes = 0;
       for (const [source, name] of files) {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ProjectSnapshot, Tables } from '@lumivane/core/music';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { parse } from 'yaml';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 
@@ -17,7 +18,7 @@ const tables = async () => (await music.call<ProjectSnapshot>('project.snapshot'
 const fileFor = (name: string) => join(music.folder, name);
 
 test('sung words go out as USTX and come back as they were', async () => {
-  const notes = ['la', 'lù', '你'].map((text, beat) => ({
+  const notes = ['yes', 'lù', '你'].map((text, beat) => ({
     onsetTickInBar: beat * 960,
     durationTicks: 900,
     midiPitch: 60 + beat,
@@ -28,6 +29,8 @@ test('sung words go out as USTX and come back as they were', async () => {
     { cmd: 'writeBarClip', trackId: 'lead', startBar: 2, endBar: 2, bars: [{ barNumber: 2, notes }] },
   );
   const { path } = await music.call<{ path: string }>('export.ustx', { path: fileFor('export/Song.ustx') });
+  // The older YAML, which many programs read, knows "yes" as true.
+  expect(parse(await readFile(path, 'utf8'), { version: '1.1' }).voice_parts[0].notes[0].lyric).toBe('yes');
   const back = await music.call<{ trackIds: string[]; notes: number; issues: object[] }>('project.importUstx', {
     path,
   });
@@ -47,10 +50,10 @@ test('sung words go out as USTX and come back as they were', async () => {
 });
 
 test('a DAWproject file holds the notes and the recordings', async (context) => {
-  execFileSync(needPeer(context, 'sox'), ['-n', '-r', '48000', fileFor('tone.wav'), 'synth', '1', 'sine', '440']);
+  execFileSync(needPeer(context, 'sox'), ['-n', '-r', '44100', fileFor('tone.wav'), 'synth', '1', 'sine', '440']);
   await music.edit(
-    { cmd: 'addTrack', track: { id: 'take', name: 'A "take" & more', kind: 'audio' } },
-    { cmd: 'addAudioClip', trackId: 'take', startTick: 960, path: 'tone.wav' },
+    { cmd: 'addTrack', track: { id: 'the take', name: 'A "take" & more', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'the take', startTick: 960, path: 'tone.wav' },
   );
   const { path } = await music.call<{ path: string }>('export.dawproject', { path: fileFor('Song.dawproject') });
   const files = unzipSync(await readFile(path));
@@ -63,6 +66,9 @@ test('a DAWproject file holds the notes and the recordings', async (context) => 
   ]);
   const xml = strFromU8(files['project.xml']);
   expect(xml.match(/<Note /g)).toHaveLength(8);
+  expect(xml).toContain('channels="1" sampleRate="44100"');
+  const ids = [...xml.matchAll(/ (?:id|track|destination)="([^"]*)"/g)].map(([, id]) => id);
+  expect(ids.filter((id) => !/^[A-Za-z_][\w.-]*$/.test(id))).toEqual([]);
   expect(xml).toContain('<Note time="1" duration="0.9375" channel="0" key="62"');
   // At 150 beats a minute a second lasts two and a half.
   expect(xml).toContain('<Clip time="1" duration="2.5" contentTimeUnit="seconds" playStart="0">');

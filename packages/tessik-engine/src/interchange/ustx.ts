@@ -90,7 +90,8 @@ export function ustxOf(tables: Tables): string {
       voice_parts: parts,
       wave_parts: [],
     },
-    { aliasDuplicateObjects: false },
+    // Readers of the older YAML would take words such as "yes" and "on" for something else.
+    { aliasDuplicateObjects: false, compat: 'yaml-1.1' },
   );
 }
 
