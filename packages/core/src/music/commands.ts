@@ -6,6 +6,7 @@ import type {
   EffectNode,
   Flow,
   Folder,
+  Groove,
   Insert,
   Interpolation,
   Lyric,
@@ -129,6 +130,8 @@ export type SongCommand =
   | { cmd: 'setChords'; sectionId: string; bars: { startBar: number; endBar: number }; chords: Chord[] }
   | { cmd: 'setMotif'; motif: Omit<MotifRow, 'id'> & { id?: string }; replace?: boolean }
   | { cmd: 'deleteMotif'; motifId: string }
+  | { cmd: 'setGroove'; grooveId: string; groove: Groove; replace?: boolean }
+  | { cmd: 'deleteGroove'; grooveId: string }
   | { cmd: 'addTransition'; transition: Omit<TransitionRow, 'id'> & { id?: string } }
   /** Their sound goes with them. */
   | { cmd: 'removeTransitions'; ids: string[] };

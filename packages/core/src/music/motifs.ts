@@ -1,4 +1,11 @@
-import type { MotifEvent, MotifRow, MotifTransform, SectionRow } from './rows.ts';
+import {
+  DEFAULT_PPQ,
+  type Groove,
+  type MotifEvent,
+  type MotifRow,
+  type MotifTransform,
+  type SectionRow,
+} from './rows.ts';
 
 /** Semitones of the seven degrees over the root. */
 export const SCALES: Record<string, readonly number[]> = {
@@ -75,6 +82,8 @@ export function captureMotif(
   return { events, lengthTicks: end - origin, baseOctave };
 }
 
+type Grooves = Readonly<Record<string, Groove>>;
+
 interface Step {
   on: number;
   dur: number;
@@ -90,9 +99,38 @@ function phraseEnd(steps: readonly Step[]): Step | undefined {
     .reduce<Step | undefined>((last, step) => (last && last.on > step.on ? last : step), undefined);
 }
 
+/** Less than this is no swing, but how somebody plays. */
+const SWUNG = 54;
+
+/** Where a groove puts a tick of a bar. What begins together or in a row stays so. */
+export function inGroove({ swingPercent, offsets }: Groove, tick: number): number {
+  const swing = swingPercent / 100;
+  /** The places of a beat's sixteenths. */
+  const swung = [0, swing / 2, swing, (1 + swing) / 2];
+  const placeOf = (slot: number): number => {
+    const late = (offsets[slot % (offsets.length || 1)] ?? 0) / DEFAULT_PPQ;
+    const isSwung = swingPercent >= SWUNG && slot % 4 > 0;
+    return isSwung ? Math.floor(slot / 4) + swung[slot % 4] : slot / 4 + late;
+  };
+  const at = (tick * 4) / DEFAULT_PPQ;
+  const slot = Math.floor(at);
+  const place = placeOf(slot);
+  return Math.max(0, Math.round((place + (at - slot) * (placeOf(slot + 1) - place)) * DEFAULT_PPQ));
+}
+
 /** One link of a chain; null when it can't be applied. */
-function transformed(steps: Step[], transform: MotifTransform): Step[] | null {
+function transformed(steps: Step[], transform: MotifTransform, grooves: Grooves): Step[] | null {
   switch (transform.op) {
+    case 'apply_groove': {
+      if (!Object.hasOwn(grooves, transform.grooveId)) return steps;
+      const groove = grooves[transform.grooveId];
+      const strength = transform.strength ?? 1;
+      const moved = (tick: number) => Math.round(tick + strength * (inGroove(groove, tick) - tick));
+      return steps.map((step) => {
+        const on = moved(step.on);
+        return { ...step, on, dur: Math.max(1, moved(step.on + step.dur) - on) };
+      });
+    }
     case 'transpose_diatonic':
       return steps.map((step) => (step.degree === null ? step : { ...step, degree: step.degree + transform.steps }));
     case 'invert':
@@ -144,11 +182,12 @@ export interface ExpandedNote {
   vel: number;
 }
 
-/** The notes of a motif in a key, after its chain. Null when the chain can't be applied. */
+/** The notes of a motif that begins with a bar, in a key and after its chain. Null when the chain can't be applied. */
 export function expandMotif(
   { events, baseOctave = 4 }: Pick<MotifRow, 'events' | 'baseOctave'>,
   chain: readonly MotifTransform[],
   key: Key,
+  grooves: Grooves = {},
 ): ExpandedNote[] | null {
   let steps: Step[] | null = events.map((event) => ({
     on: event.offsetTicks,
@@ -158,7 +197,7 @@ export function expandMotif(
     accent: event.accentWeight ?? 0.5,
   }));
   for (const transform of chain) {
-    steps = transformed(steps, transform);
+    steps = transformed(steps, transform, grooves);
     if (!steps) return null;
   }
   return steps

@@ -98,6 +98,14 @@ export interface MixerState {
   automationFollowsClips?: boolean;
 }
 
+/** How a player leans on the beat. */
+export interface Groove {
+  /** Where the beat's second half begins: 50 is even, 67 a triplet. */
+  swingPercent: number;
+  /** By how many ticks of a 960th quarter note each sixteenth of the bar comes late. */
+  offsets: number[];
+}
+
 export interface ProjectRow {
   metadata: {
     title: string;
@@ -109,6 +117,8 @@ export interface ProjectRow {
   timelineMap: Timeline;
   trackOrder: string[];
   mixer?: MixerState;
+  /** By name. */
+  grooves?: Record<string, Groove>;
 }
 
 export type TrackKind = 'audio' | 'instrument' | 'vocal';
@@ -383,6 +393,8 @@ export interface MotifRow {
   events: MotifEvent[];
   lengthTicks: number;
   baseOctave?: number;
+  /** What is done to it when it is heard, and wherever it is placed next. */
+  transforms?: MotifTransform[];
 }
 
 export type MotifTransform =

@@ -80,8 +80,8 @@ export const songTool = (context: Context) =>
     name: 'tessik_analyze_audio',
     category: 'heavy',
     description: {
-      zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。不能分离声部。',
-      en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. It can’t separate voices.',
+      zh: '听一个音频文件：速度、调、每小节的能量、段落和律动。给 midiPath 或 toTracks 时把旋律记成音符（一次一个声部；有分轨就放在 stems 里，每个文件一个声部），写成 MIDI 文件或放到新轨道上。subtitlePaths 读歌词。registerGroove 把律动记成模板，动机能套用。不能分离声部。',
+      en: 'Listens to an audio file: tempo, key, the energy of each bar, form and groove. With midiPath or toTracks it writes down the melody (one voice at a time; where there are stems, give them, one voice for each file), as a MIDI file or on new tracks. subtitlePaths reads lyrics. registerGroove keeps the groove under a name, for motifs. It can’t separate voices.',
     },
     pathParams: ['audioPath', 'subtitlePaths', 'stems[].path', 'midiPath'],
     fields: {
@@ -95,11 +95,15 @@ export const songTool = (context: Context) =>
       replaceGroove: optional(Type.Boolean()),
     },
     async run(song, args, call) {
-      if (args.separate || args.registerGroove)
+      if (args.separate)
+        throw refusal(REFUSALS.notAvailable, '这个引擎不能分离声部', 'This engine can’t separate voices');
+      const grooveId = args.registerGroove?.trim();
+      const isTaken = (name: string) => Object.hasOwn(song.tables.project[PROJECT_ROW].grooves ?? {}, name);
+      if (grooveId && isTaken(grooveId) && !args.replaceGroove)
         throw refusal(
-          REFUSALS.notAvailable,
-          args.separate ? '这个引擎不能分离声部' : '这个引擎不能保存律动模板',
-          args.separate ? 'This engine can’t separate voices' : 'This engine can’t keep groove templates',
+          REFUSALS.badRequest,
+          `已经有叫「${grooveId}」的律动模板`,
+          `There is already a groove called “${grooveId}”`,
         );
       const audioPath = soundAt(context, song, args.audioPath);
       const stems = (args.stems ?? []).map((stem) => ({ ...stem, path: soundAt(context, song, stem.path) }));
@@ -150,11 +154,25 @@ export const songTool = (context: Context) =>
           tracks: tracks.map(({ name, notes }) => ({ name, noteCount: notes.length })),
         };
       }
+      const changes: Command[] = [];
       if (args.toTracks) {
         const { commands, tracks } = placeOn(song, voices, beat, args.toTracks.startBar);
-        if (commands.length > 0) song.transact(commands, { actor: call.actor, label: call.label });
+        changes.push(...commands);
         result.placedTracks = tracks;
       }
+      if (grooveId) {
+        if (!facts.groove)
+          throw refusal(
+            REFUSALS.notAvailable,
+            '听不出律动：起音太少',
+            'No groove can be heard: there are too few beats',
+          );
+        const { swingPercent, offsets } = facts.groove;
+        const replace = args.replaceGroove ?? false;
+        changes.push({ cmd: 'setGroove', grooveId, groove: { swingPercent, offsets }, replace });
+        result.registeredGroove = { id: grooveId, swingPercent };
+      }
+      if (changes.length > 0) song.transact(changes, { actor: call.actor, label: call.label });
       return result;
     },
   });

@@ -40,7 +40,8 @@ test('hears the tempo, the key and the form of a song', async (context) => {
   for (const note of drums.notes) note[3] = force(Math.floor(note[0] / 4));
   const audioPath = played(needPeer(context, 'fluidsynth'), music.folder, 'song', 92, [piano, drums]);
   await writeFile(join(music.folder, 'words.srt'), '1\n00:00:02,500 --> 00:00:04,000\nHello <i>there</i>\n\n');
-  const found = await analyze({ audioPath: 'song.wav', subtitlePaths: ['words.srt'] }, 'agent:1');
+  const asked = { audioPath: 'song.wav', subtitlePaths: ['words.srt'], registerGroove: 'live' };
+  const found = await analyze(asked, 'agent:1');
   expect(audioPath).toBe(join(music.folder, 'song.wav'));
   expect(found.tempo).toMatchObject({ bpm: 92, beatsPerBar: 4, ambiguous: false });
   expect(found).toMatchObject({
@@ -48,6 +49,9 @@ test('hears the tempo, the key and the form of a song', async (context) => {
     energyArc: { peakBar: expect.toSatisfy((bar: number) => force(bar - 1) === 120) },
     subtitles: { lineCount: 1, lines: [{ startSeconds: 2.5, text: 'Hello there' }] },
   });
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
+  expect(tables.project._.grooves?.live.offsets).toHaveLength(16);
+  await expect(analyze(asked)).rejects.toThrow('live');
   expect((found.form as { segments: object[] }).segments).toMatchObject([
     { label: 'A', startBar: 1, endBar: 8 },
     { label: 'B', role: 'chorus', startBar: 9, endBar: 12 },

@@ -40,7 +40,15 @@ const BASE: Command[] = [
   },
   { cmd: 'setMotif', motif: riff },
   { cmd: 'addSection', section: { id: 'verse', type: 'verse', startBar: 1, endBar: 4 } },
-  { cmd: 'writeBarClip', trackId: 'bass', startBar: 1, endBar: 1, clipId: 'm1', motifRef: { motifId: 'riff' } },
+  { cmd: 'setGroove', grooveId: 'even', groove: { swingPercent: 50, offsets: [] } },
+  {
+    cmd: 'writeBarClip',
+    trackId: 'bass',
+    startBar: 1,
+    endBar: 1,
+    clipId: 'm1',
+    motifRef: { motifId: 'riff', transforms: [{ op: 'apply_groove', grooveId: 'late', strength: 0.5 }] },
+  },
   {
     cmd: 'addAudioClip',
     id: 'a1',
@@ -244,6 +252,12 @@ const cases: Case[] = [
     (t) => pitches(t, 'm1'),
     [67],
   ],
+  [
+    { cmd: 'setGroove', grooveId: 'late', groove: { swingPercent: 50, offsets: [24] } },
+    (t) => Object.values(t.notes).find(({ clipId }) => clipId === 'm1')?.onsetTickInBar,
+    12,
+  ],
+  [{ cmd: 'deleteGroove', grooveId: 'even' }, (t) => t.project[PROJECT_ROW].grooves, undefined],
   [{ cmd: 'deleteMotif', motifId: 'riff' }, (t) => [t.clips.m1.motifRef, pitches(t, 'm1')], [undefined, [60]]],
   [
     { cmd: 'addTransition', transition: { id: 'fall', atBar: 4, type: 'downer' } },

@@ -77,6 +77,10 @@ export const transforms = list(
   ]),
   { maxItems: 32 },
 );
+export const groove = record({
+  swingPercent: Type.Number({ minimum: 40, maximum: 75 }),
+  offsets: list(Type.Number({ minimum: -120, maximum: 120 }), { maxItems: 64 }),
+});
 export const motifRef = record({ motifId: id, transforms: optional(transforms) });
 
 export const barClip = {
@@ -236,4 +240,5 @@ export const motifFields = {
   ),
   lengthTicks: ticks,
   baseOctave: optional(Type.Integer({ minimum: -2, maximum: 10 })),
+  transforms: optional(transforms),
 };

@@ -30,7 +30,11 @@ function followMotifs(edit: Edit): void {
   const { clips, sections } = edit.store.tables;
   const motifs = new Set(touchedIn(edit, 'motifs').map((change) => change.id));
   const meters = !sameValue(timelineBefore(edit).meterChanges, edit.store.project.timelineMap.meterChanges);
-  const everywhere = meters || touchedIn(edit, 'sections').length > 0;
+  const grooves = !sameValue(
+    (touchedIn(edit, 'project')[0]?.before as ProjectRow | undefined)?.grooves ?? edit.store.project.grooves,
+    edit.store.project.grooves,
+  );
+  const everywhere = meters || grooves || touchedIn(edit, 'sections').length > 0;
   const derived =
     everywhere || motifs.size > 0
       ? Object.values(clips).filter((clip) => everywhere || motifs.has(clip.motifRef?.motifId ?? ''))
@@ -39,7 +43,7 @@ function followMotifs(edit: Edit): void {
     if (!clip.motifRef) continue;
     const motif = edit.need('motifs', clip.motifRef.motifId);
     const key = keyAt(Object.values(sections), clip.startBar);
-    const expanded = expandMotif(motif, clip.motifRef.transforms ?? [], key);
+    const expanded = expandMotif(motif, clip.motifRef.transforms ?? [], key, edit.store.project.grooves);
     if (!expanded)
       throw refusal(
         REFUSALS.badRequest,

@@ -13,6 +13,7 @@ import { Compile, type Validator } from 'typebox/compile';
 import { Check } from 'typebox/value';
 import {
   bar,
+  groove,
   id,
   list,
   MAX_BARS,
@@ -110,7 +111,7 @@ function hasOwner(table: TableName, stored: Stored, tables: Tables): boolean {
 /** The song's own row, with what it lacks; nothing when it is none. */
 function projectOf(stored: unknown, damaged: string[]): ProjectRow | undefined {
   if (!isRecord(stored) || !isRecord(stored.metadata) || !isRecord(stored.timelineMap)) return undefined;
-  const { metadata, timelineMap, trackOrder, mixer: mixed, ...others } = withoutNulls(stored);
+  const { metadata, timelineMap, trackOrder, mixer: mixed, grooves, ...others } = withoutNulls(stored);
   const { totalBars, meterChanges, tempoAutomation, ...time } = timelineMap as Stored;
   const { title, ppq, sampleRate, ...about } = metadata as Stored;
   const whole = (value: unknown, most: number, otherwise: number) =>
@@ -122,6 +123,7 @@ function projectOf(stored: unknown, damaged: string[]): ProjectRow | undefined {
     return kept as T[];
   };
   if (mixed !== undefined && !Check(mixer, mixed)) damaged.push('project/mixer');
+  if (grooves !== undefined && !Check(anyOf(groove), grooves)) damaged.push('project/grooves');
   return {
     ...others,
     metadata: {
@@ -137,6 +139,7 @@ function projectOf(stored: unknown, damaged: string[]): ProjectRow | undefined {
       tempoAutomation: good(tempoAutomation, tempoPoint, 'tempoAutomation'),
     },
     trackOrder: good(trackOrder, text, 'trackOrder'),
+    ...(grooves !== undefined && Check(anyOf(groove), grooves) && { grooves: grooves as ProjectRow['grooves'] }),
     ...(mixed !== undefined && Check(mixer, mixed) && { mixer: mixed as ProjectRow['mixer'] }),
   };
 }

@@ -19,6 +19,7 @@ import {
   each,
   erasable,
   flag,
+  groove,
   id,
   ids,
   list,
@@ -211,6 +212,28 @@ export const songCommands: Commands<SongCommand['cmd']> = {
       for (const clip of Object.values(edit.store.tables.clips))
         if (clip.motifRef?.motifId === motifId) edit.update('clips', clip.id, { motifRef: null });
       edit.store.remove('motifs', motifId);
+    },
+  },
+
+  setGroove: {
+    fields: { grooveId: text, groove, replace: optional(flag) },
+    run(edit, { grooveId, groove: given, replace }) {
+      const { grooves = {} } = edit.store.project;
+      if (Object.hasOwn(grooves, grooveId) && !replace)
+        throw refusal(
+          REFUSALS.badRequest,
+          `已经有叫「${grooveId}」的律动模板`,
+          `There is already a groove called “${grooveId}”`,
+        );
+      edit.setProject({ grooves: { ...grooves, [grooveId]: given } });
+    },
+  },
+
+  deleteGroove: {
+    fields: { grooveId: text },
+    run(edit, { grooveId }) {
+      const { [grooveId]: _, ...others } = edit.store.project.grooves ?? {};
+      edit.setProject({ grooves: Object.keys(others).length > 0 ? others : null });
     },
   },
 

@@ -4,8 +4,8 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { DialogNumberField, ExportPathLine, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
-import { canEditProject } from '../session/index.ts';
-import { useArrangeView } from '../state/index.ts';
+import { canEditProject, useMissingCapability } from '../session/index.ts';
+import { useArrangeView, useAudioTools } from '../state/index.ts';
 import { analyzeAudioRequest, guessStemRole, readAnalysisMusic, readAnalysisOutputs } from './analysis.ts';
 import { FilesField, fileName } from './FilesField.tsx';
 
@@ -13,7 +13,7 @@ const percent = (share: number) => `${Math.round(share * 100)}%`;
 
 function Results({ reply }: { reply: unknown }) {
   const { tempo, key, arc, form, groove } = readAnalysisMusic(reply);
-  const { midi, placed, subtitles } = readAnalysisOutputs(reply);
+  const { midi, placed, subtitles, groove: kept } = readAnalysisOutputs(reply);
   const facts: [string, string | false | null][] = [
     [tx('曲速'), tempo && `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}`],
     [tx('调'), key && `${key.name} · ${percent(key.confidence)}`],
@@ -57,6 +57,7 @@ function Results({ reply }: { reply: unknown }) {
           {tx('新轨道「{name}」：{n} 个音', { name: role, n: noteCount })}
         </p>
       ))}
+      {kept && <p className="mu-dl-note">{tx('律动模板「{name}」可以在动机里套用了', { name: kept.id })}</p>}
       {midi && <ExportPathLine path={midi.path} />}
     </section>
   );
@@ -74,6 +75,10 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
   const [midiPath, setMidi] = useState<string | null>(null);
   const [toTracks, setToTracks] = useState(false);
   const [startBar, setStartBar] = useState(1);
+  const [groove, setGroove] = useState<{ id: string; replace: boolean } | null>(null);
+  const [separates, setSeparates] = useState(false);
+  const { sepForm } = useAudioTools();
+  const canSeparate = useMissingCapability('separation') === null;
   const [reply, setReply] = useState<unknown>(null);
   const deliver = useAppStore((app) => app.platform?.music?.deliver);
   const { run, progress, cancel } = useToolRun<object>('tessik_analyze_audio');
@@ -86,6 +91,8 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
         stems,
         ...(midiPath && { midiPath }),
         ...(toTracks && { toTracks: { startBar } }),
+        ...(groove && { groove }),
+        ...(separates && canSeparate && { separate: sepForm }),
       }),
     );
     if (found) setReply(found);
@@ -162,6 +169,43 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
           min={1}
           onChange={(bar) => bar !== null && setStartBar(Math.floor(bar))}
         />
+      )}
+      <label className="mu-dl-check">
+        <input
+          type="checkbox"
+          checked={groove !== null}
+          disabled={!canEditProject()}
+          onChange={({ target: { checked } }) =>
+            setGroove(checked ? { id: audioPath ? guessStemRole(audioPath) : '', replace: false } : null)
+          }
+        />
+        {tx('注册为律动模板')}
+      </label>
+      {groove && (
+        <label className="mu-dl-field">
+          <span>{tx('律动模板名')}</span>
+          <input
+            className="mu-mx-text"
+            value={groove.id}
+            onChange={({ target }) => setGroove({ ...groove, id: target.value })}
+          />
+        </label>
+      )}
+      {groove && (
+        <label className="mu-dl-check">
+          <input
+            type="checkbox"
+            checked={groove.replace}
+            onChange={({ target }) => setGroove({ ...groove, replace: target.checked })}
+          />
+          {tx('同名的覆盖')}
+        </label>
+      )}
+      {canSeparate && (
+        <label className="mu-dl-check">
+          <input type="checkbox" checked={separates} onChange={({ target }) => setSeparates(target.checked)} />
+          {tx('先分离再转谱')} <small>{tx('用「源分离」里选好的模型')}</small>
+        </label>
       )}
       <ToolProgress progress={progress} />
       {reply !== null && <Results reply={reply} />}

@@ -12,14 +12,13 @@ import { openMusicDialog, useArrangeView } from '../state/index.ts';
 import {
   auditionMotif,
   deleteMotif,
-  loadChains,
   placeMotifOnNewTrack,
   placeMotifOnTrack,
   setChain,
   stopAudition,
   useMotifPanel,
 } from './motifs.ts';
-import { NEW_TRANSFORMS, TRANSFORMS, TransformChip } from './TransformChip.tsx';
+import { newTransforms, TRANSFORMS, TransformChip } from './TransformChip.tsx';
 
 interface MotifRowProps {
   project: ProjectClient;
@@ -94,16 +93,19 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
 /** The song's short ideas: heard, changed, and dragged onto the lanes. */
 export function MotifsPage({ project }: { project: ProjectClient }) {
   const motifs = useTable(project.mirror, 'motifs');
-  const ppq = useRow(project.mirror, 'project', PROJECT_ROW)?.metadata.ppq ?? DEFAULT_PPQ;
-  const { sel, playing, chains } = useMotifPanel();
+  const row = useRow(project.mirror, 'project', PROJECT_ROW);
+  const ppq = row?.metadata.ppq ?? DEFAULT_PPQ;
+  const grooves = Object.keys(row?.grooves ?? {});
+  const { sel, playing } = useMotifPanel();
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   const edit = canEditProject();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another song has other motifs.
   useEffect(() => {
-    loadChains(project.path);
+    useMotifPanel.setState({ sel: null });
     return stopAudition;
   }, [project]);
   const selected = motifs.find(({ id }) => id === sel);
-  const chain = (selected && chains[selected.id]) ?? [];
+  const chain = selected?.transforms ?? [];
   return (
     <section className="mu-mo" aria-label={tx('动机')} data-keys="apart">
       <button type="button" className="btn s sm" disabled={!edit} onClick={() => openMusicDialog({ kind: 'motif' })}>
@@ -120,7 +122,7 @@ export function MotifsPage({ project }: { project: ProjectClient }) {
             on={motif.id === sel}
             playing={motif.id === playing}
             edit={edit}
-            n={chains[motif.id]?.length ?? 0}
+            n={motif.transforms?.length ?? 0}
           />
         ))}
       </ul>
@@ -130,8 +132,9 @@ export function MotifsPage({ project }: { project: ProjectClient }) {
             <TransformChip
               key={index}
               t={link}
-              onChange={(next) => setChain(selected.id, chain.with(index, next))}
-              onRemove={() => setChain(selected.id, chain.toSpliced(index, 1))}
+              grooves={grooves}
+              onChange={(next) => void setChain(selected, chain.with(index, next))}
+              onRemove={() => void setChain(selected, chain.toSpliced(index, 1))}
             />
           ))}
           <IconButton
@@ -147,10 +150,10 @@ export function MotifsPage({ project }: { project: ProjectClient }) {
             <PopupMenu
               {...menu}
               label={tx('添加变换')}
-              items={NEW_TRANSFORMS.map((link) => ({
+              items={newTransforms(grooves).map((link) => ({
                 id: link.op,
                 label: TRANSFORMS[link.op](),
-                run: () => setChain(selected.id, [...chain, link]),
+                run: () => void setChain(selected, [...chain, link]),
               }))}
               onClose={() => setMenu(null)}
             />

@@ -47,23 +47,26 @@ export const TRANSFORMS: Record<MotifTransform['op'], () => string> = {
   tension: () => tx('张力音挂留'),
 };
 
-/** Links as they begin. Grooves are none of them while the engine keeps none. */
-export const NEW_TRANSFORMS: MotifTransform[] = [
+/** Links as they begin; one with a groove once the song has any. */
+export const newTransforms = ([grooveId]: readonly string[]): MotifTransform[] => [
   { op: 'transpose_diatonic', steps: 2 },
   { op: 'invert', pivotDegree: 3 },
   { op: 'rhythmic_scale', factor: 2 },
   { op: 'answer', endDegree: 1 },
   { op: 'tension', steps: 1 },
+  ...(grooveId ? [{ op: 'apply_groove' as const, grooveId }] : []),
 ];
 
 interface TransformChipProps {
   t: MotifTransform;
+  /** The names of the song's grooves. */
+  grooves: readonly string[];
   onChange: (transform: MotifTransform) => void;
   onRemove: () => void;
 }
 
 /** One link of a motif's chain. */
-export function TransformChip({ t, onChange, onRemove }: TransformChipProps) {
+export function TransformChip({ t, grooves, onChange, onRemove }: TransformChipProps) {
   const label = TRANSFORMS[t.op]?.() ?? t.op;
   const number = (value: number, change: (value: number) => MotifTransform) => (
     <MotifNumberInput value={value} label={label} onCommit={(next) => onChange(change(Math.round(next)))} />
@@ -84,6 +87,24 @@ export function TransformChip({ t, onChange, onRemove }: TransformChipProps) {
           <option value={0.5}>×½</option>
           <option value={2}>×2</option>
         </select>
+      )}
+      {t.op === 'apply_groove' && (
+        <>
+          <select
+            aria-label={label}
+            value={t.grooveId}
+            onChange={({ target }) => onChange({ ...t, grooveId: target.value })}
+          >
+            {[...new Set([t.grooveId, ...grooves])].map((groove) => (
+              <option key={groove}>{groove}</option>
+            ))}
+          </select>
+          <MotifNumberInput
+            label={tx('力度（%）')}
+            value={Math.round((t.strength ?? 1) * 100)}
+            onCommit={(percent) => onChange({ ...t, strength: Math.min(100, Math.max(0, percent)) / 100 })}
+          />
+        </>
       )}
       <button type="button" tabIndex={-1} data-act="remove-transform" aria-label={tx('移除变换')} onClick={onRemove}>
         <X size={11} aria-hidden />

@@ -1,4 +1,4 @@
-import { buildBarMap } from '@lumivane/core/music';
+import { buildBarMap, inGroove } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { analyzeAudioRequest, guessStemRole, readAnalysisMusic } from './analysis.ts';
 import { barsOfMotif } from './motifs.ts';
@@ -85,4 +85,12 @@ it('ends a motif with the song', () => {
   expect(barsOfMotif(motif, [], map, 2)).toEqual({ startBar: 2, endBar: 2 });
   expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 2)).toEqual({ startBar: 2, endBar: 3 });
   expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 9)).toEqual({ startBar: 4, endBar: 4 });
+});
+
+it('leans on the beat as a groove does, and never turns notes round', () => {
+  const even = { swingPercent: 50, offsets: [0, 120, -120, 0] };
+  expect([0, 480, 960, 1440].map((tick) => inGroove({ swingPercent: 66, offsets: [] }, tick))).toEqual([
+    0, 634, 960, 1594,
+  ]);
+  expect([240, 300, 420, 480].map((tick) => inGroove(even, tick))).toEqual([360, 360, 360, 360]);
 });

@@ -20,32 +20,20 @@ import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { commitEdit } from '../edits/index.ts';
 import { currentProject } from '../session/index.ts';
-import { clamp, currentRoll, perProject, useArrangeView } from '../state/index.ts';
+import { clamp, currentRoll, useArrangeView } from '../state/index.ts';
 
 interface MotifPanel {
   sel: string | null;
   playing: string | null;
-  /** What is done to each motif when it is heard or placed. */
-  chains: Record<string, MotifTransform[]>;
 }
 
-export const useMotifPanel = create<MotifPanel>()(() => ({ sel: null, playing: null, chains: {} }));
+export const useMotifPanel = create<MotifPanel>()(() => ({ sel: null, playing: null }));
 
-const stored = perProject<{ chains: MotifPanel['chains'] }>('music-motif-chains', ({ chains }) => {
-  const known = typeof chains === 'object' && chains !== null ? Object.entries(chains) : [];
-  return { chains: Object.fromEntries(known.filter(([, chain]) => Array.isArray(chain))) };
-});
-
-export const loadChains = (path: string): void =>
-  useMotifPanel.setState({ sel: null, chains: stored.load(path)?.chains ?? {} });
-
-export function setChain(id: string, chain: MotifTransform[]): void {
-  useMotifPanel.setState(({ chains }) => ({ chains: { ...chains, [id]: chain } }));
-  const path = currentProject()?.path;
-  if (path) stored.save(path, { chains: useMotifPanel.getState().chains });
+/** Changes what is done to a motif when it is heard, and wherever it is placed next. */
+export async function setChain({ transforms: _, ...motif }: MotifRow, chain: MotifTransform[]): Promise<void> {
+  const changed = { ...motif, ...(chain.length > 0 && { transforms: chain }) };
+  await commitEdit([{ cmd: 'setMotif', motif: changed, replace: true }], tx('改动机变换'));
 }
-
-const chainOf = (id: string): MotifTransform[] => useMotifPanel.getState().chains[id] ?? [];
 
 function songOf({ mirror }: Pick<ProjectClient, 'mirror'>) {
   const row = mirror.getRow('project', PROJECT_ROW);
@@ -116,7 +104,8 @@ export function auditionMotif(motif: MotifRow): void {
     return;
   }
   const { bar } = barAt(song.map, project.playhead.read().tick);
-  const notes = expandMotif(motif, chainOf(motif.id), keyAt(project.mirror.list('sections'), bar));
+  const key = keyAt(project.mirror.list('sections'), bar);
+  const notes = expandMotif(motif, motif.transforms ?? [], key, song.row.grooves);
   if (!notes) {
     useAppStore.getState().showToast(tx('这条变换链展开不出来'));
     return;
@@ -183,7 +172,7 @@ async function place(
   const song = songOf(project);
   if (!motif || !song) return null;
   const { trackId, commands, label } = target;
-  const transforms = chainOf(motifId);
+  const { transforms = [] } = motif;
   const bars = barsOfMotif(motif, transforms, song.map, wanted);
   const before = new Set(mirror.clipIdsOfTrack(trackId));
   const taken = [...before].some((id) => {
