@@ -7,4 +7,5 @@ export { launch, type Program } from './program.ts';
 export { createSandbox, type Files, type Sandbox } from './sandbox.ts';
 export { closeAll } from './scope.ts';
 export { needCodexSandbox, needShells, realShells } from './shells.ts';
+export { scriptTools, type ToolAnswer } from './singer.ts';
 export { soundFile } from './sound-file.ts';

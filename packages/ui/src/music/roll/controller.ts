@@ -502,13 +502,19 @@ export class PianoRollController implements Roll {
     return { x: event.clientX - box.left, y: event.clientY - box.top, mods: modifiersOf(event) };
   }
 
+  /** A press on the notes, or on a layer over them. */
+  takeKeyboard(): void {
+    useArrangeView.setState({ focus: 'roll' });
+    if (this.lyrics.lyricOpen) void this.lyrics.endLyric(true);
+    this.tips.hide();
+    this.#el.root.focus({ preventScroll: true });
+  }
+
   onDown(event: PointerEvent, area: Area): void {
     useArrangeView.setState({ focus: 'roll' });
     if (event.button !== 0 || this.#drag) return;
-    if (this.lyrics.lyricOpen) void this.lyrics.endLyric(true);
-    this.tips.hide();
     event.preventDefault();
-    this.#el.root.focus({ preventScroll: true });
+    this.takeKeyboard();
     try {
       (area === 'notes' ? this.#el.area : this.#el.lane).setPointerCapture(event.pointerId);
     } catch {

@@ -58,6 +58,9 @@ function BarSlots({ project, trackId, bar }: BarProps) {
       <span className="mu-rap-bar">{bar}</span>
       {field('flow', tx('槽位串'), typed.flow ?? shown)}
       {field('text', tx('歌词'), typed.text ?? now.text)}
+      {notes.length > 0 && notes.every(({ vocalMode }) => vocalMode !== 'rap') && (
+        <small>{tx('这一小节是唱的：先把唱法改成说唱。')}</small>
+      )}
       {parsed.bad !== undefined && (
         <small className="mu-dl-warn">{tx('第 {n} 个字符不认识，当作空槽。', { n: parsed.bad + 1 })}</small>
       )}
