@@ -1,7 +1,10 @@
 import { MUSIC_TOOL_LABELS, type MusicToolName, type ToolSpec } from '@lumivane/core/music';
 import Type, { type Static, type TSchema } from 'typebox';
 import { checkerOf } from './arguments.ts';
+import { isAgent } from './confine.ts';
 import type { Song, Tool, ToolCall } from './contract.ts';
+import { Refusal } from './refusal.ts';
+import { signatureOf } from './signature.ts';
 
 export type Fields = Record<string, TSchema>;
 
@@ -10,6 +13,14 @@ interface Declaration<F extends Fields> extends Omit<ToolSpec, 'name' | 'label' 
   name: MusicToolName;
   fields: F;
   run(song: Song, args: Static<Type.TObject<F>>, call: ToolCall): Promise<unknown> | unknown;
+}
+
+/** A refusal that also shows the whole shape: an agent may know the tool by its name only. */
+function withShape(error: unknown, parameters: TSchema): unknown {
+  if (!(error instanceof Refusal)) return error;
+  const { code, texts, remarks } = error;
+  const shape = signatureOf(parameters);
+  return new Refusal(code, { zh: `${texts.zh}\n参数：${shape}`, en: `${texts.en}\nParameters: ${shape}` }, remarks);
 }
 
 /** A tool whose arguments are checked against its own description before it runs. */
@@ -23,7 +34,11 @@ export function toolOf<F extends Fields>({ fields, run, ...spec }: Declaration<F
       parameters: parameters as unknown as Record<string, unknown>,
     },
     run(song, args, call) {
-      check(args);
+      try {
+        check(args);
+      } catch (error) {
+        throw isAgent(call.actor) ? withShape(error, parameters) : error;
+      }
       return run(song, args as never, call);
     },
   };

@@ -95,15 +95,12 @@ export function stageSummary(song: Song, lang: keyof Texts): string {
   return lang === 'zh' ? `已经走过的阶段：${titles.join('、')}。` : `Stages behind us: ${titles.join(', ')}.`;
 }
 
-const SENTENCE = /^.*?[。.](?=\s|$|[^\d])/su;
-
-/** A tool that the stage hardly needs: what it is for, without its parameters. */
-function shortDeclaration(spec: ToolSpec, lang: keyof Texts) {
-  const whole = spec.description[lang];
-  const sentence = (SENTENCE.exec(whole)?.[0] ?? whole).slice(0, 160);
-  const note = lang === 'zh' ? '（参数先用 tessik_describe 查）' : ' (ask tessik_describe for its parameters)';
-  return { name: spec.name, description: sentence + note, parameters: { type: 'object', properties: {} } };
-}
+/** A tool that the stage hardly needs, by its name alone: `tessik_describe` tells the rest. */
+const shortDeclaration = ({ name, label }: ToolSpec, lang: keyof Texts) => ({
+  name,
+  description: label[lang],
+  parameters: { type: 'object', properties: {} },
+});
 
 const ALWAYS_FULL = new Set(['tessik_edit', 'tessik_get_ir_view']);
 

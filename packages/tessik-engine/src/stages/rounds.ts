@@ -4,7 +4,7 @@ import { missing } from './prompt.ts';
 import { recordOf } from './record.ts';
 import { type Production, stageOf } from './status.ts';
 
-/** So many rounds may pass without anything coming nearer to the stage's end. */
+/** So many rounds in a row may leave the song as it is, and its stage no nearer to its end. */
 const MOST_ROUNDS = 12;
 /** By these an agent shows that it works through the stages, and not at something else that the user wants. */
 const TAKES_PART: readonly unknown[] = ['start', 'advance', 'prompt'];
@@ -14,7 +14,8 @@ interface Turn {
   takesPart: boolean;
   rounds: number;
   stage: StageName;
-  failures: string;
+  /** Changes with all that an agent gets done. */
+  trace: string;
 }
 
 const turnIdOf = (roundId: string) => roundId.slice(0, roundId.lastIndexOf('-'));
@@ -27,14 +28,14 @@ export function createRounds(production: Production, lang: () => keyof Texts) {
     if (!record) return { ok: false };
     const { stage } = record;
     const stageCalls = calls.filter(({ name, ok }) => ok && name === 'tessik_stage');
-    const failures = JSON.stringify(production.failuresOf(song, stage));
+    const trace = `${song.version} ${JSON.stringify(production.failuresOf(song, stage))}`;
     const known = turns.get(song);
     const id = turnIdOf(roundId);
     const goesOn = !reset && known?.id === id;
     const turn: Turn = {
-      ...{ id, stage, failures },
+      ...{ id, stage, trace },
       takesPart: (goesOn && known.takesPart) || stageCalls.some(({ action }) => TAKES_PART.includes(action)),
-      rounds: goesOn && known.stage === stage && known.failures === failures ? known.rounds + 1 : 1,
+      rounds: goesOn && known.stage === stage && known.trace === trace ? known.rounds + 1 : 1,
     };
     turns.set(song, turn);
     if (stageCalls.some(({ action }) => action === 'advance'))

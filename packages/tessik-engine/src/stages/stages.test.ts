@@ -125,6 +125,7 @@ it('reminds an agent of a stage only when it takes part in the stages', async ()
   ]);
   expect(sizes).toContainEqual(['tessik_export_master', 0]);
   expect(sizes).toContainEqual(['tessik_set_blueprint', 7]);
+  await expect(tool('tessik_export_master', { format: 'wav' })).rejects.toThrow(/Parameters: {preset:text,/);
   let round = 0;
   const end = (turn: string, calls: string[][], reset = false) =>
     call<RoundEnd>('agent.roundEnd', {

@@ -127,8 +127,8 @@ const describeTool = (context: Context) =>
     name: 'tessik_describe',
     category: 'read',
     description: {
-      zh: '给出 tessik_ 工具的完整说明和参数。说明只有一句话的工具，先查再用。',
-      en: 'Gives the full description and parameters of tessik_ tools. Ask before you use one that is described by a single sentence.',
+      zh: '给出 tessik_ 工具的完整说明和参数。只写了名字、没有参数的工具，先查再用。',
+      en: 'Gives the full description and parameters of tessik_ tools. Ask before you use one that shows no parameters.',
     },
     fields: { tools: Type.Array(Type.String(), { minItems: 1, maxItems: 8 }) },
     run(_, { tools }) {
