@@ -1,17 +1,6 @@
 import type { AutoRun } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import { STAGES, type StageName } from '@lumivane/core/music';
-
-const CHINESE: Record<StageName, string> = {
-  blueprint: '蓝图',
-  composition: '作曲',
-  lyric: '作词',
-  arrangement: '编曲',
-  vocal_synth: '人声合成',
-  vocal_surgery: '人声修音',
-  mixing: '混音',
-  mastering: '母带',
-};
+import { STAGE_NAMES, STAGES, type StageName } from '@lumivane/core/music';
 
 /** From 1, in the order of the work; 0 for a stage that nobody knows. */
 export const autoStageNo = (stage: string): number => STAGES.indexOf(stage as StageName) + 1;
@@ -19,7 +8,7 @@ export const autoStageNo = (stage: string): number => STAGES.indexOf(stage as St
 const stageText = (stage: string | undefined) =>
   stage === undefined
     ? mt('开头', 'the start')
-    : mt(`「${CHINESE[stage as StageName] ?? stage}」阶段`, `the ${stage} stage`);
+    : mt(`「${STAGE_NAMES[stage as StageName]?.zh ?? stage}」阶段`, `the ${stage} stage`);
 
 /** Engines put a code before what they say. It is meant for programs. */
 export const withoutCode = (reason: string): string => reason.replace(/^\[[\w.]+\]\s*/, '');

@@ -1,6 +1,7 @@
 export * from './agent-paths.ts';
 export * from './agents.ts';
 export * from './audio-clips.ts';
+export * from './audio-tools.ts';
 export * from './automation.ts';
 export * from './brief.ts';
 export * from './commands.ts';

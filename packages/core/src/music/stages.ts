@@ -1,4 +1,5 @@
 import type { BriefIssue } from './brief.ts';
+import type { Texts } from './requests.ts';
 
 /** The stages of a song's production, in their order. */
 export const STAGES = [
@@ -13,6 +14,17 @@ export const STAGES = [
 ] as const;
 
 export type StageName = (typeof STAGES)[number];
+
+export const STAGE_NAMES: Record<StageName, Texts> = {
+  blueprint: { zh: '蓝图', en: 'Blueprint' },
+  composition: { zh: '作曲', en: 'Composition' },
+  lyric: { zh: '作词', en: 'Lyrics' },
+  arrangement: { zh: '编曲', en: 'Arrangement' },
+  vocal_synth: { zh: '人声合成', en: 'Singing' },
+  vocal_surgery: { zh: '人声修音', en: 'Vocal tuning' },
+  mixing: { zh: '混音', en: 'Mixing' },
+  mastering: { zh: '母带', en: 'Mastering' },
+};
 
 /** One thing that a stage has to reach. `warn` marks what only asks for attention: the stage may end without it. */
 export interface ExitItem {

@@ -1,4 +1,4 @@
-import type { SectionRow, StageName, Texts } from '@lumivane/core/music';
+import { type SectionRow, STAGE_NAMES, type StageName, type Texts } from '@lumivane/core/music';
 import { type Facts, loudestSection, silentSections } from './facts.ts';
 import type { StageRecord } from './record.ts';
 
@@ -56,7 +56,7 @@ const noSinging = (code: string): Check => ({
 export const STAGE_TABLE: readonly Stage[] = [
   {
     name: 'blueprint',
-    title: { zh: '蓝图', en: 'Blueprint' },
+    title: STAGE_NAMES.blueprint,
     goal: {
       zh: '先用 tessik_stage 的 set_brief 写下制作方案（至少风格、情绪和乐器）。再定下歌的骨架：速度、拍号、调、总小节数、段落（每段的能量和和弦）和要用的轨道。乐器轨要有 instrument。',
       en: 'First write down the production brief with set_brief in tessik_stage (at least styles, mood and instruments). Then outline the song: tempo, meter, key, length, sections (each with its energy and chords) and the tracks it needs. Instrument tracks need an instrument.',
@@ -96,7 +96,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'composition',
-    title: { zh: '作曲', en: 'Composition' },
+    title: STAGE_NAMES.composition,
     goal: {
       zh: '写旋律、和声与低音，每个段落都要有。同一段落再次出现时在原来的材料上变化，不要每次从头写。',
       en: 'Write melody, harmony and bass for every section. When a section returns, vary what is there instead of starting anew.',
@@ -129,7 +129,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'lyric',
-    title: { zh: '作词', en: 'Lyrics' },
+    title: STAGE_NAMES.lyric,
     goal: {
       zh: '给人声轨的每个音符写上歌词（setNotes 的 lyric）。一个字唱好几个音时，后面的音写“-”。',
       en: 'Give every note of the vocal tracks its syllable (lyric in setNotes). Where a syllable goes on over several notes, the later ones get "-".',
@@ -153,7 +153,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'arrangement',
-    title: { zh: '编曲', en: 'Arrangement' },
+    title: STAGE_NAMES.arrangement,
     goal: {
       zh: '给每个段落配器：鼓、低音、和声垫底，让能量跟着段落走；段落之间加过渡。最响的段落至少有三条轨道在响。',
       en: 'Arrange every section: drums, bass and chords, so that the energy follows the form, with transitions in between. In the loudest section at least three tracks sound.',
@@ -185,7 +185,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'vocal_synth',
-    title: { zh: '人声合成', en: 'Singing' },
+    title: STAGE_NAMES.vocal_synth,
     goal: {
       zh: '这个引擎不会唱歌。告诉用户人声要另外录，或导出 USTX 到别处去唱，然后进入下一阶段。',
       en: "This engine can't sing. Tell the user that the voice has to be recorded, or sung by another program from a USTX export, and go on to the next stage.",
@@ -196,7 +196,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'vocal_surgery',
-    title: { zh: '人声修音', en: 'Vocal tuning' },
+    title: STAGE_NAMES.vocal_surgery,
     goal: {
       zh: '如果有录好的人声，可以修音高；没有就进入下一阶段。',
       en: 'If there is a recorded voice, its pitch can be corrected; otherwise go on to the next stage.',
@@ -207,7 +207,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'mixing',
-    title: { zh: '混音', en: 'Mixing' },
+    title: STAGE_NAMES.mixing,
     goal: {
       zh: '调电平、声像、均衡和混响，让每条轨道听得清。最后用 tessik_bounce_and_probe 听整首（不给小节）：不能削波。之后再改了歌就要重听。',
       en: 'Set levels, panning, equalizers and reverb so that every track has its place. At the end listen to the whole song with tessik_bounce_and_probe (without bars): nothing may clip. After another change, listen again.',
@@ -248,7 +248,7 @@ export const STAGE_TABLE: readonly Stage[] = [
   },
   {
     name: 'mastering',
-    title: { zh: '母带', en: 'Mastering' },
+    title: STAGE_NAMES.mastering,
     goal: {
       zh: '用 tessik_mix_tool 放母带链，再用 tessik_export_master 导出母带。',
       en: 'Put the mastering chain on the master with tessik_mix_tool, then write the master with tessik_export_master.',

@@ -1,4 +1,6 @@
+import type { Ensemble } from '@lumivane/core/music';
 import { type Blob, type VoiceFacts, voiceFactsOf } from './blobs.ts';
+import { type Alignment, ensembleOf, subtracted } from './combine.ts';
 import { factsOf, type LoopFacts } from './loop.ts';
 import { drumsOf, type HeardNote, melodyOf } from './notes.ts';
 import { bent, wavOf } from './preview.ts';
@@ -44,6 +46,18 @@ export const jobs = {
   }: Place & { rate: number; semitones?: number; bitDepth?: 16 | 24 }): Promise<Uint8Array> {
     const sound = await readSound(place);
     return wavOf(bent(sound, rate, semitones), sound.sampleRate, bitDepth);
+  },
+  /** Several versions of a recording as one, as WAV. */
+  async ensemble({ paths, ...how }: { paths: string[]; algorithm: Ensemble; wav: boolean }): Promise<Uint8Array> {
+    const { channels, sampleRate } = ensembleOf(await Promise.all(paths.map((path) => readSound({ path }))), how);
+    return wavOf(channels, sampleRate);
+  },
+  /** The first file without the second; the second too as it was fitted, if that is wanted. */
+  async align({ paths: [whole, part], saveAligned, ...how }: Alignment & { paths: string[]; saveAligned: boolean }) {
+    const sounds = [await readSound({ path: whole }), await readSound({ path: part })] as const;
+    const { rest, aligned, sampleRate, delaySeconds } = subtracted(sounds, how);
+    const fitted = saveAligned ? wavOf(aligned, sampleRate) : undefined;
+    return { wav: wavOf(rest, sampleRate), fitted, delaySeconds };
   },
   song: async (place: Place, { progress }: Reporter): Promise<SongFacts> =>
     songFactsOf(await readSound(place), progress),

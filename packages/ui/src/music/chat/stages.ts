@@ -1,21 +1,10 @@
 import { getLang } from '@lumivane/core/i18n';
-import type { StageName, StageStatus, Texts } from '@lumivane/core/music';
+import { STAGE_NAMES, type StageName, type StageStatus } from '@lumivane/core/music';
 import { useCallback, useEffect, useState } from 'react';
 import { currentProject, stageRequest } from '../session/index.ts';
 
-/** As the summaries in the chat name them. */
-const NAMES: Record<StageName, Texts> = {
-  blueprint: { zh: '蓝图', en: 'Blueprint' },
-  composition: { zh: '作曲', en: 'Composition' },
-  lyric: { zh: '作词', en: 'Lyrics' },
-  arrangement: { zh: '编曲', en: 'Arrangement' },
-  vocal_synth: { zh: '人声合成', en: 'Singing' },
-  vocal_surgery: { zh: '人声修音', en: 'Vocal tuning' },
-  mixing: { zh: '混音', en: 'Mixing' },
-  mastering: { zh: '母带', en: 'Mastering' },
-};
-
-export const stageName = (stage = ''): string => NAMES[stage as StageName]?.[getLang() === 'zh' ? 'zh' : 'en'] ?? stage;
+export const stageName = (stage = ''): string =>
+  STAGE_NAMES[stage as StageName]?.[getLang() === 'zh' ? 'zh' : 'en'] ?? stage;
 
 const askStatus = async () =>
   ((await stageRequest({ action: 'status' }, { quiet: true })) ?? null) as StageStatus | null;

@@ -1,5 +1,5 @@
-import './ideas.css';
 import { tx } from '@lumivane/core/i18n';
+import { AUDIO_TOOLS, type AudioTool } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import {
@@ -11,26 +11,129 @@ import {
   useToolRun,
 } from '../dialogs/index.ts';
 import { useArrangeView } from '../state/index.ts';
+import { type AudioToolForm, audioToolRequest } from './audio-tool.ts';
 import { FilesField } from './FilesField.tsx';
 
-/** Another speed or another pitch for a sound file; the old file stays as it is. */
+const TOOLS = (): [AudioTool, string][] => [
+  ['time_stretch', tx('变速')],
+  ['change_pitch', tx('变调')],
+  ['align', tx('对齐相减')],
+  ['manual_ensemble', tx('手动合并')],
+];
+
+const FRESH: Omit<AudioToolForm, 'inputs'> = {
+  tool: 'time_stretch',
+  out: '',
+  outputFormat: 'wav',
+  algorithm: 'average',
+  wav: false,
+  rate: 1.25,
+  semitones: 2,
+  timeCorrection: true,
+  phaseOption: 'auto',
+  matchSilence: false,
+  specMatch: true,
+  saveAligned: false,
+};
+
+interface FieldsProps {
+  form: AudioToolForm;
+  set: (change: Partial<AudioToolForm>) => void;
+}
+
+type Flag = 'timeCorrection' | 'wav' | 'matchSilence' | 'specMatch' | 'saveAligned';
+
+function Fields({ form, set }: FieldsProps) {
+  const check = (field: Flag, label: string, title?: string) => (
+    <label className="mu-dl-check" title={title}>
+      <input type="checkbox" checked={form[field]} onChange={({ target }) => set({ [field]: target.checked })} />
+      {label}
+    </label>
+  );
+  switch (form.tool) {
+    case 'time_stretch':
+      return (
+        <DialogNumberField
+          label={tx('倍率')}
+          value={form.rate}
+          min={0.25}
+          max={4}
+          unit="×"
+          onChange={(rate) => rate !== null && set({ rate })}
+        />
+      );
+    case 'change_pitch':
+      return (
+        <>
+          <DialogNumberField
+            label={tx('半音')}
+            value={form.semitones}
+            min={-24}
+            max={24}
+            onChange={(semitones) => semitones !== null && set({ semitones })}
+          />
+          {check('timeCorrection', tx('保持时长'))}
+        </>
+      );
+    case 'manual_ensemble':
+      return (
+        <>
+          <p className="mu-dl-note">{tx('把同一段录音的几个版本合成一个。')}</p>
+          <DialogSelectField
+            label={tx('取哪个')}
+            value={form.algorithm}
+            options={[
+              ['average', tx('平均')],
+              ['min', tx('最弱的')],
+              ['max', tx('最强的')],
+            ]}
+            onChange={(algorithm) => set({ algorithm })}
+          />
+          {form.algorithm !== 'average' && check('wav', tx('按波形'), tx('不按每个频率，而按每个时刻来取'))}
+        </>
+      );
+    default:
+      return (
+        <>
+          <p className="mu-dl-note">
+            {tx('从第一个文件里减去第二个：比如从整首里减去伴奏，留下人声。开头不齐、响度不同会自动对上。')}
+          </p>
+          {check('specMatch', tx('频谱匹配'), tx('每个频段分别对上响度和相位'))}
+          {!form.specMatch && (
+            <DialogSelectField
+              label={tx('相位')}
+              value={form.phaseOption}
+              options={[
+                ['auto', tx('自动')],
+                ['keep', tx('不变')],
+                ['invert', tx('反相')],
+              ]}
+              onChange={(phaseOption) => set({ phaseOption })}
+            />
+          )}
+          {check('matchSilence', tx('静音段匹配'), tx('第一个文件没有声音的地方，结果也没有'))}
+          {check('saveAligned', tx('另存对齐后的文件'))}
+        </>
+      );
+  }
+}
+
+/** What can be done to sound files by themselves; the old ones stay as they are. */
 export function AudioToolDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
   const selected = useArrangeView((view) => view.selClips);
-  const [inputs, setInputs] = useState<string[]>(() => {
-    const clip = [...selected].flatMap((id) => project.mirror.getRow('audioClips', id) ?? [])[0];
-    return clip ? [clip.source.path] : [];
+  const [form, setForm] = useState<AudioToolForm>(() => {
+    const clips = [...selected].flatMap((id) => project.mirror.getRow('audioClips', id) ?? []);
+    return { ...FRESH, inputs: [...new Set(clips.map(({ source }) => source.path))].slice(0, 1) };
   });
-  const [tool, setTool] = useState<'time_stretch' | 'change_pitch'>('time_stretch');
-  const [rate, setRate] = useState(1.25);
-  const [semitones, setSemitones] = useState(2);
-  const [timeCorrection, setTimeCorrection] = useState(true);
-  const [written, setWritten] = useState('');
-  const { run, progress, cancel } = useToolRun<{ path: string }>('tessik_audio_tool');
+  const [written, setWritten] = useState<string[]>([]);
+  const { run, progress, cancel } = useToolRun<{ path: string; alignedPath?: string }>('tessik_audio_tool');
+  const set = (change: Partial<AudioToolForm>) => setForm((now) => ({ ...now, ...change }));
   const busy = progress !== null;
+  const request = audioToolRequest(form);
+  const { most } = AUDIO_TOOLS[form.tool];
   const process = async () => {
-    const change = tool === 'time_stretch' ? { rate } : { semitones, timeCorrection };
-    const reply = await run({ tool, inputs, outputFormat: 'wav', ...change });
-    if (reply) setWritten(reply.path);
+    const reply = request && (await run(request));
+    if (reply) setWritten([reply.path, reply.alignedPath ?? ''].filter(Boolean));
   };
   const foot = (
     <>
@@ -39,53 +142,28 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
           {tx('取消')}
         </button>
       )}
-      <button type="button" className="btn p" disabled={inputs.length !== 1 || busy} onClick={() => void process()}>
+      <button type="button" className="btn p" disabled={!request || busy} onClick={() => void process()}>
         {tx('处理')}
       </button>
     </>
   );
   return (
     <MusicDialog title={tx('音频工具')} name="audioTool" onClose={onClose} foot={foot}>
-      <FilesField label={tx('音频')} kind="audio" pick={tx('选择音频…')} paths={inputs} single onChange={setInputs} />
-      <DialogSelectField
-        label={tx('工具')}
-        value={tool}
-        options={[
-          ['time_stretch', tx('变速')],
-          ['change_pitch', tx('变调')],
-        ]}
-        onChange={setTool}
+      <DialogSelectField label={tx('工具')} value={form.tool} options={TOOLS()} onChange={(tool) => set({ tool })} />
+      <FilesField
+        label={tx('音频')}
+        kind="audio"
+        pick={tx('选择音频…')}
+        paths={form.inputs}
+        single={most === 1}
+        onChange={(inputs) => set({ inputs })}
       />
-      {tool === 'time_stretch' ? (
-        <DialogNumberField
-          label={tx('倍率')}
-          value={rate}
-          min={0.25}
-          max={4}
-          unit="×"
-          onChange={(value) => value !== null && setRate(value)}
-        />
-      ) : (
-        <>
-          <DialogNumberField
-            label={tx('半音')}
-            value={semitones}
-            min={-24}
-            max={24}
-            onChange={(value) => value !== null && setSemitones(value)}
-          />
-          <label className="mu-dl-check">
-            <input
-              type="checkbox"
-              checked={timeCorrection}
-              onChange={({ target }) => setTimeCorrection(target.checked)}
-            />
-            {tx('保持时长')}
-          </label>
-        </>
-      )}
+      {form.inputs.length > most && <p className="mu-dl-warn">{tx('最多 {n} 个文件', { n: most })}</p>}
+      <Fields form={form} set={set} />
       <ToolProgress progress={progress} />
-      <ExportPathLine path={written} />
+      {written.map((path) => (
+        <ExportPathLine key={path} path={path} />
+      ))}
     </MusicDialog>
   );
 }

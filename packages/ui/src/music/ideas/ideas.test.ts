@@ -1,6 +1,7 @@
 import { buildBarMap, inGroove } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { analyzeAudioRequest, guessStemRole, readAnalysisMusic } from './analysis.ts';
+import { type AudioToolForm, audioToolRequest } from './audio-tool.ts';
 import { barsOfMotif } from './motifs.ts';
 import { type TransitionForm, transitionRequest } from './transitions.ts';
 
@@ -93,4 +94,23 @@ it('leans on the beat as a groove does, and never turns notes round', () => {
     0, 634, 960, 1594,
   ]);
   expect([240, 300, 420, 480].map((tick) => inGroove(even, tick))).toEqual([360, 360, 360, 360]);
+});
+
+it.each<[Partial<AudioToolForm>, object | null]>([
+  [{ tool: 'manual_ensemble', inputs: ['a'] }, null],
+  [{ tool: 'change_pitch', inputs: ['a', 'b'] }, null],
+  [
+    { tool: 'time_stretch', inputs: ['a'], out: ' b.wav ' },
+    { out: 'b.wav', rate: 2 },
+  ],
+  [
+    { tool: 'align', inputs: ['a', 'b'] },
+    { phaseOption: 'auto', matchSilence: true, specMatch: false, saveAligned: true },
+  ],
+])('asks an audio tool for %j', (change, request) => {
+  const form = { out: '', outputFormat: 'wav', rate: 2, phaseOption: 'auto', matchSilence: true } as AudioToolForm;
+  const { tool, inputs } = change;
+  expect(audioToolRequest({ ...form, specMatch: false, saveAligned: true, ...change })).toEqual(
+    request && { tool, inputs, outputFormat: 'wav', ...request },
+  );
 });

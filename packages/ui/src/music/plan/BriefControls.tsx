@@ -1,14 +1,13 @@
 import { getLang, tx } from '@lumivane/core/i18n';
-import type { BriefField, Texts } from '@lumivane/core/music';
+import type { BriefField } from '@lumivane/core/music';
 import { Plus, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { sectionLabel } from '../arrange/ruler/labels.ts';
 import { listOf, textsOf } from '../session/index.ts';
 import { BriefInput } from './BriefInput.tsx';
 import { withValue } from './fields.ts';
+import { named } from './names.ts';
 import { VoicebankSelect } from './VoicebankSelect.tsx';
-
-export const named = ({ zh, en }: Texts): string => (getLang() === 'zh' ? zh : en);
 
 interface SectionSelectProps {
   label: string;

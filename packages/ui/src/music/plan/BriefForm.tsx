@@ -4,9 +4,10 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
 import { useTable } from '../mirror/index.ts';
 import { canEditProject, type Fields, listOf } from '../session/index.ts';
-import { FieldControl, named } from './BriefControls.tsx';
+import { FieldControl } from './BriefControls.tsx';
 import { editBrief, useBriefStore } from './brief.ts';
 import { valueAt } from './fields.ts';
+import { named } from './names.ts';
 import { rememberTyping } from './unsaved.ts';
 
 const SOURCES: Record<ProvenanceMark, () => string> = {

@@ -1,20 +1,12 @@
-import { tx } from '@lumivane/core/i18n';
-import { STAGES, type StageName, type StageStatus } from '@lumivane/core/music';
+import { STAGE_NAMES, STAGES, type StageName, type StageStatus } from '@lumivane/core/music';
 import { capability, currentProject, fieldsOf, listOf, stageRequest, textOf, textsOf } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
+import { named } from './names.ts';
 
-const LABELS: Record<StageName, () => string> = {
-  blueprint: () => tx('歌曲骨架'),
-  composition: () => tx('作曲'),
-  lyric: () => tx('歌词'),
-  arrangement: () => tx('编曲'),
-  vocal_synth: () => tx('歌声合成'),
-  vocal_surgery: () => tx('人声修整'),
-  mixing: () => tx('混音'),
-  mastering: () => tx('母带'),
+export const stageLabel = (stage: string): string => {
+  const name = STAGE_NAMES[stage as StageName];
+  return name ? named(name) : stage;
 };
-
-export const stageLabel = (stage: string): string => LABELS[stage as StageName]?.() ?? stage;
 
 /** In the order in which agents go through them. */
 export const stageOptions = (): [StageName, string][] => STAGES.map((stage) => [stage, stageLabel(stage)]);
