@@ -38,6 +38,7 @@ const BASE: Command[] = [
     clipId: 'v1',
     bars: [{ barNumber: 1, notes: [{ ...note('la', 0, 60), lyric: { text: 'la' } }] }],
   },
+  { cmd: 'setPhonemeOverride', noteId: 'la', phonemes: ['l', 'ah'] },
   { cmd: 'setMotif', motif: riff },
   { cmd: 'addSection', section: { id: 'verse', type: 'verse', startBar: 1, endBar: 4 } },
   { cmd: 'setGroove', grooveId: 'even', groove: { swingPercent: 50, offsets: [] } },

@@ -49,7 +49,9 @@ function setProps(edit: Edit, noteId: string, { durationTicks, ...fields }: Note
     at === undefined && durationTicks === undefined
       ? found.note
       : placeNote(edit, found, at ?? edit.tickOfNote(found.note), durationTicks);
-  edit.put('notes', withFields(moved, fields));
+  // Phonemes that were written for a word are none of the next one's.
+  const isOtherWord = fields.lyric !== undefined && fields.lyric?.text !== moved.lyric?.text;
+  edit.put('notes', withFields(moved, { ...fields, ...(isOtherWord && { phonemes: null, phonemeOffsets: null }) }));
 }
 
 export const noteCommands: Commands<NoteCommand['cmd']> = {

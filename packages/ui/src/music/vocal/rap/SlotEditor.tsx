@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { barStartTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { DialogNumberField } from '../../dialogs/index.ts';
@@ -18,7 +19,8 @@ interface BarProps {
 
 /** One bar's rhythm and words as two lines of text. */
 function BarSlots({ project, trackId, bar }: BarProps) {
-  const { slotsPerBar, ticksPerSlot } = slotsOf(barMapOf(project), bar);
+  const map = barMapOf(project);
+  const { slotsPerBar, ticksPerSlot } = slotsOf(map, bar);
   const notes = notesOfBar(project, trackId, bar);
   const now = flowCellsOfNotes(notes, slotsPerBar, ticksPerSlot);
   const shown = flowTextOf(now.cells);
@@ -32,7 +34,7 @@ function BarSlots({ project, trackId, bar }: BarProps) {
       return cell.k === former.k ? { ...former, breath: cell.breath } : cell;
     });
     const spec = barSpecOfCells(bar, { cells, text: typed.text ?? now.text });
-    const commands = writeBarCommands(trackId, bar, spec, notes, ticksPerSlot);
+    const commands = writeBarCommands(spec, { trackId, bar, startTick: barStartTick(map, bar), ticksPerSlot, notes });
     if (commands.length === 0 || (await commitEdit(commands, tx('写槽位')))) setTyped({});
   };
   const field = (part: 'flow' | 'text', label: string, value: string) => (

@@ -85,17 +85,29 @@ it('reads a bar from its notes and writes the same notes again', () => {
   expect([flowTextOf(cells), text]).toEqual(['R.m,.', '我 们 go']);
   const spec = barSpecOfCells(2, { cells, text });
   expect(spec?.breaths).toEqual([2]);
-  const [remove, add] = writeBarCommands('v', 2, spec, notes, 240);
-  expect(remove).toEqual({ cmd: 'deleteNotes', noteIds: ['n0', 'n120', 'n510'] });
-  const [first, second, third] = (add as { bars: { notes: object[] }[] }).bars[0].notes;
-  expect(first).toMatchObject({
-    onsetTickInBar: 0,
-    durationTicks: 120,
-    midiPitch: 50,
-    lyric: { text: '我', lang: 'zh' },
-  });
-  expect(second).toMatchObject({ onsetTickInBar: 120, durationTicks: 120, flow: { sub: 1, slot: 0 } });
-  expect(third).toMatchObject({ onsetTickInBar: 510, flow: { nudge: 30, stress: 1 }, lyric: { breathAfter: true } });
+  const bar = { trackId: 'v', bar: 2, startTick: 960, ticksPerSlot: 240 };
+  const [same, ...others] = writeBarCommands(spec, { ...bar, notes });
+  expect([same, others]).toMatchObject([
+    {
+      cmd: 'setNotes',
+      edits: [
+        {
+          noteId: 'n0',
+          tick: 960,
+          durationTicks: 120,
+          flow: { stress: 2, slot: 0 },
+          lyric: { text: '我', lang: 'zh' },
+        },
+        { noteId: 'n120', tick: 1080, durationTicks: 120, flow: { sub: 1, slot: 0 } },
+        { noteId: 'n510', tick: 1470, flow: { nudge: 30, stress: 1 }, lyric: { text: 'go', breathAfter: true } },
+      ],
+    },
+    [],
+  ]);
+  const shorter = barSpecOfCells(2, { cells: cells.slice(0, 2), text });
+  expect(writeBarCommands(shorter, { ...bar, notes })[0]).toEqual({ cmd: 'deleteNotes', noteIds: ['n510'] });
+  const longer = writeBarCommands(spec, { ...bar, notes: notes.slice(0, 2) }).at(-1);
+  expect(longer).toMatchObject({ cmd: 'addNotes', bars: [{ notes: [{ onsetTickInBar: 510, vocalMode: 'rap' }] }] });
   expect(barSpecOfCells(2, { cells: [{ k: '.' }], text: 'a' })).toBeNull();
 });
 

@@ -1,40 +1,50 @@
-import type { BarNote, Command, NoteRow } from '@lumivane/core/music';
+import type { Command, Flow, Lyric, NoteRow } from '@lumivane/core/music';
 import type { BarSpec } from './flow-text.ts';
 
-/** The commands that make a bar's rap notes what a plan says. Syllables keep the pitch and length of those before them. */
-export function writeBarCommands(
-  trackId: string,
-  bar: number,
-  spec: BarSpec | null,
-  former: readonly NoteRow[],
-  ticksPerSlot: number,
-): Command[] {
-  const rapped = former.filter(({ vocalMode }) => vocalMode === 'rap');
-  const starts = (spec?.slots ?? []).map(({ slot, nudge = 0, sub = 0 }) =>
+/** Where a bar lies, and which notes it has. */
+export interface WrittenBar {
+  trackId: string;
+  bar: number;
+  startTick: number;
+  ticksPerSlot: number;
+  notes: readonly NoteRow[];
+}
+
+/** The commands that make a bar's rap what a plan says. Its syllables stay the same notes, in their order. */
+export function writeBarCommands(spec: BarSpec | null, written: WrittenBar): Command[] {
+  const { trackId, bar, startTick, ticksPerSlot, notes } = written;
+  const slots = spec?.slots ?? [];
+  const former = notes.filter(({ vocalMode }) => vocalMode === 'rap');
+  const starts = slots.map(({ slot, nudge = 0, sub = 0 }) =>
     Math.max(0, Math.round((slot + sub / 2) * ticksPerSlot + nudge)),
   );
-  const notes = (spec?.slots ?? []).map(({ slot, stress = 0, nudge = 0, sub = 0, len, text }, place): BarNote => {
-    const onsetTickInBar = starts[place];
-    const next = starts[place + 1] ?? Number.POSITIVE_INFINITY;
-    const isLast = spec?.slots[place + 1]?.slot !== slot;
+  const wanted = slots.map(({ slot, stress = 0, nudge = 0, sub = 0, len = 1, text }, place) => {
+    const onset = starts[place];
+    const room = (starts[place + 1] ?? Number.POSITIVE_INFINITY) - onset;
+    const isLast = slots[place + 1]?.slot !== slot;
     const breathAfter = isLast && spec?.breaths?.includes(slot);
-    const { midiPitch, velocity, lyric } = rapped[place] ?? {};
-    const kept = lyric?.text === text ? lyric?.lang : undefined;
-    return {
-      onsetTickInBar,
-      durationTicks: Math.max(1, Math.min(Math.round((len ?? 1) * ticksPerSlot), next - onsetTickInBar)),
-      vocalMode: 'rap',
-      flow: { stress, nudge, sub, ...(Math.floor(onsetTickInBar / ticksPerSlot) === slot && { slot }) },
-      ...(midiPitch !== undefined && { midiPitch }),
-      ...(velocity !== undefined && { velocity }),
-      ...(text !== undefined && { lyric: { text, ...(kept && { lang: kept }), ...(breathAfter && { breathAfter }) } }),
-    };
+    const known = former[place]?.lyric;
+    const lang = known?.text === text ? known?.lang : undefined;
+    const flow: Flow = { stress, nudge, sub, ...(Math.floor(onset / ticksPerSlot) === slot && { slot }) };
+    const lyric: Lyric | null =
+      text === undefined ? null : { text, ...(lang && { lang }), ...(breathAfter && { breathAfter }) };
+    return { onset, durationTicks: Math.max(1, Math.min(Math.round(len * ticksPerSlot), room)), flow, lyric };
   });
-  const noteIds = rapped.map(({ id }) => id);
-  return [
-    ...(noteIds.length > 0 ? [{ cmd: 'deleteNotes' as const, noteIds }] : []),
-    ...(notes.length > 0
-      ? [{ cmd: 'addNotes' as const, trackId, startBar: bar, endBar: bar, bars: [{ barNumber: bar, notes }] }]
-      : []),
-  ];
+  const surplus = former.slice(wanted.length).map(({ id }) => id);
+  const edits = former.slice(0, wanted.length).map(({ id: noteId }, place) => {
+    const { onset, ...props } = wanted[place];
+    return { noteId, tick: startTick + onset, ...props };
+  });
+  const added = wanted.slice(former.length).map(({ onset: onsetTickInBar, lyric, ...props }) => ({
+    onsetTickInBar,
+    vocalMode: 'rap' as const,
+    ...props,
+    ...(lyric && { lyric }),
+  }));
+  const commands: Command[] = [];
+  if (surplus.length > 0) commands.push({ cmd: 'deleteNotes', noteIds: surplus });
+  if (edits.length > 0) commands.push({ cmd: 'setNotes', edits });
+  if (added.length > 0)
+    commands.push({ cmd: 'addNotes', trackId, startBar: bar, endBar: bar, bars: [{ barNumber: bar, notes: added }] });
+  return commands;
 }
