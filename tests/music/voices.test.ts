@@ -23,7 +23,7 @@ function voice(): Uint8Array {
   );
 }
 
-it('puts a recorded voice right', async () => {
+it('puts a recorded voice right, and says why this engine can’t do more with voices', async () => {
   await using app = await startMusic();
   const { page, sandbox } = app;
   const other = await app.newWindow();
@@ -69,4 +69,23 @@ it('puts a recorded voice right', async () => {
   await dialog.getByRole('button', { name: '撤销这一批' }).click();
   await expect.poll(tuning, soon).toEqual([]);
   await page.keyboard.press('Escape');
+
+  // What takes a model of a voice says why it can't be had here.
+  const commands = [{ cmd: 'addTrack', track: { id: 'choir', name: 'Choir', kind: 'vocal' } }];
+  await askEngine(other, 'project.transact', { project, commands, actor: 'human' });
+  const choir = page.getByRole('option', { name: /^Choir/ });
+  await choir.click();
+  await page.getByText('这台电脑上的引擎不会唱歌，所以这条人声轨没有声音可改。').waitFor(soon);
+  await choir.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '换声…' }).click();
+  await dialog.getByText('这台电脑上的引擎不能换声线').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '钢琴卷帘', exact: true }).click();
+  await page.getByRole('button', { name: '算子' }).click();
+  await page.getByRole('menuitem', { name: '人声调教…' }).click();
+  await dialog.getByText('这台电脑上的引擎不会唱歌').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '工程菜单' }).click();
+  await page.getByRole('menuitem', { name: '歌曲方案' }).click();
+  await page.getByText('这台电脑上的引擎不会唱歌，没有歌声可检查。').waitFor(soon);
 }, 240_000);

@@ -166,3 +166,6 @@ export function cancelGesture(): boolean {
 export const keyOwners = register<
   Placed & { take: (event: KeyboardEvent) => boolean; takeUp?: (event: KeyboardEvent) => void }
 >();
+
+/** Cards of the song's plan, below those of its stages. */
+export const planCards = register<Placed & { component: ComponentType<WithProject> }>();

@@ -4,6 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { FileAudio } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
+import { planCards } from '../places/index.ts';
 import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
 import { BriefForm } from './BriefForm.tsx';
 import { importReferenceSeed, loadBrief, saveBrief, useBriefStore } from './brief.ts';
@@ -35,6 +36,9 @@ export function PlanPage({ project }: { project: ProjectClient }) {
       <StagesCard project={project} />
       <ExitCheckCard />
       <SingabilityCard project={project} />
+      {planCards.all().map(({ id, component: Card }) => (
+        <Card key={id} project={project} />
+      ))}
       <p className="mu-dl-note">{tx('写下你要的，空着的由 AI 补上。它按阶段写这首歌时，每一步都先读这里。')}</p>
       {saveError && (
         <p className="mu-dl-warn" role="alert">

@@ -6,6 +6,7 @@ import {
   createPaletteSource,
   musicFrames,
   type PaletteSource,
+  PlayheadLine,
   TRACK_SLOTS,
 } from '../canvas/index.ts';
 import { dragLoopOnRuler, EDITOR_RULER, paintRuler } from '../ruler/index.ts';
@@ -41,16 +42,17 @@ export class AudioPitchView {
   readonly #els: BlobElements;
   readonly #palette: PaletteSource;
   readonly #layers: Record<'main' | 'names' | 'ruler', CanvasPainter>;
+  readonly #line: PlayheadLine;
   readonly #offs: (() => void)[];
   #drag: Drag | null = null;
   #fittedKey = '';
-  #headX = Number.NaN;
   #scene: BlobScene | null = null;
 
   constructor(els: BlobElements, project: ProjectClient) {
     this.#els = els;
     this.#project = project;
     this.#palette = createPaletteSource(els.probes);
+    this.#line = new PlayheadLine(els.playhead);
     const layer = (name: 'main' | 'names' | 'ruler', paint: (painter: CanvasPainter) => void) =>
       createPainter(els[name], 'blobs', paint);
     this.#layers = {
@@ -165,13 +167,12 @@ export class AudioPitchView {
   }
 
   #moveHead(): void {
-    const { tick } = this.#project.playhead.read();
+    const { playhead } = this.#project;
     const { originTick, pxPerTick, width } = this.scene.view;
-    const x = Math.round((tick - originTick) * pxPerTick);
-    const shown = x < 0 || x > width ? -1e4 : x;
-    if (shown === this.#headX) return;
-    this.#headX = shown;
-    this.#els.playhead.style.transform = `translateX(${shown}px)`;
+    const x = (playhead.read().tick - originTick) * pxPerTick;
+    const isHidden = x < -1 || x > width + 1;
+    const speed = isHidden ? 0 : playhead.ticksPerSecond * pxPerTick;
+    this.#line.place(isHidden ? -1e4 : x, speed, this.#layers.main.density);
   }
 
   #onRuler(event: PointerEvent): void {
@@ -334,6 +335,7 @@ export class AudioPitchView {
 
   dispose(): void {
     for (const off of this.#offs) off();
+    this.#line.dispose();
     for (const layer of Object.values(this.#layers)) layer.dispose();
     this.#palette.dispose();
   }

@@ -1,0 +1,62 @@
+import { tx } from '@lumivane/core/i18n';
+import { DialogSelectField } from '../dialogs/index.ts';
+import type { VoiceModel } from '../state/index.ts';
+import type { ConversionParameters } from './conversion.ts';
+import { VcSlider } from './VcSlider.tsx';
+
+const percent = (value: number) => `${Math.round(value * 100)}%`;
+const semitones = (value: number) => (value > 0 ? `+${value}` : String(value));
+
+interface ConversionFieldsProps {
+  parameters: ConversionParameters;
+  speakers: VoiceModel['speakers'];
+  disabled?: boolean;
+  /** False when the engine refused. */
+  onChange: (change: ConversionParameters) => unknown;
+}
+
+/** How a voice model is used. */
+export function ConversionFields({ parameters, speakers, disabled, onChange }: ConversionFieldsProps) {
+  const { transpose = 0, indexRate = 0.75, protect = 0.33, rmsMix = 0.25, speakerId = null } = parameters;
+  const share = (k: 'indexRate' | 'protect' | 'rmsMix', label: string, value: number, max: number) => (
+    <VcSlider
+      k={k}
+      label={label}
+      min={0}
+      max={max}
+      step={0.01}
+      value={value}
+      show={percent}
+      disabled={disabled}
+      onCommit={(next) => onChange({ [k]: next })}
+    />
+  );
+  return (
+    <>
+      <VcSlider
+        k="transpose"
+        label={tx('变调')}
+        min={-24}
+        max={24}
+        step={1}
+        value={transpose}
+        show={semitones}
+        disabled={disabled}
+        onCommit={(next) => onChange({ transpose: next })}
+      />
+      {share('indexRate', tx('音色保留度'), indexRate, 1)}
+      {share('protect', tx('清辅音保护'), protect, 0.5)}
+      {share('rmsMix', tx('响度跟随'), rmsMix, 1)}
+      {speakers.length > 1 && (
+        <DialogSelectField
+          f="speakerId"
+          label={tx('说话人')}
+          value={speakerId === null ? '' : String(speakerId)}
+          options={[['', tx('默认')], ...speakers.map(({ id, name }) => [String(id), name] as const)]}
+          disabled={disabled}
+          onChange={(id) => onChange({ speakerId: id === '' ? null : Number(id) })}
+        />
+      )}
+    </>
+  );
+}
