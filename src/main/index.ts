@@ -18,7 +18,6 @@ await startUp({
   early: [
     { name: 'windows', load: async () => registerWindows },
     { name: 'library', load: async () => (await import('./library/index.ts')).registerLibrary },
-    { name: 'phone chats' },
     { name: 'import dialog', load: async () => (await import('./media/index.ts')).registerImportDialog },
     { name: 'quick open', load: async () => (await import('./quick-open/index.ts')).registerQuickOpen },
     { name: 'language', load: async () => () => registerLanguage(trayRowsChanged, mayRestart) },
@@ -55,7 +54,7 @@ await startUp({
     { name: 'project files', load: async () => (await import('./project-files/index.ts')).registerProjectFiles },
     { name: 'project git', load: async () => (await import('./project-git/index.ts')).registerProjectGit },
     { name: 'remote access', load: async () => (await import('./remote/index.ts')).registerRemote },
-    { name: 'hub chat ledger' },
+    { name: 'phone chats', load: async () => (await import('./phone-chats/index.ts')).registerPhoneChats },
     { name: 'outside agents', load: async () => (await import('./outside-agents/index.ts')).registerExtAgents },
     { name: 'bots', load: async () => (await import('./bots/index.ts')).registerBots },
     { name: 'computer use', load: async () => (await import('./desktop/index.ts')).registerDesktop },

@@ -17,6 +17,10 @@ let outsideExecutor: Promise<typeof import('./app-tools/index.ts')> | undefined;
 /** What runs the library tools for outside agents, and judges their changes. */
 export const loadOutsideExecutor = () => (outsideExecutor ??= import('./app-tools/index.ts'));
 
+/** Gives a conversation the history of its file for the next turn, unless it has a newer one. */
+export const restoreHistory = async (sid: string, saved: readonly unknown[]): Promise<void> =>
+  (await import('./sessions/index.ts')).restoreSavedTranscript(sid, saved);
+
 /** The skills of the user, the library and a project. */
 export const loadSkills = () => import('./skills/index.ts');
 

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { readChatHeads } from './heads.ts';
 
-const fields = { title: 'A "title" with ,"messages":[ in it', project: '/code/shop', pinned: true };
+const fields = { id: 'a', title: 'A "title" with ,"messages":[ in it', project: '/code/shop', pinned: true };
 const opening = '汉字 "quoted"\n\u0001\\ '.repeat(40);
 const messages = [{ role: 'user', text: opening }];
 const transcript = ['x'.repeat(100_000)];
@@ -18,7 +18,7 @@ it.each([
     JSON.stringify({ ...fields, changed: Array(300).fill('a/b.ts'.repeat(9)), messages, transcript }),
     head,
   ],
-  ['one with its fields after the messages', JSON.stringify({ id: 'a', messages, transcript, ...fields }), head],
+  ['one with its fields after the messages', JSON.stringify({ messages, transcript, ...fields }), head],
   [
     'one with other messages inside a field',
     JSON.stringify({ goal: { project: '', messages: [] }, messages, transcript, ...fields }),

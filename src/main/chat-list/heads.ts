@@ -2,6 +2,7 @@ import * as fs from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { ChatHead } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 
 // Plain descriptors: for so small a read, a file handle costs more than the read itself.
 const [open, read, close] = [promisify(fs.open), promisify(fs.read), promisify(fs.close)];
@@ -17,9 +18,10 @@ const FIRST_TEXT = /^\]|^\{"role":"user","text":"((?:[^"\\]|\\u[\da-f]{4}|\\[^u]
 const ROOM = 32 + 6 * OPENING;
 
 function headOf(chat: Record<string, unknown>, opening: unknown): ChatHead {
-  const { title, updated, project, pinned, archived, side, parent, engine, music } = chat;
+  const { id, title, updated, project, pinned, archived, side, parent, engine, music, vibeMode: mode, harness } = chat;
   const begins = typeof opening === 'string' ? opening.slice(0, OPENING) : undefined;
-  return { title, updated, project, pinned, archived, side, parent, engine, music, opening: begins };
+  const { shell } = isRecord(harness) ? harness : {};
+  return { id, title, updated, project, pinned, archived, side, parent, engine, mode, shell, music, opening: begins };
 }
 
 /**

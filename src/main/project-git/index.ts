@@ -34,6 +34,8 @@ async function installGit(): Promise<'xcode-select' | 'web'> {
   return 'web';
 }
 
+export { projectsRoot };
+
 export function registerProjectGit(): void {
   let loading: ReturnType<typeof loadCloner> | undefined;
   const cloner = () => (loading ??= loadCloner());

@@ -63,6 +63,17 @@ const remote = (): Promise<RemoteService> => {
 export const virtualDevice = (page: number): string | null => service?.windows.ofPage(page)?.device ?? null;
 export const virtualConnected = (page: number): boolean => service?.windows.ofPage(page)?.isConnected() ?? false;
 export const anyPhoneConnected = (): boolean => service?.windows.all().some(({ id }) => virtualConnected(id)) ?? false;
+/** Gives the device behind a phone's page for as long as it may operate this computer, also once the page is gone. */
+export function remoteOperator(page: number): () => string | null {
+  const device = virtualDevice(page);
+  return () => (device && service?.mayOperate(device) ? device : null);
+}
+/** Whether a device may answer the tool cards of outside shells. */
+export const remoteApproves = (device: string): boolean =>
+  remoteDevices().some(({ id, perm, kvrApprove }) => id === device && perm === 'approve' && kvrApprove);
+/** Whether a device has looked at a folder, or at the one that holds it, in its folder picker. */
+export const remoteBrowsed = async (device: string, folder: string): Promise<boolean> =>
+  (await import('./rights/index.ts')).browsed.has(device, folder);
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];
 

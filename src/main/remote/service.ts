@@ -2,11 +2,12 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/core/channels';
-import { type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
+import { type DevicePerm, isDevicePerm, permAllows } from '@lumivane/core/device-rights';
 import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
 import { approvalInfo } from '../guard/index.ts';
+import { kvrLedger } from '../hub-ledger/index.ts';
 import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { saveFileNow, setAside } from '../save/index.ts';
@@ -107,11 +108,17 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
   const ipOf = (request: Parameters<typeof login.authenticate>[0]) =>
     clientIp(request.socket.remoteAddress, request.headers, (host) => proxies().get(host) ?? []);
 
+  /** What a phone writes must never pass for this computer's own chats, also after another library was opened. */
+  const chatsNoted = () => kvrLedger().warm(resolvedVaultRoot());
+
   const windows = createPhoneWindows({
     devices,
     answer: createCalls({
       handlerOf,
-      judge: judgePhoneCall,
+      judge: async (call) => {
+        await chatsNoted();
+        return judgePhoneCall(call);
+      },
       restrain,
       veil,
       gate,
@@ -122,12 +129,12 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       },
     }),
     capabilities: {
-      remoteKvrReply: false,
-      remoteKvrStart: false,
-      remoteKvrSteer: false,
-      remoteKvrQueue: false,
-      remoteKvrSettings: false,
-      remoteKvrTransfer: false,
+      remoteKvrReply: true,
+      remoteKvrStart: true,
+      remoteKvrSteer: true,
+      remoteKvrQueue: true,
+      remoteKvrSettings: true,
+      remoteKvrTransfer: true,
     },
     library: resolvedVaultRoot,
     isKept: hooks.isKept,
@@ -247,9 +254,11 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     else tunnel.stopTunnel();
   }
 
-  async function start(): Promise<void> {
+  async function start(forPairing = false): Promise<void> {
     if (server.exists()) return openLines();
+    await chatsNoted();
     const { port, enabled } = settings.loadCfg();
+    if (!enabled && !forPairing) return;
     await server.start(port);
     counted();
     openLines();
@@ -349,10 +358,14 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       changed();
     },
     async newCode(perm: unknown): Promise<void> {
-      await start();
+      await start(true);
       if (settings.loadCfg().tailscale) await refreshTs();
       codes.make(perm);
       changed();
+    },
+    mayOperate(id: string): boolean {
+      const device = devices.find(id);
+      return device !== undefined && permAllows(permOfDevice(device), 'operate');
     },
     revokeDevice(id: string): void {
       devices.remove(id);

@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 export const featureNames = {
   windows: () => tx('窗口'),
   library: () => tx('书库'),
+  'phone chats': () => tx('手机上的对话'),
   'import dialog': () => tx('导入'),
   'quick open': () => tx('快速打开'),
   language: () => tx('语言'),

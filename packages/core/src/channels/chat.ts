@@ -36,7 +36,9 @@ export type ReviewAction =
 /** The short fields of a chat file as it holds them, unchecked, and how its first message begins. */
 export type ChatHead = Partial<
   Record<
-    'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'engine' | 'music' | 'opening',
+    | ('id' | 'title' | 'updated' | 'project' | 'pinned' | 'archived' | 'side' | 'parent' | 'music' | 'opening')
+    /** `mode` is that of Zarize, `shell` the one of the hub. */
+    | ('engine' | 'mode' | 'shell'),
     unknown
   >
 >;

@@ -1,5 +1,6 @@
 import type { BotToolScope } from './agent.ts';
 import type { ModelRef } from './models.ts';
+import type { RemoteKvrChoice, RemoteKvrMode, RemoteKvrPerm } from './phone-chats.ts';
 import type { Rights } from './rights.ts';
 
 /** `manual` asks for every change that an outside client makes. */
@@ -85,11 +86,25 @@ export interface CliTurnRequest {
   /** The hub's shell. */
   shell?: string;
 
-  /** A phone's command. Those with one of the three other fields run beside the session's turn. */
+  /** A phone's command, which the main process has checked. With one of the next three it runs beside the session's turn. */
   remoteReply?: boolean;
-  remoteSteer?: 'steer' | 'followUp' | 'promote' | 'withdraw';
+  /** For `promote` and `withdraw` the prompt is the id of a queued message. */
+  remoteSteer?: RemoteKvrMode;
   remoteSettings?: boolean;
   remoteTransfer?: { to?: string; undo?: { id: string; force: boolean } };
+  /** The id under which the message is stored, so that one that comes again is known. */
+  remoteReceipt?: string;
+  /** The session must still be on these. */
+  expectedSession?: string;
+  expectedShell?: string;
+  remoteHarness?: RemoteKvrChoice;
+  /** Its message is the session's first. */
+  remoteFirst?: RemoteKvrPerm;
+  remotePerm?: RemoteKvrPerm;
+  /** The phone may also answer the cards of outside shells, and so let the session do more unasked. */
+  remoteApproves?: boolean;
+  /** What runs the session that moves. */
+  remoteFrom?: 'harness' | 'zazeduz';
 
   /** A bot's delegation. */
   botTask?: true;

@@ -3,6 +3,8 @@ import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { corvashIfLoaded, corvashLendTools, loadCorvash } from '../../corvash/index.ts';
 import { configs, isVibe, permGuard, winOf } from '../../guard/index.ts';
+import { kvrLedger } from '../../hub-ledger/index.ts';
+import { resolvedVaultRoot } from '../../library/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { heard } from '../interjections/index.ts';
 import { hubMusicTools, musicIntro } from '../music/index.ts';
@@ -18,6 +20,9 @@ async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<vo
   await hub.woundDown(sid);
   if (turn.signal.aborted) return;
 
+  // Phones may go on with what the user has begun here. A timer in a chat file may be anybody's.
+  if (!options.auto && root)
+    kvrLedger().note(resolvedVaultRoot(), sid.slice(sid.indexOf('::') + 2), root, harness.shell);
   const wish = options.auto ? options.wish : text;
   winOf.set(sid, window);
   using watching = new DisposableStack();

@@ -33,6 +33,8 @@ import { createEndpoint } from './endpoint.ts';
 import { ports } from './ports.ts';
 
 export { denyReasons } from '../guards/index.ts';
+export { isProjectRoot } from '../processes/index.ts';
+export { choiceShape, remoteKvrChoices, validateKvrChoice } from '../shells/index.ts';
 export { guardOp } from '../updates/index.ts';
 export { isRunning, woundDown } from './core.ts';
 export { kvrHub } from './delivery.ts';

@@ -9,6 +9,7 @@ import { putBackAfterCrash } from '../moved-aside/index.ts';
 import { createDefaultAdapters } from './adapters.ts';
 import { createShells } from './view.ts';
 
+export { choiceShape, type RemoteKvrCapabilities, validateKvrChoice } from './choice.ts';
 export { runPath } from './view.ts';
 
 putBackAfterCrash();

@@ -5,4 +5,4 @@ export { HubBar } from './HubBar.tsx';
 export { HubBox } from './HubBox.tsx';
 export { HubMeter, UsageMenu } from './HubMeter.tsx';
 export { installHubChat } from './install.tsx';
-export { moveChat } from './transfer/transfer.ts';
+export { moveChat, undoChatTransfer } from './transfer/transfer.ts';

@@ -6,6 +6,7 @@ import { splitKey, steerOrQueue, stopTurn } from '../chat/index.ts';
 import { toolLabel } from '../thread/index.ts';
 import { listSessions } from './delegated-looks.ts';
 import { runDelegated } from './delegated-turn.ts';
+import { runForPhone } from './phone-turn.ts';
 import { followTurn } from './progress.ts';
 import { newChat, resumedChat, runTask } from './task.ts';
 
@@ -14,6 +15,7 @@ export const cliTurnHandler: CliTurnHandler = async (received, post, setInput) =
   const request = received as CliTurnRequest;
   const reply: (message: CliTurnReply) => void = post;
   if (request.botTask) return runDelegated(request, reply, setInput);
+  if (request.remoteReply) return runForPhone(request, reply, setInput);
   let key: string | undefined;
   let cancelled = false;
 

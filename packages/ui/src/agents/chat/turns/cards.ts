@@ -194,12 +194,20 @@ export async function answerAsk(key: string, id: string, answers: AskAnswers | n
   return true;
 }
 
-/** Gives typed text to a waiting card that takes text: a single open question, or a plan. Undefined when there is none. */
+/** Gives typed text to the single open question that waits. Undefined when there is none. */
+export function answerQuestion(key: string, text: string): Promise<boolean> | undefined {
+  const ask = sessionOf(key)
+    .messages.at(-1)
+    ?.asks?.find(({ status, questions, async }) => status === 'wait' && !async && questions.length === 1);
+  const question = ask?.kind === 'approval' ? undefined : ask?.questions[0];
+  return question?.other ? answerAsk(key, ask!.id, { [question.key]: question.multi ? [text] : text }) : undefined;
+}
+
+/** The same for any waiting card that takes text: a question, or a plan. */
 export function answerWithText(key: string, text: string): Promise<boolean> | undefined {
-  const { asks, approvals } = sessionOf(key).messages.at(-1) ?? {};
-  const ask = asks?.find(({ status, questions, async }) => status === 'wait' && !async && questions.length === 1);
-  const question = ask?.questions[0];
-  if (question?.other) return answerAsk(key, ask!.id, { [question.key]: question.multi ? [text] : text });
+  const asked = answerQuestion(key, text);
+  if (asked) return asked;
+  const { approvals } = sessionOf(key).messages.at(-1) ?? {};
   const card = approvals?.find(({ status, plan }) => status === 'wait' && plan);
   return card && answerApproval(key, card.id, 'allow', text).then(() => true);
 }

@@ -53,6 +53,7 @@ export {
   unqueueMessage,
   withdrawQueued,
 } from './queue.ts';
+export { takeRelayed } from './relayed.ts';
 export { branchTree, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';

@@ -15,7 +15,7 @@ import {
   toast,
 } from '../state/index.ts';
 import { publishChat } from './mirror.ts';
-import { saveChatSoon } from './save.ts';
+import { saveChat, saveChatSoon } from './save.ts';
 import { keepUnsent } from './unsent.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
@@ -35,6 +35,11 @@ export interface SendOptions {
   skill?: string;
   /** Lets full auto go on with the song. */
   resume?: true;
+  /**
+   * Of a message from a phone: the id that it is kept under, and what hears of it once it stands in the file. That tells
+   * whether the message has served already.
+   */
+  relayed?: { id: string; stored(): Promise<boolean> };
 }
 
 /** The pictures of the latest messages by their id. They are too large to be saved or mirrored with them. */
@@ -138,10 +143,10 @@ async function steer(key: string, item: QueueItem, mode: SteerMode): Promise<boo
 
 /** Queues a message for the running turn. False when the engine never took it; typed text is then back in the composer. */
 export async function enqueue(key: string, text: string, options: QueueOptions): Promise<boolean> {
-  const { display = text, images, attach, context, auto, skill, mode = auto ? 'steer' : 'followUp' } = options;
+  const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
   const send = text.startsWith('/') ? joinParagraphs(text, context) : joinParagraphs(context, text);
   const item: QueueItem = {
-    id: newId(),
+    id: relayed?.id ?? newId(),
     text: display,
     mode,
     auto,
@@ -151,7 +156,12 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   };
   rememberImages(item.id, images);
   const isSent = keepUnsent(key, item.id, auto ? '' : display);
-  setQueue(key, [...sessionOf(key).queued, item]);
+  setQueue(key, [...sessionOf(key).queued.filter(({ id }) => id !== item.id), item]);
+  if (relayed && !(await saveChat(key))) {
+    removeItem(key, item.id);
+    return false;
+  }
+  if (await relayed?.stored()) return true;
 
   // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
   const deadline = Date.now() + START_LIMIT;
@@ -169,7 +179,8 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
     if (taken === null || !sessionOf(key).running || (await isLost())) break;
     await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
   }
-  if (queuedItem(key, item.id)) {
+  // Nobody sits at the composer to send a phone's message again: it keeps its place.
+  if (queuedItem(key, item.id) && !relayed) {
     removeItem(key, item.id);
     if (!auto) {
       returnToComposer(key, item, images);

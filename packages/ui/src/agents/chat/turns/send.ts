@@ -3,6 +3,7 @@ import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import {
   beginTurn,
   type ChatMessage,
+  type ChatSession,
   type ImageData,
   isHubChat,
   joinParagraphs,
@@ -44,6 +45,14 @@ function markUnsent(key: string, question: ChatMessage): void {
   patchSession(key, { messages });
 }
 
+/** Takes back a turn that never was, with its question. */
+function forgetTurn(key: string, turn: Turn, question: ChatMessage): void {
+  turns.delete(key);
+  turn.ended.resolve();
+  const { messages } = sessionOf(key);
+  withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
+}
+
 /** The main process sends no event for a turn that it refuses. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
   const runsElsewhere = await platform()
@@ -51,10 +60,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
     .catch(() => false);
   if (liveTurn(key) !== turn) return;
   if (runsElsewhere) {
-    turns.delete(key);
-    turn.ended.resolve();
-    const { messages } = sessionOf(key);
-    withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
+    forgetTurn(key, turn, question);
     if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
     requestState(key);
     return toastError(failure);
@@ -69,10 +75,15 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
   await endTurn(key);
 }
 
+function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partial<ChatSession> {
+  const others = queued.filter((item) => item.id !== id);
+  return { queued: others, queuePaused: others.length > 0 ? queuePaused : undefined };
+}
+
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
-  const { display, images, attach, auto, skill, resume } = options;
+  const { display, images, attach, auto, skill, resume, relayed } = options;
   const session = sessionOf(key);
-  const cp = crypto.randomUUID();
+  const cp = relayed?.id ?? crypto.randomUUID();
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, auto, skill, ...attach };
   if (sent !== display) question.sent = sent;
   rememberImages(cp, images);
@@ -102,7 +113,14 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     mapKey: useAppStore.getState().map ?? undefined,
     messages: [...session.messages, question, openAnswer()],
     ...(!session.title && { autoTitle: true }),
+    ...(relayed && withoutQueued(session, cp)),
   });
+  // A phone may send it again after a crash, and the shell must not get it twice.
+  if (relayed && !(await saveChat(key))) {
+    forgetTurn(key, turn, question);
+    return patchSession(key, { running: false });
+  }
+  void relayed?.stored();
   try {
     if (!prompted) {
       await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
@@ -146,9 +164,12 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
     });
   }
   const turn = turns.get(key);
-  if ((await enqueue(key, text, options)) || !options.auto) return;
+  const { auto, relayed } = options;
+  if ((await enqueue(key, text, options)) || !(auto || relayed)) return;
   // Nobody waits at the composer to send an automatic message again.
   await turn?.ended.promise;
+  const isQueued = () => sessionOf(key).queued.some(({ id }) => id === relayed?.id);
+  if (relayed && (turn?.stopped || !isQueued())) return;
   if (turn || !sessionOf(key).running) await sendTurn(key, text, options);
 }
 

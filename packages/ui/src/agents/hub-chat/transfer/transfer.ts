@@ -109,7 +109,7 @@ export async function transferChat(key: string, target: Target, fields?: Partial
   return next;
 }
 
-async function undo(key: string, force: boolean): Promise<UndoResult> {
+async function undo(key: string, force: boolean, unseen: boolean): Promise<UndoResult> {
   const at = lastTransfer(sessionOf(key).messages);
   const { card, prev, forkBase, source, locked } = sessionOf(key).messages[at]?.transfer ?? {};
   if (!card?.id) return { ok: false, error: tx('找不到这次转接的记录') };
@@ -127,7 +127,8 @@ async function undo(key: string, force: boolean): Promise<UndoResult> {
   const former = prev ?? (card.from.kind === 'shell' ? { shell: card.from.shell! } : undefined);
   if (former) await changeShell(key, { ...former, ...result.restore }, messages.slice(0, at), forkBase);
   else {
-    if (source) await loadChat(source).then(() => showChat(splitKey(source).chatId), console.warn);
+    const show = () => (unseen ? undefined : showChat(splitKey(source!).chatId));
+    if (source) await loadChat(source).then(show, console.warn);
     await deleteChat(VIBE, splitKey(key).chatId);
     const { text } = draftOf(key);
     if (text.trim()) unsent.push({ text });
@@ -140,7 +141,7 @@ async function undo(key: string, force: boolean): Promise<UndoResult> {
 
 /**
  * Takes back the last transfer, and with `force` all that the target has said since. Only a conversation that the
- * transfer itself created is deleted.
+ * transfer itself created is deleted; the one before it is shown, unless this is to go `unseen`.
  */
-export const undoChatTransfer = (key: string, force = false): Promise<UndoResult> =>
-  whileRewinding(key, () => undo(key, force));
+export const undoChatTransfer = (key: string, force = false, unseen = false): Promise<UndoResult> =>
+  whileRewinding(key, () => undo(key, force, unseen));
