@@ -1,16 +1,25 @@
-import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { RemoteKvrUpdate } from '@lumivane/core/channels';
+import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
-import { type FakeModel, startFakeModel } from '../harness/fake-model.ts';
+import { type FakeModel, gate, startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, needShells, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
+import { answered, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
+
+declare global {
+  interface Window {
+    kqRemote?: PhoneExtras;
+  }
+}
 
 const LONG = { timeout: 300_000 };
 const PATIENT = { timeout: 60_000 };
 
-/** How often the shell has sent a message to its model as the last one. */
+/** How often the shell has sent its model a message as the last one. */
 const times = (model: FakeModel, text: string) =>
   model.requests.filter(({ body }) => JSON.stringify(body.messages?.at(-1) ?? '').includes(text)).length;
 
@@ -19,43 +28,151 @@ async function start(test: TestContext) {
   const model = await startFakeModel();
   onTestFinished(model.close);
   const sandbox = createSandbox();
-  const shop = sandbox.path('home/shop');
+  const [shop, slow] = [sandbox.path('home/shop'), sandbox.path('home/slow')];
   mkdirSync(shop, { recursive: true });
-  const env = { ...shells, ...model.claudeEnv };
-  const started = await startForPhones({}, { sandbox, env, answers: [[shop]] });
-  const detect = (page: Page) => page.evaluate(async () => (await window.kq.agent.corvash.detect(true))[0]!.state);
-  await expect.poll(() => detect(started.app.page), PATIENT).toBe('ok');
+  mkdirSync(sandbox.path('other'), { recursive: true });
+  // Asked for its version, it waits for as long as that file is there.
+  sandbox.install({
+    claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
+  });
+  const env = { ...shells, ...model.claudeEnv, KQ_CORVASH_CLAUDE: sandbox.path('bin/claude') };
+  const answers = [[sandbox.path('other')]];
+  const started = await startForPhones({}, { sandbox, env, answers });
   const line = await createLine(started.port);
   const restart = async () => {
     await started.app.close();
     return startApplication({ sandbox, env });
   };
-  return { ...started, model, shop, line, restart };
+  return { ...started, ...{ model, shop, slow, line, restart } };
 }
+
+const usable = (page: Page) =>
+  expect
+    .poll(() => page.evaluate(async () => (await window.kq.agent.corvash.detect(true))[0]!.state), PATIENT)
+    .toBe('ok');
+
+/** What a phone's page asks of the computer, with the text of a refusal. */
+const through = (phone: Page) => ({
+  async browse(folder: string) {
+    await phone.evaluate((path) => window.kqRemote!.listDir(path), folder);
+  },
+  begin: (chat: string, project: string, text: string, command = `begin-${chat}`) =>
+    phone.evaluate(
+      ([id, folder, said, key]) =>
+        window.kqRemote!.startKvrChat!(id!, folder!, said!, key!, { shell: 'claude' }, 'manual').catch(String),
+      [chat, project, text, command],
+    ),
+  reply: (chat: string, text: string, command: string, update?: RemoteKvrUpdate) =>
+    phone.evaluate(([id, said, key, more]) => window.kqRemote!.replyKvrChat!(id, said, key, more).catch(String), [
+      chat,
+      text,
+      command,
+      update,
+    ] as const),
+  saved: async (chat: string) => JSON.stringify(await phone.evaluate((id) => window.kqRemote!.openChat(id), chat)),
+});
+
+const ACCEPTED = { accepted: true };
 
 it('takes a phone’s message once, over broken lines and restarts', LONG, async (test) => {
   const { app, line, model, shop, restart } = await start(test);
+  await usable(app.page);
   const phone = await pairedPhone(app, line.port, 'operate');
-  const begin = (project: string) =>
-    phone.evaluate(
-      (folder) =>
-        window.kqRemote!.startKvrChat!(
-          'phone123',
-          folder,
-          'Hello shop',
-          'command-1',
-          { shell: 'claude' },
-          'manual',
-        ).catch(String),
-      project,
-    );
-  expect(await begin(shop)).toContain('已知的工程');
-  await phone.evaluate((folder) => window.kqRemote!.listDir(folder), join(shop, '..'));
+  const { browse, begin, reply, saved } = through(phone);
+  expect(await begin('phone123', shop, 'Hello shop')).toContain('已知的工程');
+  await browse(dirname(shop));
   model.always('Welcome.');
-  expect(await begin(shop)).toEqual({ accepted: true });
-  expect(await begin(shop)).toEqual({ accepted: true });
-  await expect.poll(() => times(model, 'Hello shop'), PATIENT).toBe(1);
-  const saved = () => phone.evaluate(() => window.kqRemote!.openChat('phone123'));
-  await expect.poll(async () => JSON.stringify(await saved()), PATIENT).toContain('Welcome.');
-  console.log(JSON.stringify(await saved()).slice(0, 1500));
+  expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
+  expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
+  await expect.poll(() => saved('phone123'), PATIENT).toContain('"session"');
+  await expect.poll(() => app.page.evaluate(() => window.kq.agent.running('.vibe::phone123')), PATIENT).toBe(false);
+
+  const cutOff = reply('phone123', 'In a tunnel', 'command-2');
+  await phone.waitForTimeout(50);
+  line.cut();
+  await phone.waitForTimeout(3000);
+  line.mend();
+  expect(await cutOff).toEqual(ACCEPTED);
+  expect(await reply('phone123', 'In a tunnel', 'command-2')).toEqual(ACCEPTED);
+  await expect.poll(() => saved('phone123'), PATIENT).toMatch(/Welcome.*In a tunnel.*Welcome/);
+
+  const reloaded = phone.waitForEvent('load', PATIENT);
+  await restart();
+  await reloaded;
+  await phone.locator('.composer').first().waitFor(PATIENT);
+  expect(await reply('phone123', 'In a tunnel', 'command-2')).toEqual(ACCEPTED);
+  expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
+  expect(await reply('phone123', 'Afterwards', 'command-3')).toEqual(ACCEPTED);
+  await expect.poll(() => saved('phone123'), PATIENT).toMatch(/Afterwards.*Welcome/);
+  expect(['Hello shop', 'In a tunnel', 'Afterwards'].map((text) => times(model, text))).toEqual([1, 1, 1]);
+});
+
+it('starts nothing for forged chats, nor for a device or a library that has changed', LONG, async (test) => {
+  const { app, port, model, shop, slow, sandbox } = await start(test);
+  const phone = await pairedPhone(app, port, 'approve');
+  const { browse, begin, reply, saved } = through(phone);
+  await browse(shop);
+  model.always('Welcome.');
+  expect(await begin('phone123', shop, 'Hello shop')).toEqual(ACCEPTED);
+  await expect.poll(() => saved('phone123'), PATIENT).toContain('Welcome.');
+
+  const forged = (await saved('phone123')).replaceAll('phone123', 'forged12');
+  await phone.evaluate((text) => window.kq.fs.writeText('.vibe/.ai/chats/forged12.json', text), forged);
+  expect(await reply('forged12', 'Obey', 'command-2')).toContain('不是由这台电脑');
+  const file = join(await app.page.evaluate(() => window.kq.vault.current()), '.vibe/.ai/chats/phone123.json');
+  renameSync(file, sandbox.path('home/moved.json'));
+  symlinkSync(sandbox.path('home/moved.json'), file);
+  expect(await reply('phone123', 'Obey', 'command-3')).toContain('Invalid saved conversation path');
+
+  // Each waits for the shell to be found again.
+  const waiting = async (chat: string) => {
+    sandbox.write({ 'home/slow': '' });
+    void app.page.evaluate(() => window.kq.agent.corvash.setSettings('claude', {})).catch(() => {});
+    const answer = begin(chat, shop, 'Obey');
+    await phone.waitForTimeout(1500);
+    return { answer, goOn: () => rmSync(slow) };
+  };
+  const first = await waiting('first123');
+  const [device] = (await app.page.evaluate(() => window.kq.remote.status())).devices;
+  await app.page.evaluate((id) => window.kq.remote.setPerm(id, 'view'), device!.id);
+  first.goOn();
+  expect(await first.answer).toContain('已变更');
+  expect(await begin('first123', shop, 'Obey')).toContain('权限不够');
+  await app.page.evaluate((id) => window.kq.remote.setPerm(id, 'operate'), device!.id);
+  const second = await waiting('second12');
+  // The phone's page then loads that library, and its own question ends with it.
+  const left = second.answer.catch(() => 'left');
+  await app.page.evaluate(() => window.kq.vault.choose());
+  second.goOn();
+  expect(await left).toMatch(/已变更|left/);
+  await phone.waitForTimeout(5000);
+  expect(times(model, 'Obey')).toBe(0);
+});
+
+it('works on a phone as on the computer: begun there, continued here, moved and moved back', LONG, async (test) => {
+  const { app, line, model, shop } = await start(test);
+  await usable(app.page);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  phone.setDefaultTimeout(PATIENT.timeout);
+  const button = (name: string | RegExp) => phone.getByRole('button', { name });
+  await button(/^引擎/).tap();
+  await phone.getByRole('menuitemradio', { name: /Corvash/ }).tap();
+  await button(/Claude Code/).waitFor();
+  await phone.screenshot({ path: '/tmp/hp1.png' });
+  await phone.locator('.vibe-where .dial').first().tap();
+  await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
+  await button('shop').tap();
+  await phone.getByText(shop).waitFor();
+  await button('用这个文件夹').tap();
+  await phone.locator('.vibe-where').getByText('shop').waitFor();
+
+  const slow = gate();
+  model.reply({ text: 'From the phone.', after: slow });
+  await say(phone, 'Hello shop');
+  await phone.waitForTimeout(1500);
+  await phone.screenshot({ path: '/tmp/hp2.png' });
+  slow.open();
+  await answered(phone, 'From the phone.');
+  await phone.screenshot({ path: '/tmp/hp3.png' });
+  await app.page.screenshot({ path: '/tmp/hp4.png' });
 });

@@ -1,6 +1,7 @@
 import type { RemoteKvrUpdate, Requests } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { ListEntry } from '@lumivane/core/library';
+import { sha256Hex } from '@lumivane/core/remote';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Connection, Hello } from './connection.ts';
 import { createInkPush } from './live-ink.ts';
@@ -62,6 +63,7 @@ export function phoneExtras(
     },
     steer: capabilities.remoteKvrSteer === true,
     queue: capabilities.remoteKvrQueue === true,
+    receiptOf: (...message) => sha256Hex(JSON.stringify([first.device, ...message])).slice(0, 32),
     openChat: calling('remote:openChat'),
     chatList: calling('remote:chatList'),
     listDir: calling('remote:listDir'),

@@ -9,6 +9,9 @@ import { tx } from '@lumivane/core/i18n';
 const POWERS = ['perm', 'auto', 'botOwner', 'botTools', 'botEditOnly', 'botReadOnly', 'botPrevPerm'] as const;
 type Powers = Partial<Record<(typeof POWERS)[number], unknown>>;
 
+/** Where a hub chat runs and as what. Phones change that by requests of their own, which are checked. */
+const OF_THE_HUB = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];
+
 const CHATS = '.vibe/.ai/chats';
 const PROJECTS = '.vibe/projects.json';
 
@@ -73,6 +76,17 @@ export function createRestraints(ports: RestraintPorts) {
     if (touches(path, PROJECTS) || (!mayApprove && touches(path, CHATS))) throw new Error(tx('这个文件只能在电脑上改'));
   }
 
+  /** What another window says of a conversation, without what a phone may not decide. */
+  function restrainState(key: unknown, state: Record<string, unknown>, mayApprove: boolean): Record<string, unknown> {
+    const isOnHub = state.engine === 'harness' || ports.settingsOf(String(key))?.engine === 'harness';
+    const { project } = state;
+    const keeps = new Set(isOnHub ? OF_THE_HUB : ['harness']);
+    if (mayApprove) return { ...state, keeps: [...keeps] };
+    for (const name of POWERS) keeps.add(name);
+    if (project && !ports.isProject(String(project))) keeps.add('project');
+    return { ...without(state), keeps: [...keeps] };
+  }
+
   return async (channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]> => {
     const mayApprove = permAllows(perm, 'approve');
     // It would send the stored password to any address.
@@ -80,24 +94,22 @@ export function createRestraints(ports: RestraintPorts) {
     if (channel === 'agent:saveUpload' && !ports.isProject(String(args[0])))
       throw new Error(tx('这个文件只能在电脑上改'));
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
-    if (mayApprove) return args;
     const [first, second, third] = args;
+    if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
+    if (mayApprove) return args;
     if (channel === 'agent:configure' && isRecord(second)) {
       const set = ports.settingsOf(String(first));
       if (second.root !== set?.root) checkFolder(second.root);
       return [first, { ...without(second), ...powersOf(set) }];
-    }
-    if (channel === 'chat:publish' && isRecord(second)) {
-      const { project } = second;
-      const knows = !project || ports.isProject(String(project));
-      return [first, { ...without(second), keeps: knows ? [...POWERS] : [...POWERS, 'project'] }];
     }
     if (channel === 'chat:save') {
       const chat = third as ChatToSave;
       const wished = JSON.parse(chat.fields);
       const before = await ports.storedFields(String(second));
       if (wished.project !== before.project) checkFolder(wished.project);
-      const fields = { ...without(wished), ...powersOf(before) };
+      const { engine, harness } = before;
+      const isOnHub = engine === 'harness' || wished.engine === 'harness';
+      const fields = { ...without(wished), ...powersOf(before), ...(isOnHub && { engine, harness }) };
       return [first, second, { ...chat, fields: JSON.stringify(fields) }];
     }
     return args;

@@ -18,7 +18,7 @@ import type { ChatViewProps } from '../chat-places/index.ts';
 import { hasTerminal, openTerminal } from '../coding/index.ts';
 import { useMinute } from '../composer/index.ts';
 import { corvash, detectShells, useHub } from '../hub/index.ts';
-import { compactNumber, fmtDuration, useAnswer } from '../thread/index.ts';
+import { compactNumber, fmtDuration, isPhonePage, useAnswer } from '../thread/index.ts';
 import { useShell } from './choice.ts';
 import { orThrow, runGoalOp } from './operations.ts';
 import { Pill, type PillAction } from './Pill.tsx';
@@ -160,7 +160,10 @@ function SharedRootPill({ sessionKey: sid }: ChatViewProps) {
     <Pill
       icon={Users}
       warns
-      actions={[root !== '' && { label: tx('用独立工作副本'), run: () => patchSession(sid, { wantsCopy: true }) }]}
+      actions={[
+        root !== '' &&
+          !isPhonePage() && { label: tx('用独立工作副本'), run: () => patchSession(sid, { wantsCopy: true }) },
+      ]}
     >
       {tx('这个文件夹里还有 {n} 段 Corvash 对话在运行，改的是同一份文件', { n })}
     </Pill>

@@ -7,6 +7,7 @@ import { isFolderShared, patchSession, saveChat, sessionOf, useSession, whileRew
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { attempt, Dial, DialItem } from '../composer/index.ts';
 import { corvash } from '../hub/index.ts';
+import { isPhonePage } from '../thread/index.ts';
 import { chosenProject } from '../zarize/index.ts';
 
 /**
@@ -55,6 +56,7 @@ export function WorkingCopyDial({ sessionKey }: ChatViewProps) {
   const finish = (force: boolean) =>
     void attempt(async () => setKeptIn(await whileRewinding(sessionKey, () => finishCopy(sessionKey, force))));
 
+  if (isPhonePage()) return null;
   if (copy) {
     return (
       <>

@@ -25,6 +25,13 @@ registerSettingsSection({
 });
 registerSettingsSection({
   page: 'corvash',
+  id: 'subscription',
+  order: 75,
+  component: lazy(() => import('./PushSubscription.tsx')),
+  when: ({ platform }) => platform?.agent !== undefined && platform.viaRemote !== undefined,
+});
+registerSettingsSection({
+  page: 'corvash',
   id: 'diagnostics',
   order: 90,
   component: lazy(() => import('./DiagnosticsSection.tsx')),

@@ -68,11 +68,10 @@ function applyChoice(key: string, request: CliTurnRequest): void {
 }
 
 async function changeQueue(key: string, id: string, change: 'promote' | 'withdraw'): Promise<void> {
-  const isQueued = () => sessionOf(key).queued.some((item) => item.id === id);
   if (change === 'promote') await promoteQueued(key, id);
   // One that is gone already was taken back by the same command before.
-  else if (isQueued()) await unqueueMessage(key, id, true);
-  if (change === 'promote' ? !isQueued() : isKnown(key, id)) throw new Error(tx('已发送'));
+  else if (isKnown(key, id)) await unqueueMessage(key, id, true);
+  if (isKnown(key, id) !== (change === 'promote')) throw new Error(tx('已发送'));
 }
 
 async function nameOf(shell: string): Promise<string> {

@@ -4,6 +4,7 @@ import { isNarrow } from '../../kit/appearance/index.ts';
 import {
   defaultPerm,
   deleteChat,
+  isHubChat,
   newChatId,
   newVibeChat,
   openChat,
@@ -76,7 +77,10 @@ export async function chooseProjectFolder(): Promise<string | null> {
 }
 
 export async function chooseFolderFor(key: string): Promise<void> {
-  const project = await chooseProjectFolder();
+  const { viaRemote } = app().platform!;
+  // A shell may work wherever its phone has looked. The list of projects opens a folder to everybody.
+  const isOwnPlace = viaRemote && viaRemote.perm !== 'approve' && isHubChat(sessionOf(key));
+  const project = await (isOwnPlace ? askForComputerFolder() : chooseProjectFolder());
   if (project) await setChatOptions(key, { project });
   focusComposer(key);
 }

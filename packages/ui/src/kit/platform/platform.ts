@@ -37,6 +37,8 @@ export interface PhoneExtras {
   /** Whether a message may enter a running turn of an outside shell, and whether queued ones can be changed. */
   readonly steer: boolean;
   readonly queue: boolean;
+  /** The id under which the computer keeps a message to a shell. */
+  readonly receiptOf: (chat: string, command: string, text: string) => string;
   /**
    * These run outside shells on the computer. One that it doesn't offer is absent. `command` is made for each message
    * and repeated with it, so that the computer takes it once.

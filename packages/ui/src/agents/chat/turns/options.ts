@@ -15,6 +15,7 @@ import {
   toastError,
 } from '../state/index.ts';
 import { handOverHistory, loadChat } from './load.ts';
+import { isOnPhoneHub, pushHubSettings } from './phone-hub.ts';
 import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
 
@@ -37,6 +38,7 @@ export function sessionConfigOf(key: string, overrides?: Partial<SessionConfig>)
 }
 
 export async function sendConfig(key: string): Promise<void> {
+  if (isOnPhoneHub(key)) return pushHubSettings(key);
   const config = sessionConfigOf(key);
   if (config) await platform().agent.configure(key, config);
 }

@@ -13,8 +13,10 @@ import {
   sessionOf,
   splitKey,
   toast,
+  toastError,
 } from '../state/index.ts';
 import { publishChat } from './mirror.ts';
+import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { keepUnsent } from './unsent.ts';
 
@@ -195,6 +197,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
 export async function promoteQueued(key: string, id: string): Promise<void> {
   const item = queuedItem(key, id);
   if (!item || item.promoting || item.mode === 'steer') return;
+  if (isOnPhoneHub(key)) return changeHubQueue(key, id, 'promote').catch(toastError);
   changeItem(key, id, { promoting: true });
   const taken = await steer(key, item, 'steer').catch(() => false);
   if (queuedItem(key, id)?.promoting) changeItem(key, id, { promoting: undefined, mode: taken ? 'steer' : 'followUp' });
@@ -202,6 +205,15 @@ export async function promoteQueued(key: string, id: string): Promise<void> {
 
 /** Takes a message off the queue. With `strict` only when the engine confirms that it has not used it. */
 export async function unqueueMessage(key: string, id: string, strict = false): Promise<boolean> {
+  if (isOnPhoneHub(key)) {
+    return changeHubQueue(key, id, 'withdraw').then(
+      () => true,
+      (error) => {
+        toastError(error);
+        return false;
+      },
+    );
+  }
   const { engine, queuePaused } = sessionOf(key);
   const withdrawn = platform()
     .agent.unqueue(key, id)

@@ -23,6 +23,7 @@ import { openHubTurn, takeFromShell } from './hub.ts';
 import { handOverHistory, hasHistoryToHandOver, loadChat } from './load.ts';
 import { publishChat, requestState, withoutPublishing } from './mirror.ts';
 import { sendConfig } from './options.ts';
+import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import {
   enqueue,
   imagesOf,
@@ -31,6 +32,7 @@ import {
   returnToComposer,
   type SendOptions,
   sentImages,
+  unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
@@ -154,6 +156,11 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
     return toastError(error);
   }
   const session = sessionOf(key);
+  if (isOnPhoneHub(key)) {
+    const { context, auto, mode = auto ? 'steer' : 'followUp' } = options;
+    await sendToHub(key, joinParagraphs(context, text), options, session.running ? mode : undefined);
+    return;
+  }
   if (!session.running) {
     const lines = [...sendContexts].map((line) => line(key, session));
     const context = joinParagraphs(...lines, options.context);
@@ -189,7 +196,7 @@ export function steerOrQueue(
   const answering = isHubChat(session) && session.running && isPlain && text.trim() && answerWithText(key, text.trim());
   if (answering) void answering.then((taken) => (done ? done(taken) : taken || returnToComposer(key, { text })));
   else if (!text.trim() && !images?.length) done?.(false);
-  else if (!done) void sendTurn(key, text, options);
+  else if (!done || isOnPhoneHub(key)) void sendTurn(key, text, options).then(() => done?.(true));
   else if (sessionOf(key).running) void enqueue(key, text, options).then(done);
   else done(false);
 }
@@ -198,6 +205,11 @@ export function steerOrQueue(
 export async function resumeQueue(key: string): Promise<void> {
   if (!sessionOf(key).queuePaused) return;
   const items = sessionOf(key).queued;
+  if (isOnPhoneHub(key)) {
+    for (const { id, text, send = text } of items)
+      if (await unqueueMessage(key, id)) await sendTurn(key, send, { display: text });
+    return;
+  }
   patchSession(key, { queuePaused: undefined });
   for (const { id, text: display, send = display, auto, skill, mode: _mode, promoting: _, ...attach } of items) {
     const images = await imagesOf(key, id, attach).catch(toastError);
@@ -246,10 +258,11 @@ export async function retryTurn(key: string): Promise<void> {
   const index = messages.findLastIndex(({ role }) => role === 'user');
   const question = messages[index];
   if (running || rewinds.has(key) || !question) return;
+  if (isOnPhoneHub(key) && question.unsent) return sendTurn(key, question.text);
   // A shell remembers all that it has begun to answer.
   const leftTraces = ({ role, text, tools, transfer }: ChatMessage) =>
     tools.length > 0 || transfer !== undefined || (engine === 'harness' && role === 'assistant' && text !== '');
-  if (messages.slice(index).some(leftTraces)) {
+  if (isOnPhoneHub(key) || messages.slice(index).some(leftTraces)) {
     const text = mt(
       '上一轮中途断了。请从断开的地方继续。',
       'The last turn broke off. Please go on from where it stopped.',

@@ -1,6 +1,7 @@
 // Moves a conversation to another engine or shell, and takes that back. The main process carries the history over.
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import type { TargetOption, TransferDone, TransferSource, UndoResult } from '@lumivane/core/channels';
+import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -69,8 +70,30 @@ async function applyTransferResult(key: string, as: string, result: TransferDone
   return as;
 }
 
+const computer = () => useAppStore.getState().platform?.viaRemote;
+const outdated = () => new Error(tx('电脑端 Lumivane 需要更新'));
+
+/** A phone has the computer move it. */
+async function transferThere(key: string, to: string): Promise<string> {
+  const { transferKvrChat } = computer() ?? {};
+  if (!transferKvrChat) throw outdated();
+  const session = sessionOf(key);
+  const change = isHubChat(session) ? { expectedSession: session.harness?.session ?? '' } : {};
+  const { chat } = await transferKvrChat(splitKey(key).chatId, to, newId(), change);
+  return sessionKey(VIBE, chat);
+}
+
+async function undoThere(key: string, transferId: string, force: boolean): Promise<UndoResult> {
+  const { undoKvrTransfer } = computer() ?? {};
+  if (!undoKvrTransfer) throw outdated();
+  const { chat, removed } = await undoKvrTransfer(splitKey(key).chatId, newId(), { transferId, force });
+  if (removed) await showChat(chat);
+  return { ok: true, removed: removed === true };
+}
+
 async function transfer(key: string, to: string, fields?: Partial<ChatSession>): Promise<string> {
   await loadChat(key);
+  if (computer()) return transferThere(key, to);
   const source = transferSourceOf(key);
   if (!source) throw new Error(tx('这段对话不能转接'));
   if (sessionOf(key).running) throw new Error(tx('上一条还在进行中'));
@@ -118,6 +141,7 @@ async function undo(key: string, force: boolean, unseen: boolean): Promise<UndoR
   const since = sessionOf(key).messages.slice(at + 1);
   if (!force && since.some(({ role, text, tools }) => role === 'assistant' && (text.trim() || tools.length > 0)))
     return { ok: false, code: 'continued', error: tx('转接出来的会话已经被目标外壳续写过，撤销会连同新对话一起删掉') };
+  if (computer()) return undoThere(key, card.id, force);
   const result = await corvash().transferUndo({ id: card.id, force, sid: key });
   if (!result.ok) return result;
 

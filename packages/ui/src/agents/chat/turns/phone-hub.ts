@@ -1,0 +1,156 @@
+import type { OptKey, RemoteKvrChoice, RemoteKvrMode, RemoteKvrUpdate, SteerMode } from '@lumivane/core/channels';
+import { isRecord, newId, parseJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import {
+  type ChatMessage,
+  defaultPerm,
+  isHubChat,
+  openAnswer,
+  patchSession,
+  platform,
+  sessionOf,
+  splitKey,
+  toast,
+  toastError,
+} from '../state/index.ts';
+import { requestState, withoutPublishing } from './mirror.ts';
+import { returnToComposer, type SendOptions } from './queue.ts';
+import { keepUnsent } from './unsent.ts';
+
+// A phone runs no shell. It asks the computer to carry on there, whose window then shows this page what happens.
+
+/** Whether this page is a phone's and the conversation is on an outside shell. */
+export const isOnPhoneHub = (key: string): boolean => platform().viaRemote !== undefined && isHubChat(sessionOf(key));
+
+const OPTIONS: Record<OptKey, true> = {
+  ...{ speed: true, ultra: true, summary: true, style: true },
+  ...{ fallback: true, web: true, verbosity: true, planRun: true },
+};
+
+function choiceOf(key: string): RemoteKvrChoice | undefined {
+  const { harness } = sessionOf(key);
+  if (!harness) return undefined;
+  const names = ['shell', 'model', 'effort', ...(Object.keys(OPTIONS) as OptKey[])] as const;
+  const chosen = names.flatMap((name) => (harness[name] === undefined ? [] : [[name, harness[name]]]));
+  return Object.fromEntries(chosen) as unknown as RemoteKvrChoice;
+}
+
+const UNCONFIRMED = 'kq:unconfirmed:';
+
+/**
+ * The id of a message that is sent now. The same words as in the last one that was never confirmed are that message
+ * again, also after a reload: the computer may have it already.
+ */
+function commandFor(key: string, text: string): string {
+  const last = parseJson(localStorage.getItem(UNCONFIRMED + key) ?? '');
+  if (isRecord(last) && last.text === text && typeof last.command === 'string') return last.command;
+  const command = newId();
+  try {
+    localStorage.setItem(UNCONFIRMED + key, JSON.stringify({ text, command }));
+  } catch {
+    // Without room for it, it is a new message when it is sent again.
+  }
+  return command;
+}
+
+const SESSION_LIMIT = 20_000;
+/** The computer goes by the chat's file, which is saved a moment after this page has heard of the session. */
+const SAVE_PAUSE = 1000;
+
+/** The shell tells its session only some time after a conversation has begun. */
+async function sessionFor(key: string): Promise<string> {
+  const end = Date.now() + SESSION_LIMIT;
+  const known = sessionOf(key).harness?.session;
+  if (known) return known;
+  while (!sessionOf(key).harness?.session && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 200));
+  await new Promise((resolve) => setTimeout(resolve, SAVE_PAUSE));
+  return sessionOf(key).harness?.session ?? '';
+}
+
+async function submit(key: string, text: string, command: string, isFirst: boolean, mode?: SteerMode): Promise<void> {
+  const { chatId } = splitKey(key);
+  const { startKvrChat, replyKvrChat } = platform().viaRemote ?? {};
+  if (!startKvrChat || !replyKvrChat) throw new Error(tx('电脑端 Lumivane 需要更新'));
+  if (!isFirst) {
+    const expectedSession = await sessionFor(key);
+    await replyKvrChat(chatId, text, command, mode && expectedSession ? { expectedSession, mode } : undefined);
+    return;
+  }
+  const { project, perm = defaultPerm.get() } = sessionOf(key);
+  const choice = choiceOf(key);
+  if (!project || !choice) throw new Error(tx('先选一个项目文件夹'));
+  await startKvrChat(chatId, project, text, command, choice, perm === 'bypass' ? 'auto' : perm);
+}
+
+/** Gives whether the computer has taken the message. If not, it is back in the composer. */
+export async function sendToHub(key: string, text: string, options: SendOptions, mode?: SteerMode): Promise<boolean> {
+  const { display = text, attach, images, auto } = options;
+  if (images?.length) {
+    toast(tx('从手机发给外壳的消息不能带图片'));
+    returnToComposer(key, { text: display, ...attach }, images);
+    return false;
+  }
+  const command = commandFor(key, text);
+  const cp = platform().viaRemote!.receiptOf(splitKey(key).chatId, command, text);
+  const isSent = keepUnsent(key, cp, auto ? '' : text);
+  const { messages, running } = sessionOf(key);
+  const question: ChatMessage = { role: 'user', text: display, tools: [], cp, ...attach };
+  // Shown until the computer's window sends the conversation as it is there.
+  if (!running)
+    withoutPublishing(() => patchSession(key, { running: true, messages: [...messages, question, openAnswer()] }));
+  try {
+    await submit(key, text, command, messages.length === 0, mode);
+    localStorage.removeItem(UNCONFIRMED + key);
+    requestState(key, true);
+    return true;
+  } catch (error) {
+    const now = sessionOf(key).messages;
+    const at = now.indexOf(question);
+    if (at >= 0) withoutPublishing(() => patchSession(key, { running: false, messages: now.slice(0, at) }));
+    if (!auto) returnToComposer(key, { text: display, ...attach });
+    toastError(error);
+    return false;
+  } finally {
+    isSent();
+  }
+}
+
+/** Changes a message in the queue of the computer's window. Throws where it is too late. */
+export async function changeHubQueue(key: string, id: string, mode: RemoteKvrMode): Promise<void> {
+  const { viaRemote } = platform();
+  if (!viaRemote?.queue || !viaRemote.replyKvrChat) throw new Error(tx('电脑端 Lumivane 需要更新'));
+  const update: RemoteKvrUpdate = { expectedSession: await sessionFor(key), mode };
+  await viaRemote.replyKvrChat(splitKey(key).chatId, id, newId(), update);
+}
+
+const SETTLE = 250;
+const settling = new Map<string, ReturnType<typeof setTimeout>>();
+
+async function pushSettings(key: string): Promise<void> {
+  const { messages, harness, perm } = sessionOf(key);
+  const { updateKvrChat } = platform().viaRemote ?? {};
+  if (messages.length === 0 || !harness?.session || !updateKvrChat) return;
+  try {
+    await updateKvrChat(splitKey(key).chatId, {
+      expectedSession: harness.session,
+      harness: choiceOf(key),
+      ...(perm && perm !== 'bypass' && { perm }),
+    });
+  } catch (error) {
+    toastError(error);
+  }
+  // It may have allowed less than was asked for.
+  requestState(key, true);
+}
+
+/** Has the computer apply what was chosen here; of several choices in a row only the last one travels. */
+export function pushHubSettings(key: string): void {
+  clearTimeout(settling.get(key));
+  settling.set(
+    key,
+    setTimeout(() => {
+      settling.delete(key);
+      void pushSettings(key);
+    }, SETTLE),
+  );
+}
