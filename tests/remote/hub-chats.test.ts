@@ -5,9 +5,10 @@ import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
 import { type FakeModel, gate, startFakeModel } from '../harness/fake-model.ts';
+import { connectCodex } from '../harness/fake-responses.ts';
 import { createSandbox, needShells, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
-import { answered, say } from '../zarize/steps.ts';
+import { answered, openZarize, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
 
 declare global {
@@ -35,6 +36,7 @@ async function start(test: TestContext) {
   sandbox.install({
     claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
   });
+  connectCodex(model, sandbox.path('home'));
   const env = { ...shells, ...model.claudeEnv, KQ_CORVASH_CLAUDE: sandbox.path('bin/claude') };
   const answers = [[sandbox.path('other')]];
   const started = await startForPhones({}, { sandbox, env, answers });
@@ -158,7 +160,6 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   await button(/^引擎/).tap();
   await phone.getByRole('menuitemradio', { name: /Corvash/ }).tap();
   await button(/Claude Code/).waitFor();
-  await phone.screenshot({ path: '/tmp/hp1.png' });
   await phone.locator('.vibe-where .dial').first().tap();
   await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
   await button('shop').tap();
@@ -166,13 +167,38 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   await button('用这个文件夹').tap();
   await phone.locator('.vibe-where').getByText('shop').waitFor();
 
-  const slow = gate();
-  model.reply({ text: 'From the phone.', after: slow });
+  const held = gate();
+  model.reply({ text: 'From the phone.', after: held });
   await say(phone, 'Hello shop');
-  await phone.waitForTimeout(1500);
-  await phone.screenshot({ path: '/tmp/hp2.png' });
-  slow.open();
-  await answered(phone, 'From the phone.');
-  await phone.screenshot({ path: '/tmp/hp3.png' });
-  await app.page.screenshot({ path: '/tmp/hp4.png' });
+  await button('停止').waitFor();
+  await say(phone, 'And then');
+  await phone.getByText('And then').waitFor();
+  model.reply('Then this.');
+  held.open();
+  await answered(phone, 'Then this.');
+
+  const { page } = app;
+  page.setDefaultTimeout(PATIENT.timeout);
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Hello shop' }).first().click();
+  await answered(page, 'Then this.');
+  model.reply('From the computer.');
+  await say(page, 'Go on here');
+  await answered(phone, 'From the computer.');
+
+  async function moveTo(name: string) {
+    await button('对话菜单').tap();
+    await phone.getByRole('menuitem', { name: `转接到 ${name}` }).tap();
+    await phone.locator('.transfer-card').last().getByText(`→ ${name}`).waitFor();
+  }
+  await moveTo('Codex');
+  model.reply('Codex here.');
+  await say(phone, 'Who is there?');
+  await answered(phone, 'Codex here.');
+  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go on here');
+  await moveTo('Claude Code');
+  model.reply('Claude again.');
+  await say(phone, 'And now?');
+  await answered(phone, 'Claude again.');
+  expect(times(model, 'Hello shop')).toBe(1);
 });

@@ -5,7 +5,7 @@ import { branchHubChat, isHubChat, onLocalRoute, sessionOf, useSession } from '.
 import { registerChatMenuEntry, registerSlashCommand } from '../chat-places/index.ts';
 import { attempt } from '../composer/index.ts';
 import { detectShells } from '../hub/index.ts';
-import { type MessageSlotProps, registerMessageButton, registerMessageExtra } from '../thread/index.ts';
+import { isPhonePage, type MessageSlotProps, registerMessageButton, registerMessageExtra } from '../thread/index.ts';
 import { folderOf, showChat } from '../zarize/index.ts';
 import { shellOf } from './choice.ts';
 import { HubTurnFilesButton } from './HubTurnFilesButton.tsx';
@@ -40,9 +40,11 @@ export function installHubChat(): void {
   installed = true;
   void detectShells();
   onLocalRoute(routeTurnToLocalModel);
+  registerMessageExtra({ id: 'hub-files', role: 'assistant', component: HubTurnFilesButton });
+  // What changes a shell's session or the project's files by itself is done at the computer.
+  if (isPhonePage()) return;
   registerMessageButton({ id: 'hub-rewind', role: 'user', component: RewindButton });
   registerMessageButton({ id: 'hub-branch', role: 'assistant', component: BranchButton });
-  registerMessageExtra({ id: 'hub-files', role: 'assistant', component: HubTurnFilesButton });
   registerChatMenuEntry({
     id: 'hub-branch',
     label: () => tx('分支成新对话'),

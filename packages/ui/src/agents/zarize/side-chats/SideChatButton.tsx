@@ -1,9 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { MessageSquarePlus, MessageSquareText, Plus } from 'lucide-react';
 import { IconButton, type MenuItem } from '../../../kit/controls/index.ts';
-import { useChatStore, useSession } from '../../chat/index.ts';
+import { isHubChat, useChatStore, useSession } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { closePaneTab, paneOf, shownTabOf, usePaneStore } from '../../pane-tabs/index.ts';
+import { isPhonePage } from '../../thread/index.ts';
 import { menuAction } from '../chat-menu.tsx';
 import { useSideChatList } from '../list/chat-list.ts';
 import { MenuButton } from '../MenuButton.tsx';
@@ -16,7 +17,9 @@ export function SideChatButton({ sessionKey: parent }: { sessionKey: string }) {
   const hasSome = useChatStore(({ sessions }) => sideChatsOf(parent, listed, sessions).length > 0);
   const shown = usePaneStore((state) => shownTabOf(paneOf(parent, state)));
   const showing = shown?.kind === 'sideChat';
-  if (!possible) return null;
+  // The computer forks a shell's session only for its own windows.
+  const mayOpen = useSession(parent, (session) => !(isPhonePage() && isHubChat(session)));
+  if (!possible || !(hasSome || mayOpen)) return null;
   if (!hasSome) {
     return (
       <IconButton
@@ -33,8 +36,9 @@ export function SideChatButton({ sessionKey: parent }: { sessionKey: string }) {
       ...menuAction(title, MessageSquareText, () => openSideChat(parent, k)),
       id: k,
     })),
-    { separator: true },
-    menuAction(tx('新的侧边聊天'), Plus, () => openSideChat(parent)),
+    ...(mayOpen
+      ? [{ separator: true } as const, menuAction(tx('新的侧边聊天'), Plus, () => openSideChat(parent))]
+      : []),
   ];
   return (
     <MenuButton label={tx('侧边聊天')} marked={showing} items={items}>
