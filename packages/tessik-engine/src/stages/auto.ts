@@ -110,7 +110,7 @@ export class AutoRuns {
     run.clips = [];
     let worked = false;
     const results: NonNullable<NeutralMessage['results']> = [];
-    for (const { id, name, args } of reply.toolCalls) {
+    for (const { id, name, args = {} } of reply.toolCalls) {
       call.signal.throwIfAborted();
       const answer = await this.runTool(run, name, args, call);
       worked ||= !isFields(answer) || answer.ok !== false;

@@ -226,7 +226,7 @@ function told({ kind, choices, of = [] }: BriefField, value: unknown, lang: keyo
   if (kind === 'choice') return choices?.find((choice) => choice.value === String(value))?.name[lang] ?? String(value);
   if (kind === 'flag') return lang === 'zh' ? (value ? '是' : '否') : value ? 'yes' : 'no';
   if (kind === 'texts') return (value as string[]).join(lang === 'zh' ? '、' : ', ');
-  if (kind !== 'records') return String(value).replace(/\s+/g, ' ');
+  if (kind !== 'records') return String(value);
   const record = (one: Fields) =>
     of
       .filter(({ path }) => !isEmpty(one[path]))
@@ -242,7 +242,9 @@ export function briefView(song: Song, stage: StageName, lang: keyof Texts): stri
     .flatMap(({ name, fields }) => {
       const lines = fields.flatMap((field) => {
         const value = valueAt(brief, field.path);
-        return isEmpty(value) ? [] : [`- ${field.name[lang]}: ${told(field, value, lang)}`];
+        // The file may come from anywhere.
+        if (isEmpty(value) || faultOf(field, value, lang)) return [];
+        return [`- ${field.name[lang]}: ${told(field, value, lang).replace(/\s+/g, ' ')}`];
       });
       return lines.length > 0 ? [`${name[lang]}`, ...lines] : [];
     })

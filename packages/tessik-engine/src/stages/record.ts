@@ -7,7 +7,6 @@ export interface StageRecord {
   complete: boolean;
   policy: StagePolicy;
   forced: StageName[];
-  goals: MixGoals;
   takenOver?: { stage: StageName; from: StageName; reason?: string };
   /** A master was exported since the last stage began. */
   mastered: boolean;
@@ -25,7 +24,7 @@ const lines = (value: unknown) =>
   Array.isArray(value) ? value.filter((line) => typeof line === 'string').map((line) => line.slice(0, 500)) : undefined;
 
 /** Only what a mix can be measured against, whoever has written it. */
-export function goalsOf(given: unknown): MixGoals {
+function goalsOf(given: unknown): MixGoals {
   if (!isFields(given)) return {};
   const goals: Record<keyof MixGoals, unknown> = {
     label: typeof given.label === 'string' ? given.label.slice(0, 200) : undefined,
@@ -38,18 +37,23 @@ export function goalsOf(given: unknown): MixGoals {
   return Object.fromEntries(Object.entries(goals).filter(([, value]) => value !== undefined));
 }
 
+const GOALS = 'mixGoals';
+
+/** They hold for the song whether it is made in stages or not. */
+export const goalsIn = (song: Song): MixGoals => goalsOf(song.record(GOALS));
+export const keepGoals = (song: Song, given: unknown): void => song.keep(GOALS, goalsOf(given));
+
 /** Undefined for a song whose stages haven't begun, or whose record can't be read. */
 export function recordOf(song: Song): StageRecord | undefined {
   const stored = song.record(NAME);
   if (!isFields(stored) || !isStage(stored.stage)) return undefined;
-  const { stage, complete, policy, forced, goals, takenOver, mastered } = stored;
+  const { stage, complete, policy, forced, takenOver, mastered } = stored;
   const back = isFields(takenOver) && isStage(takenOver.stage) && isStage(takenOver.from) ? takenOver : undefined;
   return {
     stage,
     complete: complete === true,
     policy: { unattendedStall: isFields(policy) && policy.unattendedStall === true },
     forced: Array.isArray(forced) ? forced.filter(isStage) : [],
-    goals: goalsOf(goals),
     ...(back && {
       takenOver: {
         stage: back.stage as StageName,
@@ -66,7 +70,6 @@ export const newRecord = (): StageRecord => ({
   complete: false,
   policy: { unattendedStall: false },
   forced: [],
-  goals: {},
   mastered: false,
 });
 

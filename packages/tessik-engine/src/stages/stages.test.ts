@@ -107,6 +107,10 @@ it('leaves the user’s own words in the brief alone, and tells each stage what 
   expect(await stage({ action: 'brief_view', stage: 'mixing' })).toMatchObject({
     view: 'Basics\n- Mood: calm\nMix and master\n- Reverb: hall',
   });
+  await stage({ action: 'set_reference_goals', vocalRelLu: -3, mixingNotes: ['Dry', 4] });
+  expect(await stage({ action: 'status' })).toMatchObject({
+    reference: { goals: { vocalRelLu: -3, mixingNotes: ['Dry'] } },
+  });
   const wrong = (brief: object) => ask('agent.stage', { project, args: { action: 'set_brief', brief } });
   expect(await wrong({ rhythm: { bpm: 9 } })).toMatchObject({
     error: { message: expect.stringContaining('between 20 and 400') },

@@ -8,7 +8,7 @@ import {
 } from '@lumivane/core/music';
 import { refusal, type Song } from '../engine/index.ts';
 import { factsOf } from './facts.ts';
-import { keepRecord, newRecord, recordOf, type StageRecord } from './record.ts';
+import { goalsIn, keepRecord, newRecord, recordOf, type StageRecord } from './record.ts';
 import { singability } from './singing.ts';
 import { type Heard, STAGE_TABLE, type Stage } from './table.ts';
 
@@ -58,19 +58,22 @@ export class Production {
 
   status(song: Song): StageStatus {
     const record = recordOf(song);
+    const goals = goalsIn(song);
+    const reference = Object.keys(goals).length > 0 ? { reference: { goals } } : {};
     if (!record)
       return {
         ...{ started: false, stage: null, complete: false, exitCheck: null, forced: [] },
         policy: newRecord().policy,
+        ...reference,
       };
-    const { stage, complete, policy, forced, goals, takenOver } = record;
+    const { stage, complete, policy, forced, takenOver } = record;
     const items = this.itemsOf(song, stage, record);
     const sung = singability(factsOf(song), this.lang());
     return {
       ...{ started: true, stage, complete, policy, forced },
       exitCheck: { ok: items.every(({ ok, warn }) => ok || warn), items },
       ...(sung && { singability: sung }),
-      ...(Object.keys(goals).length > 0 && { reference: { goals } }),
+      ...reference,
       ...(takenOver && { takenOver }),
     };
   }

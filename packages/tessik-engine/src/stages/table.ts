@@ -1,6 +1,6 @@
 import { type SectionRow, STAGE_NAMES, type StageName, type Texts } from '@lumivane/core/music';
 import { type Facts, loudestSection, silentSections } from './facts.ts';
-import type { StageRecord } from './record.ts';
+import { goalsIn, type StageRecord } from './record.ts';
 
 /** What was last heard of the mix, at which version of the song. */
 export interface Heard {
@@ -213,9 +213,9 @@ export const STAGE_TABLE: readonly Stage[] = [
       en: 'Set levels, panning, equalizers and reverb so that every track has its place. At the end listen to the whole song with tessik_bounce_and_probe (without bars): nothing may clip. After another change, listen again.',
     },
     tools: ['tessik_edit', 'tessik_bounce_and_probe', 'tessik_set_vocal_level', 'tessik_compare_reference'],
-    checks: ({ song }, { goals }, heard) => {
+    checks: ({ song }, _, heard) => {
       const current = heard?.version === song.version;
-      const { vocalRelLu: wanted } = goals;
+      const { vocalRelLu: wanted } = goalsIn(song);
       const level = current ? heard?.vocalRelLu : undefined;
       const isOff = wanted !== undefined && level !== undefined && Math.abs(level - wanted) > VOCAL_TOLERANCE_LU;
       return [

@@ -12,7 +12,7 @@ import { type Context, isAgent, refusal, type Song, type Tool, toolOf } from '..
 import { briefState, briefView, setBrief } from './brief.ts';
 import { HANDBOOK } from './handbook.ts';
 import { stagePrompt } from './prompt.ts';
-import { goalsOf, isStage, keepRecord, recordOf } from './record.ts';
+import { isStage, keepGoals, recordOf } from './record.ts';
 import type { Production } from './status.ts';
 
 const ACTIONS = [
@@ -87,7 +87,7 @@ export function stageAction(song: Song, args: Args, actor: string, production: P
       };
     }
     case 'set_reference_goals':
-      keepRecord(song, { ...production.begun(song), goals: goalsOf(args) });
+      keepGoals(song, args);
       return production.status(song);
     default:
       throw refusal(REFUSALS.badRequest, `没有这个动作：${action}`, `There is no such action: ${action}`);
