@@ -108,12 +108,12 @@ it('works through the stages of a song, and goes on when the engine dies in mid-
   const outline = { name: 'tessik_set_blueprint', args: { sections: [{ type: 'verse', startBar: 1, endBar: 8 }] } };
 
   model.reply({ tools: [stage('start')] }, { tools: [outline, part('bass', '贝斯'), stage('advance')] });
-  model.reply({ tools: [{ name: 'tessik_get_ir_view' }] }, 'Enough?', 'Still enough.', 'Over to you.');
+  model.reply({ tools: [{ name: 'tessik_get_ir_view' }] }, 'Enough?', 'Over to you.');
   await say('做一首歌');
   for (let card = 0; card < 4; card++) await allow.click(soon);
-  await panel.getByText('Over to you.').waitFor(soon);
+  await panel.getByText('Over to you.', { exact: true }).waitFor(soon);
   await panel.locator('.composer-go.stop').waitFor({ state: 'detached', ...soon });
-  const [begun, outlined, composing, later, reminded] = model.requests.slice(-6);
+  const [begun, outlined, composing, later, reminded] = model.requests.slice(-5);
   expect(begun!.system).not.toContain('当前阶段');
   expect(outlined!.system).toContain('当前阶段：蓝图');
   expect(composing!.system).toContain('当前阶段：作曲');
@@ -123,6 +123,7 @@ it('works through the stages of a song, and goes on when the engine dies in mid-
   expect(later!.last).toMatch(/紧凑 L0.*贝斯/s);
   expect(reminded!.last).toContain('【宿主】');
   expect(await panel.getByText('【宿主】').count()).toBe(0);
+  expect(await panel.getByText('Enough?', { exact: true }).count()).toBe(1);
 
   model.reply(
     () => {

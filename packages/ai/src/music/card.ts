@@ -1,4 +1,5 @@
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
+import { BRIEF_FIELDS } from '@lumivane/core/music';
 
 type Args = Record<string, unknown>;
 
@@ -59,6 +60,16 @@ const STAGE_ACTIONS = new Map<unknown, () => string>([
   ['set_brief', () => tx('写下制作方案')],
   ['set_reference_goals', () => tx('定下参考目标')],
 ]);
+
+/** The fields of a production brief by their names. */
+function briefLines(brief: unknown): string[] {
+  const lang = getLang() === 'zh' ? 'zh' : 'en';
+  const describer = new Describer({}, [], {});
+  return BRIEF_FIELDS.flatMap(({ path, name }) => {
+    const value = path.split('.').reduce((inner, part) => (isRecord(inner) ? inner[part] : undefined), brief);
+    return value === undefined ? [] : [`${name[lang]}: ${describer.value('', value)}`];
+  });
+}
 
 const commandsOf = ({ commands }: Args): Args[] => (Array.isArray(commands) ? commands.filter(isRecord) : []);
 const commandName = (cmd: unknown) => COMMANDS.get(String(cmd))?.() ?? nameText(String(cmd));
@@ -155,8 +166,11 @@ export function musicCard(
   const song = names.song ? [tx('歌曲：{name}', { name: nameText(names.song) })] : [];
   const action = STAGE_ACTIONS.get(args.action)?.();
   if (action) {
-    const { action: _, ...rest } = args;
-    return { title: `${label} · ${action}`, detail: [...song, ...describer.lines(rest)].join('\n') };
+    const { action: _, brief, ...rest } = args;
+    return {
+      title: `${label} · ${action}`,
+      detail: [...song, ...briefLines(brief), ...describer.lines(rest)].join('\n'),
+    };
   }
   return { title: all ? `${label} · ${all}` : label, detail: [...song, ...describer.lines(args)].join('\n') };
 }

@@ -16,6 +16,8 @@ interface Turn {
   stage: StageName;
   /** Changes with all that an agent gets done. */
   trace: string;
+  /** The last reminder came at this state. A question to the user needs no second one. */
+  remindedAt?: string | undefined;
 }
 
 const turnIdOf = (roundId: string) => roundId.slice(0, roundId.lastIndexOf('-'));
@@ -33,7 +35,7 @@ export function createRounds(production: Production, lang: () => keyof Texts) {
     const id = turnIdOf(roundId);
     const goesOn = !reset && known?.id === id;
     const turn: Turn = {
-      ...{ id, stage, trace },
+      ...{ id, stage, trace, remindedAt: goesOn ? known.remindedAt : undefined },
       takesPart: (goesOn && known.takesPart) || stageCalls.some(({ action }) => TAKES_PART.includes(action)),
       rounds: goesOn && known.stage === stage && known.trace === trace ? known.rounds + 1 : 1,
     };
@@ -49,7 +51,8 @@ export function createRounds(production: Production, lang: () => keyof Texts) {
           : `“${en}” has seen ${MOST_ROUNDS} rounds without progress`;
       return { ok: true, decision: { decision: 'stop', reason } };
     }
-    if (calls.length > 0) return { ok: true, decision: { decision: 'continue' } };
+    if (calls.length > 0 || turn.remindedAt === trace) return { ok: true, decision: { decision: 'continue' } };
+    turn.remindedAt = trace;
     const open = missing(song, production, lang());
     const text =
       lang() === 'zh'

@@ -143,7 +143,8 @@ it('reminds an agent of a stage only when it takes part in the stages', async ()
     decision: { decision: 'nudge' },
     note: { text: expect.stringContaining('no tracks') },
   });
-  for (let n = 0; n < 11; n++) await end('b', [['tessik_get_ir_view']]);
+  expect(await end('b', [])).toMatchObject({ decision: { decision: 'continue' } });
+  for (let n = 0; n < 10; n++) await end('b', [['tessik_get_ir_view']]);
   expect(await end('b', [['tessik_get_ir_view']])).toMatchObject({ decision: { decision: 'stop' } });
   await tool('tessik_edit', { commands: tracks });
   expect(await end('b', [['tessik_edit']])).toMatchObject({ decision: { decision: 'continue' } });

@@ -1,8 +1,9 @@
 import type { AgentTool, AgentTurnContext, AgentTurnDecision } from '@earendil-works/pi-agent-core';
 import { hearsAudio } from '@lumivane/ai/hearing';
-import { isInterrupted, type Message, userMessage } from '@lumivane/ai/messages';
+import { isInterrupted, type Message, textOf, userMessage } from '@lumivane/ai/messages';
 import { createMusicHarness, type MusicHarness } from '@lumivane/ai/music';
 import type { Loop } from '@lumivane/ai/turn';
+import type { AgentEvent } from '@lumivane/core/channels';
 import { getLang } from '@lumivane/core/i18n';
 import type { EngineClient } from '@lumivane/tessik-client/client';
 import { alog, configs } from '../../guard/index.ts';
@@ -88,7 +89,7 @@ export async function stageTools(sid: string, tools: AgentTool[]): Promise<Agent
 }
 
 /** How the stages of a song steer a conversation's loop. All of it does nothing in a conversation without a song. */
-export const musicSteering = (sid: string, loopOf: () => Loop) => ({
+export const musicSteering = (sid: string, loopOf: () => Loop, emit: (event: AgentEvent) => void) => ({
   async nextTools(present: readonly AgentTool[]): Promise<AgentTool[] | undefined> {
     const entry = entryOf(sid);
     if (!entry || entry.tools.length === 0) return undefined;
@@ -120,6 +121,8 @@ export const musicSteering = (sid: string, loopOf: () => Loop) => ({
       alog(sid, 'music-round-stop', stop);
       return { action };
     }
+    // The next reply stands in the same answer.
+    if (toolResults.length === 0 && textOf(message)) emit({ type: 'delta', text: '\n\n' });
     if (nudge) loopOf().agent.steer(userMessage(nudge, [], { nudge: 'round' }));
     return { action };
   },

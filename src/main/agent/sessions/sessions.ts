@@ -39,7 +39,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     session.turn.emit(shown ? { ...event, name: shown.name, args: isRecord(shown.args) ? shown.args : {} } : event);
     if (event.type === 'injected') interjected(sid, event.id);
   }
-  const { finishTurn, ...steering } = musicSteering(sid, () => loop);
+  const { finishTurn, ...steering } = musicSteering(sid, () => loop, emit);
   const loop: Loop = createLoop(setup, {
     sid,
     ...steering,
