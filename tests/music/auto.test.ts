@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { gate, type ModelRequest, type Reply, startFakeModel } from '../harness/fake-model.ts';
-import { startMusic } from '../harness/index.ts';
+import { musicEngineOf, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 
@@ -92,4 +92,56 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
   expect(model.requests.map(clipsIn).filter((count) => count > 0)).toEqual([2]);
   const chats = join(app.sandbox.library, '.vibe/.ai/chats');
   expect(readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8').includes('UklGR'))).toEqual([false]);
+}, 180_000);
+
+it('keeps to the user’s rules, and loses nothing when the engine or the application ends in the middle', async () => {
+  let hold = gate();
+  let asked = gate();
+  const model = await startFakeModel((request) => {
+    asked.open();
+    return { after: hold, text: 'Working.', tools: WORK[stageOf(request) - 1] };
+  });
+  onTestFinished(model.close);
+  let app = await startMusic({ env: model.env });
+  let { page } = app;
+  const panel = () => page.locator('.mu-chat');
+  const button = (name: string) => panel().getByRole('button', { name, exact: true });
+
+  await page.keyboard.press('Control+Shift+Backslash');
+  await button('全自动').click();
+  await panel().locator('textarea').fill('一首关于雨的歌');
+  await panel().locator('textarea').press('Enter');
+  await asked;
+  // A level that is chosen meanwhile holds for what the model then wants to do.
+  await panel().getByRole('button', { name: /^权限/ }).click();
+  await page.getByRole('menuitemradio', { name: /计划/ }).click();
+  hold.open();
+  await panel().getByText('权限是「计划」时只看不改').waitFor(soon);
+  expect(await page.locator('.mu-main').getByText('a', { exact: true }).count()).toBe(0);
+  await panel().getByRole('button', { name: /^权限/ }).click();
+  await page.getByRole('menuitemradio', { name: /手动/ }).click();
+
+  [hold, asked] = [gate(), gate()];
+  await button('同意放行，接着自动').click();
+  await asked;
+  process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
+  await page.waitForTimeout(1000);
+  hold.open();
+  await panel().getByText('音乐引擎中途重新启动了').waitFor(soon);
+
+  // What was allowed right before the engine died may be lost with it.
+  const resume = () => panel().getByRole('button', { name: /接着自动$/ });
+  [hold, asked] = [gate(), gate()];
+  await resume().click();
+  await asked;
+  await page.waitForTimeout(1500);
+  app = await app.restart();
+  ({ page } = app);
+  await page.getByRole('button', { name: '音乐', exact: true }).click();
+  await panel().getByText('一首关于雨的歌').last().waitFor(soon);
+  await button('全自动').click();
+  await panel().getByText('停在「蓝图」', { exact: true }).waitFor(soon);
+  await resume().click();
+  await panel().getByText('1/8').waitFor(soon);
+  await app.quit();
 }, 180_000);

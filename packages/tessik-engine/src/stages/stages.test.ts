@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -230,3 +230,38 @@ it('leads a model through all eight stages, and never passes one without the use
 
 const begun = ({ effects }: AutoStep): string[] =>
   effects.flatMap((effect) => (effect.type === 'event' ? [String(effect.fields.stage)] : []));
+
+it('holds the model to the files of the song in full auto, where nobody else looks', async () => {
+  const { project, call, stage, stop } = await start();
+  const secret = await mkdtemp(join(tmpdir(), 'elsewhere-'));
+  await writeFile(join(secret, 'mine.wav'), 'mine');
+  await symlink(join(secret, 'mine.wav'), join(folder, 'link.wav'));
+  await symlink(secret, join(folder, 'out'));
+  const song = join(folder, 'Rain.tessik.json');
+  const { runId } = await call<{ runId: string }>('agent.harnessRunOpen', {
+    ...{ project, mode: 'unattended', utterance: 'Rain' },
+  });
+  const sound = (path: string) => ({ commands: [{ cmd: 'addAudioClip', trackId: 'a', startTick: 0, path }] });
+  const calls: Calls = [
+    ['tessik_analyze_audio', { audioPath: '/etc/passwd' }],
+    ['tessik_analyze_audio', { audioPath: 'link.wav' }],
+    ['tessik_edit', sound('link.wav')],
+    ['tessik_edit', sound('../elsewhere.wav')],
+    ['tessik_export_master', { preset: 'wav', outDir: 'out' }],
+    ['tessik_audio_tool', { tool: 'change_pitch', inputs: ['a.wav'], out: song, semitones: 1 }],
+    ['tessik_stage', { action: 'set_policy', unattendedStall: true }],
+    ['tessik_stage', { action: 'take_over', stage: 'mastering' }],
+    ['tessik_library', { op: 'confirmRequest', acceptedTerms: true }],
+  ];
+  const toolCalls = calls.map(([name, args], index) => ({ id: String(index), name, args }));
+  const { effects } = await call<AutoStep>('agent.harnessFeed', {
+    ...{ project, runId, reply: { text: '', toolCalls }, message: { role: 'model', tool_calls: toolCalls } },
+  });
+  const codes = effects.flatMap((effect) => (effect.type === 'call' ? [(effect.reply as { code?: string }).code] : []));
+  const [path, unknown] = ['path.refused', 'bad_request'];
+  expect(codes).toEqual([...Array(6).fill(path), unknown, unknown, 'flow.user_only']);
+  expect(await stage({ action: 'status' })).toMatchObject({ stage: 'blueprint', policy: { unattendedStall: false } });
+  expect(await readdir(secret)).toEqual(['mine.wav']);
+  await stop();
+  await rm(secret, { recursive: true });
+});

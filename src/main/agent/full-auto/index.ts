@@ -45,12 +45,15 @@ export function stopAuto(sid: string, reason: Reason = 'stop'): void {
 }
 
 let endsAtQuit = false;
+/** The music engine is ending too, and must not be started anew for a run's last words. */
+let isQuitting = false;
 
 function endAtQuit(): void {
   if (endsAtQuit) return;
   endsAtQuit = true;
   // Not earlier: a quit that is held back must leave the run alone.
   onApp('willQuit', (waitFor) => {
+    isQuitting = true;
     for (const run of runs.values()) run.stop('stop');
     waitFor(Promise.all([...runs.values()].map(({ ended }) => ended)));
   });
@@ -73,7 +76,7 @@ async function drive(turn: Turn, request: Prompt, project: MusicProject, model: 
   const hears = () => configs.get(sid)?.audio !== false && hearsAudio(model);
   alog(sid, 'auto-start', `${model.provider}/${model.id}`, hears() ? 'audio' : 'no-audio');
   const setting = guardSetting();
-  const engine = driverOf(project);
+  const engine = driverOf(project, () => isQuitting);
   const ask = createGenerate({
     model,
     effort: effortFor('agent', model, configs.get(sid)?.effort),

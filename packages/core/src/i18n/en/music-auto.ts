@@ -6,7 +6,7 @@ export default {
   '让模型试听：每次听诊以后，把两段短音频发给模型的提供方':
     'Let the model listen: after each check of the mix, two short clips go to the model’s provider',
   接着自动: 'Resume Full auto',
-  '同意放行，接着自动': 'Allow that and resume',
+  '同意放行，接着自动': 'Let it move on, and resume',
   '接着做要你同意：有检查一直过不去时，直接进下一阶段，不停下来等你':
     'To go on it needs your consent: where a check keeps failing, it moves to the next stage and doesn’t wait for you',
   卡住时替我放行: 'When stuck, move on for me',
@@ -15,6 +15,7 @@ export default {
   接手: 'Take over',
   '全自动停下，之后由你说一句、它做一步': 'Full auto stops, and from then on it does what you say, step by step',
   '正在开始…': 'Starting…',
+  '在音乐模式里打开这首歌，就看得到它做到了哪里': 'Open this song in Music mode to see how far it is',
   '{n} 次请求': '{n} requests',
   '停在「{stage}」': 'Stopped at “{stage}”',
   '说一句要什么歌，它从蓝图一直做到母带，中途不再问你。随时可以停下或接手':

@@ -5,8 +5,9 @@ import { useEffect, useState } from 'react';
 import { sendTurn, setChatOptions, useSession } from '../../agents/chat/index.ts';
 import type { ChatViewProps } from '../../agents/chat-places/index.ts';
 import { fmtDuration, useSeconds } from '../../agents/thread/index.ts';
-import { reportMusicError, useMissingCapability } from '../session/index.ts';
-import { setUnattendedStall, stageName, useStages } from './stages.ts';
+import { reportMusicError, useMissingCapability, useMusicSession } from '../session/index.ts';
+import { useProducePanel } from '../state/index.ts';
+import { askStatus, setUnattendedStall, stageName } from './stages.ts';
 
 /** So long a run may take to begin with its stages once it has been started. */
 const BEGINNING_MS = 20_000;
@@ -24,13 +25,13 @@ function Steps({ done, at, total }: { done: number; at: number; total: number })
   );
 }
 
-function Consent({ song, status, refresh }: { song: string; status: StageStatus | null; refresh: () => void }) {
+function Consent({ song, status }: { song: string; status: StageStatus | null }) {
   const [wish, setWish] = useState(wishes.get(song) ?? false);
   const given = status?.started ? status.policy.unattendedStall : wish;
   function choose(on: boolean): void {
     wishes.set(song, on);
     setWish(on);
-    if (status?.started) void setUnattendedStall(on).then(refresh, reportMusicError);
+    if (status?.started) void setUnattendedStall(on).catch(reportMusicError);
   }
   return (
     <label
@@ -43,7 +44,7 @@ function Consent({ song, status, refresh }: { song: string; status: StageStatus 
   );
 }
 
-const RunTime = ({ since }: { since: number }) => fmtDuration(Math.max(0, useSeconds(true) - since));
+const RunTime = ({ since }: { since: number }) => fmtDuration(Math.max(1000, useSeconds(true) - since));
 
 /** Above the composer while full auto is on: what it is at, where the song stands, and how it goes on. */
 export function AutoBar({ sessionKey }: ChatViewProps) {
@@ -55,28 +56,31 @@ export function AutoBar({ sessionKey }: ChatViewProps) {
 function Bar({ sessionKey, song }: { sessionKey: string; song: string }) {
   const running = useSession(sessionKey, (session) => session.running);
   const run = useSession(sessionKey, (session) => session.autoRun);
+  const isOpen = useMusicSession((session) => session.project?.path === song);
   const missing = useMissingCapability('stages');
   const atWork = running && run?.state === 'running' ? run : undefined;
-  const [status, refresh] = useStages(song, running, atWork?.stage, missing);
+  const known = useProducePanel((panel) => panel.orch);
+  const status = isOpen ? known : null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are the moments at which it changes
+  useEffect(() => void askStatus(), [song, running, atWork?.stage]);
 
   useEffect(() => {
     if (!atWork?.stage || atWork.resumed || !wishes.has(song)) return;
-    void setUnattendedStall(wishes.get(song)!, BEGINNING_MS).then(refresh, reportMusicError);
-  }, [atWork?.stage, atWork?.resumed, song, refresh]);
+    void setUnattendedStall(wishes.get(song)!, BEGINNING_MS).catch(reportMusicError);
+  }, [atWork?.stage, atWork?.resumed, song]);
 
   async function resume(): Promise<void> {
     wishes.set(song, true);
     // The engine lets a run go on only with this consent.
     if (!(await setUnattendedStall(true))) return reportMusicError(tx('音乐引擎没有收下这个许可，再试一次'));
-    refresh();
     await sendTurn(sessionKey, tx('接着自动'), { resume: true });
   }
 
   const total = run?.stages ?? 8;
   const stage = atWork?.stage ?? (status?.started ? (status.stage ?? undefined) : undefined);
   const at = atWork?.stageNo ?? 0;
-  const consent = <Consent key={song} song={song} status={status} refresh={refresh} />;
-  if (missing) return <div className="mu-auto">{tx('这台电脑上的音乐引擎还不支持全自动')}</div>;
+  const consent = isOpen && <Consent key={song} song={song} status={status} />;
+  if (isOpen && missing) return <div className="mu-auto">{tx('这台电脑上的音乐引擎还不支持全自动')}</div>;
   if (atWork)
     return (
       <div className="mu-auto" role="status">
@@ -101,6 +105,7 @@ function Bar({ sessionKey, song }: { sessionKey: string; song: string }) {
       </div>
     );
   if (running) return null;
+  if (!isOpen) return <div className="mu-auto">{tx('在音乐模式里打开这首歌，就看得到它做到了哪里')}</div>;
   if (status?.complete)
     return <div className="mu-auto">{tx('这首歌已经走完所有阶段。要改哪里，关掉「全自动」直接说')}</div>;
   if (!status?.started)

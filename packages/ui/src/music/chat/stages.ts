@@ -1,20 +1,15 @@
 import { getLang } from '@lumivane/core/i18n';
 import { STAGE_NAMES, type StageName, type StageStatus } from '@lumivane/core/music';
-import { useCallback, useEffect, useState } from 'react';
 import { currentProject, stageRequest } from '../session/index.ts';
+import { useProducePanel } from '../state/index.ts';
 
 export const stageName = (stage = ''): string =>
   STAGE_NAMES[stage as StageName]?.[getLang() === 'zh' ? 'zh' : 'en'] ?? stage;
 
-const askStatus = async () =>
-  ((await stageRequest({ action: 'status' }, { quiet: true })) ?? null) as StageStatus | null;
-
-/** How far the open song is. Asked anew whenever one of these changes. */
-export function useStages(...moments: unknown[]): [StageStatus | null, refresh: () => void] {
-  const [status, setStatus] = useState<StageStatus | null>(null);
-  const refresh = useCallback(() => void askStatus().then(setStatus), []);
-  useEffect(refresh, [refresh, ...moments]);
-  return [status, refresh];
+/** How far the open song is. */
+export async function askStatus(): Promise<StageStatus | null> {
+  await useProducePanel.getState().refreshStage?.();
+  return useProducePanel.getState().orch;
 }
 
 let latest = 0;
