@@ -57,7 +57,7 @@ function installBrowser() {
 
 installPackages();
 writeLists();
-if (['start', 'dev', 'test', 'bench'].includes(task)) installBrowser();
+if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) installBrowser();
 
 const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
 if (!existsSync(node) && Number.parseInt(process.versions.node, 10) < 24) {

@@ -53,7 +53,6 @@ it('makes a beat with the pointer alone, plays it after any click, and goes on w
   await page.getByLabel('工程标题').fill('节拍');
   await page.keyboard.press('Enter');
   await using next = await app.restart();
-  await next.page.getByRole('button', { name: '音乐', exact: true }).click();
   await expect.poll(() => next.page.getByLabel('工程标题').inputValue(), soon).toBe('节拍');
   await next.page.getByRole('option', { name: '鼓，1 个片段' }).waitFor();
 }, 120_000);

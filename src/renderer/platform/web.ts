@@ -2,6 +2,7 @@ import type { PickedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { Platform } from '@lumivane/ui/kit/platform';
 import { IdbFS } from './idb-fs.ts';
+import { replayMusic } from './replay-music.ts';
 
 const importable =
   '.pdf,.epub,.md,.markdown,.html,.htm,.py,.ipynb,.cpp,.cc,.cxx,.c,.h,.hpp,.hh,.hxx,.tex,audio/*,video/*';
@@ -32,13 +33,15 @@ export const webPlatform = (): Platform => ({
   currentVault: vaultName,
   chooseVault: vaultName,
   openFiles: pickFiles,
+  music: replayMusic(),
 });
 
 /** The preview dressed as the phone app, whose own calls do nothing here. */
 export function phonePreview(platform: Platform): Platform {
   const nothing = async () => {};
+  const { music: _, ...shared } = platform;
   return {
-    ...platform,
+    ...shared,
     shell: 'mobile',
     os: 'linux',
     statusBar: () => {},

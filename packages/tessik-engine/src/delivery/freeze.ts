@@ -2,9 +2,8 @@ import { mkdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { type Command, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, type Song, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, refusal, type Song, toolOf } from '../engine/index.ts';
 import { encode } from './encoder.ts';
-import { fileNameOf, inFolder } from './free-name.ts';
 import { withRendered } from './rendering.ts';
 
 /** The track's sound after its effects and before its fader, as a file in the project's folder. */

@@ -1,8 +1,7 @@
 import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
-import type { MakePart } from '../engine/index.ts';
+import { freePlace, type MakePart } from '../engine/index.ts';
 import { encode } from './encoder.ts';
-import { freePlace } from './free-name.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
@@ -12,9 +11,9 @@ import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
 
+export { fileNameOf, freeName, inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
 export { encode } from './encoder.ts';
-export { fileNameOf, freeName, inFolder } from './free-name.ts';
 export { told, withRendered } from './rendering.ts';
 
 /** Songs leave the engine here: as sound and as notes. */

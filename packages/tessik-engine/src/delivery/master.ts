@@ -9,12 +9,11 @@ import {
   type ReleaseMetadata,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Call, type Context, refusal, toolOf } from '../engine/index.ts';
+import { type Call, type Context, fileNameOf, inFolder, refusal, toolOf } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
-import { fileNameOf, inFolder } from './free-name.ts';
 import { type Rendered, told, withRendered } from './rendering.ts';
 
 const ENDINGS = { wav: '.wav', flac: '.flac', opus: '.opus' } as const;

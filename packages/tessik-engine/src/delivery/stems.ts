@@ -2,10 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
-import { fileNameOf, inFolder } from './free-name.ts';
 import { told, withRendered } from './rendering.ts';
 
 /** Tracks in their order, then buses. */

@@ -2,10 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { barStartTick, beatTicks, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, type Song, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
-import { fileNameOf, inFolder } from './free-name.ts';
 import { withRendered } from './rendering.ts';
 
 interface Marker {

@@ -28,8 +28,7 @@ export const makeDocument: MakeDocument = (context) => {
         return { path: songs.get(project).path };
       },
       'project.saveCopy': async ({ project, path }) => {
-        await songs.saveCopy(project, path);
-        return { path };
+        return { path: await songs.saveCopy(project, path) };
       },
       'project.transact': ({ project, commands, ...options }, { signal }) => {
         const song = songs.get(project);

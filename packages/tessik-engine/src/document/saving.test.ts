@@ -192,7 +192,8 @@ test('one file is one song, and a copy elsewhere still finds its sound', async (
   ]);
   await mkdir(join(folder, 'copies'));
   const copy = join(folder, 'copies', 'Copy.tessik.json');
-  await songs.saveCopy(song.id, copy);
+  expect(await songs.saveCopy(song.id, copy)).toBe(copy);
+  expect(await songs.saveCopy(song.id, copy)).toBe(join(folder, 'copies', 'Copy (2).tessik.json'));
   const { tables } = JSON.parse(await readFile(copy, 'utf8'));
   expect(tables.audioClips.a.source.path).toBe(join(folder, 'audio/a.wav'));
   await songs.shutdown();

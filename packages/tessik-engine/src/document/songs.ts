@@ -10,7 +10,7 @@ import {
   REFUSALS,
   type Tables,
 } from '@lumivane/core/music';
-import { type Context, refusal, type Songs } from '../engine/index.ts';
+import { type Context, freeName, refusal, type Songs } from '../engine/index.ts';
 import { checkAgentPaths } from './agents.ts';
 import {
   ENDING,
@@ -121,12 +121,16 @@ export class OpenSongs implements Songs {
     await this.entry(id).saving.flush();
   }
 
-  async saveCopy(id: string, path: string): Promise<void> {
-    checkName(path);
+  /** Never replaces a file: gives the path that was free. */
+  async saveCopy(id: string, wanted: string): Promise<string> {
+    checkName(wanted);
     const { song, foreign } = this.entry(id);
-    if (this.withKey(await keyOf(path))) throw refusal(REFUSALS.pathRefused, '这个工程正开着', 'This project is open');
+    if (this.withKey(await keyOf(wanted)))
+      throw refusal(REFUSALS.pathRefused, '这个工程正开着', 'This project is open');
+    const path = await freeName(wanted, ENDING);
     const tables = dirname(path) === song.folder ? song.tables : withPathsFrom(song.tables, song.folder, dirname(path));
     await this.write(path, writeProject(tables, foreign));
+    return path;
   }
 
   async shutdown(): Promise<void> {

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import type { Asset, ProjectSnapshot } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { readPack } from './packs.ts';
+import { settingOf } from './phrase.ts';
 
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {
@@ -44,4 +46,18 @@ test('a drum kit names its keys', async () => {
   expect(await music.call('instrument.noteNames', { track: 'flute' })).toMatchObject({
     names: { 36: 'Bass drum 1', 38: 'Snare 1', 42: 'Closed hi-hat' },
   });
+});
+
+test('finds a kit in a folder that is called like its pack, and a sound that is the whole pack', async () => {
+  const folder = join(music.folder, 'Drums');
+  const kit = join(folder, 'Drums');
+  await mkdir(kit, { recursive: true });
+  for (const name of ['kick', 'snare', 'hat', 'tom']) await writeFile(join(kit, `${name}.wav`), '');
+  const pad = join(music.folder, 'Pad.sfz');
+  await writeFile(pad, '<region> sample=pad.wav');
+  const places = [folder, kit, pad].map(async (root) => {
+    const pack = await readPack('pack', 'Pack', root, true);
+    return pack.instruments.map((one) => settingOf(pack, one).asset?.path);
+  });
+  expect(await Promise.all(places)).toEqual([[kit], [kit], [pad]]);
 });

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { buildBarMap, type InstrumentSetting, PROJECT_ROW, type Tables } from '@lumivane/core/music';
 import { encode, told, withRendered } from '../delivery/index.ts';
 import type { Call, Context } from '../engine/index.ts';
@@ -28,7 +28,9 @@ export function settingOf({ path }: Pack, one: Instrument): InstrumentSetting {
   const numbers = one.gmProgram === null ? {} : { program: one.gmProgram, bank: one.bank ?? 0 };
   if (one.path === undefined || path === null) return { engine: 'synth', ...numbers };
   const engine = one.type === 'drums' ? 'one_shot' : one.type;
-  const file = one.path === '.' ? path : path.endsWith(one.path) ? path : join(path, one.path);
+  // A pack may be one file; a kit is always a folder, perhaps in one of the same name.
+  const isWhole = one.path === '.' || (one.type !== 'drums' && basename(path) === one.path);
+  const file = isWhole ? path : join(path, one.path);
   return { engine, ...numbers, asset: { path: file } };
 }
 

@@ -22,3 +22,6 @@ import './voices/parts.ts';
 
 export { MusicScreen } from './mode/index.ts';
 export { musicContextText } from './session/index.ts';
+
+/** An instrument library in the page, for the preview in a plain browser. */
+export const loadLibraryFixture = () => import('./instruments/preview/host.ts');

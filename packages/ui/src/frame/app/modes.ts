@@ -44,9 +44,20 @@ const lastMode = preference<string>('last-mode', 'reading');
 
 /** Returns to the mode of the last visit, and remembers it from now on. Gives the function that ends this. */
 export function resumeMode(platform: Platform): () => void {
-  const last = availableModes({ ...useAppStore.getState(), platform }).find(({ id }) => id === lastMode.get());
+  const find = (app: AppState) => availableModes(app).find(({ id }) => id === lastMode.get());
+  const last = find({ ...useAppStore.getState(), platform });
   if (last) useAppStore.setState({ mode: last.id });
-  return useAppStore.subscribe((now, before) => now.mode !== before.mode && lastMode.set(now.mode));
+  let waits = !last;
+  return useAppStore.subscribe((now, before) => {
+    if (now.mode !== before.mode) {
+      waits = false;
+      lastMode.set(now.mode);
+    } else if (waits && find(now)) {
+      waits = false;
+      // Some modes are offered a moment later, when the main process has told of them.
+      if (!navigator.userActivation?.hasBeenActive) switchMode(lastMode.get() as AppMode);
+    }
+  });
 }
 
 /** Switches the window's mode; the mode that shows already returns to its overview. */

@@ -1,7 +1,7 @@
-import { type Command, REFUSALS } from '@lumivane/core/music';
+import { type Command, REFUSALS, type RowName } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
-import { currentProject, isMusicReadOnly } from '../session/index.ts';
+import { currentProject, mayEditProject } from '../session/index.ts';
 import { EDIT_CONFLICT, type EditRequest, type EditTransport, rejectionOf } from './commit-queue.ts';
 import { editErrorText } from './error-text.ts';
 
@@ -43,7 +43,7 @@ export async function commitGuardedEdit(
   guard?: () => unknown,
 ): Promise<boolean> {
   const project = currentProject();
-  if (!project || isMusicReadOnly()) return false;
+  if (!project || !mayEditProject()) return false;
   const before = JSON.stringify(guard?.());
   for (let first = true; ; first = false) {
     const { version } = project;
@@ -64,14 +64,19 @@ export async function commitGuardedEdit(
   }
 }
 
+export interface Edited {
+  version: number;
+  created: RowName[];
+}
+
 /** One labelled edit of the open project. Gives its version, once the page shows it, or false after a refusal that was shown. */
-export async function commitEdit(commands: Command[], label: string): Promise<{ version: number } | false> {
+export async function commitEdit(commands: Command[], label: string): Promise<Edited | false> {
   const project = currentProject();
-  if (!project || isMusicReadOnly() || commands.length === 0) return false;
+  if (!project || commands.length === 0 || !mayEditProject()) return false;
   try {
     const { commit, version } = await project.transact(commands, { actor: 'human', label });
     if (commit) await project.whenVersion(commit.version).catch(() => {});
-    return { version: commit?.version ?? version };
+    return { version: commit?.version ?? version, created: commit?.outputs.flatMap((output) => output.created) ?? [] };
   } catch (error) {
     const { code, message } = rejectionOf(error);
     refused(code, message);

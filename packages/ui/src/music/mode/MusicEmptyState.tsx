@@ -40,6 +40,7 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
   return (
     <div className="mu-body mu-empty">
       <AudioLines size={44} strokeWidth={1.2} aria-hidden />
+      {readOnly && <p>{tx('这里没有音乐引擎。打开录好的示例，可以播放和查看。')}</p>}
       {!readOnly && (
         <div className="mu-empty-actions">
           <button type="button" className="btn p" onClick={() => void createMusicProject(tx('未命名工程'))}>

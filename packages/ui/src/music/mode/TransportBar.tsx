@@ -3,6 +3,7 @@ import { barAt, bpmAt, buildBarMap, meterAt, PROJECT_ROW, type ProjectRow, tempo
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import {
   Ellipsis,
+  Eye,
   LoaderCircle,
   Metronome,
   PanelBottom,
@@ -23,6 +24,7 @@ import { useRow } from '../mirror/index.ts';
 import { libraryPages, projectMenu, sidePanels, transportParts } from '../places/index.ts';
 import {
   canEditProject,
+  isMusicReadOnly,
   renameProject,
   reportMusicError,
   seekToTick,
@@ -90,7 +92,7 @@ function usePlaying(project: ProjectClient): boolean {
   return playing;
 }
 
-function Title({ title }: { title: string }) {
+function Title({ title, readOnly }: { title: string; readOnly: boolean }) {
   const [text, setText] = useState(title);
   useEffect(() => setText(title), [title]);
   return (
@@ -99,6 +101,7 @@ function Title({ title }: { title: string }) {
       aria-label={tx('工程标题')}
       value={text}
       maxLength={80}
+      readOnly={readOnly}
       onChange={(event) => setText(event.target.value)}
       onBlur={() => (text.trim() ? void renameProject(text) : setText(title))}
       onKeyDown={(event) => {
@@ -168,6 +171,7 @@ export function TransportBar({ project }: { project: ProjectClient }) {
   const pending = useMusicSession((session) => session.playPending);
   const silent = useMusicSession((session) => session.silent);
   const nullAudio = useMusicSession((session) => session.status?.nullAudio === true);
+  const readOnly = useMusicSession(isMusicReadOnly);
   const { loop, loopOn, metronome } = useArrangeView();
   const panels = usePanels((layout) => layout.panels);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
@@ -193,7 +197,7 @@ export function TransportBar({ project }: { project: ProjectClient }) {
       >
         <Ellipsis size={17} aria-hidden />
       </IconButton>
-      <Title title={row.metadata.title} />
+      <Title title={row.metadata.title} readOnly={readOnly} />
       <span className="mu-panel-gap" />
       <IconButton label={tx('回到开头')} onClick={() => void seekToTick(0)}>
         <SkipBack size={16} aria-hidden />
@@ -223,7 +227,13 @@ export function TransportBar({ project }: { project: ProjectClient }) {
       </IconButton>
       <Position project={project} row={row} />
       <SongLength project={project} bars={row.timelineMap.totalBars} />
-      {(silent !== null || nullAudio) && (
+      {readOnly && (
+        <span className="mu-silent" title={tx('录好的示例没有声音，也不能修改')} role="status">
+          <Eye size={15} aria-hidden />
+          {tx('只读示例')}
+        </span>
+      )}
+      {!readOnly && (silent !== null || nullAudio) && (
         <span className="mu-silent" title={silent ?? tx('引擎没有用声音设备')} role="status">
           <VolumeX size={15} aria-hidden />
           {tx('没有声音输出')}

@@ -23,7 +23,7 @@ import {
 } from '../canvas/index.ts';
 import { IssueIndex } from '../edits/index.ts';
 import { EDITOR_RULER, paintRuler } from '../ruler/index.ts';
-import { canEditProject } from '../session/index.ts';
+import { canEditProject, mayEditProject } from '../session/index.ts';
 import {
   clamp,
   type Roll,
@@ -546,6 +546,7 @@ export class PianoRollController implements Roll {
     const { gesture, select, refused } = area === 'notes' ? startInNotes(ctx, pointer) : startInVelocity(ctx, pointer);
     if (select) this.select(select);
     if (refused) toast(refused === 'noClip' ? tx('先在轨道上画一个片段') : tx('先把这个片段实体化'));
+    if (!gesture && !select && !refused) mayEditProject();
     if (!gesture) return;
     this.#drag = gesture;
     this.#area = area;

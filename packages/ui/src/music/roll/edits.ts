@@ -1,6 +1,7 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { CommitQueue, type EditRejection, editErrorText, projectTransport } from '../edits/index.ts';
+import { mayEditProject } from '../session/index.ts';
 import { usePianoRoll } from '../state/index.ts';
 import { indicesOf } from './columns.ts';
 import type { PianoRollController } from './controller.ts';
@@ -97,7 +98,7 @@ export class RollEdits {
 
   deleteSel({ cut = false } = {}): void {
     const ids = this.#roll.selected();
-    if (ids.length > 0 && this.#roll.canEdit()) void this.commit({ kind: 'delete', ids, cut });
+    if (ids.length > 0 && mayEditProject() && this.#roll.canEdit()) void this.commit({ kind: 'delete', ids, cut });
   }
 
   quantize(): void {
@@ -108,7 +109,7 @@ export class RollEdits {
 
   nudgeBy(semitones: number, steps: number): void {
     const [first] = this.#roll.sel.indices(this.#roll.cols);
-    if (first === undefined || !this.#roll.canEdit()) return;
+    if (first === undefined || !mayEditProject() || !this.#roll.canEdit()) return;
     this.#nudge.pitch += semitones;
     this.#nudge.ticks += steps * this.#roll.stepTicks(this.#roll.cols.tick[first]);
     if (!this.#nudge.flying) void this.flushNudge();

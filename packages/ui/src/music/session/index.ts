@@ -19,6 +19,7 @@ export {
   currentProject,
   isMusicReadOnly,
   type MusicSession,
+  mayEditProject,
   reportMusicError,
   useMusicSession,
 } from './store.ts';

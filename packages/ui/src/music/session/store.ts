@@ -1,4 +1,5 @@
 import type { MusicProjectEntry, MusicStatus } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
@@ -38,9 +39,24 @@ export const isMusicReadOnly = (): boolean => useMusicSession.getState().status?
 
 export const canEditProject = (): boolean => currentProject() !== null && !isMusicReadOnly();
 
+/** Asked when the user begins an edit: where a recording can't be changed, it says so. */
+export function mayEditProject(): boolean {
+  if (isMusicReadOnly()) useAppStore.getState().showToast(readOnlyText());
+  return canEditProject();
+}
+
 /** Whether engine tools can run now; not while the engine starts anew. */
 export const canRunMusicTools = (): boolean => canEditProject() && useMusicSession.getState().conn === 'ready';
 
-export function reportMusicError(error: unknown): void {
-  useAppStore.getState().showToast(cleanErrorText(error));
-}
+const readOnlyText = () => tx('这是录好的示例，能播放和查看，不能修改');
+
+/** What a recorded session refuses, in the interface's language. */
+const REPLAY_TEXTS: Record<string, () => string> = {
+  'fixture.read_only': readOnlyText,
+  'fixture.unsupported': () => tx('录这个示例时没有做过这一步'),
+};
+
+export const musicErrorText = (error: unknown): string =>
+  REPLAY_TEXTS[(error as { code?: string } | null)?.code ?? '']?.() ?? cleanErrorText(error);
+
+export const reportMusicError = (error: unknown): void => useAppStore.getState().showToast(musicErrorText(error));

@@ -1,5 +1,5 @@
 import { type Issue, TessikError } from '@lumivane/core/music';
-import { canRunMusicTools, currentProject, reportMusicError } from './store.ts';
+import { currentProject, musicErrorText, reportMusicError, useMusicSession } from './store.ts';
 
 export interface ToolOptions {
   /** Shows no failure. */
@@ -20,12 +20,13 @@ export async function tryProjectTool<T = Record<string, unknown>>(
   { signal, onProgress }: ToolOptions = {},
 ): Promise<ToolAnswer<T> | undefined> {
   const project = currentProject();
-  if (!project || !canRunMusicTools()) return undefined;
+  // A recorded session answers what it knows, and refuses edits itself.
+  if (!project || useMusicSession.getState().conn !== 'ready') return undefined;
   try {
     return { ok: true, r: (await project.tool(name, args, { actor: 'human', signal, onProgress })) as T };
   } catch (error) {
-    const { code, message, issues } = error instanceof TessikError ? error : new TessikError('error', String(error));
-    return { ok: false, code, message, issues };
+    const { code, issues } = error instanceof TessikError ? error : new TessikError('error', '');
+    return { ok: false, code, message: musicErrorText(error), issues };
   }
 }
 

@@ -89,6 +89,7 @@ export const familyOf = (instrument: InstrumentSetting | undefined): SoundFamily
 export function instrumentText(instrument: InstrumentSetting | undefined): string {
   if (!instrument) return tx('没有乐器');
   const { preset, asset } = instrument;
+  if (instrument.engine === 'sampler') return tx('采样器');
   const file = asset?.path.replace(/^.*[/\\]/, '').replace(/\.[^.]+$/, '');
   if (preset ?? file) return preset ?? file ?? '';
   return familyOf(instrument)?.label() ?? tx('内置音色');

@@ -83,17 +83,19 @@ test('notes and sound that are repeated together keep their distance', async () 
   const { select, notes, sounds } = await openSong();
   select('notes', 'sound');
   repeatSelection();
+  repeatSelection();
   await vi.waitFor(() =>
     expect(notes()).toEqual([
       [3, 4],
       [5, 6],
+      [7, 8],
     ]),
   );
-  expect(sounds()).toEqual([3, 5]);
+  expect(sounds()).toEqual([3, 5, 7]);
 
   select('sound');
   repeatSelection();
-  await vi.waitFor(() => expect(sounds()).toEqual([3, 3 + 5 / 4, 5]));
+  await vi.waitFor(() => expect(sounds()).toEqual([3, 3 + 5 / 4, 5, 7]));
 });
 
 test('repeats nothing onto other clips', async () => {

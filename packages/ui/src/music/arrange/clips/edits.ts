@@ -3,13 +3,13 @@ import { tx } from '@lumivane/core/i18n';
 import { type AudioClipRow, barStartTick, type ClipRow, type Command } from '@lumivane/core/music';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { canEditProject } from '../../session/index.ts';
+import { mayEditProject } from '../../session/index.ts';
 import { useArrangeView } from '../../state/index.ts';
 import { type BarRange, overlaps } from './ranges.ts';
 import { clipsOf, type Editing, editing, soundEnd } from './selection.ts';
 
 const toast = (text: string) => useAppStore.getState().showToast(text);
-const ready = (): Editing | null => (canEditProject() ? editing() : null);
+const ready = (): Editing | null => (mayEditProject() ? editing() : null);
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);
 const least = (values: readonly number[]) => values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY);
 const most = (values: readonly number[]) => values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY);
@@ -23,13 +23,13 @@ export interface MoveRequest {
   copy: boolean;
 }
 
-/** Audio clips move by one shift: the earliest of them stops all at the song's start. */
+/** Audio clips move by one shift: the earliest of them stops all at the song's start. Gives the ids of copies. */
 export async function moveSelectedClips(
   selection: Iterable<string>,
   { deltaBars, dTicks, toTrackId, copy }: MoveRequest,
-): Promise<void> {
+): Promise<string[]> {
   const song = ready();
-  if (!song) return;
+  if (!song) return [];
   const { midi, audio } = clipsOf(song.mirror, selection);
   const target = toTrackId === undefined ? {} : { toTrackId };
   const commands: Command[] = [];
@@ -47,9 +47,11 @@ export async function moveSelectedClips(
           ...(toTrackId !== undefined && { trackId: toTrackId }),
         });
   }
-  if (commands.length === 0) return;
+  if (commands.length === 0) return [];
   const done = await commitEdit(commands, copy ? tx('复制片段') : tx('移动片段'));
-  if (done && toTrackId !== undefined) useArrangeView.setState({ selTrack: toTrackId });
+  if (!done) return [];
+  if (toTrackId !== undefined) useArrangeView.setState({ selTrack: toTrackId });
+  return idsOf(done.created.filter(({ table }) => table === 'clips' || table === 'audioClips'));
 }
 
 /** The bar line within a clip that is nearest to a tick. */
@@ -161,13 +163,26 @@ export function wouldOverlap(
   );
 }
 
-/** Copies the selection right behind itself. Notes and sound keep their distance: both move by whole bars. */
+let repeating: Promise<unknown> | null = null;
+
+/** Copies the selection right behind itself, and selects the copies: the next time goes on after them. */
 export function repeatSelection(): boolean {
+  const repeat = repeating ? repeating.then(repeatOnce) : repeatOnce();
+  if (!repeat) return false;
+  repeating = repeat;
+  void repeat.then(() => {
+    if (repeating === repeat) repeating = null;
+  });
+  return true;
+}
+
+/** Notes and sound keep their distance: both move by whole bars. */
+function repeatOnce(): Promise<void> | null {
   const song = ready();
-  if (!song) return false;
+  if (!song) return null;
   const selected = useArrangeView.getState().selClips;
   const { midi, audio } = clipsOf(song.mirror, selected);
-  if (midi.length === 0 && audio.length === 0) return false;
+  if (midi.length === 0 && audio.length === 0) return null;
   const first = least(audio.map((clip) => clip.startTick));
   const end = most(audio.map((clip) => soundEnd(song, clip)));
   let deltaBars = 0;
@@ -184,16 +199,17 @@ export function repeatSelection(): boolean {
     }
     if (wouldOverlap(song, midi, deltaBars, { copy: true })) {
       toast(tx('后面放不下，会压到别的片段'));
-      return false;
+      return null;
     }
   }
-  void moveSelectedClips(selected, { deltaBars, dTicks, copy: true });
-  return true;
+  return moveSelectedClips(selected, { deltaBars, dTicks, copy: true }).then((copies) => {
+    if (copies.length > 0) useArrangeView.setState({ selClips: new Set(copies) });
+  });
 }
 
 /** Makes an empty clip and selects it. */
 export async function newClip(trackId: string, { startBar, endBar }: BarRange): Promise<void> {
-  if (!canEditProject()) return;
+  if (!mayEditProject()) return;
   const clipId = newId();
   const done = await commitEdit([{ cmd: 'writeBarClip', trackId, startBar, endBar, clipId }], tx('新建片段'));
   if (done) useArrangeView.setState({ selTrack: trackId, selClips: new Set([clipId]) });
@@ -215,7 +231,7 @@ export function mergeable(selection: Iterable<string>): ClipRow[] | null {
 }
 
 export function mergeSelected(): boolean {
-  const clips = canEditProject() ? mergeable(useArrangeView.getState().selClips) : null;
+  const clips = mayEditProject() ? mergeable(useArrangeView.getState().selClips) : null;
   if (!clips) return false;
   useArrangeView.setState({ selClips: new Set([clips[0].id]) });
   void commitEdit([{ cmd: 'mergeClips', clipIds: idsOf(clips) }], tx('合并片段'));

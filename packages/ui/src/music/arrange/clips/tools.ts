@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type BarMap, barStartTick, type ClipRow, snapTick } from '@lumivane/core/music';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { createEdgeScroller, type EdgeScroller } from '../../canvas/index.ts';
-import { canEditProject, currentProject } from '../../session/index.ts';
+import { canEditProject, currentProject, mayEditProject } from '../../session/index.ts';
 import { DRAG_START, isFolderTab, rowAndLaneAt, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { barOf, type PlacedClip } from '../lanes/model.ts';
 import { type Ghost, type Scene, tickAtX } from '../lanes/scene.ts';
@@ -58,10 +58,9 @@ export class ClipToolHandler {
 
   /** True when the press was for one of the tools. */
   down(event: PointerEvent, hit: Hit | null): boolean {
-    if (!canEditProject()) return false;
     const { tool } = useArrangeTools.getState();
     const clipId = hit?.clipId ?? null;
-    if (tool === 'pointer') return false;
+    if (tool === 'pointer' || !mayEditProject()) return false;
     if (tool === 'eraser') {
       this.erase(event, hit);
       return true;
@@ -76,7 +75,7 @@ export class ClipToolHandler {
 
   /** With the pointer tool, once the press has selected what it hit. */
   afterSelect(event: PointerEvent, hit: Hit | null): void {
-    if (!hit || event.button !== 0 || !canEditProject() || useArrangeTools.getState().tool !== 'pointer') return;
+    if (!hit || event.button !== 0 || useArrangeTools.getState().tool !== 'pointer') return;
     if (hit.clipId !== null) {
       if (useArrangeView.getState().selClips.has(hit.clipId)) this.startMove(event, hit);
       return;
@@ -257,6 +256,10 @@ export class ClipToolHandler {
       if (at.pointerId !== event.pointerId) return;
       last = at;
       if (!started && Math.hypot(at.clientX - event.clientX, at.clientY - event.clientY) < threshold) return;
+      if (!started && !mayEditProject()) {
+        end();
+        return;
+      }
       started = true;
       this.dragging = true;
       move(at);

@@ -57,8 +57,19 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
       if (event.altKey) lanes?.zoomRows(event.clientY - element.getBoundingClientRect().top, Math.exp(-dy * 0.003));
       else lanes?.scrollBy(0, dy);
     };
+    // The browser scrolls a head into sight whose button gets the focus; the lanes must come along.
+    const onScroll = () => {
+      const { scrollTop } = element;
+      if (scrollTop === 0) return;
+      element.scrollTop = 0;
+      currentArrangement()?.scrollBy(0, scrollTop);
+    };
     element.addEventListener('wheel', onWheel, { passive: false });
-    return () => element.removeEventListener('wheel', onWheel);
+    element.addEventListener('scroll', onScroll);
+    return () => {
+      element.removeEventListener('wheel', onWheel);
+      element.removeEventListener('scroll', onScroll);
+    };
   }, []);
 
   const rows = layout.order.slice(first, last + 1).map((id, index) => ({ id, row: first + index }));

@@ -8,7 +8,7 @@ import {
   musicFrames,
   type PaletteSource,
 } from '../../canvas/index.ts';
-import { canEditProject, currentProject, seekToTick } from '../../session/index.ts';
+import { currentProject, seekToTick } from '../../session/index.ts';
 import {
   type Arrangement,
   clamp,
@@ -209,7 +209,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       return;
     }
     const kind = this.edit.kindOf(hit.trackId);
-    if (!canEditProject() || kind === undefined || kind === 'audio') return;
+    if (kind === undefined || kind === 'audio') return;
     const taken = mirror.clipIdsOfTrack(hit.trackId).flatMap((id) => mirror.getRow('clips', id) ?? []);
     const bar = barOf(this.barMap, this.edit.tickAt(x));
     const range = freeRange(taken, this.barMap.totalBars, bar, NEW_CLIP_BARS);

@@ -1,5 +1,4 @@
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
-import { canEditProject } from '../../session/index.ts';
 import { isFolderTab, useArrangeTools, useArrangeView, usePianoRoll, useRowLayout } from '../../state/index.ts';
 import { deleteClipIds, mergeSelected, repeatSelection, splitSelectedAt } from '../clips/edits.ts';
 import { deleteRulerItem } from '../ruler/items.ts';
@@ -29,7 +28,7 @@ export function handleEditKeys(event: KeyboardEvent, inText: boolean): boolean {
   if (matchShortcut(event, 'music.edit.split')) return run(() => splitSelectedAt(playheadTick()));
   if (matchShortcut(event, 'music.edit.merge')) return run(mergeSelected);
   if (matchShortcut(event, 'music.edit.repeat')) return run(repeatSelection);
-  return deletes && canEditProject() && run(() => deleteClipIds(selClips));
+  return deletes && run(() => deleteClipIds(selClips));
 }
 
 function stepTrack(by: 1 | -1): boolean {

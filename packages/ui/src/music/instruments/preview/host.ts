@@ -1,3 +1,4 @@
+import type { LocationPick } from '@lumivane/core/channels';
 import type {
   InstallPlan,
   InstallRequest,
@@ -9,6 +10,7 @@ import type {
   PendingRequest,
 } from '../protocol.ts';
 import { basePacks, bigPacks, type FixturePack, MB, pageOf } from './catalog.ts';
+import { createLocations } from './locations.ts';
 import { detailsOf, listOf, termsOf } from './rows.ts';
 
 type Args = Record<string, unknown>;
@@ -69,12 +71,12 @@ export function createLibraryFixture(big = false) {
   let recents: { key: string; at: number }[] = [];
   let uses: Use[] = [];
   let now = 0;
-  let freeBytes: number | null = 120_000 * MB;
   let lastRequest = 0;
 
   const emit = (event: LibraryEvent) => {
     for (const listener of listeners) listener(structuredClone(event));
   };
+  const places = createLocations(packs, emit);
   const packNamed = ({ pack }: Args): FixturePack => {
     const found = packs.get(String(pack));
     if (!found) throw new Refused('not_in_catalog', `目录里没有 ${pack}`);
@@ -106,6 +108,7 @@ export function createLibraryFixture(big = false) {
       return { code: 'manual_download', message: '要自己下载', pageUrl: pack.manualUrl, homepage };
     if (pack.state === 'unavailable') return { code: 'no_source', message: '还没有下载地址', homepage };
     const isThere = pack.state === 'installed' || pack.state === 'update';
+    const { freeBytes } = places.main();
     const short = 2 * bytes - (freeBytes ?? Number.POSITIVE_INFINITY);
     if (isThere || short <= 0) return null;
     const message = `磁盘空间不够：下载加安装要 ${2 * bytes}，剩 ${freeBytes}`;
@@ -307,6 +310,7 @@ export function createLibraryFixture(big = false) {
       });
 
   const commands: Record<string, (args: Args) => unknown> = {
+    ...places.commands,
     subscribe: () => ({ subscribed: true }),
     list: (args) =>
       listOf(
@@ -373,6 +377,7 @@ export function createLibraryFixture(big = false) {
       const pack = packNamed(args);
       if (!pack.insts.some(({ entry, installed }) => entry === args.entry && installed))
         throw new Refused('not_installed', '没安装');
+      places.previewed();
       const path = `/fixture/library/previews/${pack.id}/${args.entry}.wav`;
       return { path, cached: false, sampleRate: 44_100, seconds: 0.2, peak: 0 };
     },
@@ -416,10 +421,17 @@ export function createLibraryFixture(big = false) {
   };
 
   const opened: string[] = [];
+  const revealed: string[] = [];
+  let nextFolder: string | null = '/fixture/second';
   return {
     port,
     host: {
       openUrl: async (address: string) => void opened.push(address),
+      async pickFolder(): Promise<LocationPick | null> {
+        if (nextFolder === '/fixture/library') return { refused: 'vault' };
+        return nextFolder === null ? null : { path: `${nextFolder}/Lumivane Instruments` };
+      },
+      reveal: async (path: string) => void revealed.push(path),
       previewUrl: async () => URL.createObjectURL(new Blob([silentWav()], { type: 'audio/wav' })),
     },
     ctl: {
@@ -456,9 +468,13 @@ export function createLibraryFixture(big = false) {
         packNamed({ pack: id }).wholeOnly = true;
       },
       setFree(bytes: number | null) {
-        freeBytes = bytes;
+        places.main().freeBytes = bytes;
+      },
+      setNextFolder(path: string | null) {
+        nextFolder = path;
       },
       opened: () => [...opened],
+      revealed: () => [...revealed],
       accepted: () => [...accepted],
     },
   };

@@ -1,7 +1,7 @@
 import type { Command } from '@lumivane/core/music';
 import type { PreviewSession, ProjectClient } from '@lumivane/tessik-client/client';
 import { gestures } from '../../places/index.ts';
-import { canEditProject, finishBeforeClosing, reportMusicError } from '../../session/index.ts';
+import { finishBeforeClosing, mayEditProject, reportMusicError } from '../../session/index.ts';
 import { useMixerView } from '../../state/index.ts';
 
 /** What a value control drives. */
@@ -41,7 +41,7 @@ const SETTLE_MS = 350;
 let running: Running | null = null;
 
 function begin(project: ProjectClient, adjustable: Adjustable, ungrouped: boolean): boolean {
-  if (!canEditProject()) return false;
+  if (!mayEditProject()) return false;
   void store();
   running = { adjustable, preview: project.beginPreview(), ungrouped };
   useMixerView.setState(({ dragging }) => ({ dragging: dragging + 1 }));
