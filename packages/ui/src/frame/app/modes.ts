@@ -47,17 +47,22 @@ export function resumeMode(platform: Platform): () => void {
   const find = (app: AppState) => availableModes(app).find(({ id }) => id === lastMode.get());
   const last = find({ ...useAppStore.getState(), platform });
   if (last) useAppStore.setState({ mode: last.id });
-  let waits = !last;
-  return useAppStore.subscribe((now, before) => {
+  // Some modes are offered a moment later, when the main process has told of them. Whoever has begun elsewhere stays.
+  const waiting = new AbortController();
+  const stop = () => waiting.abort();
+  if (last) stop();
+  for (const act of ['pointerdown', 'keydown'])
+    window.addEventListener(act, stop, { capture: true, signal: waiting.signal });
+  const end = useAppStore.subscribe((now, before) => {
     if (now.mode !== before.mode) {
-      waits = false;
+      stop();
       lastMode.set(now.mode);
-    } else if (waits && find(now)) {
-      waits = false;
-      // Some modes are offered a moment later, when the main process has told of them.
-      if (!navigator.userActivation?.hasBeenActive) switchMode(lastMode.get() as AppMode);
-    }
+    } else if (!waiting.signal.aborted && find(now)) switchMode(lastMode.get() as AppMode);
   });
+  return () => {
+    stop();
+    end();
+  };
 }
 
 /** Switches the window's mode; the mode that shows already returns to its overview. */
