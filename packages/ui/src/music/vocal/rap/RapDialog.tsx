@@ -1,13 +1,14 @@
 import { getLang, tx } from '@lumivane/core/i18n';
+import type { BarMap } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useState } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
 import { canEditProject, canRunMusicTools, useMissingCapability } from '../../session/index.ts';
 import { useVocalCapabilities } from '../../singers/index.ts';
 import { clamp, type DialogRecord, useRecording } from '../../state/index.ts';
-import { barMapOf, chosenBars } from './bars.ts';
+import { barMapOf, chosenBars, slotsOf } from './bars.ts';
 import { FlowDots } from './FlowDots.tsx';
-import { MICRO_RANGES, type MicroTiming } from './patterns.ts';
+import { type FlowPlan, MICRO_RANGES, type MicroTiming } from './patterns.ts';
 import { RapAnalysis } from './RapAnalysis.tsx';
 import { SlotEditor } from './SlotEditor.tsx';
 import { analyzeRap, applyFlowPattern, cancelFlowPattern, loadFlowPatterns, useRapTools } from './tools.ts';
@@ -19,7 +20,13 @@ const STYLES = (): [string, string][] => [
   ['random', tx('随机抖动')],
 ];
 
-function PatternPanel({ trackId, bars }: { trackId: string; bars: [number, number] }) {
+const hitOf = ({ slot, stress, sub }: FlowPlan['planned'][number]) => ({
+  slot,
+  stress: stress ?? 0,
+  roll: sub === 1,
+});
+
+function PatternPanel({ map, trackId, bars }: { map: BarMap; trackId: string; bars: [number, number] }) {
   const { patterns, patternId, replace, micro, busy, applied } = useRapTools();
   useEffect(() => {
     void loadFlowPatterns();
@@ -108,6 +115,13 @@ function PatternPanel({ trackId, bars }: { trackId: string; bars: [number, numbe
         <output>
           {applied.notes !== null && tx('{n} 个音节', { n: applied.notes })}
           {applied.micro && ` · ${tx('{n} 个音节有偏移（最大 {max} tick）', { ...applied.micro })}`}
+          {[...Map.groupBy(applied.planned, ({ bar }) => bar)].map(([bar, hits]) => (
+            <div key={bar} className="mu-rap-kv">
+              <span>{tx('第 {n} 小节', { n: bar })}</span>
+              <FlowDots pattern={{ slotsPerBar: slotsOf(map, bar).slotsPerBar, slots: [hits.map(hitOf)] }} />
+              <span>{hits.map(({ text }) => text ?? '·').join(' ')}</span>
+            </div>
+          ))}
           {applied.warnings.map((warning) => (
             <p key={warning} className="mu-dl-warn">
               {warning}
@@ -127,7 +141,8 @@ export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord;
   const [bars, setBars] = useState(() => chosenBars(project, trackId));
   const missing = useMissingCapability('singing');
   const rap = useVocalCapabilities(project, trackId)?.rap;
-  const { totalBars } = barMapOf(project);
+  const map = barMapOf(project);
+  const { totalBars } = map;
   const [first, last] = bars;
   const showIntonation = () => {
     useRecording.setState({ lane: 'expr.intonation' });
@@ -154,7 +169,7 @@ export function RapDialog(props: { project: ProjectClient; dialog: DialogRecord;
       {missing ? (
         <p className="mu-dl-note">{tx('{why}，所以没有律动模板；槽位照样可以写。', { why: missing })}</p>
       ) : (
-        <PatternPanel trackId={trackId} bars={bars} />
+        <PatternPanel map={map} trackId={trackId} bars={bars} />
       )}
       {rap && (
         <div className="mu-rap-kv">

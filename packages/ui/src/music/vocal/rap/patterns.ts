@@ -97,6 +97,31 @@ export function flowApplyArgs({ patternId, trackId, startBar, endBar, replace, d
   };
 }
 
+export interface FlowPlan {
+  notes: number;
+  /** Where each syllable would go. */
+  planned: { bar: number; slot: number; text: string | null; stress: number | null; sub: number | null }[];
+}
+
+/** What a dry run says that it would write. */
+export function readFlowPlan(result: unknown): FlowPlan {
+  const { notes, planned } = fieldsOf(result) ?? {};
+  const entries = listOf(planned).flatMap((given) => {
+    const entry = fieldsOf(given);
+    if (!entry) return [];
+    const { bar, slot, text, stress, sub } = entry;
+    const optional = (value: unknown) => (typeof value === 'number' ? value : null);
+    return {
+      bar: numberOf(bar),
+      slot: numberOf(slot),
+      text: textOf(text),
+      stress: optional(stress),
+      sub: optional(sub),
+    };
+  });
+  return { notes: numberOf(notes, entries.length), planned: entries };
+}
+
 type Numbers<Name extends string> = Record<Name, number> | null;
 
 function numbersOf<Name extends string>(value: unknown, ...names: Name[]): Numbers<Name> {

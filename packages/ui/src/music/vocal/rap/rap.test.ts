@@ -1,7 +1,7 @@
 import type { NoteRow } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { barSpecOfCells, flowCellsOfNotes, flowTextOf, moveRapNote, parseFlowText } from './flow-text.ts';
-import { flowApplyArgs, type MicroTiming, readFlowPatterns, readRapAnalysis } from './patterns.ts';
+import { flowApplyArgs, type MicroTiming, readFlowPatterns, readFlowPlan, readRapAnalysis } from './patterns.ts';
 import { writeBarCommands } from './write-bar.ts';
 
 const rapped = (onsetTickInBar: number, more: Partial<NoteRow> = {}): NoteRow => ({
@@ -46,6 +46,17 @@ it('reads what the engine says of rap, whatever it looks like', () => {
   const analysis = readRapAnalysis({ rapNotes: 3, density: 4, stress: { weak: '1' }, issues: [1, {}], grid: 'x' });
   expect(analysis).toMatchObject({ rapNotes: 3, drumHits: 0, density: null, grid: null });
   expect(analysis).toMatchObject({ stress: { weak: 0, strong: 0 }, issues: [{ code: '', severity: null }] });
+});
+
+it.each([
+  ['nothing', { notes: 0, planned: [] }],
+  [{ planned: [{ bar: 2, slot: 'x', text: '我' }, null] }, { notes: 1, planned: [{ bar: 2, slot: 0, text: '我' }] }],
+  [
+    { notes: 7, planned: 3 },
+    { notes: 7, planned: [] },
+  ],
+])('reads the plan %j', (given, expected) => {
+  expect(readFlowPlan(given)).toMatchObject(expected);
 });
 
 it.each<[Partial<MicroTiming>, object]>([

@@ -6,10 +6,12 @@ import { commitEdit } from '../../edits/index.ts';
 import { capability, tryProjectTool } from '../../session/index.ts';
 import {
   type FlowPattern,
+  type FlowPlan,
   flowApplyArgs,
   type MicroTiming,
   type RapAnalysisResult,
   readFlowPatterns,
+  readFlowPlan,
   readRapAnalysis,
 } from './patterns.ts';
 
@@ -19,6 +21,8 @@ export interface AppliedFlow {
   dryRun: boolean;
   notes: number | null;
   warnings: string[];
+  /** Of a dry run. */
+  planned: FlowPlan['planned'];
 }
 
 interface RapTools {
@@ -60,6 +64,7 @@ function readApplied(result: Fields, dryRun: boolean): AppliedFlow {
   return {
     micro: n === null ? null : { n, max: numberOf(max) ?? 0 },
     dryRun,
+    planned: dryRun ? readFlowPlan(result).planned : [],
     notes: numberOf(notes) ?? (Array.isArray(noteIds) ? noteIds.length : null),
     warnings: Array.isArray(issues) ? issues.flatMap((issue) => (issue?.message ? String(issue.message) : [])) : [],
   };
