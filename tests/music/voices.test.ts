@@ -65,6 +65,7 @@ it('puts a recorded voice right, and says why this engine can’t do more with v
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: '应用' }).click();
   await dialog.getByText('改了 5 个音').waitFor(soon);
+  await dialog.getByText('这次按识别结果修').waitFor();
   expect(await tuning()).toEqual([-30, -30, -30, -30, -30]);
   await dialog.getByRole('button', { name: '撤销这一批' }).click();
   await expect.poll(tuning, soon).toEqual([]);

@@ -52,6 +52,18 @@ const PENTATONIC: Record<string, readonly number[]> = {
 };
 const scaleOf = (name: string): readonly number[] | undefined => SCALES[name] ?? PENTATONIC[name];
 
+/** How the key that is heard goes with the one that is planned. */
+function agreementOf(heard: Key, planned: { root: string; scale: string }): 'same' | 'relative' | 'different' {
+  const root = rootClass(planned.root);
+  if (root === heard.root && planned.scale === heard.mode) return 'same';
+  const notesOf = (from: number, steps: readonly number[] = []) =>
+    steps
+      .map((step) => (from + step) % 12)
+      .sort((a, b) => a - b)
+      .join();
+  return notesOf(root, scaleOf(planned.scale)) === notesOf(heard.root, SCALES[heard.mode]) ? 'relative' : 'different';
+}
+
 /** One retuning for each blob that is changed; the blob is known by where it begins. */
 const isOf = (blob: Blob) => (one: Retuning) => Math.abs(one.startSeconds - blob.startSeconds) < 0.001;
 
@@ -321,6 +333,8 @@ export function voiceTools(context: Context): Tool[] {
         ? Object.values(song.tables.sections).find(({ keySignature }) => keySignature)
         : undefined;
       const key = sungKey(sung);
+      const isGiven = typeof scale === 'object' || scale === 'chromatic';
+      const plannedBy = isGiven ? 'given' : section && 'blueprint';
       const degreesAt = (tick: number): { root: number; steps: readonly number[] } | undefined => {
         if (scale === 'chromatic') return undefined;
         if (typeof scale === 'object') return { root: scale.root, steps: scaleOf(scale.scale)! };
@@ -331,13 +345,16 @@ export function voiceTools(context: Context): Tool[] {
         }
         return key && { root: key.root, steps: SCALES[key.mode] };
       };
+      let isWritten = false;
       const targetOf = (blob: Blob): number => {
         const center = blob.centerCents!;
         const tick = middleOf(blob);
         const written = score.find((note) => note.tick <= tick && tick < note.end);
         // Sung in another octave it is still that note.
-        if (written && (scale === 'score' || scale === undefined))
+        if (written && (scale === 'score' || scale === undefined)) {
+          isWritten = true;
           return written.midiPitch * 100 + 1200 * Math.round((center - written.midiPitch * 100) / 1200);
+        }
         const degrees = degreesAt(tick);
         const near = Array.from({ length: 7 }, (_, i) => Math.round(center / 100) - 3 + i);
         const allowed = degrees ? near.filter((one) => degrees.steps.includes((one - degrees.root + 120) % 12)) : near;
@@ -367,7 +384,13 @@ export function voiceTools(context: Context): Tool[] {
         changed: moved.length,
         edits: moved.map(({ blob, fromCents, toCents }) => ({ id: blob.id, fromCents, toCents })),
         ...(key && { key }),
-        ...(section && { blueprint: { key: { keySignature: section.keySignature } } }),
+        ...(section?.keySignature && {
+          blueprint: {
+            key: { keySignature: section.keySignature },
+            ...(key && { agreement: agreementOf(key, section.keySignature) }),
+          },
+        }),
+        by: isWritten ? 'score' : (plannedBy ?? 'detect'),
         version: song.version,
         issues: [],
       };

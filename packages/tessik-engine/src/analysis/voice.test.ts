@@ -49,7 +49,18 @@ test('a voice that sings too high is put right, and single notes are moved', asy
     expect(Math.abs(centerCents - PITCHES[index] * 100 - 35)).toBeLessThan(10);
 
   const plan = await tool('correct_pitch', { trackId: 'voice', dryRun: true });
-  expect(plan).toMatchObject({ changed: 6, key: { name: 'D major' } });
+  expect(plan).toMatchObject({ changed: 6, key: { name: 'D major' }, by: 'detect' });
+  // Nothing is written where this is sung.
+  expect(await tool('correct_pitch', { trackId: 'voice', dryRun: true, scale: 'score' })).toMatchObject({
+    by: 'detect',
+  });
+  const keySignature = { root: 'B', scale: 'minor' };
+  await music.edit({ cmd: 'addSection', section: { id: 's', type: 'verse', startBar: 1, endBar: 2, keySignature } });
+  expect(await tool('correct_pitch', { trackId: 'voice', dryRun: true })).toMatchObject({
+    by: 'blueprint',
+    blueprint: { agreement: 'relative' },
+  });
+  await music.edit({ cmd: 'deleteSection', sectionId: 's' });
   await tool('correct_pitch', { trackId: 'voice' });
   for (const [index, cents] of (await heard(aubio)).entries())
     expect(Math.abs(cents - PITCHES[index] * 100)).toBeLessThan(12);

@@ -16,6 +16,8 @@ export default {
   '这段录音里没听出唱的音。': 'No sung notes were found in this recording.',
   '这里只能看，听不了录音。': 'Recordings can’t be analyzed in this preview.',
   '选中的 {n} 个': '{n} selected',
+  '引擎还没准备好，没有改。等一会儿再试。':
+    'The engine isn’t ready yet, so nothing was changed. Try again in a moment.',
   选一条音频轨或人声轨: 'Select an audio or vocal track',
   '{why}，所以这条人声轨没有声音可改。录下来的人声放在音频轨上，就能在这里修。':
     '{why}, so this vocal track has no sound to edit. Put a recorded voice on an audio track to edit it here.',
@@ -40,6 +42,12 @@ export default {
   已撤销: 'Undone',
   '听起来是 {key}': 'Sounds like {key}',
   '蓝图里是 {key}': 'the sections say {key}',
+  这次按谱面修: 'Put on the written notes',
+  这次按识别结果修: 'Put on the key that is heard',
+  '谱面对不上，已回落到识别结果': 'The written notes lie elsewhere, so the key that is heard was taken',
+  一致: 'the same',
+  关系调: 'its relative',
+  不一致: 'another one',
   可信: 'reliable',
   不可信: 'not reliable',
   音太少: 'few notes',

@@ -42,6 +42,7 @@ export interface VoiceModel {
   license: string;
   hasIndex: boolean;
   speakers: { id: number; name: string }[];
+  defaultSpeaker: number | null;
   /** The engine couldn't open it. */
   unavailable: boolean;
 }

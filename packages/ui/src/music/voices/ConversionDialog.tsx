@@ -126,7 +126,7 @@ function Form({ project, onClose }: Omit<DialogProps, 'dialog'>) {
         <summary>{tx('细调…')}</summary>
         <ConversionFields
           parameters={form}
-          speakers={result?.info.speakers ?? []}
+          info={result?.info}
           disabled={isSet}
           onChange={(change) => useConverting.setState({ form: { ...form, ...change } })}
         />

@@ -9,15 +9,18 @@ const semitones = (value: number) => (value > 0 ? `+${value}` : String(value));
 
 interface ConversionFieldsProps {
   parameters: ConversionParameters;
-  speakers: VoiceModel['speakers'];
+  /** Nothing before the model was loaded. */
+  info?: VoiceModel;
   disabled?: boolean;
   /** False when the engine refused. */
   onChange: (change: ConversionParameters) => unknown;
 }
 
 /** How a voice model is used. */
-export function ConversionFields({ parameters, speakers, disabled, onChange }: ConversionFieldsProps) {
+export function ConversionFields({ parameters, info, disabled, onChange }: ConversionFieldsProps) {
   const { transpose = 0, indexRate = 0.75, protect = 0.33, rmsMix = 0.25, speakerId = null } = parameters;
+  const { speakers = [], defaultSpeaker } = info ?? {};
+  const usual = speakers.find(({ id }) => id === defaultSpeaker)?.name;
   const share = (k: 'indexRate' | 'protect' | 'rmsMix', label: string, value: number, max: number) => (
     <VcSlider
       k={k}
@@ -52,7 +55,10 @@ export function ConversionFields({ parameters, speakers, disabled, onChange }: C
           f="speakerId"
           label={tx('说话人')}
           value={speakerId === null ? '' : String(speakerId)}
-          options={[['', tx('默认')], ...speakers.map(({ id, name }) => [String(id), name] as const)]}
+          options={[
+            ['', usual ? `${tx('默认')} · ${usual}` : tx('默认')],
+            ...speakers.map(({ id, name }) => [String(id), name] as const),
+          ]}
           disabled={disabled}
           onChange={(id) => onChange({ speakerId: id === '' ? null : Number(id) })}
         />

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { pitchName } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useState } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
 import { canRunMusicTools, reportMusicError } from '../session/index.ts';
 import type { DialogRecord } from '../state/index.ts';
@@ -27,18 +27,34 @@ const DOUBTS: Record<string, () => string> = {
   close_call: () => tx('两个调分不开'),
 };
 
+const AGREEMENTS: Record<string, () => string> = {
+  same: () => tx('一致'),
+  relative: () => tx('关系调'),
+  different: () => tx('不一致'),
+};
+
 interface Outcome {
   reply: Record<string, unknown>;
   dryRun: boolean;
+  /** The notes were to follow a written part. */
+  byScore: boolean;
+}
+
+function methodText({ reply: { by }, byScore }: Outcome): string | null {
+  if (by === 'score') return tx('这次按谱面修');
+  if (byScore) return tx('谱面对不上，已回落到识别结果');
+  return by === 'detect' ? tx('这次按识别结果修') : null;
 }
 
 function Result({ project, outcome }: { project: ProjectClient; outcome: Outcome }) {
   const { reply, dryRun } = outcome;
   const [undone, setUndone] = useState(false);
   const n = numberOf(reply.changed) ?? 0;
+  const method = methodText(outcome);
   const { rows, confident, doubts, blueprint } = readKeyCandidates(reply);
   // Whoever has edited since would lose that instead.
-  const canUndo = !dryRun && !undone && n > 0 && project.version === numberOf(reply.version);
+  const version = useSyncExternalStore(project.mirror.subscribe, () => project.version);
+  const canUndo = !dryRun && !undone && n > 0 && version === numberOf(reply.version);
   const undo = async () => {
     setUndone(true);
     await project.undo('human').catch((error) => {
@@ -56,11 +72,13 @@ function Result({ project, outcome }: { project: ProjectClient; outcome: Outcome
           </button>
         )}
       </p>
+      {method && n > 0 && <p className="mu-dl-note">{method}</p>}
       {rows.length > 0 && (
         <p className="mu-dl-note" data-k="key">
           {tx('听起来是 {key}', { key: rows[0].name })} · {confident ? tx('可信') : tx('不可信')}
           {doubts.length > 0 && `（${doubts.map((code) => DOUBTS[code]?.() ?? code).join('、')}）`}
           {blueprint && ` · ${tx('蓝图里是 {key}', { key: blueprint.key })}`}
+          {blueprint && AGREEMENTS[blueprint.agreement] && `（${AGREEMENTS[blueprint.agreement]()}）`}
         </p>
       )}
       <IssueList issues={readIssues(reply.issues)} />
@@ -96,7 +114,7 @@ export function PitchDialog(props: { project: ProjectClient; dialog: DialogRecor
       ignoreBlueprint,
     });
     const reply = await run(args);
-    if (reply) setOutcome({ reply: fieldsOf(reply), dryRun });
+    if (reply) setOutcome({ reply: fieldsOf(reply), dryRun, byScore: choice.by === 'score' });
   };
   const field = (name: keyof CorrectionSettings, label: string, unit: string, max: number) => (
     <DialogNumberField

@@ -57,7 +57,7 @@ function VoiceSettings({
   const conversion = conversionOf(track);
   if (!conversion) return null;
   const { parameters } = conversion;
-  const disabled = missing !== null || !canRunMusicTools();
+  const disabled = !canRunMusicTools();
   const change = (next: Parameters<typeof setVoiceConversion>[2]) => setVoiceConversion(project, track.id, next, at);
   const isAgreed = voiceState(track, false) !== 'pending';
   const action = (label: string, run: () => unknown) => (
@@ -65,11 +65,18 @@ function VoiceSettings({
       {label}
     </button>
   );
+  const name = <h4>{info?.name || modelName(parameters.modelRef)}</h4>;
+  if (missing !== null)
+    return (
+      <>
+        {name}
+        <p className="mu-dl-note">{missing}</p>
+      </>
+    );
   return (
     <>
-      <h4>{info?.name || modelName(parameters.modelRef)}</h4>
-      {missing && <p className="mu-dl-note">{missing}</p>}
-      <ConversionFields parameters={parameters} speakers={info?.speakers ?? []} disabled={disabled} onChange={change} />
+      {name}
+      <ConversionFields parameters={parameters} info={info} disabled={disabled} onChange={change} />
       <label className="mu-dl-check">
         <input
           type="checkbox"

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AudioClipRow, TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { reportMusicError, runProjectTool } from '../session/index.ts';
+import { canRunMusicTools, reportMusicError, runProjectTool } from '../session/index.ts';
 import { type BlobView, clamp, type SungBlob, useArrangeView, useVocalEditor } from '../state/index.ts';
 import { readIssues, tellIssues } from './issues.ts';
 import { fieldsOf, listOf, numberOf, textOf } from './reading.ts';
@@ -166,9 +166,10 @@ export async function applySurgery(
   if (key === '' || (blobEdits.length === 0 && sibilanceDb === undefined && resynth === undefined)) return false;
   const [trackId, clipId] = key.split('|');
   const clip = clipId ? project.mirror.getRow('audioClips', clipId) : null;
-  if (clip === undefined || keyOf(trackId, clip) !== key) {
+  const isOther = clip === undefined || keyOf(trackId, clip) !== key;
+  if (isOther || !canRunMusicTools()) {
     set({ preview: null });
-    reportMusicError(tx('这段录音刚刚变了，没有改'));
+    reportMusicError(isOther ? tx('这段录音刚刚变了，没有改') : tx('引擎还没准备好，没有改。等一会儿再试。'));
     return false;
   }
   const reply = await runProjectTool('tessik_surgery_vocal', {

@@ -76,7 +76,7 @@ const licenseOf = (license: unknown) => textOf(license) || textOf(fieldsOf(licen
 
 export function readVoiceModel(reply: unknown): VoiceModel {
   const { model, issues } = fieldsOf(reply);
-  const { name, voiceOwner, license, hasIndex, speakers } = fieldsOf(model);
+  const { name, voiceOwner, license, hasIndex, speakers, defaultSpeaker } = fieldsOf(model);
   return {
     name: textOf(name),
     owner: textOf(voiceOwner),
@@ -86,6 +86,7 @@ export function readVoiceModel(reply: unknown): VoiceModel {
       id: numberOf(speaker.id) ?? index,
       name: textOf(speaker.name) || String(numberOf(speaker.id) ?? index),
     })),
+    defaultSpeaker: numberOf(defaultSpeaker) ?? null,
     unavailable: listOf(issues).some(({ code }) => code === 'voice.model_unavailable'),
   };
 }

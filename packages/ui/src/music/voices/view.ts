@@ -306,7 +306,9 @@ export class AudioPitchView {
 
   #pitched = (ids: Iterable<string>) => [...ids].filter((id) => this.scene.centers.has(id));
 
-  shift = (cents: number): Promise<void> => shiftBlobs(this.#project, this.#pitched(get().blobSel), cents);
+  shift = async (cents: number): Promise<void> => {
+    if (canEditProject()) await shiftBlobs(this.#project, this.#pitched(get().blobSel), cents);
+  };
 
   reset = (): Promise<boolean> => this.#change([...get().blobSel].map((id) => ({ id, reset: true })));
 
