@@ -66,11 +66,14 @@ it('keeps a take that runs while another song is opened, and lets each take soun
   expect(comp.some(({ takeId }) => takeId === first.id)).toBe(false);
 
   await page.getByRole('button', { name: '各遍录音' }).click();
-  await page
-    .getByRole('button', { name: `选用第 ${first.name} 遍` })
-    .first()
-    .click();
+  const take = page.getByRole('button', { name: `选用第 ${first.name} 遍` }).first();
+  const { x, y, width, height } = (await take.boundingBox())!;
+  await page.mouse.move(x + 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
+  await page.mouse.up();
   await expect.poll(async () => (await clip()).comp?.some(({ takeId }) => takeId === first.id), soon).toBe(true);
+  expect((await clip()).comp?.every(({ takeId }) => takeId === first.id)).toBe(false);
 }, 240_000);
 
 it('writes down what was played without recording, and leaves no key down when the window changes', async () => {

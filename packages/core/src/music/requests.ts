@@ -336,7 +336,8 @@ export interface Requests {
   'record.stop': [Project<{ args?: { keepPlaying?: boolean } }>, RecordingReport];
   /** Plays test tones; they must reach the input by a cable or through the air. */
   'record.calibrate': [Project, object];
-  'record.calibrationResult': [Project, { result: { latencyMs: number } | null }];
+  /** `pending` while it still listens for the test tones. */
+  'record.calibrationResult': [Project, { result: { latencyMs: number } | null; pending?: boolean }];
   'record.status': [Project, RecordingStatus];
   'record.recover': [Project<{ restore: boolean }>, { restored: number; left: number }];
   'midi.start': [Project, { inputs: string[]; error?: string }];

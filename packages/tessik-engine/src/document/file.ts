@@ -73,6 +73,16 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 const broken = () => refusal(REFUSALS.fileFormat, '这不是能读的音乐工程', 'This is no music project that can be read');
 
+/** No microphone is heard only because somebody opens a song. */
+function withoutMonitoring(tracks: Tables['tracks']): Tables['tracks'] {
+  const silent = Object.entries(tracks).map(([id, track]) => {
+    if (!track.record?.monitor) return [id, track];
+    const { monitor: _, ...record } = track.record;
+    return [id, { ...track, record }];
+  });
+  return Object.fromEntries(silent);
+}
+
 /** Reads a project file; throws for what is none, or one of a later version. */
 export function readProject(content: Uint8Array): ProjectFile {
   let file: unknown;
@@ -94,7 +104,8 @@ export function readProject(content: Uint8Array): ProjectFile {
   if (!read) throw broken();
   const known = new Set<string>(TABLES);
   const unknown = Object.entries(stored).filter(([name]) => !known.has(name));
-  return { ...read, foreign: { fields, tables: Object.fromEntries(unknown) } };
+  const tables = { ...read.tables, tracks: withoutMonitoring(read.tables.tracks) };
+  return { ...read, tables, foreign: { fields, tables: Object.fromEntries(unknown) } };
 }
 
 const lines = new WeakMap<object, string>();

@@ -35,12 +35,15 @@ export class Performance {
     song.onClose(() => this.releaseAll());
   }
 
-  /** Tracks that are armed, else the first that can play. */
+  /** Tracks that are armed or heard with their input, else the first that can play. */
   private tracks(): string[] {
     const { tracks, project } = this.song.tables;
     const instruments = project[PROJECT_ROW].trackOrder.filter((id) => tracks[id]?.kind === 'instrument');
-    const armed = instruments.filter((id) => tracks[id].record?.armed);
-    return armed.length > 0 ? armed : instruments.slice(0, 1);
+    const chosen = instruments.filter((id) => {
+      const { armed, monitor = 'off' } = tracks[id].record ?? {};
+      return armed || monitor !== 'off';
+    });
+    return chosen.length > 0 ? chosen : instruments.slice(0, 1);
   }
 
   /** `key` names the key until it is let go of: another octave may have been chosen meanwhile. */

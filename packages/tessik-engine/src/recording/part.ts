@@ -1,5 +1,6 @@
 import { REFUSALS } from '@lumivane/core/music';
 import { type MakePart, refusal, type Song } from '../engine/index.ts';
+import { inputOfTrack } from '../inputs/index.ts';
 import { listDevices } from '../sound/index.ts';
 import { Latencies } from './latency.ts';
 import { Recorder } from './recorder.ts';
@@ -8,7 +9,7 @@ import { Recorder } from './recorder.ts';
 export const makeRecording: MakePart = (context) => {
   const latencies = new Latencies(context);
   const recorders = new WeakMap<Song, Recorder>();
-  const measured = new WeakMap<Song, number | undefined>();
+  const measured = new WeakMap<Song, { pending: boolean; latencyMs?: number }>();
   const of = (project: string): Recorder => {
     const song = context.songs.get(project);
     let recorder = recorders.get(song);
@@ -32,20 +33,23 @@ export const makeRecording: MakePart = (context) => {
         const { trackOrder } = song.tables.project._;
         const { inputs } = await listDevices();
         const armed = trackOrder.map((id) => song.tables.tracks[id]).find((track) => track.record?.armed);
-        const device =
-          inputs.find(({ id }) => id === armed?.record?.inputDevice) ?? inputs.find((one) => one.default) ?? inputs[0];
+        const device = inputOfTrack(armed ?? {}, inputs)?.device;
         if (!device)
           throw refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found');
-        measured.delete(song);
-        latencies.measure(song, device).then(
-          (latencyMs) => measured.set(song, latencyMs),
-          (error: unknown) => context.ports.log(`calibration: ${String(error)}`),
-        );
+        const measuring = { pending: true };
+        measured.set(song, measuring);
+        const end = (latencyMs?: number) => {
+          if (measured.get(song) === measuring) measured.set(song, { pending: false, latencyMs });
+        };
+        latencies.measure(song, device).then(end, (error: unknown) => {
+          context.ports.log(`calibration: ${String(error)}`);
+          end();
+        });
         return {};
       },
       'record.calibrationResult': ({ project }) => {
-        const latencyMs = measured.get(context.songs.get(project));
-        return { result: latencyMs === undefined ? null : { latencyMs } };
+        const { pending = false, latencyMs } = measured.get(context.songs.get(project)) ?? {};
+        return { result: latencyMs === undefined ? null : { latencyMs }, pending };
       },
     },
     // Before the songs are saved.

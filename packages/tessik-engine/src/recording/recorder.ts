@@ -15,6 +15,7 @@ import {
   type TrackRow,
 } from '@lumivane/core/music';
 import { type Context, refusal, type Song } from '../engine/index.ts';
+import { inputOfTrack } from '../inputs/index.ts';
 import { type Played, performanceOf } from '../keyboard/index.ts';
 import { listDevices, type Playback, type Position, playbackOf } from '../sound/index.ts';
 import { Capture, type CapturedFile, type InputPlan } from './capture/index.ts';
@@ -50,6 +51,8 @@ interface Running {
   jump: number | undefined;
   /** The last reports of the playhead. */
   reports: { sample: number; zeroMs: number }[];
+  /** The loop as it was before; undefined when the recording has none of its own. */
+  loopBefore?: [number, number] | null;
   /** Whether the song has begun to run for it. */
   ran: boolean;
   errors: string[];
@@ -133,18 +136,13 @@ export class Recorder {
     const { inputs } = await listDevices();
     if (inputs.length === 0)
       throw refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found');
-    const byDevice = Map.groupBy(audio, ({ record }) => {
-      const named = inputs.find((input) => input.id === record?.inputDevice);
-      return named ?? inputs.find((input) => input.default) ?? inputs[0];
-    });
-    return [...byDevice].map(([device, ownTracks]) => ({
+    const heard = audio.map((track) => ({ track, ...inputOfTrack(track, inputs)! }));
+    return [...Map.groupBy(heard, ({ device }) => device)].map(([device, own]) => ({
       device: device.id,
       channels: device.channels,
-      files: ownTracks.map(({ id: trackId, name, record }, index) => {
-        const chosen = (record?.inputChannels ?? []).filter((channel) => channel < device.channels).slice(0, 2);
-        const channels = chosen.length > 0 ? chosen : device.channels > 1 ? [0, 1] : [0];
-        const file = `${safeName(name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
-        return { trackId, path: join(this.song.folder, FOLDER, file), channels };
+      files: own.map(({ track, channels }, index) => {
+        const file = `${safeName(track.name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
+        return { trackId: track.id, path: join(this.song.folder, FOLDER, file), channels };
       }),
     }));
   }
@@ -220,7 +218,10 @@ export class Recorder {
     this.running = running;
 
     const now = playback.transport();
-    if (loopTicks) playback.setLoop(loopTicks);
+    if (loopTicks) {
+      running.loopBefore = now.loopTicks;
+      playback.setLoop(loopTicks);
+    }
     if (now.playing) {
       const from = punchTicks
         ? sampleAt(punchTicks[0])
@@ -242,7 +243,7 @@ export class Recorder {
       punchTicks ? sampleAt(punchTicks[1]) : null,
     ];
     if (rollTick !== tick) playback.seekTick(rollTick);
-    this.enter(countInBars > 0 || rollTick < startTick ? 'count_in' : 'recording');
+    this.enter(countInBars > 0 || sampleAt(rollTick) < from ? 'count_in' : 'recording');
     try {
       await playback.play({ countInBars, endless: true });
     } catch (error) {
@@ -338,7 +339,10 @@ export class Recorder {
     pass.zeroMs = Math.min(pass.zeroMs, zeroMs);
     const end = at.loop && pass.from < at.loop[1] ? at.loop[1] : Number.POSITIVE_INFINITY;
     pass.to = Math.min(Math.max(pass.to, at.sample), end);
-    if (this.phase === 'count_in' && at.sample >= session.range[0]) this.enter('recording');
+    const [first, past] = session.range;
+    if (this.phase === 'count_in' && at.sample >= first) this.enter('recording');
+    // The song plays on.
+    if (past !== null && !at.loop && at.sample >= past) void this.finish(true);
   }
 
   /** Keeps on disk what a recovery would need. */
@@ -381,6 +385,7 @@ export class Recorder {
     running.endWatch();
     playback.endless(false);
     if (!keepPlaying) playback.stop();
+    if (running.loopBefore !== undefined) playback.setLoop(running.loopBefore);
     let captured: CapturedFile[] = [];
     try {
       captured = (await capture?.finish(now + session.latencyMs + 20)) ?? [];

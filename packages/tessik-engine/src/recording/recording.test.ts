@@ -107,6 +107,34 @@ test('ten seconds from a microphone arrive without a gap', inRealTime, async (co
   expect(breaks).toBe(0);
 });
 
+test(
+  'a microphone is heard through its track or past it, and only while that is wished',
+  inRealTime,
+  async (context) => {
+    const { card, music } = await withMicrophone(context);
+    const tone = Float32Array.from({ length: 2 * 60 * RATE }, (_, i) => 0.5 * Math.sin((i >> 1) / 15));
+    void card.play(tone);
+    await music.call('audio.start');
+    const monitor = (mode: 'off' | 'direct' | 'fx') =>
+      music.edit({ cmd: 'setTrackRecord', trackId: 'voice', monitor: mode });
+    const loudest = async () => {
+      const hearing = await card.listen();
+      await new Promise((done) => setTimeout(done, 500));
+      const { samples } = await hearing.stop();
+      return samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+    };
+    expect(await loudest()).toBeLessThan(0.01);
+    await monitor('fx');
+    await expect.poll(loudest, { timeout: 15_000 }).toBeGreaterThan(0.3);
+    await music.edit({ cmd: 'setStrip', stripId: 'voice', mute: true });
+    await expect.poll(loudest, { timeout: 15_000 }).toBeLessThan(0.01);
+    await monitor('direct');
+    await expect.poll(loudest, { timeout: 15_000 }).toBeGreaterThan(0.3);
+    await monitor('off');
+    await expect.poll(loudest, { timeout: 15_000 }).toBeLessThan(0.01);
+  },
+);
+
 test('a voice lies on the beat that it was sung to, and each time round is a take', inRealTime, async (context) => {
   const { music } = await withMicrophone(context);
   await music.call('audio.start', { deviceId: 'second' });

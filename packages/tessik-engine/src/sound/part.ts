@@ -10,7 +10,7 @@ export const makeSound: MakePart = (context) => {
   const of = (project: string) => playbackOf(context, context.songs.get(project));
 
   return {
-    features: ['audio.startAsync'],
+    features: ['audio.startAsync', 'record.monitor'],
     methods: {
       'audio.start': async ({ project, deviceId, startPlaying }) => {
         const playback = of(project);

@@ -11,6 +11,7 @@ import {
   tickOfSample,
 } from '@lumivane/core/music';
 import { type Context, refusal, type Song } from '../engine/index.ts';
+import { inputOfTrack } from '../inputs/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
 import { type Planner, type SongPlan, touchedBy } from './plan/index.ts';
@@ -71,6 +72,8 @@ export class Playback {
   private lastError: string | undefined;
   private reference: ReferencePlan | null = null;
   private layout = { number: 0, key: '' };
+  /** The tracks whose inputs are heard, with what each listens to. */
+  private monitored = '[]';
   private readonly waiting = new Set<() => void>();
   private readonly positions = new Set<(at: Position) => void>();
   private readonly beeps = new Set<(tMs: number) => void>();
@@ -118,10 +121,46 @@ export class Playback {
     const plan = this.plan();
     this.post({ do: 'plan', change: planChange(this.sent, plan) });
     this.sent = plan;
+    void this.monitor();
     if (!this.waitsForMaterial) return;
     void materialsOf(this.context)
       .next()
       .then(() => this.replan());
+  }
+
+  /** Opens the inputs of the tracks on which they are to be heard. */
+  private async monitor(): Promise<void> {
+    const { tables } = this.song;
+    const tracks = tables.project[PROJECT_ROW].trackOrder.flatMap((id) => {
+      const { kind, record } = tables.tracks[id];
+      const { monitor: mode = 'off' } = record ?? {};
+      return kind === 'audio' && mode !== 'off' ? [{ id, mode, record }] : [];
+    });
+    const key = JSON.stringify(tracks);
+    if (key === this.monitored) return;
+    this.monitored = key;
+    const { inputs } = tracks.length > 0 ? await listDevices() : { inputs: [] };
+    if (this.monitored !== key) return;
+    const heard = tracks.flatMap((track) => {
+      const input = inputOfTrack(track, inputs);
+      return input ? [{ ...input, track }] : [];
+    });
+    if (heard.length < tracks.length) this.tellUnmonitored(undefined);
+    const devices = [...Map.groupBy(heard, ({ device }) => device)].map(([{ id, channels }, own]) => ({
+      device: id,
+      channels,
+      tracks: own.map(({ track, channels: chosen }) => ({ id: track.id, mode: track.mode, channels: chosen })),
+    }));
+    this.post({ do: 'monitor', inputs: devices });
+  }
+
+  private tellUnmonitored(reason: string | undefined): void {
+    const zh = this.context.lang() === 'zh';
+    const none = zh ? '没有找到声音输入设备' : 'No device for sound input was found';
+    const ended = zh ? `输入监听断了：${reason}` : `The input is no longer heard: ${reason}`;
+    const error = reason === undefined ? none : ended;
+    const data = { code: REFUSALS.notAvailable, error };
+    this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data });
   }
 
   private post(message: ToPlayer): void {
@@ -150,6 +189,7 @@ export class Playback {
     // Until the player says otherwise, the first sounds are still being decoded.
     this.prepared = { seq: this.prepared.seq + 1, building: true, tracks: [] };
     this.sent = undefined;
+    this.monitored = '[]';
     this.send();
     this.post({ do: 'seek', sample: this.at.sample, jump: this.at.jump, command: this.command });
     this.post({ do: 'loop', ticks: this.loopTicks, command: this.command });
@@ -272,6 +312,9 @@ export class Playback {
         this.preparedVersion = message.version;
         ports.emit({ ev: 'prepare', project, ...this.prepared });
         this.wake();
+        break;
+      case 'unmonitored':
+        this.tellUnmonitored(message.reason);
         break;
       case 'problem':
         this.lastError = message.message;

@@ -46,5 +46,14 @@ export default {
   'MIDI 键盘：{names}': 'MIDI keyboards: {names}',
   提前播放: 'Pre-roll',
   '循环录音：每一圈是一遍': 'Loop recording: a take each time round',
+  '现在能听到输入的声音。请戴耳机：音箱的声音会回到麦克风里，可能啸叫。':
+    'You hear the input now. Please wear headphones: sound from loudspeakers returns to the microphone and may howl.',
+  演奏量化: 'Performance quantise',
+  差得不多的不动: 'Leave what is close',
+  全都对齐: 'Align all',
+  音符结尾也对齐: 'Align the ends of notes too',
+  这些音符已经在位置上了: 'These notes are in their places already',
+  '{n} 个音符。再试别的设置，仍从弹奏时的位置算起。':
+    '{n} notes. Other settings start again from how they were played.',
   这个引擎不能监听输入: 'This engine can’t monitor inputs',
 };

@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import { openSource, type Source } from '../../inputs/index.ts';
 import { FrameClock, type Piece } from './frame-clock.ts';
 import type { CapturedFile, CaptureOptions, FromCapture, Gap, InputPlan, Levels, ToCapture } from './messages.ts';
-import { openSource, type Source } from './sources.ts';
 import { WavWriter } from './wav-writer.ts';
 
 const LEVELS_MS = 50;

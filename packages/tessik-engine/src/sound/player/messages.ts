@@ -1,5 +1,6 @@
 import type { MeterKind, PrepareState, StripPreview } from '@lumivane/core/music';
 import type { SongPlan } from '../plan/index.ts';
+import type { MonitoredInput } from './monitor.ts';
 import type { ReferencePlan } from './reference.ts';
 
 /** What has changed of a plan; tracks and strips that are not named stay as they are. */
@@ -30,6 +31,8 @@ export type ToPlayer =
   /** A short test tone, straight to the device. */
   | { do: 'beep' }
   | { do: 'reference'; reference: ReferencePlan | null }
+  /** Inputs that are to be heard. */
+  | { do: 'monitor'; inputs: MonitoredInput[] }
   | { do: 'seek'; sample: number; jump: number; command: number }
   | { do: 'loop'; ticks: [number, number] | null; command: number }
   | { do: 'metronome'; on: boolean; gainDb: number }
@@ -63,4 +66,6 @@ export type FromPlayer =
   | { is: 'prepare'; state: Omit<PrepareState, 'seq'>; version: number }
   /** When the test tone was heard. */
   | { is: 'beeped'; tMs: number }
+  /** An input that was to be heard has ended, or could not be opened. */
+  | { is: 'unmonitored'; reason: string }
   | { is: 'problem'; message: string };

@@ -5,6 +5,7 @@ import { Performer } from '../performer.ts';
 import type { SongPlan } from '../plan/index.ts';
 import type { Banks } from '../tracks/index.ts';
 import type { FromPlayer, PlanChange, Position, ToPlayer } from './messages.ts';
+import { Monitor } from './monitor.ts';
 import { Preparation } from './preparation.ts';
 import { Reference } from './reference.ts';
 import type { Sink } from './sink.ts';
@@ -44,6 +45,7 @@ export class Player {
   private outputTarget = 1;
   private readonly releases: { track: string; pitch: number; frames: number }[] = [];
   private readonly reference = new Reference();
+  private readonly monitor: Monitor;
   private endless = false;
   private beep: { frame: number | undefined; tMs: number; looks: number } | undefined;
   private spectrum: Spectrum | undefined;
@@ -60,6 +62,7 @@ export class Player {
     this.performer = new Performer(sampleRate, banks);
     this.sink = sink;
     this.say = say;
+    this.monitor = new Monitor(sampleRate, (reason) => say({ is: 'unmonitored', reason }));
     this.preparation = new Preparation(banks, (state, version) => say({ is: 'prepare', state, version }));
   }
 
@@ -85,6 +88,9 @@ export class Player {
         break;
       case 'reference':
         this.reference.change(message.reference);
+        break;
+      case 'monitor':
+        this.monitor.change(message.inputs);
         break;
       case 'beep':
         this.beep = { frame: undefined, tMs: Number.POSITIVE_INFINITY, looks: 0 };
@@ -176,7 +182,7 @@ export class Player {
   }
 
   get resting(): boolean {
-    return !this.performer.running && this.quietFrames > REST_SECONDS * this.sampleRate;
+    return !this.performer.running && !this.monitor.active && this.quietFrames > REST_SECONDS * this.sampleRate;
   }
 
   /** Makes sound until enough lies ahead of the device. Call it every few milliseconds. */
@@ -214,6 +220,8 @@ export class Player {
     this.aheadMs = Math.min(this.aheadMs + LATE_STEP_MS, MOST_AHEAD_MS);
   }
 
+  private readonly feedInputs = () => this.monitor.feed(this.performer.mixer);
+
   private chunk(): void {
     const left = new Float32Array(CHUNK);
     const right = new Float32Array(CHUNK);
@@ -221,8 +229,9 @@ export class Player {
       this.note(this.frame + at);
       this.endAtEnd();
       const position = this.performer.playing ? this.performer.position : undefined;
-      this.performer.block();
+      this.performer.block(this.feedInputs);
       this.reference.process(this.performer.left, this.performer.right, position);
+      this.monitor.feedDirect(this.performer.left, this.performer.right);
       this.endKeys();
       this.output(left, right, at);
       this.watchSpectrum();
@@ -327,5 +336,6 @@ export class Player {
   close(): void {
     this.performer.close();
     this.reference.close();
+    this.monitor.close();
   }
 }

@@ -18,6 +18,8 @@ const STALL_MS = 300;
 const DEAD_MS = 5000;
 /** A sound server may lead the sound elsewhere without any pause: so often the chosen output is looked for. */
 const LOOK_MS = 3000;
+/** As often while its clock stands, which a busy computer does too: each look starts programs. */
+const STALLED_LOOK_MS = 1000;
 
 const { sampleRate, silent, device } = workerData as PlayerOptions;
 const say = (message: FromPlayer, transfer: ArrayBuffer[] = []) => parentPort!.postMessage(message, transfer);
@@ -77,7 +79,7 @@ function change(id: string | undefined, lost = false): void {
 }
 
 let looking = false;
-let nextLook = 0;
+let looked = 0;
 
 /** A chosen output that is unplugged is not reported: the library goes on into nothing. */
 async function replaceLost(): Promise<void> {
@@ -93,9 +95,10 @@ function watchDevice(): void {
   const now = performance.now();
   if (silent) return;
   const stillMs = opened.sink.stillMs();
-  const due = !player.resting && now > nextLook;
-  if (due || (stillMs > STALL_MS && stillMs < DEAD_MS)) {
-    nextLook = now + LOOK_MS;
+  const stalled = stillMs > STALL_MS && stillMs < DEAD_MS;
+  const sinceLook = now - looked;
+  if ((!player.resting && sinceLook > LOOK_MS) || (stalled && sinceLook > STALLED_LOOK_MS)) {
+    looked = now;
     void replaceLost();
   }
   if (now < nextTry) return;

@@ -3,7 +3,7 @@ import type { Command, TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { commitEdit } from '../edits/index.ts';
-import { currentProject } from '../session/index.ts';
+import { currentProject, reportMusicError, startMusicAudio } from '../session/index.ts';
 import { useRecording } from '../state/index.ts';
 
 /** Lets MIDI keyboards play into the song. */
@@ -59,7 +59,25 @@ export async function setTrackArmed(trackId: string, on: boolean, options: ArmOp
 
 const MONITORS = ['off', 'direct', 'fx'] as const;
 
-export function cycleMonitor({ id, record }: TrackRow): void {
+let warned = false;
+
+/** A loudspeaker beside an open microphone howls: said once, before the first input is heard. */
+export function warnOfFeedback(): void {
+  if (warned) return;
+  warned = true;
+  useAppStore.getState().showToast(tx('现在能听到输入的声音。请戴耳机：音箱的声音会回到麦克风里，可能啸叫。'));
+}
+
+/** Off, then past all effects, then through the track. */
+export async function cycleMonitor({ id, kind, record }: TrackRow): Promise<void> {
   const next = MONITORS[(MONITORS.indexOf(record?.monitor ?? 'off') + 1) % MONITORS.length];
-  void commitEdit([{ cmd: 'setTrackRecord', trackId: id, monitor: next }], tx('输入监听'));
+  if (next !== 'off' && kind === 'audio') {
+    warnOfFeedback();
+    await prepareMicrophone();
+  }
+  if (!(await commitEdit([{ cmd: 'setTrackRecord', trackId: id, monitor: next }], tx('输入监听')))) return;
+  if (next === 'off') return;
+  const project = currentProject();
+  if (kind === 'instrument' && project && !useRecording.getState().midiStarted) await startMidi(project);
+  await startMusicAudio().catch(reportMusicError);
 }

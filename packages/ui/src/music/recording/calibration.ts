@@ -20,9 +20,12 @@ export async function runLatencyCalibration(): Promise<void> {
   try {
     await startMusicAudio();
     await project.call('record.calibrate', {});
-    for (let tries = 0; tries < TRIES && current(); tries++) {
+    // A busy computer measures for longer.
+    let listening = true;
+    for (let tries = 0; (listening || tries < TRIES) && current(); tries++) {
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-      const { result } = await project.call('record.calibrationResult', {});
+      const { result, pending = false } = await project.call('record.calibrationResult', {});
+      listening = pending;
       if (result) {
         end(result, null);
         return;

@@ -6,6 +6,7 @@ import {
   lanesLayers,
   overlays,
   projectMenu,
+  rollTools,
   rulerLayers,
   transportParts,
 } from '../places/index.ts';
@@ -18,6 +19,7 @@ import { InputLight, startInputLights } from './controls/InputLight.tsx';
 import { RecordControls } from './controls/RecordControls.tsx';
 import { PunchStrip } from './overlay/PunchStrip.tsx';
 import { RecordingOverlay } from './overlay/RecordingOverlay.tsx';
+import { PerformanceQuantize } from './quantize/PerformanceQuantize.tsx';
 import { attachRecording, finishRecording, seekingLocked, toggleRecord } from './recorder.ts';
 import { CalibrationDialog } from './settings/CalibrationDialog.tsx';
 import { RecordSettings } from './settings/RecordSettings.tsx';
@@ -30,6 +32,7 @@ rulerLayers.add({ id: 'punch', component: PunchStrip });
 laneBands.add({ id: 'takes', order: -1, has: (lane) => lane.startsWith(TAKE_LANE), band: TakeLane, head: TakeHead });
 headParts.add({ id: 'takes', order: -2, component: TakesButton });
 headParts.add({ id: 'input', order: -1, component: InputLight });
+rollTools.add({ id: 'performance', component: PerformanceQuantize });
 overlays.add({ id: 'arm-menu', component: ArmMenu });
 overlays.add({ id: 'record-settings', component: RecordSettings });
 overlays.add({ id: 'calibration', component: CalibrationDialog });
@@ -56,7 +59,7 @@ projectMenu.add({
 useRecording.setState({
   arming: {
     arm: (trackId, on, ungrouped) => void setTrackArmed(trackId, on, { ungrouped }),
-    cycleMonitor,
+    cycleMonitor: (track) => void cycleMonitor(track),
     openMenu: (trackId, x, y) => useArmMenu.setState({ menu: { trackId, x, y } }),
   },
 });

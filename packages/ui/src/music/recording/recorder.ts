@@ -123,6 +123,8 @@ export function attachRecording(project: ProjectClient): () => void {
   const follow = () => {
     const supported = project.supports('record.start');
     useRecording.setState({ supported });
+    // An engine that died comes back, and may name the song as before.
+    if (project.status !== 'ready') known = '';
     if (project.status !== 'ready' || !supported || known === project.handle) return;
     known = project.handle;
     project.call('host.subscribe', { topics: ['recording'] }).catch(() => {});

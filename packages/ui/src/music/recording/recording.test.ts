@@ -1,6 +1,7 @@
 import { buildBarMap } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
 import { normalizeRecordSettings } from '../state/index.ts';
+import { quantizePerformance } from './quantize/quantize.ts';
 import { fourBarsFrom, recordStartArgs } from './start-args.ts';
 import { compTakeRange } from './takes/comp.ts';
 
@@ -28,4 +29,20 @@ test('a recording begins as the settings and the song say', () => {
   const loop: [number, number] = [960, 1920];
   expect(recordStartArgs(settings, { ...now, loop })).toEqual({ ...begin, loopTicks: loop });
   expect(recordStartArgs(settings, { ...now, loop, playing: true })).toEqual({ midiMode: 'overdub' });
+});
+
+test('a performance comes nearer to the beat, and keeps its feel and its clip', () => {
+  const map = buildBarMap({ totalBars: 2, meterChanges: [{ bar: 1, numerator: 4, denominator: 4 }] });
+  const settings = { div: 8, triplet: false, strength: 0.5, swing: 50, leave: 0.1, ends: false } as const;
+  const put = (tick: number, changes: Partial<Parameters<typeof quantizePerformance>[2]> = {}) => {
+    const note = { id: 'a', tick, durationTicks: 200, first: 0, last: 3840 };
+    const [{ tick: start, durationTicks }] = quantizePerformance([note], map, { ...settings, ...changes });
+    return [start, durationTicks];
+  };
+  expect(put(580)).toEqual([530, 200]);
+  expect(put(500)).toEqual([500, 200]);
+  expect(put(580, { strength: 1, swing: 75 })).toEqual([720, 200]);
+  expect(put(700, { strength: 1, div: 8, triplet: true })).toEqual([640, 200]);
+  expect(put(3800, { strength: 1 })).toEqual([3640, 200]);
+  expect(put(700, { strength: 1, ends: true })).toEqual([480, 480]);
 });

@@ -3,6 +3,7 @@ import { snapTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { PointerEvent } from 'react';
 import { setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
+import { followTimeline } from '../follow-timeline.ts';
 import { mapsOf } from '../recorder.ts';
 
 type Part = 'start' | 'whole' | 'end';
@@ -35,6 +36,7 @@ export function PunchStrip({ project }: { project: ProjectClient }) {
   };
   return (
     <div
+      ref={followTimeline}
       className="mu-punch-strip"
       role="img"
       aria-label={tx('补录区间')}

@@ -6,6 +6,7 @@ import { commitEdit } from '../../edits/index.ts';
 import { useTable } from '../../mirror/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { DRAG_START, TAKE_LANE, useArrangeView } from '../../state/index.ts';
+import { followTimeline } from '../follow-timeline.ts';
 import { mapsOf } from '../recorder.ts';
 import { compOf, compTakeRange, segmentsOf } from './comp.ts';
 import { clipsWithTakes, takeName } from './open-takes.ts';
@@ -104,7 +105,7 @@ export function TakeLane({ project, trackId, lane }: LaneProps) {
   const name = lane.slice(TAKE_LANE.length);
   if (!time) return null;
   return (
-    <div className="mu-take-lane">
+    <div ref={followTimeline} className="mu-take-lane">
       {clipsWithTakes(project, trackId).flatMap((clip) =>
         (clip.takes ?? [])
           .filter((take) => takeName(take) === name)

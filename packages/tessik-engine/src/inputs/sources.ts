@@ -15,19 +15,20 @@ interface Wanted {
   device?: string;
   channels: number;
   sampleRate: number;
+  latencyMs?: number;
 }
 
 /** Less would wake the sound server so often that the song itself is held up on a busy computer. */
 const LATENCY_MS = 100;
 
 /** On Linux the sound server's own recorder loses nothing; the library that plays does. */
-function fromPulse({ device, channels, sampleRate }: Wanted, listener: Listener): Source {
+function fromPulse({ device, channels, sampleRate, latencyMs = LATENCY_MS }: Wanted, listener: Listener): Source {
   const args = [
     '--raw',
     '--format=float32le',
     `--rate=${sampleRate}`,
     `--channels=${channels}`,
-    `--latency-msec=${LATENCY_MS}`,
+    `--latency-msec=${latencyMs}`,
   ];
   const child = spawn('parec', [...(device ? [`--device=${device}`] : []), ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -61,11 +62,14 @@ function fromPulse({ device, channels, sampleRate }: Wanted, listener: Listener)
   };
 }
 
-async function fromSystem({ device, channels, sampleRate }: Wanted, listener: Listener): Promise<Source> {
+async function fromSystem(
+  { device, channels, sampleRate, latencyMs = LATENCY_MS }: Wanted,
+  listener: Listener,
+): Promise<Source> {
   const { AudioContext, mediaDevices } = await import('node-web-audio-api');
   const stream = await mediaDevices.getUserMedia({ audio: device ? { deviceId: device } : true });
-  const context = new AudioContext({ sampleRate, latencyHint: 'playback' });
-  const tap = context.createScriptProcessor(1024, channels, 1);
+  const context = new AudioContext({ sampleRate, latencyHint: latencyMs < LATENCY_MS ? 'interactive' : 'playback' });
+  const tap = context.createScriptProcessor(latencyMs < LATENCY_MS ? 256 : 1024, channels, 1);
   tap.onaudioprocess = ({ inputBuffer }) => {
     const samples = new Float32Array(inputBuffer.length * channels);
     for (let channel = 0; channel < channels; channel++) {
