@@ -32,6 +32,8 @@ export default {
   上下拉: 'Change values',
   自动化: 'Automation',
   加一条车道: 'Add a lane',
+  自动化车道: 'Automation lanes',
+  收起车道: 'Hide the lanes',
   收起这条: 'Hide this lane',
   车道: 'Lane',
   车道工具: 'Lane tool',

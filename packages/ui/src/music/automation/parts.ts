@@ -1,6 +1,7 @@
 import './automation.css';
 import { tx } from '@lumivane/core/i18n';
 import {
+  busMenu,
   cornerParts,
   gestures,
   headParts,
@@ -17,7 +18,7 @@ import { AutomationLaneMenu } from './lanes/AutomationLaneMenu.tsx';
 import { LaneBand } from './lanes/LaneBand.tsx';
 import { LaneHead } from './lanes/LaneHead.tsx';
 import { LanesButton } from './lanes/LanesButton.tsx';
-import { addLane } from './lanes/open-lanes.ts';
+import { addLane, toggleLanes } from './lanes/open-lanes.ts';
 import { RollControllerLane, RollLanePicker } from './roll-lanes.tsx';
 
 laneBands.add({ id: 'automation', has: () => true, band: LaneBand, head: LaneHead });
@@ -28,6 +29,10 @@ rollLanes.add({ id: 'automation', picker: RollLanePicker, lane: RollControllerLa
 trackMenu.add({
   id: 'automation',
   items: (project, { id }) => [{ id: 'add-lane', label: tx('加一条车道'), run: () => addLane(project, id) }],
+});
+busMenu.add({
+  id: 'automation',
+  items: (project, id) => [{ id: 'lanes', label: tx('自动化车道'), run: () => toggleLanes(project, id) }],
 });
 gestures.add({ id: 'automation', running: () => draggedLane() !== undefined, cancel: () => draggedLane()?.cancel() });
 keyOwners.add({ id: 'automation', order: 30, take: (event) => automationKeys(event) });

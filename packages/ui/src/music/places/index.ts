@@ -126,6 +126,9 @@ export const projectMenu = register<Placed & { items: (project: ProjectClient) =
 /** Entries of a track's menu. */
 export const trackMenu = register<Placed & { items: (project: ProjectClient, track: TrackRow) => MenuItem[] }>();
 
+/** Entries of the menu of a bus, or of the master. */
+export const busMenu = register<Placed & { items: (project: ProjectClient, stripId: string) => MenuItem[] }>();
+
 /** Entries of a clip's menu; a clip has notes or sound. */
 export const clipMenu = register<
   Placed & { items: (project: ProjectClient, clip: { id: string; trackId: string; audio: boolean }) => MenuItem[] }

@@ -4,6 +4,16 @@ import type { Folder } from '@lumivane/core/music';
 export const FOLDER_TAB = 'folder:';
 export const isFolderTab = (row: string): boolean => row.startsWith(FOLDER_TAB);
 
+/** Begins the row id of a bus, or of the master, that shows its lanes; its strip's id follows. */
+export const BUS_ROW = 'bus:';
+export const isBusRow = (row: string): boolean => row.startsWith(BUS_ROW);
+
+/** Whether clips can lie there. */
+export const isTrackRow = (row: string): boolean => !isFolderTab(row) && !isBusRow(row);
+
+/** Whose lanes lie below a row. */
+export const ownerOfRow = (row: string): string => (isBusRow(row) ? row.slice(BUS_ROW.length) : row);
+
 export interface FolderTabInfo {
   id: string;
   name: string;

@@ -47,9 +47,13 @@ export {
 } from './deliver-view.ts';
 export * from './dimensions.ts';
 export {
+  BUS_ROW,
   FOLDER_TAB,
   type FolderTabInfo,
+  isBusRow,
   isFolderTab,
+  isTrackRow,
+  ownerOfRow,
   visibleTrackRows,
   withFolderTabs,
 } from './folder-rows.ts';

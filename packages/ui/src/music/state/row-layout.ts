@@ -1,11 +1,11 @@
 import { create } from 'zustand';
 import { useArrangeView } from './arrange-view.ts';
 import { useAutomationLanes } from './automation-lanes.ts';
-import { isFolderTab } from './folder-rows.ts';
+import { BUS_ROW, isFolderTab, ownerOfRow } from './folder-rows.ts';
 
-/** Where the arrangement's rows lie: a row for each track or folder tab, with its open automation lanes below it. */
+/** Where the arrangement's rows lie: a row for each track, folder tab or automated bus, with its open automation lanes below it. */
 export interface RowLayout {
-  /** Track ids and folder tabs, from top to bottom. */
+  /** Track ids and folder tabs, from top to bottom, and then the buses that show lanes. */
   order: readonly string[];
   n: number;
   rowH: number;
@@ -18,7 +18,7 @@ export interface RowLayout {
 const NO_LANES: readonly string[] = [];
 
 export const lanesOfRow = ({ open }: Pick<RowLayout, 'open'>, row: string): readonly string[] =>
-  isFolderTab(row) ? NO_LANES : (open[row] ?? NO_LANES);
+  isFolderTab(row) ? NO_LANES : (open[ownerOfRow(row)] ?? NO_LANES);
 
 export function layoutRows(order: readonly string[], rowH: number, open: RowLayout['open'], laneH: number): RowLayout {
   const tops = [0];
@@ -60,22 +60,31 @@ export function visibleRows(layout: RowLayout, top: number, bottom: number): { f
   return { first, last };
 }
 
-const build = (order: readonly string[]) => {
+let tracks: readonly string[] = [];
+let buses: readonly string[] = [];
+
+const build = () => {
   const { open, laneH } = useAutomationLanes.getState();
-  return layoutRows(order, useArrangeView.getState().rowH, open, laneH);
+  const shown = buses.filter((id) => (open[id] ?? NO_LANES).length > 0).map((id) => BUS_ROW + id);
+  return layoutRows([...tracks, ...shown], useArrangeView.getState().rowH, open, laneH);
 };
 
 /** The layout of the open song's rows. Lanes, heads and automation bands all read this one. */
-export const useRowLayout = create<RowLayout>()(() => build([]));
+export const useRowLayout = create<RowLayout>()(build);
 
-/** Follows the tracks and folders of the song. */
-export function setRowOrder(order: readonly string[]): void {
-  const now = useRowLayout.getState().order;
-  if (order.length === now.length && order.every((row, index) => row === now[index])) return;
-  useRowLayout.setState(build(order), true);
+const same = (one: readonly string[], other: readonly string[]) =>
+  one.length === other.length && one.every((row, index) => row === other[index]);
+
+const rebuild = () => useRowLayout.setState(build(), true);
+
+/** Follows the tracks and folders of the song, and its buses. */
+export function setRowOrder(order: readonly string[], strips: readonly string[]): void {
+  if (same(order, tracks) && same(strips, buses)) return;
+  tracks = order;
+  buses = strips;
+  rebuild();
 }
 
-const rebuild = () => useRowLayout.setState(build(useRowLayout.getState().order), true);
 useArrangeView.subscribe((view, before) => {
   if (view.rowH !== before.rowH) rebuild();
 });

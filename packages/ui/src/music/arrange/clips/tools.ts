@@ -3,7 +3,7 @@ import { type BarMap, barStartTick, type ClipRow, snapTick } from '@lumivane/cor
 import { useAppStore } from '../../../frame/app/index.ts';
 import { createEdgeScroller, type EdgeScroller } from '../../canvas/index.ts';
 import { canEditProject, currentProject, mayEditProject } from '../../session/index.ts';
-import { DRAG_START, isFolderTab, rowAndLaneAt, useArrangeTools, useArrangeView } from '../../state/index.ts';
+import { DRAG_START, isTrackRow, rowAndLaneAt, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { barOf, type PlacedClip } from '../lanes/model.ts';
 import { type Ghost, type Scene, tickAtX } from '../lanes/scene.ts';
 import {
@@ -101,7 +101,7 @@ export class ClipToolHandler {
     const place = rowAndLaneAt(layout, y + scrollY);
     if (!place || place.lane >= 0) return null;
     const trackId = layout.order[place.row];
-    if (isFolderTab(trackId)) return null;
+    if (!isTrackRow(trackId)) return null;
     const tick = this.tickAt(x);
     const under = ({ startTick, endTick }: PlacedClip) => startTick <= tick && tick < endTick;
     const { clips, audio } = model.track(trackId);
@@ -223,7 +223,7 @@ export class ClipToolHandler {
     const { layout, scrollY } = this.#host.scene;
     const place = rowAndLaneAt(layout, y + scrollY);
     const target = place ? layout.order[place.row] : trackId;
-    const fits = !isFolderTab(target) && (this.kindOf(target) === 'audio') === (this.kindOf(trackId) === 'audio');
+    const fits = isTrackRow(target) && (this.kindOf(target) === 'audio') === (this.kindOf(trackId) === 'audio');
     return target !== trackId && fits ? target : undefined;
   }
 

@@ -6,8 +6,10 @@ import { laneBandOf } from '../../places/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import {
   currentArrangement,
+  isBusRow,
   isFolderTab,
   lanesOfRow,
+  ownerOfRow,
   rowTop,
   useArrangeTools,
   useArrangeView,
@@ -16,6 +18,7 @@ import {
 } from '../../state/index.ts';
 import { folderOf } from '../lanes/model.ts';
 import { AddTrack } from './AddTrack.tsx';
+import { BusHead } from './BusHead.tsx';
 import { FolderHead } from './FolderHead.tsx';
 import { TrackHead } from './TrackHead.tsx';
 
@@ -85,27 +88,12 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
       onFocus={() => useArrangeView.setState({ focus: 'tracks' })}
     >
       <div className="mu-heads-in" style={{ height: layout.tops[layout.n] }}>
-        {rows.map(({ id, row }) =>
-          isFolderTab(id) ? (
-            <FolderHead
-              key={id}
-              project={project}
-              id={folderOf(id)}
-              top={rowTop(layout, row)}
-              height={layout.rowH}
-              canEd={canEd}
-            />
-          ) : (
-            <TrackHead
-              key={id}
-              project={project}
-              id={id}
-              top={rowTop(layout, row)}
-              height={layout.rowH}
-              canEd={canEd}
-            />
-          ),
-        )}
+        {rows.map(({ id, row }) => {
+          const place = { project, top: rowTop(layout, row), height: layout.rowH, canEd };
+          if (isFolderTab(id)) return <FolderHead key={id} id={folderOf(id)} {...place} />;
+          if (isBusRow(id)) return <BusHead key={id} id={ownerOfRow(id)} {...place} />;
+          return <TrackHead key={id} id={id} {...place} />;
+        })}
         {rows.flatMap(({ id, row }) =>
           lanesOfRow(layout, id).map((lane, index) => {
             const LaneHead = laneBandOf(lane)?.head;
@@ -115,7 +103,7 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
                 className="mu-lane-head"
                 style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
               >
-                {LaneHead && <LaneHead project={project} trackId={id} lane={lane} />}
+                {LaneHead && <LaneHead project={project} trackId={ownerOfRow(id)} lane={lane} />}
               </div>
             );
           }),

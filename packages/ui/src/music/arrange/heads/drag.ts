@@ -4,7 +4,7 @@ import { commitEdit } from '../../edits/index.ts';
 import { gestures } from '../../places/index.ts';
 import {
   currentArrangement,
-  isFolderTab,
+  isTrackRow,
   type RowLayout,
   rowIndexAt,
   rowTop,
@@ -25,7 +25,7 @@ export function insertIndexAt(layout: RowLayout, y: number): number {
 
 /** The track that a head dropped there comes before; none at the end. */
 export const trackAfter = ({ order }: Pick<RowLayout, 'order'>, index: number, dragged: string): string | undefined =>
-  order.slice(index).find((row) => !isFolderTab(row) && row !== dragged);
+  order.slice(index).find((row) => isTrackRow(row) && row !== dragged);
 
 let cancel: (() => void) | null = null;
 gestures.add({ id: 'heads', running: () => cancel !== null, cancel: () => cancel?.() });

@@ -1,5 +1,5 @@
 import { type CanvasPainter, type SlotColors, TRACK_SLOTS } from '../../canvas/index.ts';
-import { isFolderTab, rowTop, visibleRows } from '../../state/index.ts';
+import { isTrackRow, rowTop, visibleRows } from '../../state/index.ts';
 import type { ClipPictures, PictureArea } from './clip-pictures.ts';
 import type { PlacedClip } from './model.ts';
 import { BLOCK_GAP, BLOCK_TOP, newStats, type Scene, xOf } from './scene.ts';
@@ -207,7 +207,7 @@ function paintRow(paint: Paint, row: number): void {
   const { scene, painter } = paint;
   const { layout, model, v, scrollY, rowH } = scene;
   const id = layout.order[row];
-  if (isFolderTab(id)) return;
+  if (!isTrackRow(id)) return;
   const top = rowTop(layout, row) - scrollY;
   const { clips, audio, slot } = model.track(id);
   const colors = slotOf(scene, slot);

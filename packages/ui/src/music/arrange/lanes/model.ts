@@ -6,6 +6,7 @@ import {
   bpmAt,
   buildBarMap,
   buildTimeMap,
+  MASTER,
   PROJECT_ROW,
   type ProjectRow,
   type TempoSegment,
@@ -13,7 +14,7 @@ import {
   tempoSegments,
 } from '@lumivane/core/music';
 import type { MirrorChange, ProjectMirror } from '@lumivane/tessik-client/mirror';
-import { FOLDER_TAB, isFolderTab, visibleTrackRows } from '../../state/index.ts';
+import { FOLDER_TAB, isTrackRow, visibleTrackRows } from '../../state/index.ts';
 
 export interface PlacedClip {
   id: string;
@@ -54,6 +55,12 @@ export class ArrangeModel {
     this.#readOrder();
   }
 
+  /** The strips that are no track's; the master comes last. */
+  buses(): string[] {
+    const ids = this.#mirror.list('strips').flatMap(({ id }) => (this.#mirror.getRow('tracks', id) ? [] : id));
+    return [...ids.filter((id) => id !== MASTER), MASTER];
+  }
+
   get endTick(): number {
     return barStartTick(this.barMap, this.barMap.totalBars + 1);
   }
@@ -61,7 +68,7 @@ export class ArrangeModel {
   bpmAt = (tick: number): number => bpmAt(this.tempo, tick);
 
   track(id: string): TrackClips {
-    if (isFolderTab(id)) return EMPTY;
+    if (!isTrackRow(id)) return EMPTY;
     let placed = this.#tracks.get(id);
     if (!placed) {
       placed = this.#place(id);

@@ -9,8 +9,8 @@ import { keepTransport, musicClient, musicContextLines } from '../../session/ind
 import {
   arrangeViewWasSaved,
   HEADS,
-  isFolderTab,
   lanesOfRow,
+  ownerOfRow,
   rowTop,
   saveArrangeView,
   showArrangement,
@@ -37,21 +37,19 @@ function Bands({ project }: { project: ProjectClient }) {
   const width = useArrangeView((view) => view.width);
   return (
     <div className="mu-bands">
-      {layout.order.flatMap((trackId, row) =>
-        isFolderTab(trackId)
-          ? []
-          : lanesOfRow(layout, trackId).map((lane, index) => {
-              const Band = laneBandOf(lane)?.band;
-              return (
-                <div
-                  key={`${trackId}/${lane}`}
-                  className="mu-band"
-                  style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
-                >
-                  {Band && <Band project={project} trackId={trackId} lane={lane} width={width} />}
-                </div>
-              );
-            }),
+      {layout.order.flatMap((id, row) =>
+        lanesOfRow(layout, id).map((lane, index) => {
+          const Band = laneBandOf(lane)?.band;
+          return (
+            <div
+              key={`${id}/${lane}`}
+              className="mu-band"
+              style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
+            >
+              {Band && <Band project={project} trackId={ownerOfRow(id)} lane={lane} width={width} />}
+            </div>
+          );
+        }),
       )}
     </div>
   );

@@ -14,7 +14,7 @@ import {
   clamp,
   DRAG_START,
   type DropTarget,
-  isFolderTab,
+  isTrackRow,
   rowAndLaneAt,
   rowIndexAt,
   setRowOrder,
@@ -135,15 +135,15 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   hit(x: number, y: number): Hit | null {
     const { layout, scrollY } = this.scene;
     const place = rowAndLaneAt(layout, y + scrollY);
-    if (!place || isFolderTab(layout.order[place.row])) return null;
+    if (!place || !isTrackRow(layout.order[place.row])) return null;
     return place.lane >= 0 ? { trackId: layout.order[place.row], clipId: null } : this.edit.hitAt(x, y);
   }
 
   inAutoLane = (y: number): boolean => (rowAndLaneAt(this.scene.layout, y + this.scene.scrollY)?.lane ?? -1) >= 0;
 
-  onFolderRow(y: number): boolean {
+  onForeignRow(y: number): boolean {
     const place = rowAndLaneAt(this.scene.layout, y + this.scene.scrollY);
-    return place !== null && isFolderTab(this.scene.layout.order[place.row]);
+    return place !== null && !isTrackRow(this.scene.layout.order[place.row]);
   }
 
   onLanesDown = (event: PointerEvent): void => {
@@ -159,7 +159,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     usePianoRoll.setState({ rollTrack: clipId === null ? null : (hit?.trackId ?? null) });
     this.select(hit, event.shiftKey);
     this.edit.afterSelect(event, hit);
-    if (clipId === null && !event.shiftKey && !this.inAutoLane(y) && !this.onFolderRow(y)) this.seekOnClick(event, x);
+    if (clipId === null && !event.shiftKey && !this.inAutoLane(y) && !this.onForeignRow(y)) this.seekOnClick(event, x);
   };
 
   /** What lies under a press for the menu, which acts on the clip there. */
@@ -234,7 +234,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       const row = rowIndexAt(layout, y - box.top + scrollY);
       if (row >= layout.n) return { kind: 'new' };
       const id = layout.order[Math.max(0, row)];
-      return isFolderTab(id) ? null : { kind: 'track', trackId: id };
+      return isTrackRow(id) ? { kind: 'track', trackId: id } : null;
     }
     return null;
   }
@@ -346,8 +346,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       musicFrames.follow(project.playhead),
       project.mirror.subscribe((change) => {
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
-        if (!model.update(change)) return;
-        setRowOrder(model.order);
+        const shows = model.update(change);
+        if (shows || change.tables.has('strips')) setRowOrder(model.order, model.buses());
+        if (!shows) return;
         this.move({});
         all();
       }),

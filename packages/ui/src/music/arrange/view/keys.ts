@@ -1,5 +1,5 @@
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
-import { isFolderTab, useArrangeTools, useArrangeView, usePianoRoll, useRowLayout } from '../../state/index.ts';
+import { isTrackRow, useArrangeTools, useArrangeView, usePianoRoll, useRowLayout } from '../../state/index.ts';
 import { deleteClipIds, mergeSelected, repeatSelection, splitSelectedAt } from '../clips/edits.ts';
 import { deleteRulerItem } from '../ruler/items.ts';
 import { playheadTick } from './controller.ts';
@@ -33,7 +33,7 @@ export function handleEditKeys(event: KeyboardEvent, inText: boolean): boolean {
 
 function stepTrack(by: 1 | -1): boolean {
   const lanes = arrangeController();
-  const tracks = useRowLayout.getState().order.filter((row) => !isFolderTab(row));
+  const tracks = useRowLayout.getState().order.filter(isTrackRow);
   if (!lanes || tracks.length === 0) return false;
   const at = tracks.indexOf(useArrangeView.getState().selTrack ?? '');
   const next = at < 0 ? (by > 0 ? 0 : tracks.length - 1) : Math.min(tracks.length - 1, Math.max(0, at + by));

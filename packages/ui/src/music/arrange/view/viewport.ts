@@ -49,7 +49,7 @@ export abstract class Viewport {
     this.els = els;
     this.model = new ArrangeModel(project.mirror);
     this.line = new PlayheadLine(els.playhead);
-    setRowOrder(this.model.order);
+    setRowOrder(this.model.order, this.model.buses());
     this.scene = {
       v: { pxPerTick: 0.03, originTick: 0, width: 0 },
       dpr: 1,

@@ -3,7 +3,7 @@ import { type Command, MASTER, METER_KINDS, type MeterKind, type MixerState } fr
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { MenuItem } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { trackMenu } from '../../places/index.ts';
+import { busMenu, trackMenu } from '../../places/index.ts';
 import { capability } from '../../session/index.ts';
 import { openMixDialog, openMixerPopover, useMixerView } from '../../state/index.ts';
 import { type StripInfo, setStripFolder } from '../model/index.ts';
@@ -94,6 +94,7 @@ export function stripMenu({ project, info, editable, mixer, rename, showMeters }
   const { id, style, track } = info;
   const meters = { id: 'meters', label: tx('电平表…'), run: showMeters };
   const stems = { id: 'stems', label: tx('分轨导出…'), run: () => openMixerPopover({ kind: 'stems' }) };
+  const busItems = busMenu.all().flatMap(({ items }) => items(project, id));
   if (id === MASTER) {
     const chain = {
       id: 'master-chain',
@@ -101,7 +102,7 @@ export function stripMenu({ project, info, editable, mixer, rename, showMeters }
       disabled: !capability('mixTool'),
       run: () => openMixerPopover({ kind: 'master' }),
     };
-    return [chain, meters, stems];
+    return [chain, meters, stems, ...busItems];
   }
   const group = Object.entries(mixer?.groups ?? {}).find(([, { members }]) => members.includes(id));
   return [
@@ -117,7 +118,7 @@ export function stripMenu({ project, info, editable, mixer, rename, showMeters }
     },
     { id: 'loudness', label: tx('相对响度…'), run: () => openMixDialog({ kind: 'vocal', strip: id }) },
     stems,
-    ...(track ? trackMenu.all().flatMap(({ items }) => items(project, track)) : []),
+    ...(track ? trackMenu.all().flatMap(({ items }) => items(project, track)) : busItems),
     ...(style === 'track' ? folderItems(id, mixer, editable) : []),
     ...(style === 'aux' || style === 'folder'
       ? [

@@ -1,0 +1,114 @@
+import type { OpenProject } from '@lumivane/core/music';
+import type { Page } from 'playwright-core';
+import { askEngine, askForPort, closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
+import { longestFrame, middleOfThree, WHEEL_STEPS, wheelFrames } from './pointer-frames.ts';
+
+const POINTS = 2000;
+const SOUNDS = 3000;
+const LANE = { width: 1240, height: 48 };
+
+/** Values between two ends, as a hand draws them. */
+const wave = (point: number) => 0.5 + 0.4 * Math.sin(point / 9);
+
+async function dragPoint(page: Page): Promise<number> {
+  const lane = (await page.locator('.mu-au-band').boundingBox())!;
+  // The points lie closer than their handles: wherever the curve is, there is one.
+  const point = Math.round((POINTS * 400) / lane.width);
+  const x = lane.x + (lane.width * point) / POINTS;
+  const longest = await longestFrame(page, x, lane.y + lane.height / 2);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  return longest;
+}
+
+/** The same curve on a bare canvas, of which one point follows the pointer. */
+async function dragOnCanvas(page: Page): Promise<number> {
+  await page.setContent(`<canvas width="${LANE.width}" height="${LANE.height}">`);
+  await page.evaluate(
+    ([points, { width, height }]) => {
+      const context = document.querySelector('canvas')!.getContext('2d')!;
+      const values = Array.from({ length: points }, (_, point) => 0.5 + 0.4 * Math.sin(point / 9));
+      const draw = () => {
+        context.clearRect(0, 0, width, height);
+        context.beginPath();
+        for (const [point, value] of values.entries()) context.lineTo((width * point) / points, height * value);
+        context.stroke();
+      };
+      window.onpointermove = ({ clientY }) => {
+        values[points >> 1] = clientY / height;
+        requestAnimationFrame(draw);
+      };
+      draw();
+    },
+    [POINTS, LANE] as const,
+  );
+  const longest = await longestFrame(page, 500, 20);
+  await page.mouse.up();
+  return longest;
+}
+
+const back = (step: number) => (step < WHEEL_STEPS / 2 ? 1 : -1);
+const scroll = (page: Page) => wheelFrames(page, (step) => page.mouse.wheel(0, 60 * back(step)));
+
+/** Thirty rows that the browser scrolls by itself. */
+async function openList(): Promise<Page> {
+  const page = await (await plainBrowser()).newPage({ viewport: { width: 1480, height: 900 } });
+  const rows = Array.from({ length: 30 }, (_, row) => `<li style="height:28px">Sound ${row}</li>`).join('');
+  await page.setContent(`<ul style="height:400px;width:240px;overflow:auto;margin:0">${rows}</ul>`);
+  await page.mouse.move(100, 200);
+  return page;
+}
+
+export default async function* musicPlayingBench() {
+  try {
+    const sandbox = createSandbox();
+    const region = '<region> sample=none.wav\n';
+    const names = Array.from({ length: SOUNDS }, (_, sound) => `many/Sound ${String(sound).padStart(4, '0')}.sfz`);
+    sandbox.write(Object.fromEntries(names.map((name) => [name, region])));
+    const { page } = await startMusic({ sandbox });
+    await askForPort(page);
+    await page.waitForFunction(() => window.enginePorts.length > 0);
+    const [{ path }] = await page.evaluate(() => window.kq.music.list());
+    const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
+    const points = Array.from({ length: POINTS }, (_, point) => ({
+      tick: Math.round((point * 8 * 3840) / POINTS),
+      value: wave(point) * 20 - 20,
+      interp: 'linear',
+    }));
+    const target = { kind: 'strip', stripId: 'many', param: 'fader_db' };
+    const commands = [
+      { cmd: 'addTrack', track: { id: 'many', name: 'Many', kind: 'instrument' } },
+      { cmd: 'addPoints', target, points },
+    ];
+    await askEngine(page, 'project.transact', { project, commands });
+    await page.getByRole('button', { name: '自动化', exact: true }).click();
+    await page.locator('.mu-au-band').waitFor();
+    await page.waitForTimeout(1000);
+    const drag = await middleOfThree(() => dragPoint(page));
+    const bare = await page.context().newPage();
+    const baseline = await middleOfThree(() => dragOnCanvas(bare));
+    await bare.close();
+    const name = 'longest frame while one of 2,000 automation points is dragged';
+    yield { name, value: drag, baseline, unit: 'ms', aim: 1.5 };
+
+    await askEngine(page, 'library.mount', { args: { path: sandbox.path('many') } });
+    await page.getByRole('button', { name: '资源库' }).click();
+    const row = page.locator('.mu-lib-row').first();
+    await row.waitFor();
+    await page.getByRole('option', { name: 'many', exact: true }).click();
+    await page.getByRole('option', { name: 'Sound 0000' }).waitFor();
+    await page.getByRole('option', { name: 'Sound 0000' }).hover();
+    await page.waitForTimeout(1000);
+    const ours = await scroll(page);
+    const list = await scroll(await openList());
+    yield {
+      name: 'a frame of scrolling 3,000 sounds',
+      value: ours.middle,
+      baseline: list.middle,
+      unit: 'ms',
+      aim: 1.5,
+    };
+  } finally {
+    await closeAll();
+  }
+}
