@@ -45,10 +45,14 @@ export const fileTool = (context: Context) =>
         );
       const paths = inputs.map((input) => soundAt(context, song, input));
       const [path] = paths;
-      const save = async (change: string, content: Uint8Array): Promise<string> => {
+      const save = async (change: string, content: Uint8Array, source = path): Promise<string> => {
         const wanted = out
           ? resolve(song.folder, out)
-          : join(song.folder, 'exports', `${fileNameOf(`${basename(path, extname(path))} ${change}`, 'Sound')}.wav`);
+          : join(
+              song.folder,
+              'exports',
+              `${fileNameOf(`${basename(source, extname(source))} ${change}`, 'Sound')}.wav`,
+            );
         await mkdir(dirname(wanted), { recursive: true });
         const ending = extname(wanted).toLowerCase() === '.wav' ? extname(wanted) : '';
         const file = await inFolder(dirname(wanted), basename(wanted, ending), '.wav');
@@ -65,7 +69,7 @@ export const fileTool = (context: Context) =>
           const task = { paths, phase, matchSilence, specMatch, saveAligned };
           const { wav, fitted, delaySeconds } = await work('align', task, call);
           const rest = await save(`- ${basename(paths[1], extname(paths[1]))}`, wav);
-          return { path: rest, delaySeconds, ...(fitted && { alignedPath: await save('aligned', fitted) }) };
+          return { path: rest, delaySeconds, ...(fitted && { alignedPath: await save('aligned', fitted, paths[1]) }) };
         }
         case 'change_pitch': {
           const { semitones = 0, timeCorrection } = how;

@@ -10,6 +10,7 @@ import {
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { isAgent, type MakePart, refusal, type Song, toolOf } from '../engine/index.ts';
+import { hitsOf } from '../waveforms/index.ts';
 import { oscMessage } from './osc.ts';
 import { newToken, startDatagrams, startServer } from './server.ts';
 import { FRAME_RATES, type FrameRate, timecode } from './timecode.ts';
@@ -19,10 +20,12 @@ interface Options {
   fps: FrameRate;
   hz: number;
   osc: number;
+  /** Ticks at which recordings begin to sound, as they were when the stream began. */
+  hits: readonly number[];
 }
 
 /** What the song is, as far as its times go. */
-function songMessage({ tables, bars }: Song) {
+function songMessage({ tables, bars }: Song, hits: readonly number[]) {
   const { metadata, timelineMap } = tables.project._;
   const segments = tempoSegments(timelineMap, bars);
   const at = (bar: number) => secondsAt(segments, barStartTick(bars, bar), bars.ppq);
@@ -33,6 +36,7 @@ function songMessage({ tables, bars }: Song) {
     seconds: at(bars.totalBars + 1),
     bars: Array.from({ length: bars.totalBars }, (_, index) => at(index + 1)),
     sections: sections.map(({ type, startBar, endBar }) => ({ name: type, from: at(startBar), to: at(endBar + 1) })),
+    ...(hits.length > 0 && { transients: hits.map((tick) => secondsAt(segments, tick, bars.ppq)) }),
   };
 }
 
@@ -42,7 +46,7 @@ export const makeStream: MakePart = (context) => {
   let stream: Awaited<ReturnType<typeof start>> | null = null;
 
   async function start(song: Song, options: Options) {
-    const { fps, hz, osc } = options;
+    const { fps, hz, osc, hits } = options;
     let at: PositionEvent | null = null;
     let shown = '';
 
@@ -57,7 +61,7 @@ export const makeStream: MakePart = (context) => {
       return { type: 'position', playing, seconds, bar, beat, timecode: timecode(seconds, fps) };
     }
 
-    const server = await startServer(options.port, token, () => [songMessage(song), position()]);
+    const server = await startServer(options.port, token, () => [songMessage(song, hits), position()]);
     const datagrams = osc > 0 ? startDatagrams(osc) : null;
     const tell = () => {
       const now = position();
@@ -75,7 +79,7 @@ export const makeStream: MakePart = (context) => {
       context.onEvent((event) => {
         if (event.ev === 'position' && event.project === song.id) at = event;
       }),
-      song.onChange(() => server.tell(songMessage(song))),
+      song.onChange(() => server.tell(songMessage(song, hits))),
       () => clearInterval(timer),
       () => datagrams?.close(),
       server.close,
@@ -108,15 +112,19 @@ export const makeStream: MakePart = (context) => {
       fps: Type.Optional(Type.Enum(Object.keys(FRAME_RATES) as FrameRate[])),
       hz: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
       osc: Type.Optional(Type.Integer({ minimum: 0, maximum: 65_535 })),
+      transients: Type.Optional(Type.Boolean()),
       renewToken: Type.Optional(Type.Boolean()),
     },
-    async run(song, { on, port = 0, fps = '25', hz = 20, osc = 0, renewToken = false }, { actor }) {
+    async run(song, { on, port = 0, fps = '25', hz = 20, osc = 0, transients, renewToken }, { actor, signal }) {
       if (isAgent(actor))
         throw refusal(REFUSALS.userOnly, '实时同步流只有用户能开关', 'Only the user can switch the live sync');
       if (renewToken) token = newToken();
       if (on !== undefined) stop();
       if (on) {
-        stream = await start(song, { port, fps, hz, osc });
+        const tracks = transients ? Object.values(song.tables.tracks).filter(({ kind }) => kind === 'audio') : [];
+        const hits = await Promise.all(tracks.map(({ id }) => hitsOf(context, song, id, signal)));
+        const ticks = hits.flat().map(({ tick }) => tick);
+        stream = await start(song, { port, fps, hz, osc, hits: [...new Set(ticks)].sort((a, b) => a - b) });
         song.onClose(() => stream?.song === song.id && stop());
       }
       const isOn = stream?.song === song.id;

@@ -1,9 +1,12 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { soundFile } from '../../../../tests/harness/sound-file.ts';
 import { timecode } from './timecode.ts';
 
 it.each([
@@ -30,8 +33,16 @@ it('tells those who know the token where the song plays, and nobody once it is o
     music.call<Stream>('project.tool', { name: 'tessik_sync_stream', args, actor });
   await expect(stream({ on: true }, 'agent:1')).rejects.toThrow('flow.user_only');
 
+  await writeFile(
+    join(music.folder, 'tone.wav'),
+    soundFile(1, (second) => Math.sin(second * 2765) * Math.exp(-9 * second)),
+  );
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'take', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'take', startTick: 2400, path: 'tone.wav' },
+  );
   const datagram = once(udp, 'message');
-  const { url } = await stream({ on: true, hz: 30, osc: udp.address().port });
+  const { url } = await stream({ on: true, hz: 30, osc: udp.address().port, transients: true });
   expect(url).toMatch(/^ws:\/\/127\.0\.0\.1:\d+\/\?token=.{32}$/);
   const [error] = await once(new WebSocket(url.replace(/token=./, 'token=!')), 'error');
   expect(String(error)).toContain('401');
@@ -58,7 +69,7 @@ it('tells those who know the token where the song plays, and nobody once it is o
   await once(socket, 'open');
   await expect.poll(() => heard.length).toBeGreaterThan(1);
   expect(heard.slice(0, 2)).toMatchObject([
-    { type: 'song', seconds: 3.2, bars: [0, 1.6] },
+    { type: 'song', seconds: 3.2, bars: [0, 1.6], transients: [expect.closeTo(1, 1)] },
     { type: 'position', playing: false },
   ]);
   await music.call('audio.start');

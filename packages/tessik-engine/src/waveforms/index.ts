@@ -6,6 +6,8 @@ import { Overviews } from './overview.ts';
 import { soundOfClip, timeOf } from './sounding.ts';
 import { type Hit, hitsOf } from './transients.ts';
 
+export { hitsOf };
+
 interface Range {
   start: number;
   end: number;

@@ -4,4 +4,5 @@ export { ExportPathLine } from './ExportPathLine.tsx';
 export { DialogNumberField, DialogSelectField } from './fields.tsx';
 export { MusicDialog, type MusicDialogProps } from './MusicDialog.tsx';
 export { MusicDialogRouter } from './MusicDialogRouter.tsx';
+export { RangedNumberRow } from './RangedNumberRow.tsx';
 export { ToolProgress, useToolRun } from './tool-run.tsx';

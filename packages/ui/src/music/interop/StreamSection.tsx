@@ -1,11 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { copyText } from '../../kit/controls/index.ts';
-import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
+import { DialogSelectField, RangedNumberRow } from '../dialogs/index.ts';
 import { canRunMusicTools, reportMusicError, useMissingCapability } from '../session/index.ts';
 import { refreshSyncStream, type StreamOptions, setSyncStream, useSyncStream } from './stream.ts';
 
 const LOOK_MS = 2000;
+const PORTS = [1024, 65_535] as const;
 
 const RATES = (): [string, string][] => [
   ['23.976', tx('{n}（NTSC）', { n: '23.976' })],
@@ -126,24 +127,31 @@ export function StreamSection() {
           options={RATES()}
           onChange={(fps) => setOptions({ fps })}
         />
-        <DialogNumberField
+        <RangedNumberRow
           f="hz"
           label={tx('位置刷新率')}
           unit={tx('次/秒')}
           value={opts.hz}
-          min={1}
-          max={60}
-          onChange={(hz) => hz !== null && setOptions({ hz: Math.round(hz) })}
+          limits={[1, 60]}
+          placeholder="20"
+          onChange={(hz) => setOptions({ hz: hz ?? 20 })}
         />
-        <DialogNumberField
+        <RangedNumberRow
           f="port"
           label={tx('端口')}
           value={opts.port || null}
-          min={1024}
-          max={65_535}
+          limits={PORTS}
           placeholder={tx('自动')}
-          onChange={(port) => setOptions({ port: Math.round(port ?? 0) })}
+          onChange={(port) => setOptions({ port: port ?? 0 })}
         />
+        <label className="mu-dl-check" title={tx('开流时对每个音频片段做一次起音检测')}>
+          <input
+            type="checkbox"
+            checked={opts.transients}
+            onChange={(event) => setOptions({ transients: event.target.checked })}
+          />
+          {tx('包含音频瞬态事件')}
+        </label>
         <label className="mu-dl-check">
           <input
             type="checkbox"
@@ -153,13 +161,13 @@ export function StreamSection() {
           {tx('同时发送 OSC')}
         </label>
         {opts.osc > 0 && (
-          <DialogNumberField
+          <RangedNumberRow
             f="osc"
             label={tx('发往本机 UDP 端口')}
             value={opts.osc}
-            min={1024}
-            max={65_535}
-            onChange={(osc) => osc !== null && setOptions({ osc: Math.round(osc) })}
+            limits={PORTS}
+            placeholder="9000"
+            onChange={(osc) => setOptions({ osc: osc ?? 9000 })}
           />
         )}
       </details>

@@ -11,6 +11,8 @@ export interface StreamOptions {
   hz: number;
   /** The port for OSC; 0 sends none. */
   osc: number;
+  /** With the places where recordings begin to sound. */
+  transients: boolean;
 }
 
 interface Status {
@@ -32,7 +34,7 @@ interface SyncStream {
 }
 
 export const useSyncStream = create<SyncStream>()(() => ({
-  opts: { port: 0, fps: '25', hz: 20, osc: 0 },
+  opts: { port: 0, fps: '25', hz: 20, osc: 0, transients: false },
   on: false,
   busy: false,
   copied: false,
