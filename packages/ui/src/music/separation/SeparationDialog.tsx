@@ -87,7 +87,7 @@ function Chain({ form, models }: { form: SeparationForm; models: readonly Separa
       {chain.map(({ model, keep }, index) => {
         const change = (fields: object) => setSeparation({ chain: chain.with(index, { model, keep, ...fields }) });
         return (
-          <div key={index} className="mu-sp-step">
+          <div key={index} className="mu-sep-step">
             <DialogSelectField
               label={`${index + 1}`}
               value={model}
@@ -241,7 +241,7 @@ export function SeparationDialog({ onClose }: { onClose: () => void }) {
   return (
     <MusicDialog title={tx('源分离')} name="separate" onClose={onClose} foot={foot}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop files; the button above does the same */}
-      <div className="mu-sp" onDragOver={(event) => event.preventDefault()} onDrop={takeDrop}>
+      <div className="mu-sep" onDragOver={(event) => event.preventDefault()} onDrop={takeDrop}>
         <Target target={target} />
         {!target && <p className="mu-dl-note">{tx('拖音频文件到这里')}</p>}
         <Segments
