@@ -58,6 +58,17 @@ it('keeps every word of a brief, whatever dies or closes, and shows what agents 
   await write(page, '速度', '92');
   await expect.poll(inFile, soon).toMatchObject({ rhythm: { bpm: 92 } });
 
+  // Two windows write into the same brief.
+  await other.getByText('音乐', { exact: true }).click();
+  await showPlan(other);
+  await write(other, '风格标签', '梦幻流行');
+  await write(page, '歌词语言', '中文');
+  for (const [window, field, words] of [
+    [page, '风格标签', '梦幻流行'],
+    [other, '歌词语言', '中文'],
+  ] as const)
+    await expect.poll(() => window.getByLabel(field).inputValue(), soon).toBe(words);
+
   await stage({ action: 'start' });
   await stage({ action: 'advance' }).catch(() => {});
   await page.locator('[data-sec=stages] [aria-current=step]').waitFor(soon);

@@ -141,7 +141,8 @@ it('keeps every word while the engine is gone, and merges what others have writt
 });
 
 it('brings what was typed last into the right song after its window has closed', async () => {
-  const [one, other] = [scriptedSong('/one'), scriptedSong('/other')];
+  const one = scriptedSong('/one');
+  const other = scriptedSong('/other');
   open(one);
   await loadBrief();
   rememberTyping('/one', { path: 'summary', value: 'half a sen' });
