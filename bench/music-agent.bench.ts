@@ -5,6 +5,8 @@ import { startMusic } from '../tests/harness/index.ts';
 import { median, timed } from './measuring.ts';
 
 const CALLS = 10;
+/** The conversation that is about no song. */
+const FILES = 'files';
 /** With the two that begin and the one that ends the turn. */
 const ROUNDS = 20;
 
@@ -30,10 +32,10 @@ async function start() {
     model.reply(...replies, 'Done.');
     return app.page.evaluate(
       async ([sid, root, music]) => {
-        await window.kq.agent.configure(sid, { root, perm: 'bypass', music: { path: music } });
+        await window.kq.agent.configure(sid, { root, perm: 'bypass', ...(music && { music: { path: music } }) });
         await window.kq.agent.prompt(sid, 'Go');
       },
-      [`.vibe::${name}`, folder, path] as const,
+      [`.vibe::${name}`, folder, name === FILES ? '' : path] as const,
     );
   };
   return { app, model, folder, turn };
@@ -45,20 +47,22 @@ async function* tenCalls({ app, turn }: Bench) {
   app.sandbox.write({ 'home/notes.txt': 'line 0\n' });
   const file = app.sandbox.path('home/notes.txt');
   let line = 0;
+  // As long as what the model writes for a song.
+  const written = JSON.stringify(clip('lead', 1, 1));
   const edits = () =>
     Array.from({ length: CALLS }, (): Reply => {
-      const args = { path: file, old_string: `line ${line}\n`, new_string: `line ${++line}\n` };
+      const args = { path: file, old_string: `line ${line}\n`, new_string: `${written}\nline ${++line}\n` };
       return { tools: [{ name: 'edit_file', args }] };
     });
   let bar = 0;
   const clips = () =>
     Array.from({ length: CALLS }, (): Reply => ({ tools: [edit(clip('lead', (bar++ % 64) + 1, 1))] }));
   await turn('songs', { tools: [edit(track('lead'))] });
-  await turn('files', { tools: [{ name: 'read_file', args: { path: file } }] });
+  await turn(FILES, { tools: [{ name: 'read_file', args: { path: file } }] });
   const [song, plain]: [number[], number[]] = [[], []];
   for (let round = 0; round < 8; round++) {
     song.push(await timed(() => turn('songs', ...clips())));
-    plain.push(await timed(() => turn('files', ...edits())));
+    plain.push(await timed(() => turn(FILES, ...edits())));
   }
   const name = `a turn of ${CALLS} edits of a song, against as many of a file`;
   yield { name, value: median(song), baseline: median(plain), unit: 'ms', aim: 1.3 };
