@@ -75,14 +75,23 @@ interface Scene {
   sings?: true;
   /** Before the recording of the session begins. */
   before?(page: Page): Promise<void>;
+  /** What is done beside opening every view. */
+  look?(page: Page): Promise<void>;
   /** What happens in it. */
   act(app: Application, path: string): Promise<void>;
 }
 
 const play: Scene = { act: ({ page }) => playThrough(page) };
+
+/** The answers to buttons that only measure. */
+async function compareWithReference(page: Page): Promise<void> {
+  await page.getByText('参考曲', { exact: true }).first().click();
+  await page.getByRole('button', { name: '和混音比较' }).click();
+  await page.getByRole('row', { name: /整合响度/ }).waitFor({ timeout: 120_000 });
+}
 const scenes: Record<SessionName, Scene> = {
   vocal: play,
-  deliver: play,
+  deliver: { ...play, look: compareWithReference },
   basic: {
     async act(app, path) {
       const other = await secondClient(app);
@@ -137,6 +146,8 @@ async function record(name: SessionName): Promise<void> {
   await page.getByRole('button', { name: '编辑器', exact: true, pressed: true }).waitFor();
   await walkTracks(page);
   await walkViews(page, async (view) => console.log(`${name}: ${view}`));
+
+  await scene.look?.(page);
 
   // While it plays, the spectrum shows in few bytes.
   await page.getByText('频谱', { exact: true }).click();

@@ -76,7 +76,7 @@ export class Recorder {
       startClockMs: Math.round(this.#clock.engineMs + from - this.#clock.at),
       durationMs: Math.round(until - from),
       snapshot: this.#snapshot,
-      events: thinned(events),
+      events: thinned(events).map(this.#withStrips()),
       replies,
     };
   }
@@ -96,6 +96,19 @@ export class Recorder {
     // The same edit may be made twice.
     const key = method === 'project.transact' ? `${message.id}` : signature([method, params]);
     this.#replies.set(key, { method, params, ...answer });
+  }
+
+  /** Only the first frame of a layout names its strips, and that may have come before the recording. */
+  #withStrips(): (event: Heard) => Heard {
+    const named = new Set<number>();
+    return (event) => {
+      const { ev } = event;
+      if (ev.ev !== 'meters' || named.has(ev.layout)) return event;
+      named.add(ev.layout);
+      const first = this.#events.find((known) => known.ev.ev === 'meters' && known.ev.layout === ev.layout)?.ev;
+      const { strips, kinds } = first as typeof ev;
+      return { ...event, ev: { ...ev, strips, kinds } };
+    };
   }
 
   #withEmits(reply: RecordedReply): RecordedReply {

@@ -2,7 +2,7 @@ import type { Command, EngineEvent, PositionEvent, ProjectSnapshot } from '@lumi
 import { afterEach, expect, it, vi } from 'vitest';
 import { EngineClient } from '../client/index.ts';
 import { createPortPair } from '../wire/index.ts';
-import { createReplay, type Fixture, Recorder, type Replay, type ReplayOptions } from './index.ts';
+import { createReplay, type Fixture, Recorder, type Replay, type ReplayOptions, toBase64 } from './index.ts';
 
 const RATE = 48_000;
 const flags = { canUndo: false, canRedo: false };
@@ -36,6 +36,11 @@ const position = (sample: number, playing: boolean): EngineEvent => ({
   },
   ...{ sampleRate: RATE, loop: null, loopTicks: null, version: 4, realtime: true, lateMaxMs: 0 },
 });
+/** Of one strip, with a frame's seven values or only the four that are kept. */
+const meters = (level: number, count: number, strips?: string[]) => ({
+  ev: { ev: 'meters', project: 'replay', layout: 1, tMs: 0, ...(count === 7 && { extra: 3 }), strips } as EngineEvent,
+  bin: toBase64(new Uint8Array(new Float32Array(count).fill(level).buffer)),
+});
 const peaks = (start: number, end: number, samplesPerPixel: number, key: string) => ({
   method: 'peaks.track',
   params: { track: 'a', start, end, samplesPerPixel },
@@ -54,6 +59,8 @@ const fixture: Fixture = {
   events: [
     { at: 0, ev: position(0, true) },
     { at: 500, ev: position(24_000, true) },
+    { at: 510, ...meters(1, 7, ['a']) },
+    { at: 550, ...meters(0.5, 7) },
     { at: 600, ev: patch(5, 'by an agent') },
     { at: 900, ev: position(30_000, false) },
   ],
@@ -130,6 +137,7 @@ it('plays what was recorded until somebody plays, stops or seeks, and then the s
   expect(positions.map(({ sample }) => sample)).toEqual([0, 24_000]);
   expect(song.mirror.getRow('tracks', 'a')?.name).toBe('by an agent');
 
+  await song.call('host.subscribe', { topics: ['meters'] });
   await song.seekTick(1920);
   await song.play();
   positions.length = 0;
@@ -137,6 +145,8 @@ it('plays what was recorded until somebody plays, stops or seeks, and then the s
   await settled();
   expect(positions.length).toBeGreaterThan(25);
   expect(positions.at(-1)!.sample / RATE).toBeCloseTo(1.5, 1);
+
+  expect(song.meters.read('a').holdDb[0]).toBe(0);
 
   // Round and round the second bar.
   await song.setLoopTicks([3840, 5760]);
@@ -173,16 +183,22 @@ it('records what a client and its engine say, so that the replay says it again',
   await listener.attachPort(port);
   const song = await listener.openProject({ path: '/song' });
   await song.resync();
-  await song.call('host.subscribe', { topics: ['position'] });
+  await song.call('host.subscribe', { topics: ['position', 'meters'] });
   await song.tool('look', { at: 1 });
   await song.transact([rename('B')]);
+  replay.advance(540);
+  await settled();
   now = 100;
-  replay.advance(1000);
+  replay.advance(460);
   await settled();
   const recorded = recorder.fixture({ name: 'again', description: '', from: 100, until: 200 });
   listener.close();
   expect(recorded.snapshot).toEqual(snapshot);
-  expect(recorded.events.map(({ ev }) => ev.ev)).toEqual(['position', 'position']);
+  const { ev: heard, bin } = meters(0.5, 4);
+  expect(recorded.events).toMatchObject([
+    { ev: { ...heard, tMs: expect.any(Number), strips: ['a'] }, bin },
+    { ev: { playing: false } },
+  ]);
   const again = recorded.replies.map(({ method, params, emits }) => ({ method, params, emits: emits?.length }));
   expect(again).toEqual([
     { method: 'project.tool', params: { name: 'look', args: { at: 1 } }, emits: undefined },

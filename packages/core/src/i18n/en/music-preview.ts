@@ -1,4 +1,6 @@
 export default {
+  '浏览器里没有 AI。在应用里可以和它一起写歌。':
+    'There is no AI in the browser. In the application you can write songs with it.',
   只读示例: 'Read-only example',
   '录好的示例没有声音，也不能修改': 'A recorded example is silent and can’t be changed',
   '这是录好的示例，能播放和查看，不能修改':

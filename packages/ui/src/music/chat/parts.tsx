@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect } from 'react';
 import { registerChatView } from '../../agents/chat-places/index.ts';
@@ -8,7 +9,11 @@ import { AutoBar } from './AutoBar.tsx';
 import { AutoSwitches } from './AutoSwitches.tsx';
 import { MusicChatPanel } from './MusicChatPanel.tsx';
 
-const Panel = ({ project }: { project: ProjectClient }) => <MusicChatPanel path={project.path} />;
+function Panel({ project }: { project: ProjectClient }) {
+  const hasAgent = useAppStore((app) => app.platform?.agent !== undefined);
+  if (!hasAgent) return <p className="mu-hint">{tx('浏览器里没有 AI。在应用里可以和它一起写歌。')}</p>;
+  return <MusicChatPanel path={project.path} />;
+}
 
 function toggle(): boolean {
   if (useAppStore.getState().mode !== 'music') return false;
