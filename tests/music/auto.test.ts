@@ -88,8 +88,16 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
   await panel.getByText('整首已经走完所有阶段').waitFor({ timeout: 60_000 });
   expect(await button('全自动').getAttribute('aria-pressed')).toBe('false');
   expect([...new Set(seen)]).toEqual([1, 2, 3, 4, 6, 7, 8]);
-  // Heard once, right after the check, and kept nowhere.
-  expect(model.requests.map(clipsIn).filter((count) => count > 0)).toEqual([2]);
+
+  // In a conversation, too, the mix is heard once, right after the check, and kept nowhere.
+  const probe = { name: 'tessik_bounce_and_probe', args: { startBar: 1, endBar: 1 } };
+  model.reply({ tools: [probe] }, { tools: [{ name: 'tessik_get_ir_view' }] }, 'A bit dull.');
+  await panel.locator('textarea').fill('听一遍');
+  await panel.locator('textarea').press('Enter');
+  await panel.getByRole('button', { name: '允许', exact: true }).click(soon);
+  await panel.getByText('A bit dull.').waitFor(soon);
+  expect(model.requests.map(clipsIn).filter((count) => count > 0)).toEqual([2, 2]);
+  expect(model.requests.slice(-3).map(clipsIn)).toEqual([0, 2, 0]);
   const chats = join(app.sandbox.library, '.vibe/.ai/chats');
   expect(readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8').includes('UklGR'))).toEqual([false]);
 }, 180_000);
@@ -107,10 +115,22 @@ it('keeps to the user’s rules, and loses nothing when the engine or the applic
   const panel = () => page.locator('.mu-chat');
   const button = (name: string) => panel().getByRole('button', { name, exact: true });
 
+  const rule = (op: 'add' | 'remove') =>
+    page.evaluate((op) => window.kq.agent.permRules({ op, list: 'ask', rule: 'tessik_export_master' }), op);
+  const say = async (text: string) => {
+    await panel().locator('textarea').fill(text);
+    await panel().locator('textarea').press('Enter');
+  };
   await page.keyboard.press('Control+Shift+Backslash');
   await button('全自动').click();
-  await panel().locator('textarea').fill('一首关于雨的歌');
-  await panel().locator('textarea').press('Enter');
+  // Nobody would be there to be asked.
+  await rule('add');
+  await say('一首关于雪的歌');
+  await panel().getByText('你的权限规则 tessik_export_master').waitFor(soon);
+  expect(model.requests).toEqual([]);
+  await rule('remove');
+
+  await say('一首关于雨的歌');
   await asked;
   // A level that is chosen meanwhile holds for what the model then wants to do.
   await panel().getByRole('button', { name: /^权限/ }).click();

@@ -157,6 +157,14 @@ it('carries nothing out after a stop, a takeover or a new rule, also while the e
   expect((await ruled.run()).run).toMatchObject({ state: 'blocked', reason: 'No!' });
   expect(ruled.calls).toEqual(['open', 'next', 'close']);
 
+  let rule: string | undefined;
+  const busy = world([ask('mixing')], {}, { forbidden: () => rule, rulesMs: 1 });
+  busy.generate.mockImplementationOnce(async () => {
+    rule = 'Plan';
+    return new Promise(() => {});
+  });
+  expect(await busy.run()).toMatchObject({ run: { state: 'blocked' }, text: 'Plan' });
+
   const slow = world([]);
   const opened = Promise.withResolvers<{ ok: boolean; runId: string }>();
   slow.open.mockReturnValueOnce(opened.promise);

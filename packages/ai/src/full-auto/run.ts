@@ -15,6 +15,8 @@ import { autoStageNo, autoSummary } from './stages.ts';
 const AUTO_MAX_REQUESTS = 400;
 /** So long a run that has ended waits for the engine to close it. */
 const CLOSING_MS = 3000;
+/** So often the user's rules are read while engine and model are at work. */
+const RULES_MS = 1000;
 
 /** A model's answer to one request of the driver. */
 export interface AutoModelReply {
@@ -45,7 +47,7 @@ export interface AutoDeps {
   engine: AutoEngine;
   /** Throws when the model fails. */
   generate(request: AutoModelRequest, signal: AbortSignal): Promise<AutoModelReply>;
-  /** Why the user's rules don't let a run go on, now or with these calls. Asked before anything is carried out. */
+  /** Why the user's rules don't let a run go on, now or with these calls. Asked before and while calls are carried out. */
   forbidden(calls: AutoModelReply['toolCalls']): string | undefined;
   lang: 'zh' | 'en';
   /** What every run is opened with besides. */
@@ -55,6 +57,7 @@ export interface AutoDeps {
   log?(line: string): void;
   now?(): number;
   maxRequests?: number;
+  rulesMs?: number;
   /** So long a run that goes on waits for the user's consent to pass stages that stall. */
   grantWaitMs?: number;
   grantPollMs?: number;
@@ -172,7 +175,7 @@ class Run {
         );
       this.report();
       run.requests++;
-      const reply = await deps.generate(request, signal);
+      const reply = await untilStopped(deps.generate(request, signal), signal);
       signal.throwIfAborted();
       this.show(reply);
       const refused = deps.forbidden(reply.toolCalls);
@@ -210,7 +213,12 @@ export async function runAuto(
   { id = 1, resumeOnly = false }: { id?: number; resumeOnly?: boolean } = {},
 ): Promise<AutoOutcome> {
   const { engine, lang, log } = deps;
-  const own = new Run(deps, signal, id);
+  const ruling = new AbortController();
+  const watch = setInterval(() => {
+    const reason = deps.forbidden([]);
+    if (reason) ruling.abort(reason);
+  }, deps.rulesMs ?? RULES_MS);
+  const own = new Run(deps, AbortSignal.any([signal, ruling.signal]), id);
   const { run } = own;
   let opening: ReturnType<AutoEngine['open']> | undefined;
 
@@ -255,11 +263,13 @@ export async function runAuto(
     await own.drive(runId);
   } catch (error) {
     if (signal.aborted) own.end(signal.reason === 'take' ? 'taken' : 'stopped');
+    else if (ruling.signal.aborted) own.end('blocked', ruling.signal.reason);
     else {
       log?.(`auto: failed: ${errorText(error)}`);
       own.end('error', errorText(error));
     }
   } finally {
+    clearInterval(watch);
     // A stop must not cut this short, nor leave open what was still being opened.
     const closing = opening?.then(({ runId }) => runId && engine.close(runId));
     const closed = closing?.catch((error) => log?.(`auto: close failed: ${errorText(error)}`));

@@ -3,7 +3,7 @@ import { mt } from '@lumivane/core/i18n';
 import { ENGINE_ERRORS, TessikError } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { withMainClient } from '../../music/index.ts';
-import { type MusicProject, projectOf } from '../music/index.ts';
+import { type ClientRunner, type MusicProject, musicToolSpecs, projectOf } from '../music/index.ts';
 
 /** Runs end with the engine's process. The song stays. */
 const LOST = new Set<string>(['flow.run_gone', ENGINE_ERRORS.disconnected, ENGINE_ERRORS.notOpen]);
@@ -22,17 +22,23 @@ export function driverOf({ open }: MusicProject, isQuitting: () => boolean): Aut
   const { promise: released, resolve: release } = Promise.withResolvers<void>();
   // Whoever asks first hears of an engine that can't be had.
   withMainClient(() => released).catch(() => {});
-  async function on<T>(run: (project: ProjectClient) => Promise<T> | T): Promise<T> {
+  const client: ClientRunner = async (run) => {
     if (isQuitting()) throw new Error('The application is quitting');
-    return withMainClient(async (client) => run(await projectOf(client, open)));
-  }
+    return withMainClient(run);
+  };
+  const on = <T>(run: (project: ProjectClient) => Promise<T> | T) =>
+    client(async (engine) => run(await projectOf(engine, open)));
   const step = <T>(run: (project: ProjectClient) => Promise<T>) =>
     on(run).catch((error) => {
       throw explained(error);
     });
   return {
     release,
-    status: () => on((project) => (project.supports('agent.harnessRunOpen') ? project.stageStatus() : null)),
+    async status() {
+      // By these the user's rules are judged, before anything begins.
+      await musicToolSpecs(client);
+      return on((project) => (project.supports('agent.harnessRunOpen') ? project.stageStatus() : null));
+    },
     open: (config) => on((project) => project.harnessRunOpen(config)),
     next: (runId, signal) => step((project) => project.call('agent.harnessNext', { runId }, { signal })),
     feed: (runId, feed, signal) => step((project) => project.call('agent.harnessFeed', { runId, ...feed }, { signal })),

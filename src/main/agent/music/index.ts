@@ -10,5 +10,5 @@ export {
 } from './conversation.ts';
 export { forgetMusicHarness, musicSlimOn, musicSteering, stageTools } from './harness.ts';
 export { ctxCapOf, forgetMusicTurn, type MusicProject, musicOf, newMusicTurn } from './project.ts';
-export { cachedMusicToolSpecs } from './specs.ts';
+export { type ClientRunner, cachedMusicToolSpecs, musicToolSpecs } from './specs.ts';
 export { filesOfCall, projectOf } from './tools.ts';

@@ -79,6 +79,8 @@ function Bar({ sessionKey, song }: { sessionKey: string; song: string }) {
   const total = run?.stages ?? 8;
   const stage = atWork?.stage ?? (status?.started ? (status.stage ?? undefined) : undefined);
   const at = atWork?.stageNo ?? 0;
+  /** The engine lets no run go on without. */
+  const waits = atWork?.resumed && atWork.requests === 0 && status?.policy.unattendedStall === false;
   const consent = isOpen && <Consent key={song} song={song} status={status} />;
   if (isOpen && missing) return <div className="mu-auto">{tx('这台电脑上的音乐引擎还不支持全自动')}</div>;
   if (atWork)
@@ -89,7 +91,13 @@ function Bar({ sessionKey, song }: { sessionKey: string; song: string }) {
           <b>{stage ? stageName(stage) : tx('正在开始…')}</b>
           {at > 0 && <span>{`${at}/${total}`}</span>}
           <span className="mu-auto-figures">
-            <RunTime since={atWork.startedAt} /> · {tx('{n} 次请求', { n: atWork.requests })}
+            {waits ? (
+              tx('等你同意放行')
+            ) : (
+              <>
+                <RunTime since={atWork.startedAt} /> · {tx('{n} 次请求', { n: atWork.requests })}
+              </>
+            )}
           </span>
           <button
             type="button"
