@@ -277,8 +277,9 @@ async function readSeed(): Promise<SeedReport | null> {
   const { read, draft } = useBriefStore.getState();
   const marks = { ...read?.provenance, ...unsavedMarks(song ?? '') };
   const isOwn = (path: string) => valueAt(draft, path) !== undefined && (marks[path] ?? 'user') === 'user';
-  const edits = Object.entries(editsOf(brief)).filter(([path]) => !isOwn(path));
-  editBrief(Object.fromEntries(edits), (fieldsOf(seed.provenance) ?? {}) as typeof marks);
+  const openOnly = <T>(fields: Record<string, T>): Record<string, T> =>
+    Object.fromEntries(Object.entries(fields).filter(([path]) => !isOwn(path)));
+  editBrief(openOnly(editsOf(brief)), openOnly((fieldsOf(seed.provenance) ?? {}) as typeof marks));
   useAppStore.getState().showToast(tx('已导入参考曲种子'));
   return {
     name,

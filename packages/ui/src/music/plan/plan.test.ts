@@ -1,13 +1,14 @@
 import { ENGINE_ERRORS, TessikError } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
 import { type Fields, useMusicSession } from '../session/index.ts';
 import { readTyped } from './BriefControls.tsx';
-import { editBrief, loadBrief, saveBrief, useBriefStore } from './brief.ts';
+import { editBrief, importReferenceSeed, loadBrief, saveBrief, useBriefStore } from './brief.ts';
 import { applyEdits, editsOf, withValue } from './fields.ts';
 import { isBlocking } from './stages.ts';
 import { rememberTyping } from './unsaved.ts';
-import { readVoicebanks, shownRange } from './voicebanks.ts';
+import { cancelProbe, probeKey, probeVoicebank, readVoicebanks, shownRange, useVoicebankProbe } from './voicebanks.ts';
 
 it.each([
   [{ a: { b: 1, c: 2 } }, 'a.b', null, { a: { c: 2 } }],
@@ -59,6 +60,15 @@ it('shows the voice’s range for a speaker whose own is unknown', () => {
   expect([lowOf('soft'), lowOf('loud'), lowOf('loud', false)]).toEqual([48, 50, 48]);
 });
 
+const seedReply = {
+  ok: true,
+  seed: {
+    brief: { summary: 'wide and slow', rhythm: { bpm: 92 } },
+    provenance: { summary: 'described', 'rhythm.bpm': 'measured' },
+    unmapped: [{ from: 'weird', reason: 'no field' }, 'x'],
+  },
+};
+
 /** An engine that keeps a brief in memory until it is saved, and loses the rest when it dies. */
 function scriptedSong(path: string) {
   const disk = { userWritten: {} as Fields, rev: 0 };
@@ -84,11 +94,12 @@ function scriptedSong(path: string) {
     path,
     stage,
     supports: () => true,
-    call: () => answer(() => ({})),
+    call: (method: string) => answer(() => (method === 'agent.briefSeed' ? seedReply : {})),
     save: () => answer(() => Object.assign(disk, memory)),
   } as unknown as ProjectClient;
   return {
     project,
+    stage,
     disk,
     /** Somebody else changes the brief in the engine. */
     write: (edits: Fields) => {
@@ -153,4 +164,53 @@ it('brings what was typed last into the right song after its window has closed',
   await loadBrief();
   await saveBrief();
   expect([one.disk.userWritten, other.disk.userWritten]).toEqual([{ summary: 'half a sen' }, {}]);
+});
+
+it('fills with a reference only what the user has left open, and says where that comes from', async () => {
+  const song = scriptedSong('/c');
+  open(song);
+  const pickReference = vi
+    .fn()
+    .mockResolvedValueOnce({ error: 'no_analysis' })
+    .mockResolvedValue({ name: 'ref', analysis: {} });
+  useAppStore.setState({ platform: { music: { deliver: { pickReference } } } as never });
+  await loadBrief();
+  editBrief({ summary: 'mine' });
+  await importReferenceSeed();
+  expect(useBriefStore.getState()).toMatchObject({ seed: { error: 'no_analysis' }, seedBusy: false });
+  await importReferenceSeed();
+  expect(useBriefStore.getState().seed).toMatchObject({ name: 'ref', unmapped: [{ from: 'weird' }], notes: [] });
+  await saveBrief();
+  expect(song.disk.userWritten).toEqual({ summary: 'mine', rhythm: { bpm: 92 } });
+  const { provenance } = song.stage.mock.calls.findLast(([{ action }]) => action === 'set_brief')![0];
+  expect(provenance).toEqual({ 'rhythm.bpm': 'measured' });
+});
+
+it('measures a voice once at a time, and tells a cancelled measurement from a failed one', async () => {
+  const replies = [Promise.withResolvers(), Promise.withResolvers(), Promise.withResolvers()];
+  const tool = vi.fn((_name: string, _args: object, { signal }: { signal: AbortSignal }) => {
+    const reply = replies[tool.mock.calls.length - 1]!;
+    signal.addEventListener('abort', () => reply.reject(new TessikError('cancelled', 'x')));
+    return reply.promise;
+  });
+  useMusicSession.setState({ project: { path: '/d', tool } as unknown as ProjectClient, conn: 'ready' });
+  const probe = () => useVoicebankProbe.getState().by[probeKey('/mei', 'soft')];
+  const outcomes = [];
+  for (const end of [
+    () => replies[0]!.resolve({ range: { low: 50, high: 74 }, seconds: 3 }),
+    () => replies[1]!.resolve({ range: {}, warnings: ['quiet'] }),
+    () => cancelProbe(probeKey('/mei', 'soft')),
+  ]) {
+    const done = probeVoicebank('/mei', 'soft');
+    await probeVoicebank('/mei', 'soft');
+    end();
+    await done;
+    outcomes.push([probe()?.range?.low, probe()?.error, probe()?.busy]);
+  }
+  expect(tool).toHaveBeenCalledTimes(3);
+  expect(outcomes).toEqual([
+    [50, null, false],
+    [undefined, 'none', false],
+    [undefined, null, false],
+  ]);
 });

@@ -37,6 +37,7 @@ const NEEDS = {
   pitchCurve: { tool: 'tessik_pitch_curve' },
   voiceConversion: { tool: 'tessik_set_voice_conversion' },
   separation: { tool: 'tessik_separate_audio' },
+  voiceRange: { tool: 'tessik_probe_voicebank' },
   aaf: { tool: 'tessik_export_aaf' },
 } as const satisfies Record<string, { method: string } | { tool: string }>;
 
