@@ -163,26 +163,31 @@ export interface PhoneObserve {
   tree?: boolean;
 }
 
+/** Says whose background screen is meant, where the phone has several. */
+export interface OfLane {
+  lane?: string;
+}
+
 /** The phone's sixteen operations. Each fails with an error whose message names the cause. */
 export interface PhoneNative {
-  status(): Promise<PhoneStatus>;
-  wireless(): Promise<{ paired: boolean }>;
-  startHelper(): Promise<unknown>;
+  status(of: OfLane): Promise<PhoneStatus>;
+  wireless(of: OfLane): Promise<{ paired: boolean }>;
+  startHelper(of: OfLane): Promise<unknown>;
   /** Older phones refuse it. */
-  ensure?(limits: { helperMs: number; a11yMs: number }): Promise<PhoneEnsured>;
+  ensure?(limits: OfLane & { helperMs: number; a11yMs: number }): Promise<PhoneEnsured>;
   /** Sets up the caller's background screen. */
-  prepare(): Promise<PhoneScreen>;
-  apps(): Promise<PhoneApp[]>;
-  launch(app: { pkg: string; resume?: true }): Promise<PhoneSnap>;
-  share(text: { pkg: string; text: string }): Promise<PhoneSnap>;
-  clock?(entry: PhoneClock): Promise<{ pkg?: string; screen?: PhoneSnap }>;
-  observe(wish: PhoneObserve): Promise<PhoneSnap>;
-  act(steps: { gen: number; steps: PhoneNativeStep[] }): Promise<PhoneActed>;
+  prepare(of: OfLane): Promise<PhoneScreen>;
+  apps(of: OfLane): Promise<PhoneApp[]>;
+  launch(app: OfLane & { pkg: string; resume?: true }): Promise<PhoneSnap>;
+  share(text: OfLane & { pkg: string; text: string }): Promise<PhoneSnap>;
+  clock?(entry: OfLane & PhoneClock): Promise<{ pkg?: string; screen?: PhoneSnap }>;
+  observe(wish: OfLane & PhoneObserve): Promise<PhoneSnap>;
+  act(steps: OfLane & { gen: number; steps: PhoneNativeStep[] }): Promise<PhoneActed>;
   /** Moves the app onto the screen that the user looks at. */
-  handOver(): Promise<{ task: unknown }>;
-  takeBack(app: { task: unknown }): Promise<PhoneSnap>;
-  cancel?(): Promise<unknown>;
+  handOver(of: OfLane): Promise<{ task: unknown }>;
+  takeBack(app: OfLane & { task: unknown }): Promise<PhoneSnap>;
+  cancel?(of: OfLane): Promise<unknown>;
   /** Lets `act` stop after its current step. */
-  interrupt(): Promise<unknown>;
-  release(): Promise<unknown>;
+  interrupt(of: OfLane): Promise<unknown>;
+  release(of: OfLane): Promise<unknown>;
 }
