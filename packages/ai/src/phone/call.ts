@@ -71,9 +71,11 @@ export interface PhoneCall {
   /** The user sits at a computer, not at the phone. */
   remote: boolean;
   lane: PhoneLane;
-  /** Its operations are measured, and stop with the call. They fail with the phone's own words. */
+  /** Its operations are measured, and stop with the call, all but `takeBack`. They fail with the phone's own words. */
   phone: PhoneNative;
   timing: PhoneTiming;
+  /** The user has interjected: a tool of several steps ends at the next one. */
+  interrupted(): boolean;
   /** Resolves once the phone and the lane's background screen are there. */
   ready(): Promise<void>;
   /** How much the phone can do; known after `ready`. */

@@ -154,4 +154,8 @@ export interface PhoneRunner {
     gen: number,
   ): (PhoneSnap & { appName?: string; screen: { width: number; height: number } }) | null;
   appName(pkg: string): string | undefined;
+  /** What the user has allowed for a whole conversation, by the apps' names. */
+  allowed(): { sid: string; app: string }[];
+  /** Cards show again; without a conversation in all of them. */
+  forgetAllowed(sid?: string): void;
 }
