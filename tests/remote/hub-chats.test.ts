@@ -1,5 +1,8 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import type { RemoteKvrUpdate } from '@lumivane/core/channels';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Page } from 'playwright-core';
@@ -24,7 +27,7 @@ const PATIENT = { timeout: 60_000 };
 const times = (model: FakeModel, text: string) =>
   model.requests.filter(({ body }) => JSON.stringify(body.messages?.at(-1) ?? '').includes(text)).length;
 
-async function start(test: TestContext) {
+async function start(test: TestContext, switches: Record<string, string> = {}) {
   const shells = needShells(test);
   const model = await startFakeModel();
   onTestFinished(model.close);
@@ -37,7 +40,7 @@ async function start(test: TestContext) {
     claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
   });
   connectCodex(model, sandbox.path('home'));
-  const env = { ...shells, ...model.claudeEnv, KQ_CORVASH_CLAUDE: sandbox.path('bin/claude') };
+  const env = { ...shells, ...model.claudeEnv, ...switches, KQ_CORVASH_CLAUDE: sandbox.path('bin/claude') };
   const answers = [[sandbox.path('other')]];
   const started = await startForPhones({}, { sandbox, env, answers });
   const line = await createLine(started.port);
@@ -176,6 +179,8 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   model.reply('Then this.');
   held.open();
   await answered(phone, 'Then this.');
+  await button(/^外壳和模型/).tap();
+  await phone.getByRole('menuitemradio', { name: /Haiku/ }).tap();
 
   const { page } = app;
   page.setDefaultTimeout(PATIENT.timeout);
@@ -185,12 +190,29 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   model.reply('From the computer.');
   await say(page, 'Go on here');
   await answered(phone, 'From the computer.');
+  expect(model.requests.at(-1)!.body.model).toMatch(/haiku/i);
+  // What may happen unasked is up to those who may answer the cards.
+  const [{ chatId, session } = { chatId: '', session: '' }] = await page.evaluate(async () => {
+    const [file] = await window.kq.fs.list('.vibe/.ai/chats');
+    const { id, harness } = JSON.parse((await window.kq.fs.readText(`.vibe/.ai/chats/${file!.name}`))!);
+    return [{ chatId: id as string, session: harness.session as string }];
+  });
+  await phone.evaluate(
+    ([id, expectedSession]) =>
+      window.kqRemote!.updateKvrChat!(id!, { expectedSession: expectedSession!, perm: 'auto' }),
+    [chatId, session],
+  );
+  expect(await through(phone).saved(chatId)).toContain('"perm":"manual"');
 
   async function moveTo(name: string) {
     await button('对话菜单').tap();
     await phone.getByRole('menuitem', { name: `转接到 ${name}` }).tap();
     await phone.locator('.transfer-card').last().getByText(`→ ${name}`).waitFor();
   }
+  await moveTo('Codex');
+  await button('撤销转接').tap();
+  await phone.getByRole('dialog').getByRole('button', { name: '撤销转接' }).tap();
+  await phone.locator('.transfer-card').waitFor({ state: 'detached' });
   await moveTo('Codex');
   model.reply('Codex here.');
   await say(phone, 'Who is there?');
@@ -201,4 +223,46 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   await say(phone, 'And now?');
   await answered(phone, 'Claude again.');
   expect(times(model, 'Hello shop')).toBe(1);
+});
+
+it('goes on while the phone is locked, and tells it that something waits, but not what', LONG, async (test) => {
+  const pushes: string[] = [];
+  const server = createServer(async (request, response) => {
+    pushes.push(await text(request));
+    response.end('{}');
+  });
+  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const away = { KQ_KVR_FAKE_IDLE: '1000', KQ_KVR_PUSH_WAIT_MS: '1000', KQ_KVR_PUSH_MERGE_MS: '200' };
+  const { app, line, model, shop } = await start(test, away);
+  await usable(app.page);
+  const { port } = server.address() as AddressInfo;
+  await app.page.evaluate((url) => window.kq.agent.corvash.pushSet('custom', url), `http://127.0.0.1:${port}`);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  phone.setDefaultTimeout(PATIENT.timeout);
+  await phone.getByRole('button', { name: '设置' }).tap();
+  await phone.getByRole('button', { name: 'Corvash' }).tap();
+  expect(await phone.getByRole('link', { name: '在 ntfy 里订阅' }).getAttribute('href')).toMatch(
+    /^ntfy:\/\/127\.0\.0\.1:\d+\/jxo/,
+  );
+  await phone.keyboard.press('Escape');
+
+  const { browse, begin } = through(phone);
+  await browse(shop);
+  const held = gate();
+  model.reply({ tools: [{ name: 'Bash', args: { command: 'touch secret-plan.txt' } }], after: held });
+  model.always('All done.');
+  expect(await begin('locked12', shop, 'Make the plan')).toEqual({ accepted: true });
+  line.cut();
+  held.open();
+  await expect.poll(() => pushes.length, PATIENT).toBe(1);
+  expect(JSON.parse(pushes[0]!)).toEqual({
+    ...{ topic: expect.stringMatching(/^jxo/), title: 'Lumivane', message: 'Corvash 在等你', priority: 4 },
+    click: 'lumivane://zarize/.vibe%3A%3Alocked12',
+  });
+  const [card] = await app.page.evaluate(() => window.kq.agent.pendingApprovals());
+  await app.page.evaluate((id) => window.kq.agent.approve(id, 'allow'), card!.id);
+  await expect.poll(() => existsSync(join(shop, 'secret-plan.txt')), PATIENT).toBe(true);
+  line.mend();
+  await expect.poll(() => through(phone).saved('locked12'), PATIENT).toContain('All done.');
 });

@@ -1,6 +1,8 @@
 import { stat } from 'node:fs/promises';
 import type { CatchUp } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
+import { kvrLedger } from '../hub-ledger/index.ts';
+import { resolvedVaultRoot } from '../library/index.ts';
 import { readRegular } from '../regular-files/index.ts';
 import { corvashIfLoaded, loadCorvash, loadQuestions } from './loading.ts';
 
@@ -44,7 +46,13 @@ function registerTransfers(): void {
   handle('corvash:canTransfer', async (_, request) => (await transferOps()).can(request));
   handle('corvash:transfer', async (_, request) => {
     const { guardOp, transferOps } = await loadCorvash();
-    return guardOp({ harness: { shell: request?.to } }, () => transferOps.transfer(request));
+    const moved = await guardOp({ harness: { shell: request?.to } }, () => transferOps.transfer(request));
+    if (moved.ok) {
+      const staysHere = 'shell' in request.from && moved.mode !== 'portable' && moved.mode !== 'zazeduz';
+      const sid = staysHere ? request.sid : (request.as ?? '');
+      kvrLedger().note(resolvedVaultRoot(), sid.slice(sid.indexOf('::') + 2), request.root, request.to);
+    }
+    return moved;
   });
   handle('corvash:transferUndo', async (_, request) => (await transferOps()).undo(request));
   handle('corvash:transferLedger', async (_, request) => (await transferOps()).ledger(request));

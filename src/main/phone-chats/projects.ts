@@ -9,9 +9,9 @@ export interface ProjectPorts {
   projectsRoot(): string;
 }
 
-const isClean = (path: string) => isAbsolute(path) && resolve(path) === path;
+const isCleanProjectPath = (path: string) => isAbsolute(path) && resolve(path) === path;
 
-export const isInside = (path: string, root: string): boolean =>
+export const pathInside = (path: string, root: string): boolean =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
 const realOf = (path: string) => realpath(path).catch(() => path);
@@ -23,10 +23,10 @@ export async function knownRemoteProject(
   library: string,
   { known, browsed, projectsRoot }: ProjectPorts,
 ): Promise<boolean> {
-  if (!isClean(project)) return false;
+  if (!isCleanProjectPath(project)) return false;
   if ((await known(library)).has(project) || (await browsed(device, project))) return true;
   const real = await realOf(project);
   for (const root of [join(library, '.vibe-projects'), join(library, '.vibe', 'files'), projectsRoot()])
-    if (isInside(project, root) && (isInside(real, root) || isInside(real, await realOf(root)))) return true;
+    if (pathInside(project, root) && (pathInside(real, root) || pathInside(real, await realOf(root)))) return true;
   return false;
 }

@@ -39,11 +39,7 @@ export default {
   从手机发给外壳的消息不能带图片: 'Messages from a phone to a shell can’t hold pictures',
   '确认卡片没人看时，ntfy 应用会提醒这台手机。推送里只有件数和一个链接，没有任何内容。':
     'When nobody looks at a card that waits, the ntfy app reminds this phone. A push holds only a number and a link, and nothing of the content.',
-  '在 ntfy 应用里订阅': 'Subscribe in the ntfy app',
-  '先装好 ntfy 应用。这个地址只属于这台手机，不要给别人。':
-    'Install the ntfy app first. This address belongs to this phone alone; give it to nobody.',
-  复制地址: 'Copy address',
-  订阅: 'Subscribe',
+  '这个地址只属于这台手机，不要给别人': 'This address belongs to this phone alone; give it to nobody',
   推送没有打开: 'Pushes are off',
   '在电脑上的「设置 → Corvash → 手机推送」里打开。':
     'Switch them on at the computer, in Settings › Corvash › Phone pushes.',

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { MouseEvent } from 'react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { copyText, Row, Section } from '../../kit/controls/index.ts';
+import { Row, Section } from '../../kit/controls/index.ts';
 import { corvash } from './store.ts';
 
 /** On a phone: how it subscribes to the computer's reminders. */
@@ -13,7 +13,6 @@ export default function PushSubscription() {
   useEffect(() => void corvash().pushGet().then(setPush, console.warn), []);
   if (!push) return null;
   const { link } = push;
-  const copy = async () => useAppStore.getState().showToast((await copyText(link!)) ? tx('已复制') : tx('复制失败'));
   function open(event: MouseEvent): void {
     // Only the phone app can pass it on; a browser asks the system itself.
     if (!phone?.phoneNav) return;
@@ -26,15 +25,10 @@ export default function PushSubscription() {
       note={tx('确认卡片没人看时，ntfy 应用会提醒这台手机。推送里只有件数和一个链接，没有任何内容。')}
     >
       {link ? (
-        <Row label={tx('在 ntfy 应用里订阅')} note={tx('先装好 ntfy 应用。这个地址只属于这台手机，不要给别人。')}>
-          <span className="hub-actions">
-            <button type="button" className="btn s" onClick={() => void copy()}>
-              {tx('复制地址')}
-            </button>
-            <a className="btn p" href={link} onClick={open}>
-              {tx('订阅')}
-            </a>
-          </span>
+        <Row label={tx('要先装好 ntfy 应用')} note={tx('这个地址只属于这台手机，不要给别人')}>
+          <a className="btn s" href={link} onClick={open}>
+            {tx('在 ntfy 里订阅')}
+          </a>
         </Row>
       ) : (
         <Row label={tx('推送没有打开')} note={tx('在电脑上的「设置 → Corvash → 手机推送」里打开。')} />

@@ -4,7 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
 import { defaultPerm } from './preferences.ts';
 import { isRecord, mendChat } from './shape.ts';
-import { chatFolder, chatPath, platform, splitKey } from './store.ts';
+import { chatFolder, chatPath, platform, splitKey, VIBE } from './store.ts';
 import type { ChatMessage, ChatSession } from './types.ts';
 
 const TITLE_LENGTH = 40;
@@ -135,6 +135,16 @@ export async function readChatFile(key: string): Promise<ChatFile | null> {
   const stored = bytes && parseChatFile(bytes, splitKey(key).chatId);
   if (!stored) throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }));
   return withOwnLevel(key, stored);
+}
+
+/** On a phone: a Zarize conversation at rest. The computer keeps its history for the next turn. Null for any other. */
+export async function readChatThere(key: string): Promise<ChatFile | null> {
+  const { viaRemote } = platform();
+  const { collection, chatId } = splitKey(key);
+  if (!viaRemote || collection !== VIBE) return null;
+  const file = await viaRemote.openChat(chatId).catch(() => null);
+  const stored = file && parseChatFile(new TextEncoder().encode(JSON.stringify(file)), chatId);
+  return stored && !stored.fields.messages.at(-1)?.unfinished ? withOwnLevel(key, stored) : null;
 }
 
 /** A large conversation at rest, without the history, which need not pass through the page. Null for any other. */

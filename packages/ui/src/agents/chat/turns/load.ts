@@ -12,6 +12,7 @@ import {
   platform,
   readChatFile,
   readChatFront,
+  readChatThere,
   recoverAnswers,
   sessionOf,
   settleMessages,
@@ -109,7 +110,7 @@ async function readIntoStore(key: string): Promise<void> {
     return true;
   }
   const front = await readChatFront(key);
-  const stored = front ?? (await readChatFile(key));
+  const stored = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { fields, transcript, foreignLevel } = stored;
   if (foreignLevel)

@@ -15,10 +15,12 @@ interface ChatRowProps {
   chat: ChatEntry;
   open: boolean;
   state?: RowState;
+  /** Where the words of a search were found in it. */
+  said?: string;
   now: number;
 }
 
-export const ChatRow = memo(function ChatRow({ chat, open, state, now }: ChatRowProps) {
+export const ChatRow = memo(function ChatRow({ chat, open, state, said, now }: ChatRowProps) {
   const key = keyOf(chat);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   const unsent = useDraft(key, (draft) => !open && !isBlank(draft));
@@ -40,7 +42,10 @@ export const ChatRow = memo(function ChatRow({ chat, open, state, now }: ChatRow
         }}
       >
         {chat.damaged && <TriangleAlert size={13} aria-hidden />}
-        <span className="vibe-row-title">{title}</span>
+        <span className="vibe-row-title">
+          {title}
+          {said && <small>{said}</small>}
+        </span>
         {state ? (
           <ChatStatusChip state={state} ago={ago} now={now} />
         ) : (

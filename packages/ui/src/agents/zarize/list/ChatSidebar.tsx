@@ -26,7 +26,7 @@ import { keyOf, useVibeStore } from './chat-list.ts';
 import { type ChatGroup, groupChats } from './groups.ts';
 import { useMissingFolders } from './missing-folders.ts';
 import { askForNewChat, openProjectPalette } from './new-chat.ts';
-import { useChatSearch } from './search.ts';
+import { useChatSearch, useSaid } from './search.ts';
 import { type RowState, useChatRowStatuses } from './statuses.ts';
 
 const FIRST_ROWS = 10;
@@ -41,10 +41,11 @@ interface GroupProps {
   searching: boolean;
   active: string | undefined;
   states: Map<string, RowState>;
+  said: ReadonlyMap<string, string>;
   now: number;
 }
 
-function Group({ group: { id, kind, name, chats }, searching, active, states, now }: GroupProps) {
+function Group({ group: { id, kind, name, chats }, searching, active, states, said, now }: GroupProps) {
   const allFolded = foldedGroups.use();
   const [rows, setRows] = useState(FIRST_ROWS);
   const folded = !searching && allFolded.includes(id);
@@ -97,7 +98,14 @@ function Group({ group: { id, kind, name, chats }, searching, active, states, no
       </div>
       <ul>
         {shown.map((chat) => (
-          <ChatRow key={chat.id} chat={chat} open={keyOf(chat) === active} state={states.get(keyOf(chat))} now={now} />
+          <ChatRow
+            key={chat.id}
+            chat={chat}
+            open={keyOf(chat) === active}
+            state={states.get(keyOf(chat))}
+            said={said.get(chat.id)}
+            now={now}
+          />
         ))}
         {!folded && shown.length < chats.length && (
           <li className="vibe-row quiet">
@@ -129,7 +137,8 @@ export function ChatSidebar() {
   const now = useMinute();
   const missing = useMissingFolders(projects.map(({ path }) => path));
   const [query, setQuery] = useState('');
-  const groups = useMemo(() => groupChats(chats, projects, query), [chats, projects, query]);
+  const said = useSaid(query);
+  const groups = useMemo(() => groupChats(chats, projects, query, said), [chats, projects, query, said]);
   const searching = query.trim() !== '';
 
   const field = useRef<HTMLInputElement>(null);
@@ -174,7 +183,7 @@ export function ChatSidebar() {
       </label>
       <div className="chat-groups">
         {groups.map((group) => (
-          <Group key={group.id} group={group} searching={searching} active={active} states={states} now={now} />
+          <Group key={group.id} {...{ group, searching, active, states, said, now }} />
         ))}
         {chatsLoaded && groups.length === 0 && (
           <p className="chat-none">{searching ? tx('没有找到这样的对话') : tx('对话会按项目列在这里')}</p>

@@ -13,9 +13,15 @@ export interface ChatGroup {
 
 /**
  * Sorts chats, which come newest first, into the sidebar's groups: the pinned ones, one group per project, those without
- * one, the archived ones. Projects that were worked in last come first. A search leaves only groups with a match.
+ * one, the archived ones. Projects that were worked in last come first. A search leaves only groups with a match; `said`
+ * holds the chats in whose messages the words were found.
  */
-export function groupChats(chats: ChatEntry[], projects: Project[], query = ''): ChatGroup[] {
+export function groupChats(
+  chats: ChatEntry[],
+  projects: Project[],
+  query = '',
+  said: ReadonlyMap<string, string> = new Map(),
+): ChatGroup[] {
   const names = new Map(projects.map(({ path, name }) => [path, name]));
   const nameOf = (path: string) => names.get(path) ?? folderName(path);
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
@@ -31,7 +37,7 @@ export function groupChats(chats: ChatEntry[], projects: Project[], query = ''):
   for (const chat of chats) {
     const project = chosenProject(chat);
     const searched = () => `${chat.title} ${chat.opening ?? ''} ${project ? nameOf(project) : ''}`.toLowerCase();
-    if (!words.every((word) => searched().includes(word))) continue;
+    if (!said.has(chat.id) && !words.every((word) => searched().includes(word))) continue;
     (chat.archived ? archived : chat.pinned ? pinned : project ? groupOf(project) : everyday).chats.push(chat);
   }
   if (words.length === 0) for (const { path } of projects) groupOf(path);
