@@ -68,6 +68,10 @@ it('makes a whole song of one sentence, and says where it stands when it is stop
   await panel.locator('textarea').press('Enter');
   await reached.get(3);
   await panel.getByText('3/8').waitFor(soon);
+  await panel.locator('textarea').fill('再快一点');
+  await panel.locator('textarea').press('Enter');
+  await page.getByText('全自动进行时不收消息').waitFor(soon);
+  expect(await panel.locator('textarea').inputValue()).toBe('再快一点');
   await panel.locator('.composer-go.stop').click();
   await panel.getByText('全自动被用户停下，停在「作词」阶段').waitFor(soon);
 
