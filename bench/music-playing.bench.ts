@@ -93,8 +93,7 @@ export default async function* musicPlayingBench() {
 
     await askEngine(page, 'library.mount', { args: { path: sandbox.path('many') } });
     await page.getByRole('button', { name: '资源库' }).click();
-    const row = page.locator('.mu-lib-row').first();
-    await row.waitFor();
+    await page.getByRole('button', { name: '我的', exact: true }).click();
     await page.getByRole('option', { name: 'many', exact: true }).click();
     await page.getByRole('option', { name: 'Sound 0000' }).waitFor();
     await page.getByRole('option', { name: 'Sound 0000' }).hover();

@@ -84,6 +84,8 @@ export type RecordingEvent = { ev: 'recording'; project: string } & (
   | { kind: 'levels'; data: { inputs: InputLevel[] } }
   | { kind: 'state'; data: Pick<RecordingStatus, 'phase' | 'engine'> }
   | { kind: 'finished'; data: RecordingReport }
+  /** Keys are played into these tracks. */
+  | { kind: 'played'; data: { tracks: readonly string[] } }
   | { kind: 'devices'; data: Record<string, unknown> }
   | { kind: 'error'; data: { code: string; error: string } }
 );

@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { dirname, resolve, sep } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { isPackRef, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
 import type { Context, Song } from './contract.ts';
 import { refusal } from './refusal.ts';
@@ -23,12 +23,18 @@ export function leadsInto(folder: string, path: string): boolean {
   return target === root || target.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/** A pack of the library may lie on another disk, with a link in its place. */
+function inLibrary(libraryRoot: string, path: string): boolean {
+  const [pack] = relative(libraryRoot, path).split(sep);
+  return leadsInto(libraryRoot, path) || (pack !== '' && pack !== '..' && leadsInto(join(libraryRoot, pack), path));
+}
+
 /** Refuses paths that lead out of the project's folder and, where it is given, the sound library. */
 export function confine(paths: readonly unknown[], folder: string, libraryRoot?: string): void {
   const allowed = (path: unknown) =>
     typeof path === 'string' &&
     path !== '' &&
-    (leadsInto(folder, path) || (!!libraryRoot && leadsInto(libraryRoot, resolve(folder, path))));
+    (leadsInto(folder, path) || (!!libraryRoot && inLibrary(libraryRoot, resolve(folder, path))));
   const stray = paths.find((path) => !allowed(path));
   if (stray !== undefined)
     throw refusal(

@@ -60,6 +60,7 @@ export class Performance {
     this.recent = this.recent.filter(({ off = on }) => on - off < REMEMBERED_MS);
     this.recent.push(note);
     for (const listener of this.listeners) listener(note);
+    this.context.ports.emit({ ev: 'recording', project: this.song.id, kind: 'played', data: { tracks } });
     const message = { do: 'key', pitch, down: true, velocity: strength, seconds: LONGEST_SECONDS } as const;
     await Promise.all(tracks.map((one) => playback.tell({ ...message, track: one })));
     // Let go of while the audio was still starting.

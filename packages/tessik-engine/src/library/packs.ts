@@ -5,6 +5,7 @@ import { looksLikeKit } from '../samplers/index.ts';
 import { DRUMS, type Preset, readPresets } from '../sound/index.ts';
 import { filesIn, PREVIEWS } from './assets.ts';
 import { familyOf } from './families.ts';
+import type { Locations } from './locations.ts';
 import { shelfOf } from './shelf.ts';
 
 export const BUILT_IN = 'builtin';
@@ -40,6 +41,8 @@ export interface Pack {
   path: string | null;
   /** A folder of the user's own, used where it lies. */
   userSupplied: boolean;
+  /** The library's folder that holds it. */
+  location: string | null;
   bytes: number;
   instruments: Instrument[];
   /** Sound files of any kind. */
@@ -92,7 +95,16 @@ const ofPreset = (pack: string, preset: Preset, entry: string): Instrument =>
 
 function builtInPack(): Pack {
   const instruments = readPresets().map((preset) => ofPreset(BUILT_IN, preset, `${preset.bank}-${preset.program}`));
-  return { id: BUILT_IN, name: 'General MIDI', path: null, userSupplied: false, bytes: 0, instruments, files: 0 };
+  return {
+    id: BUILT_IN,
+    name: 'General MIDI',
+    path: null,
+    userSupplied: false,
+    location: null,
+    bytes: 0,
+    instruments,
+    files: 0,
+  };
 }
 
 /** What a folder, or a single file, holds that can be played. */
@@ -127,7 +139,7 @@ export async function readPack(id: string, name: string, root: string, userSuppl
       }
     }
   }
-  return { id, name, path: root, userSupplied, bytes, instruments, files: files.length };
+  return { id, name, path: root, userSupplied, location: null, bytes, instruments, files: files.length };
 }
 
 const REMEMBERED_MS = 20_000;
@@ -135,10 +147,12 @@ const REMEMBERED_MS = 20_000;
 /** All packs: what comes with the engine, the folders in the library, and those of the user. */
 export class Packs {
   private readonly context: Context;
+  private readonly locations: Locations;
   private last: { at: number; packs: Promise<Pack[]> } | undefined;
 
-  constructor(context: Context) {
+  constructor(context: Context, locations: Locations) {
     this.context = context;
+    this.locations = locations;
   }
 
   forget(): void {
@@ -156,12 +170,17 @@ export class Packs {
 
   private async read(): Promise<Pack[]> {
     const { libraryRoot } = this.context.options;
+    await this.locations.tidy();
     const { mounts } = await shelfOf(this.context).read();
     const entries = libraryRoot ? await readdir(libraryRoot, { withFileTypes: true }).catch(() => []) : [];
     const folders = entries.filter(
-      (entry) => entry.isDirectory() && entry.name !== PREVIEWS && !entry.name.startsWith('.'),
+      (entry) =>
+        (entry.isDirectory() || entry.isSymbolicLink()) && entry.name !== PREVIEWS && !entry.name.startsWith('.'),
     );
-    const installed = folders.map(({ name }) => readPack(name, name, join(libraryRoot, name), false));
+    const installed = folders.map(async ({ name }) => ({
+      ...(await readPack(name, name, join(libraryRoot, name), false)),
+      location: await this.locations.of(name),
+    }));
     const own = mounts.map(({ id, name, path }) => readPack(id, name, path, true));
     return [builtInPack(), ...(await Promise.all([...installed, ...own]))];
   }

@@ -42,7 +42,7 @@ export function packRow(pack: Pack, lang: Lang, favorites: readonly string[]): R
       update: null,
       installedVersion: null,
       installedInstruments: instruments.map(({ entry }) => entry),
-      location: userSupplied || id === BUILT_IN ? null : 'main',
+      location: pack.location,
     },
     ...(userSupplied && { userSupplied, path, instruments }),
   };

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Context } from '../engine/index.ts';
 
@@ -12,6 +12,10 @@ interface Stored {
   mounts: Mount[];
   favorites: string[];
   recents: { key: string; at: number }[];
+  /** Folders beside the library's own that hold packs. */
+  locations: { id: string; path: string }[];
+  /** Where new packs go. */
+  defaultLocation?: string;
 }
 
 const MOST_RECENTS = 100;
@@ -29,11 +33,24 @@ function readStored(text: string): Stored {
       (one): one is Mount => isRecord(one) && isText(one.id) && isText(one.path) && isText(one.name),
     ),
     favorites: listIn(stored.favorites, isText),
+    locations: listIn(
+      stored.locations,
+      (one): one is Stored['locations'][number] => isRecord(one) && isText(one.id) && isText(one.path),
+    ),
+    ...(isText(stored.defaultLocation) && { defaultLocation: stored.defaultLocation }),
     recents: listIn(
       stored.recents,
       (one): one is Stored['recents'][number] => isRecord(one) && isText(one.key) && typeof one.at === 'number',
     ),
   };
+}
+
+/** The packs that lie elsewhere: the library has a link in their place, so songs find them as before. */
+export async function linkedPacks(libraryRoot: string): Promise<string[]> {
+  const entries = libraryRoot ? await readdir(libraryRoot, { withFileTypes: true }).catch(() => []) : [];
+  return entries.flatMap((entry) =>
+    entry.isSymbolicLink() && !entry.name.startsWith('.') ? join(libraryRoot, entry.name) : [],
+  );
 }
 
 /** What the user has put into the library: folders, favourites, and what was used last. */
@@ -56,7 +73,7 @@ export class Shelf {
   }
 
   private async load(): Promise<Stored> {
-    const empty: Stored = { mounts: [], favorites: [], recents: [] };
+    const empty: Stored = { mounts: [], favorites: [], recents: [], locations: [] };
     const text = await readFile(this.file, 'utf8').catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error;
       return undefined;
@@ -115,10 +132,10 @@ export function shelfOf(context: Pick<Context, 'options' | 'ports'>): Shelf {
   return shelf;
 }
 
-/** The folders of the user's own; none when the list can't be read. */
+/** The folders of the user's own, and the packs that lie on other disks; none when the list can't be read. */
 export const mountedFolders = async (context: Pick<Context, 'options' | 'ports'>): Promise<string[]> => {
   const { mounts } = await shelfOf(context)
     .read()
     .catch(() => ({ mounts: [] as Mount[] }));
-  return mounts.map(({ path }) => path);
+  return [...mounts.map(({ path }) => path), ...(await linkedPacks(context.options.libraryRoot))];
 };

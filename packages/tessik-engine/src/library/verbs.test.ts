@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { LibraryReply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -61,6 +61,37 @@ test('what a song misses is named with its tracks', async () => {
   });
 });
 
+test('a pack moves to another disk and back, and songs go on playing it', async () => {
+  const pack = join(music.folder, 'sounds/strings');
+  const disk = join(music.folder, 'Other disk');
+  await put(join(pack, 'Viola.sfz'), '<region> sample=a.wav');
+  await put(join(pack, 'samples/a.wav'), 'sound');
+  await mkdir(disk);
+  const args = { trackId: 'flute', type: 'sfz', path: join(pack, 'Viola.sfz') };
+  await music.call('project.tool', { name: 'tessik_mount_asset', args });
+  const { id: to } = await ask('addLocation', { path: disk });
+  expect(await ask('addLocation', { path: pack })).toEqual({ refused: 'conflict' });
+  expect(await ask('migrate', { pack: 'builtin', to })).toEqual({ refused: 'not_in_catalog' });
+
+  expect(await ask('migrate', { pack: 'strings', to })).toMatchObject({ bytes: 26 });
+  expect(await readFile(join(disk, 'strings/samples/a.wav'), 'utf8')).toBe('sound');
+  expect((await lstat(pack)).isSymbolicLink()).toBe(true);
+  expect(await ask('missing')).toMatchObject({ missing: [] });
+  expect(await ask('usage')).toMatchObject({ locations: [{ packs: [] }, { id: to, packs: [{ id: 'strings' }] }] });
+  const { assets } = await music.call<{ assets: object[] }>('assets.list', { args: { builtin: false } });
+  expect(assets).toContainEqual(
+    expect.objectContaining({ name: 'Viola', pack: { id: 'strings', entry: 'Viola.sfz' } }),
+  );
+  const agents = { name: 'tessik_mount_asset', args, actor: 'agent:1' };
+  expect(await music.call('project.tool', agents)).toEqual({ trackId: 'flute' });
+  expect(await ask('removeLocation', { id: to })).toEqual({ refused: 'conflict' });
+
+  await ask('migrate', { pack: 'strings', to: 'main' });
+  expect((await lstat(pack)).isDirectory()).toBe(true);
+  expect(await readdir(disk)).toEqual([]);
+  expect(await ask('removeLocation', { id: to })).toMatchObject({ locations: [{ id: 'main' }] });
+});
+
 test('a sound is heard before it is chosen', async () => {
   const { path } = await ask('preview', { pack: 'builtin', entry: '0-73' });
   expect(path).toContain(join(music.folder, 'sounds/previews'));
@@ -77,7 +108,7 @@ test('a sound is heard before it is chosen', async () => {
 test('an agent only asks, and nothing can be downloaded', async () => {
   expect(await ask('mount', { path: music.folder }, 'agent:1')).toEqual({ refused: 'needs_user' });
   expect(await ask('install', { pack: 'x' })).toEqual({ refused: 'no_source' });
-  expect(await ask('migrate', {})).toEqual({ refused: 'unsupported' });
+  expect(await ask('repair', {})).toEqual({ refused: 'unsupported' });
   const args = { op: 'list', level: 'instrument', query: 'flute' };
   const found = await music.call('project.tool', { name: 'tessik_library', args, actor: 'agent:1' });
   expect(found).toMatchObject({ ok: true, result: { items: [{ pack: 'builtin' }, {}] } });

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs';
-import { readdir, statfs } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import {
   cleanLibraryArgs,
@@ -11,21 +11,14 @@ import {
 import { type Call, type Context, isAgent, type Methods, type Song } from '../engine/index.ts';
 import { locatorOf } from '../sound/index.ts';
 import { filesIn } from './assets.ts';
+import { Locations } from './locations.ts';
 import { BUILT_IN, type Pack, Packs, readPack } from './packs.ts';
 import { clearPreviews, previewOf, previewsBytes } from './phrase.ts';
+import { Refused } from './refused.ts';
 import { licenseOf, listed, nameOf, packRow } from './rows.ts';
 import { shelfOf } from './shelf.ts';
 
 type Args = Record<string, unknown>;
-
-/** A refusal of the library, which is an answer like any other. */
-class Refused extends Error {
-  readonly code: string;
-  constructor(code: string, message = code) {
-    super(message);
-    this.code = code;
-  }
-}
 
 const textIn = (args: Args, ...names: string[]): string => {
   const value = names.map((name) => args[name]).find((one) => typeof one === 'string' && one !== '');
@@ -42,15 +35,14 @@ function placeIn(args: Args, ...names: string[]): string {
   return path;
 }
 
-/** There is no catalogue to download from, and so nothing to install, to update or to move. */
-const NEEDS_CATALOGUE = `repair confirmRequest rejectRequest pause resume cancel clearFinished remove verify addLocation
-  removeLocation setDefaultLocation migrate cancelMigration abortMigration recoverMigrations clean updateCatalog
-  installMissing forgetFingerprint restoreFingerprint`.split(/\s+/);
+/** There is no catalogue to download from, and so nothing to install, to update or to check. */
+const NEEDS_CATALOGUE = `repair confirmRequest rejectRequest pause resume cancel clearFinished remove verify clean
+  updateCatalog installMissing forgetFingerprint restoreFingerprint`.split(/\s+/);
 
 export function libraryVerbs(context: Context): Record<string, (args: Args, call: Call, song?: Song) => unknown> {
-  const packs = new Packs(context);
+  const locations = new Locations(context);
+  const packs = new Packs(context, locations);
   const shelf = shelfOf(context);
-  const { libraryRoot } = context.options;
   const lang = context.lang;
 
   async function packNamed(args: Args): Promise<Pack> {
@@ -93,11 +85,8 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
     });
   }
 
-  const location = async () => {
-    const disk = await statfs(libraryRoot).catch(() => undefined);
-    const free = disk ? disk.bavail * disk.bsize : null;
-    return { id: 'main', path: libraryRoot, primary: true, default: true, available: true, freeBytes: free };
-  };
+  /** Those that lie in the library, and not only beside it. */
+  const ownPacks = async () => (await packs.all()).filter(({ location }) => location !== null);
 
   return {
     subscribe: () => ({ subscribed: true }),
@@ -173,16 +162,34 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
       await clearPreviews(context);
       return { bytes };
     },
-    locations: async () => ({ locations: [await location()], pendingMigrations: [] }),
+    locations: async () => ({ locations: await locations.all(), pendingMigrations: [] }),
+    addLocation: (args) => locations.add(placeIn(args, 'path')),
+    removeLocation: async (args) => ({ locations: await locations.remove(textIn(args, 'id')) }),
+    setDefaultLocation: async (args) => ({ locations: await locations.setDefault(textIn(args, 'id')) }),
+    async migrate(args) {
+      const { id } = await packNamed(args);
+      if (!(await ownPacks()).some((one) => one.id === id)) throw new Refused('not_in_catalog', id);
+      const moved = await locations.move(id, textIn(args, 'to'));
+      changed(id, 'migrated');
+      return moved;
+    },
+    cancelMigration: (args) => ({ canceling: locations.cancel(textIn(args, 'pack')) }),
+    async recoverMigrations() {
+      await locations.tidy();
+      return { results: [] };
+    },
+    abortMigration: () => ({ aborted: true }),
     async usage() {
-      const all = await packs.all();
-      const own = all.filter(({ userSupplied, path }) => !userSupplied && path !== null);
-      const packsBytes = own.reduce((sum, { bytes }) => sum + bytes, 0);
-      const sizes = own.map(({ id, bytes }) => ({ id, bytes })).sort((a, b) => b.bytes - a.bytes);
+      const own = (await ownPacks()).sort((a, b) => b.bytes - a.bytes);
+      const sum = (some: readonly Pack[]) => some.reduce((bytes, pack) => bytes + pack.bytes, 0);
       const none = { downloadsBytes: 0, stagingBytes: 0, reclaimableBytes: 0 };
+      const places = (await locations.all()).map((place) => {
+        const held = own.filter(({ location }) => location === place.id);
+        return { ...place, packsBytes: sum(held), ...none, packs: held.map(({ id, bytes }) => ({ id, bytes })) };
+      });
       return {
-        locations: [{ ...(await location()), packsBytes, ...none, packs: sizes }],
-        totalBytes: packsBytes,
+        locations: places,
+        totalBytes: sum(own),
         previewsBytes: await previewsBytes(context),
         mounts: (await shelf.read()).mounts,
       };
@@ -266,7 +273,14 @@ export async function answerOf(
   } catch (error) {
     call.signal.throwIfAborted();
     if (error instanceof Refused || error instanceof TessikError)
-      return { ok: false, error: { code: error.code, message: error.message } };
+      return {
+        ok: false,
+        error: {
+          code: error.code,
+          message: error.message,
+          ...('detail' in error && error.detail ? { detail: error.detail } : {}),
+        },
+      };
     const { code, message } = error as NodeJS.ErrnoException;
     if (code === undefined) throw error;
     return { ok: false, error: { code: code === 'ENOSPC' ? 'disk' : 'io', message } };

@@ -2,18 +2,20 @@ import './instruments.css';
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { sizeText } from '../../frame/updates/index.ts';
 import { IconButton, type MenuItem, PopupMenu, Row, Section } from '../../kit/controls/index.ts';
 import { DropCards } from './DropCards.tsx';
 import { addFolders } from './drops.ts';
 import { libraryErrorText } from './errors.ts';
 import { showLibraryError } from './library.ts';
+import { PackPlaces, type UsedLocation } from './PackPlaces.tsx';
 import { revealLabel } from './pack-menu.ts';
 import { callLibrary, libraryBridge } from './port.ts';
-import type { LibraryError, LibraryLocation } from './protocol.ts';
+import type { LibraryError } from './protocol.ts';
 
 interface Usage {
-  locations: (LibraryLocation & { packsBytes: number; packs: { id: string }[] })[];
+  locations: UsedLocation[];
   previewsBytes: number;
   mounts: { id: string; path: string; name: string }[];
 }
@@ -83,6 +85,12 @@ export default function LibrarySettings() {
     if (!answer.ok) showLibraryError(answer.error);
     await load();
   };
+  const addLocation = async () => {
+    const picked = await libraryBridge()?.pickFolder();
+    if (!picked) return;
+    if ('path' in picked) await run('addLocation', { path: picked.path });
+    else useAppStore.getState().showToast(tx('这个文件夹不能放乐器库'));
+  };
   if (error) return <Section title={tx('资源库')} note={libraryErrorText(error)} />;
   if (!usage) return <Section title={tx('资源库')} note={tx('正在查看…')} />;
   const { locations, mounts, previewsBytes } = usage;
@@ -107,6 +115,11 @@ export default function LibrarySettings() {
         {locations.map((location) => (
           <LocationRow key={location.id} location={location} run={(...command) => void run(...command)} />
         ))}
+        <Row label={tx('其他硬盘或文件夹')}>
+          <button type="button" className="btn s" onClick={() => void addLocation()}>
+            {tx('添加位置…')}
+          </button>
+        </Row>
         <Row label={tx('试听缓存')} note={sizeText(previewsBytes)}>
           <button
             type="button"
@@ -118,6 +131,7 @@ export default function LibrarySettings() {
           </button>
         </Row>
       </Section>
+      <PackPlaces locations={locations} moved={() => void load()} />
     </>
   );
 }

@@ -23,8 +23,8 @@ async function setFavorite(pack: string, on: boolean): Promise<void> {
 export function packRowMenu({ id, favorite, homepage, path, status: { state } }: PackRow): MenuItem[] {
   const isOwn = state === 'mounted' || state === 'user';
   const isInstalled = state === 'installed' || state === 'partial' || state === 'update';
-  // What comes with the engine is no folder.
-  const canRemove = isInstalled && id !== 'builtin';
+  // What was put into the library's folder by hand is no matter of a catalogue.
+  const canRemove = isInstalled && id !== 'builtin' && useInstrumentBrowser.getState().hasCatalog;
   const item = (key: string, label: string, run: () => unknown, danger = false): MenuItem => ({
     id: key,
     label,

@@ -155,7 +155,16 @@ export type LibraryEvent =
   | { event: 'requestResolved'; id: string }
   | { event: 'libraryChanged'; pack: string; change: string }
   | { event: 'catalogUpdated' }
-  | { event: 'locationsChanged'; locations: LibraryLocation[] };
+  | { event: 'locationsChanged'; locations: LibraryLocation[] }
+  | {
+      event: 'migrateProgress';
+      pack: string;
+      to: string;
+      bytesDone: number;
+      bytesTotal: number;
+      done: boolean;
+      error: LibraryError | null;
+    };
 
 export type Reply<T> = { ok: true; result: T } | { ok: false; error: LibraryError };
 

@@ -24,6 +24,8 @@ export const liveRecording = {
   /** In the page's milliseconds, as all times here. */
   levelsAt: 0,
   clipAt: new Map<string, number>(),
+  /** When a key was last played into a track. */
+  playedAt: new Map<string, number>(),
 };
 
 const listeners = new Set<() => void>();

@@ -98,7 +98,10 @@ function onLevels(project: ProjectClient, levels: NonNullable<typeof liveRecordi
 function onEvent(project: ProjectClient, event: RecordingEvent): void {
   if (event.kind === 'levels') onLevels(project, event.data.inputs);
   else if (event.kind === 'state') takeState(project, event.data);
-  else if (event.kind === 'finished') onRecordingFinished(project, event.data);
+  else if (event.kind === 'played') {
+    for (const track of event.data.tracks) liveRecording.playedAt.set(track, performance.now());
+    tellLive();
+  } else if (event.kind === 'finished') onRecordingFinished(project, event.data);
   else if (event.kind === 'error' && event.data.error) toast(event.data.error);
 }
 

@@ -20,7 +20,7 @@ const ROOM = 5;
 const runs: number[][] = [];
 
 export function paintLane({ context, width, height }: CanvasPainter, picture: LanePicture): void {
-  const { box, points, selected, range, resting, off, colors, pal } = picture;
+  const { box, points, range, resting, off, colors, pal } = picture;
   const { view } = box;
   context.clearRect(0, 0, width, height);
   context.fillStyle = pal.rowLine;
@@ -57,19 +57,32 @@ export function paintLane({ context, width, height }: CanvasPainter, picture: La
     context.fillStyle = colors.fill;
     context.fill();
   }
+  paintHandles(context, picture, width);
+  context.globalAlpha = 1;
+}
+
+/** All that look alike in one path: a lane may have thousands. */
+function paintHandles(context: CanvasPainter['context'], picture: LanePicture, width: number): void {
+  const { box, points, selected, colors, pal } = picture;
+  const plain = new Path2D();
+  const chosen = new Path2D();
   let last = -Infinity;
   for (const { id, tick, value } of points) {
-    const x = xOfTick(view, tick);
+    const x = xOfTick(box.view, tick);
     if (x > width + ROOM) break;
-    const chosen = selected.has(id);
-    if (x < -ROOM || (!chosen && x - last < ROOM)) continue;
+    const isChosen = selected.has(id);
+    if (x < -ROOM || (!isChosen && x - last < ROOM)) continue;
     last = x;
-    context.beginPath();
-    context.arc(x, yOfValue(box, value), chosen ? 4 : 3, 0, 2 * Math.PI);
-    context.fillStyle = chosen ? pal.accent : pal.bg;
-    context.strokeStyle = chosen ? pal.accent : colors.edge;
-    context.fill();
-    context.stroke();
+    const radius = isChosen ? 4 : 3;
+    const path = isChosen ? chosen : plain;
+    const y = yOfValue(box, value);
+    path.moveTo(x + radius, y);
+    path.arc(x, y, radius, 0, 2 * Math.PI);
   }
-  context.globalAlpha = 1;
+  context.fillStyle = pal.bg;
+  context.strokeStyle = colors.edge;
+  context.fill(plain);
+  context.stroke(plain);
+  context.fillStyle = pal.accent;
+  context.fill(chosen);
 }

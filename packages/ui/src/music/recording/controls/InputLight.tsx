@@ -11,6 +11,7 @@ interface Light {
 
 const FRESH_MS = 400;
 const CLIP_MS = 1500;
+const PLAYED_MS = 150;
 const QUIETEST = -60;
 
 const inputLights = new Map<HTMLElement, Light>();
@@ -19,13 +20,20 @@ const position = (peak: number) => (peak > 0 ? Math.min(1, Math.max(0, 1 - (20 *
 
 function update(): void {
   const now = performance.now();
-  const { levels, levelsAt, clipAt } = liveRecording;
+  const { levels, levelsAt, clipAt, playedAt } = liveRecording;
   const fresh = levels !== null && now - levelsAt < FRESH_MS;
   let active = false;
   for (const [element, { project, trackId }] of inputLights) {
     const track = project.mirror.getRow('tracks', trackId);
     const bar = element.firstElementChild;
     if (!track || !(bar instanceof HTMLElement)) continue;
+    if (track.kind === 'instrument') {
+      const sounds = now - (playedAt.get(trackId) ?? -Infinity) < PLAYED_MS;
+      const on = sounds ? '1' : '0';
+      if (element.dataset.on !== on) element.dataset.on = on;
+      active ||= sounds;
+      continue;
+    }
     const share = fresh ? position(inputOf(levels, track).peak) : 0;
     const v = share.toFixed(3);
     if (bar.dataset.v !== v) {
@@ -49,10 +57,10 @@ export function startInputLights(): void {
   onLiveRecording(musicFrames.request);
 }
 
-/** What comes in on an armed audio track. */
+/** What comes in on an armed track: how loud its sound is, or that keys are played. */
 export function InputLight({ project, track }: { project: ProjectClient; track: TrackRow }) {
   const element = useRef<HTMLSpanElement>(null);
-  const shown = track.kind === 'audio' && track.record?.armed === true;
+  const shown = track.kind !== 'vocal' && track.record?.armed === true;
   useEffect(() => {
     const light = element.current;
     if (!light || !shown) return;
@@ -61,7 +69,7 @@ export function InputLight({ project, track }: { project: ProjectClient; track: 
   }, [project, track.id, shown]);
   if (!shown) return null;
   return (
-    <span ref={element} className="mu-input" data-clip="0" aria-hidden>
+    <span ref={element} className={`mu-input ${track.kind}`} data-clip="0" aria-hidden>
       <i />
     </span>
   );
