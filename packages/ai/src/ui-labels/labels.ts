@@ -23,6 +23,9 @@ const withoutHarmless = (label: string) => normLabel(label).replace(HARMLESS, ' 
 
 const OK = exactly(either('ok, okay, yes, 好, 是, はい, 예, 네, sí, si, oui, да, ja, sim, ок, 確認, 確認する, 확인'));
 
+/** A mere yes, which says nothing of what is agreed to. */
+export const isOkLabel = (label?: string): boolean => OK.test(normLabel(label));
+
 const HOW_TO_PAY = '(?<!(?:m[ée]todos?|formas?|medios?|meios?|historial|hist[óo]rico) de )';
 const HOW_TO_PAY_FRENCH = '(?<!(?:moyens?|modes?|historique) (?:de |des ))';
 const MONEY = "(?:transf[ée]rer|virer) (?:de l['’]argent|des fonds)";

@@ -12,9 +12,13 @@ export const wholeWords = (words: string): RegExp =>
 export const anywhere = (words: string): RegExp => new RegExp(words, 'iu');
 export const exactly = (words: string): RegExp => new RegExp(`^(?:${words})$`, 'iu');
 
-/** A label without its access key and its odd blanks. */
+/** What nobody sees, and what would keep a word from being recognised. */
+const INVISIBLE = /\p{Cf}|\u034f|[\u115f\u1160\u3164]|[\ufe00-\ufe0f]/gu;
+
+/** A label without its access key, its odd blanks and its invisible characters. */
 export const normLabel = (label = ''): string =>
   label
+    .replace(INVISIBLE, '')
     .normalize('NFKC')
     .replace(/\s+/g, ' ')
     .trim()

@@ -1,3 +1,3 @@
 export { checkSteps, maxRisk, stepsRisk, terminalPointerRisky } from './classify.ts';
 export { isRiskyEl, isSecureNode, isTextInput, loudEl } from './elements.ts';
-export { isTerminalApp } from './families.ts';
+export { isChatApp, isTerminalApp } from './families.ts';
