@@ -157,11 +157,27 @@ test('an agent names no file outside of the project, in no command and by no lin
     expect(await sound(file, 'agent:1'), file).toMatchObject({ error: { code: 'path.refused' } });
   expect(await sound('../secret.wav', 'human')).toMatchObject({ ok: true });
   expect(await sound('audio/new.wav', 'agent:1')).toMatchObject({ ok: true });
+  const edit = (command: object) =>
+    ask('project.tool', { project, name: 'tessik_edit', args: { commands: [command] }, actor: 'agent:1' });
   const ir = { type: 'custom', kind: 'tessik.cabSim', irPath: '/etc/passwd' };
-  const commands = [{ cmd: 'addInsert', stripId: 'a', insert: { node: ir } }];
-  expect(
-    await ask('project.tool', { project, name: 'tessik_edit', args: { commands }, actor: 'agent:1' }),
-  ).toMatchObject({ error: { code: 'path.refused' } });
+  expect(await edit({ cmd: 'addInsert', stripId: 'a', insert: { node: ir } })).toMatchObject({
+    error: { code: 'path.refused' },
+  });
+  const playing = (asset: object) =>
+    edit({ cmd: 'addTrack', track: { kind: 'instrument', instrument: { engine: 'one_shot', asset } } });
+  // The name of a pack is no way out of the sound library.
+  for (const packId of ['..', '../..', 'Strings/../..'])
+    expect(await playing({ packId, path: 'secret.wav' }), packId).toMatchObject({ ok: false });
+  expect(await playing({ packId: 'Strings', path: 'violin.wav' })).toMatchObject({ ok: true });
+  await writeFile(join(folder, 'song', 'own.sfz'), '<region> sample=own.wav');
+  await writeFile(join(folder, 'song', 'stray.sfz'), '<region> sample=../secret.wav');
+  expect(await playing({ path: 'own.sfz' })).toMatchObject({ ok: true });
+  expect(await playing({ path: 'stray.sfz' })).toMatchObject({ error: { code: 'path.refused' } });
+  // Whose voice it is, and that it may be used, only the user can say.
+  const voiceConversion = { model: 'voice', consent: true };
+  expect(await edit({ cmd: 'updateTrack', trackId: 'a', voiceConversion })).toMatchObject({
+    error: { code: 'flow.user_only' },
+  });
   await stop();
 });
 

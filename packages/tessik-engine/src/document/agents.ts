@@ -1,10 +1,39 @@
-import { type Command, newPathsOf, type Reference } from '@lumivane/core/music';
-import { type Context, confine } from '../engine/index.ts';
+import { resolve } from 'node:path';
+import { type Command, newPathsOf, REFUSALS, type Reference } from '@lumivane/core/music';
+import { type Context, confine, refusal } from '../engine/index.ts';
+import { sourcesOf } from '../samplers/index.ts';
 
-/** An agent names only files of the project and of the sound library, wherever in a command the path stands. */
-export const checkAgentPaths = (
+/** What a command says of a track. */
+const trackOf = (command: Command) =>
+  command.cmd === 'addTrack' ? command.track : command.cmd === 'updateTrack' ? command : undefined;
+
+/**
+ * Refuses what an agent may not say. It names only files of the project and of the sound library, wherever in a command
+ * the path stands, and no instrument whose own file names others. The consent to a voice comes from the user.
+ */
+export function checkAgent(
   commands: readonly Command[],
   folder: string,
   { options }: Pick<Context, 'options'>,
   references?: readonly Reference[],
-): void => confine(newPathsOf(commands, references), folder, options.libraryRoot || undefined);
+): void {
+  const { libraryRoot } = options;
+  confine(newPathsOf(commands, references), folder, libraryRoot || undefined);
+  for (const track of commands.map(trackOf)) {
+    const { instrument, voiceConversion } = track ?? {};
+    if (instrument?.asset && !instrument.asset.packId) {
+      const samples = sourcesOf(instrument, ({ path }) => resolve(folder, path)) ?? [];
+      confine(
+        samples.map(({ path }) => path),
+        folder,
+        libraryRoot || undefined,
+      );
+    }
+    if (voiceConversion && 'consent' in voiceConversion)
+      throw refusal(
+        REFUSALS.userOnly,
+        '只有用户能确认可以用这个声音：不要给 consent',
+        'Only the user can agree to the use of a voice: leave out consent',
+      );
+  }
+}

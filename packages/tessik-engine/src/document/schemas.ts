@@ -92,7 +92,9 @@ export const barClip = {
   clipId: optional(id),
 };
 
-export const asset = record({ packId: optional(text), path });
+/** A pack is a folder right in the sound library. */
+const packId = Type.String({ minLength: 1, maxLength: 255, pattern: '^(?!\\.\\.?$)[^/\\\\\\u0000-\\u001f]+$' });
+export const asset = record({ packId: optional(packId), path });
 export const instrument = record({
   engine: oneOf('synth', 'sf2', 'sfz', 'one_shot', 'sampler'),
   preset: optional(text),

@@ -11,7 +11,7 @@ import {
   type Tables,
 } from '@lumivane/core/music';
 import { type Context, freeName, refusal, type Songs } from '../engine/index.ts';
-import { checkAgentPaths } from './agents.ts';
+import { checkAgent } from './agents.ts';
 import {
   ENDING,
   type Foreign,
@@ -209,7 +209,7 @@ export class OpenSongs implements Songs {
       },
       intake: (own, commands, signal) => withSound(own, commands, this.context, signal),
       checkAgent: (commands) =>
-        checkAgentPaths(commands, dirname(path), this.context, song.tables.project[PROJECT_ROW].metadata.references),
+        checkAgent(commands, dirname(path), this.context, song.tables.project[PROJECT_ROW].metadata.references),
     });
     const saving = new Saving({
       path,
