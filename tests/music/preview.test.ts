@@ -25,9 +25,11 @@ it.each(['basic', 'vocal', 'rec', 'deliver'])(
   async (name) => {
     const page = await openSession(name);
     await walkViews(page, async (view) => {
+      await page.waitForTimeout(50);
       expect(await page.getByText('录这个示例时没有做过这一步').count(), view).toBe(0);
     });
-    expect(await page.evaluate(() => [...window.__musicReplay.unanswered])).toEqual([]);
+    const unanswered = await page.evaluate(() => [...window.__musicReplay.unanswered]);
+    expect(unanswered, 'views ask for more than was recorded: run "npm run sessions"').toEqual([]);
 
     const place = page.locator('.mu-place output');
     await page.getByRole('button', { name: '回到开头' }).click();

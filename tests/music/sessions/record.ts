@@ -6,7 +6,7 @@ import { type Application, askEngine, askForPort, closeAll, createSandbox, start
 import { inProject } from '../../harness/project.ts';
 import { SOUND_RATE, startSoundCard } from '../../harness/sound-card.ts';
 import { agentEdit, type SessionName, SONGS, writeSong } from './songs.ts';
-import { walkTracks, walkViews } from './walk.ts';
+import { settle, walkTracks, walkViews } from './walk.ts';
 
 type Logged = { at: number; message: { bin?: string } & Record<string, unknown> };
 
@@ -145,7 +145,10 @@ async function record(name: SessionName): Promise<void> {
   await page.waitForTimeout(2000);
   await page.getByRole('button', { name: '编辑器', exact: true, pressed: true }).waitFor();
   await walkTracks(page);
-  await walkViews(page, async (view) => console.log(`${name}: ${view}`));
+  await walkViews(page, async (view) => {
+    console.log(`${name}: ${view}`);
+    await settle(page);
+  });
 
   await scene.look?.(page);
 

@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core';
 /** Entries of the song's menu that do something at once; all others open a dialog. */
 const ACTS = /^(新建工程|打开工程…|关闭工程|录音|停止录音|回溯录音)$/;
 
-/** Until the engine, or what plays it, has answered everything. */
-const settle = (page: Page) => page.waitForTimeout(400);
+/** Until the engine has answered everything. */
+export const settle = (page: Page) => page.waitForTimeout(400);
 
 const tabsOf = (page: Page, panel: string) => page.locator(`.mu-panel-${panel} .mu-panel-head .seg button`).all();
 
@@ -21,12 +21,8 @@ export async function walkTracks(page: Page): Promise<void> {
   }
 }
 
-/** Opens every view of the song, as somebody who looks around. `show` hears the name of each. */
-export async function walkViews(page: Page, show: (name: string) => Promise<unknown>): Promise<void> {
-  const see = async (name: string) => {
-    await settle(page);
-    await show(name);
-  };
+/** Opens every view of the song, as somebody who looks around. `see` hears the name of each. */
+export async function walkViews(page: Page, see: (name: string) => Promise<unknown>): Promise<void> {
   const bar = page.getByRole('toolbar', { name: '播放控制' });
   for (const name of ['资源库', '编辑器', '检查器']) {
     const button = bar.getByRole('button', { name, exact: true });
@@ -69,7 +65,7 @@ export async function walkViews(page: Page, show: (name: string) => Promise<unkn
   await page.keyboard.down('Control');
   for (const turn of [-240, -240, 480, 480]) {
     await page.mouse.wheel(0, turn);
-    await settle(page);
+    await see(`zoom ${turn}`);
   }
   await page.keyboard.up('Control');
 }
