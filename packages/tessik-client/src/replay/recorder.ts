@@ -20,9 +20,9 @@ export interface RecordingWindow {
 
 /** At most one in so many milliseconds of what the engine tells all the time. */
 const SPACING: Partial<Record<EngineEvent['ev'], number>> = {
-  meters: 100,
+  meters: 120,
   position: 400,
-  spectrum: 2000,
+  spectrum: 3000,
   recording: 200,
 };
 

@@ -136,6 +136,19 @@ it('plays what was recorded until somebody plays, stops or seeks, and then the s
   await settled();
   expect(positions.map(({ sample }) => sample)).toEqual([0, 24_000]);
   expect(song.mirror.getRow('tracks', 'a')?.name).toBe('by an agent');
+  replay.advance(900);
+  await settled();
+  expect(positions.map(({ sample, jumpGen }) => [sample, jumpGen])).toEqual([
+    ...[
+      [0, 0],
+      [24_000, 0],
+      [30_000, 0],
+    ],
+    ...[
+      [0, 1],
+      [24_000, 1],
+    ],
+  ]);
 
   await song.call('host.subscribe', { topics: ['meters'] });
   await song.seekTick(1920);
