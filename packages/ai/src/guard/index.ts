@@ -1,7 +1,9 @@
 export {
   type ActionTarget,
   actionOf,
+  type Classification,
   type ClassifyContext,
+  IRREVERSIBLE_SENDING,
   type PermAction,
   type PermEffect,
 } from './actions/action.ts';
@@ -10,6 +12,7 @@ export { classifyDesktopAction, type DesktopAct, type DesktopPort } from './acti
 export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export { classifyPageAction, type PageAct } from './actions/page.ts';
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
+export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
 export { isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
 export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';

@@ -49,7 +49,8 @@ const FREE_TOOLS = wordSet(`todo_write skill exit_plan_mode plan_done compact_co
   read_page search_source search_cards read_cards view_map
   browser_tabs browser_open browser_read browser_screenshot browser_click browser_type browser_press browser_scroll
   browser_back
-  desktop_apps desktop_observe desktop_screenshot`);
+  desktop_apps desktop_observe desktop_screenshot
+  phone_apps phone_observe phone_collect phone_find phone_screenshot phone_look`);
 
 export const isFreeCall = ({ tool, input }: PermCall): boolean =>
   FREE_TOOLS.has(tool) ||

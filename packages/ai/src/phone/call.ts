@@ -1,53 +1,15 @@
 import type { ImageContent, TextContent } from '@earendil-works/pi-ai';
 import type { PermCall } from '../guard/index.ts';
 import type { PhoneTiming } from '../messages/index.ts';
-import type { PhoneApp, PhoneNative, PhoneSnap, PhoneStep, PhoneStepResult } from './native.ts';
+import type { GuardState } from './guards.ts';
+import type { PhoneApp, PhoneNative, PhoneSnap } from './native.ts';
+import type { PhoneRecord } from './routes.ts';
 import type { PhoneToolName, PhoneToolOptions } from './types.ts';
 
 /*
  * The seam between the runner and the bodies of its tools. The runner queues the calls of a lane, refuses them while its
  * guard is stopped, counts their errors, measures them and decorates their results; a tool does the rest through this.
  */
-
-export interface GuardState {
-  /** Steps in a row without effect. */
-  none: number;
-  /** Such taps and typing where the controls can't be read. */
-  blind: number;
-  /** Failed calls in a row. */
-  fails: number;
-  /** Reads in a row that found the same screen, with nothing done between. */
-  reads: number;
-  readFp?: string;
-  /** Hashes of the lines that were read in `seenApp`, and how many reads in a row brought nothing new. */
-  seen: Set<string>;
-  seenApp?: string;
-  stale: number;
-  /** Why the lane's acting tools are stopped. */
-  stopped?: string;
-}
-
-/** What a step would do, as far as its words tell. */
-export interface PhoneRisk {
-  risk: 'normal' | 'risky';
-  pay?: true;
-  security?: true;
-  words?: string;
-}
-
-/** What a lane has done in this turn, for learning its way. */
-export type PhoneRecord =
-  | { kind: 'launch'; pkg: string; name: string; asked: string; resumed: boolean; snap: PhoneSnap }
-  | {
-      kind: 'act';
-      steps: PhoneStep[];
-      results: PhoneStepResult[];
-      elements: (PhoneSnap['elements'][number] | null)[];
-      risks: PhoneRisk[];
-      before: PhoneSnap;
-    }
-  /** It has left the app's own screens. */
-  | { kind: 'cross'; tool: PhoneToolName };
 
 /** What an agent's background screen is known by. */
 export interface PhoneLane {
@@ -109,6 +71,8 @@ export interface PhoneToolResult {
 export interface PhoneToolBody {
   name: PhoneToolName;
   label: string;
+  /** What people read of it. */
+  hint: string;
   description: string;
   parameters: object;
   run(call: PhoneCall): Promise<PhoneToolResult>;

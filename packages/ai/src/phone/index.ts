@@ -1,10 +1,13 @@
 /*
  * Agents operate the apps of a phone: what its screen says, what a step would do, and the tools.
  */
+export { classifyPhoneAction, type PhoneFacts } from './classify.ts';
 export * from './guards.ts';
 export * from './guides.ts';
 export * from './native.ts';
+export * from './role.ts';
 export * from './routes.ts';
 export * from './screen/index.ts';
+export { PHONE_TOOL_DECLS } from './tools/index.ts';
 export * from './types.ts';
 export * from './waits.ts';
