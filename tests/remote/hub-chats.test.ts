@@ -7,6 +7,7 @@ import type { RemoteKvrUpdate } from '@lumivane/core/channels';
 import type { PhoneExtras } from '@lumivane/ui/kit/platform';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
+import { acpAgent } from '../harness/acp-agent.ts';
 import { type FakeModel, gate, startFakeModel } from '../harness/fake-model.ts';
 import { connectCodex } from '../harness/fake-responses.ts';
 import { createSandbox, needShells, startApplication } from '../harness/index.ts';
@@ -40,7 +41,13 @@ async function start(test: TestContext, switches: Record<string, string> = {}) {
     claude: `#!/bin/sh\nwhile [ -e ${slow} ]; do sleep 0.1; done\nexec ${shells.KQ_CORVASH_CLAUDE} "$@"\n`,
   });
   connectCodex(model, sandbox.path('home'));
-  const env = { ...shells, ...model.claudeEnv, ...switches, KQ_CORVASH_CLAUDE: sandbox.path('bin/claude') };
+  const env = {
+    ...shells,
+    ...model.claudeEnv,
+    ...acpAgent(test, model).env,
+    ...switches,
+    KQ_CORVASH_CLAUDE: sandbox.path('bin/claude'),
+  };
   const answers = [[sandbox.path('other')]];
   const started = await startForPhones({}, { sandbox, env, answers });
   const line = await createLine(started.port);
@@ -204,9 +211,9 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   );
   expect(await through(phone).saved(chatId)).toContain('"perm":"manual"');
 
-  async function moveTo(name: string) {
+  async function moveTo(name: string, how = '') {
     await button('对话菜单').tap();
-    await phone.getByRole('menuitem', { name: `转接到 ${name}` }).tap();
+    await phone.getByRole('menuitem', { name: `转接到 ${name}${how}` }).tap();
     await phone.locator('.transfer-card').last().getByText(`→ ${name}`).waitFor();
   }
   await moveTo('Codex');
@@ -223,6 +230,10 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   await say(phone, 'And now?');
   await answered(phone, 'Claude again.');
   expect(times(model, 'Hello shop')).toBe(1);
+  await moveTo('Cursor', '（便携上下文）');
+  model.reply('Cursor too.');
+  await say(phone, 'Last one?');
+  await answered(phone, 'Cursor too.');
 });
 
 it('goes on while the phone is locked, and tells it that something waits, but not what', LONG, async (test) => {

@@ -3,6 +3,7 @@ import { lstat, open, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { isSession } from './requests.ts';
 
 /** A chat file's fields, as somebody may have written them. */
 export interface SavedChat extends Record<string, unknown> {
@@ -38,4 +39,14 @@ export function holdsMessage(chat: SavedChat | undefined, receipt: string): bool
     messages.some((message) => isRecord(message) && message.role === 'user' && message.cp === receipt) ||
     (Array.isArray(queued) && queued.some((item) => isRecord(item) && item.id === receipt))
   );
+}
+
+/**
+ * The shell's session that the chat goes on with. Empty for one that was moved to a shell where it has said nothing yet;
+ * nothing where there is none to go on with.
+ */
+export function sessionOf({ harness, messages }: SavedChat): string | undefined {
+  const { session } = isRecord(harness) ? harness : {};
+  if (session !== undefined) return isSession(session) ? session : undefined;
+  return messages.some((message) => isRecord(message) && message.transfer) ? '' : undefined;
 }

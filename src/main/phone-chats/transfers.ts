@@ -12,8 +12,8 @@ import {
   sidOf,
   type TransferSubmission,
 } from './asking.ts';
-import { isId, isSession, type Transfer, transferOf } from './requests.ts';
-import { type SavedChat, savedChat } from './saved-chat.ts';
+import { isId, type Transfer, transferOf } from './requests.ts';
+import { type SavedChat, savedChat, sessionOf } from './saved-chat.ts';
 
 const REMEMBERED = 64;
 
@@ -27,13 +27,15 @@ export function createTransfers<Window>(ports: KvrPorts<Window>) {
 
   type Source = Pick<TransferSubmission, 'from' | 'shell' | 'session'>;
 
-  async function hubSource({ project, harness }: SavedChat, { id, to, expectedSession }: Transfer, asking: Asking) {
+  async function hubSource(chat: SavedChat, { id, to, expectedSession }: Transfer, asking: Asking) {
     const known = await asking.still(ledger.get(asking.vault, id));
-    const { shell, session } = isRecord(harness) ? harness : {};
-    const canGoOn = isSession(session) && session === expectedSession;
+    const { project, harness } = chat;
+    const { shell } = isRecord(harness) ? harness : {};
+    const session = sessionOf(chat);
+    const canGoOn = session !== undefined && session === expectedSession;
     if (!isId(shell) || (to !== undefined && !canGoOn)) throw noSession();
     if (!known || known.project !== project || known.shell !== shell) throw foreignChat();
-    return { from: 'harness', shell, session: typeof session === 'string' ? session : '' } satisfies Source;
+    return { from: 'harness', shell, session: session ?? '' } satisfies Source;
   }
 
   /** A chat of our own engines may be moved where the phone may also begin one, and back where a phone has moved it to. */

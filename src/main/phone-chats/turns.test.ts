@@ -53,7 +53,7 @@ function world() {
 type World = ReturnType<typeof world>;
 
 it('hands a reply to a window with what this computer knows of the chat', async () => {
-  const { reply, start, project, vault, note, now } = world();
+  const { reply, start, project, vault, note, now, write } = world();
   expect(await reply('hub1', 'Hello', COMMAND, undefined)).toEqual({ accepted: true });
   const target = { id: 'hub1', project, shell: 'codex', session: 's1' };
   const receipt = expect.stringMatching(/^[\da-f]{32}$/);
@@ -75,6 +75,9 @@ it('hands a reply to a window with what this computer knows of the chat', async 
   expect((await enters(' q1abc234 ', 'command-d', { mode: 'withdraw' })).steer).toBe('withdraw');
   expect(start.mock.lastCall![1].text).toBe('q1abc234');
   expect(await enters('e', 'command-e', { harness: choice })).toMatchObject({ harness: choice });
+  // Moved here a moment ago, it has no session of this shell yet.
+  write({ harness: { shell: 'codex' }, messages: [{ role: 'assistant', transfer: {} }] });
+  expect(await enters('f', 'command-f')).toEqual({ id: 'hub1', project, shell: 'codex' });
   expect(note).not.toHaveBeenCalled();
 });
 

@@ -14,8 +14,8 @@ import {
   sidOf,
   type Target,
 } from './asking.ts';
-import { given, isId, isSession, type Message, messageOf, updateOf } from './requests.ts';
-import { holdsMessage, type SavedChat, savedChat } from './saved-chat.ts';
+import { given, isId, type Message, messageOf, updateOf } from './requests.ts';
+import { holdsMessage, type SavedChat, savedChat, sessionOf } from './saved-chat.ts';
 import { createTransfers } from './transfers.ts';
 
 const MOST = 256;
@@ -57,12 +57,13 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
   ) {
     const known = await asking.still(ledger.get(asking.vault, id));
     const stored = isRecord(chat?.harness) ? chat.harness : {};
-    const { shell, session } = stored;
-    const canGoOn = chat?.engine === 'harness' && isProjectRoot(chat.project) && isId(shell) && isSession(session);
+    const { shell } = stored;
+    const session = chat && sessionOf(chat);
+    const canGoOn = chat?.engine === 'harness' && isProjectRoot(chat.project) && isId(shell) && session !== undefined;
     if (!canGoOn || (choice && choice.shell !== shell) || (expected !== undefined && expected !== session))
       throw noSession();
     if (!known || known.project !== chat.project || known.shell !== shell) throw foreignChat();
-    const target: Target = { id, project: known.project, shell: known.shell, session };
+    const target: Target = { id, project: known.project, shell: known.shell, ...(session && { session }) };
     return { target, stored: stored as Partial<Harness> };
   }
 

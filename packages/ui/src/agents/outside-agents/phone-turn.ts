@@ -40,7 +40,7 @@ async function begin(key: string, { project, remoteHarness, remoteReceipt }: Cli
 }
 
 /** Throws when the conversation is not where the main process has found it. */
-async function resume(key: string, { project, expectedShell, expectedSession, remoteFrom }: CliTurnRequest) {
+async function resume(key: string, { project, expectedShell, expectedSession = '', remoteFrom }: CliTurnRequest) {
   await loadChat(key);
   const session = sessionOf(key);
   const { shell, session: own = '' } = session.harness ?? {};

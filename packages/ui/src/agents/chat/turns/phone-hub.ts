@@ -72,8 +72,8 @@ async function submit(key: string, text: string, command: string, isFirst: boole
   const { startKvrChat, replyKvrChat } = platform().viaRemote ?? {};
   if (!startKvrChat || !replyKvrChat) throw new Error(tx('电脑端 Lumivane 需要更新'));
   if (!isFirst) {
-    const expectedSession = await sessionFor(key);
-    await replyKvrChat(chatId, text, command, mode && expectedSession ? { expectedSession, mode } : undefined);
+    const expectedSession = mode && (await sessionFor(key));
+    await replyKvrChat(chatId, text, command, expectedSession ? { expectedSession, mode } : undefined);
     return;
   }
   const { project, perm = defaultPerm.get() } = sessionOf(key);
