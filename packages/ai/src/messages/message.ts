@@ -39,6 +39,8 @@ export interface PhoneTiming {
   wait?: number;
   sleep?: number;
   eff?: [big: number, small: number, none: number];
+  /** Waiting for the calls before it, and for a free background screen. */
+  queue?: number;
   ms?: number;
   user?: number;
   look?: number;

@@ -7,6 +7,7 @@ export * from './guides.ts';
 export * from './native.ts';
 export * from './role.ts';
 export * from './routes.ts';
+export { createPhoneRunner } from './runner.ts';
 export * from './screen/index.ts';
 export { PHONE_TOOL_DECLS } from './tools/index.ts';
 export * from './types.ts';
