@@ -142,7 +142,8 @@ async function prepareScreen(ports: ReadyPorts): Promise<void> {
             if (/screens:busy/.test(String(error))) return undefined;
             throw phoneErrorText(error, { bot: lane.options?.bot ?? false });
           });
-      if (screen && screen.w > 0 && screen.h > 0) {
+      if (screen) {
+        if (!(screen.w > 0 && screen.h > 0)) throw phoneErrorText(new Error('no screen'), {});
         facts.size = { width: screen.w, height: screen.h };
         facts.diag = screen.diag;
         facts.held.add(lane.id);

@@ -229,10 +229,10 @@ export function createPhoneRunner(
 
   /** An error as the model reads it, which brings the lane closer to its stop. */
   function failed(lane: Lane, error: unknown, before: GuardState, signal?: AbortSignal): Error {
-    if (signal?.aborted) return error instanceof PassThrough ? error : cancelled();
-    const isOwn = error instanceof Error && !/^[\w:. -]+$/.test(error.message);
-    const told =
-      isOwn || error instanceof PassThrough ? error : phoneErrorText(error, { bot: lane.options?.bot ?? false });
+    if (error instanceof PassThrough) return error;
+    if (signal?.aborted) return cancelled();
+    const bot = lane.options?.bot ?? false;
+    const told = error instanceof Error && !(error instanceof PhoneFailure) ? error : phoneErrorText(error, { bot });
     if (told instanceof PassThrough) return told;
     lane.guard.fails++;
     const notes = guardNotes(before, lane.guard, bot);
