@@ -1,7 +1,7 @@
 import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { askEngine, askForPort, closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
-import { longestFrame, middleOfThree, WHEEL_STEPS, wheelFrames } from './pointer-frames.ts';
+import { longestFrame, middleOfThree } from './pointer-frames.ts';
 
 const POINTS = 2000;
 const SOUNDS = 3000;
@@ -47,8 +47,29 @@ async function dragOnCanvas(page: Page): Promise<number> {
   return longest;
 }
 
-const back = (step: number) => (step < WHEEL_STEPS / 2 ? 1 : -1);
-const scroll = (page: Page) => wheelFrames(page, (step) => page.mouse.wheel(0, 60 * back(step)));
+const STEPS = 120;
+
+/** What a slow frame takes while the wheel turns: the middle of the slowest tenth. */
+async function slowFrame(page: Page): Promise<number> {
+  await page.evaluate(() => {
+    const scrolled = { frames: [] as number[], runs: true };
+    Object.assign(window, { scrolled });
+    let last = performance.now();
+    requestAnimationFrame(function note(now) {
+      scrolled.frames.push(now - last);
+      last = now;
+      if (scrolled.runs) requestAnimationFrame(note);
+    });
+  });
+  for (let step = 0; step < STEPS; step++) await page.mouse.wheel(0, step < STEPS / 2 ? 60 : -60);
+  const frames = await page.evaluate(() => {
+    const { scrolled } = window as unknown as { scrolled: { frames: number[]; runs: boolean } };
+    scrolled.runs = false;
+    return scrolled.frames;
+  });
+  const sorted = frames.toSorted((one, other) => other - one);
+  return sorted[Math.floor(sorted.length / 20)]!;
+}
 
 /** Thirty rows that the browser scrolls by itself. */
 async function openList(): Promise<Page> {
@@ -98,15 +119,10 @@ export default async function* musicPlayingBench() {
     await page.getByRole('option', { name: 'Sound 0000' }).waitFor();
     await page.getByRole('option', { name: 'Sound 0000' }).hover();
     await page.waitForTimeout(1000);
-    const ours = await scroll(page);
-    const list = await scroll(await openList());
-    yield {
-      name: 'a frame of scrolling 3,000 sounds',
-      value: ours.middle,
-      baseline: list.middle,
-      unit: 'ms',
-      aim: 1.5,
-    };
+    const ours = await middleOfThree(() => slowFrame(page));
+    const list = await openList();
+    const plain = await middleOfThree(() => slowFrame(list));
+    yield { name: 'a slow frame of scrolling 3,000 sounds', value: ours, baseline: plain, unit: 'ms', aim: 1.2 };
   } finally {
     await closeAll();
   }

@@ -1,7 +1,4 @@
 import type { Page } from 'playwright-core';
-import { median } from './measuring.ts';
-
-export const WHEEL_STEPS = 120;
 
 interface Timed {
   frames: number[];
@@ -41,37 +38,4 @@ export async function longestFrame(page: Page, x: number, y: number): Promise<nu
 export async function middleOfThree(measure: () => Promise<number>): Promise<number> {
   const runs = [await measure(), await measure(), await measure()];
   return runs.toSorted((one, other) => one - other)[1]!;
-}
-
-export interface Frames {
-  middle: number;
-  longest: number;
-}
-
-/** How long the page worked for each frame while the wheel turns, from its event to the paint. */
-export async function wheelFrames(page: Page, turn: (step: number) => Promise<void>): Promise<Frames> {
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    const painted = new MessageChannel();
-    let began = 0;
-    painted.port1.onmessage = () => {
-      frames.push(performance.now() - began);
-      began = 0;
-    };
-    const onWheel = () => {
-      if (began > 0) return;
-      began = performance.now();
-      requestAnimationFrame(() => painted.port2.postMessage(null));
-    };
-    window.addEventListener('wheel', onWheel, { capture: true, passive: true });
-    const stop = () => window.removeEventListener('wheel', onWheel, true);
-    Object.assign(window, { turned: { frames, stop } });
-  });
-  for (let step = 0; step < WHEEL_STEPS; step++) await turn(step);
-  const frames = await page.evaluate(() => {
-    const { turned } = window as unknown as { turned: { frames: number[]; stop(): void } };
-    turned.stop();
-    return turned.frames;
-  });
-  return { middle: median(frames), longest: Math.max(...frames) };
 }

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronDown, ChevronRight, Ellipsis, Star } from 'lucide-react';
-import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { memo, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
 import { dragToLanes } from '../panels/index.ts';
@@ -24,7 +24,7 @@ interface RowProps {
   onMenu: (menu: { x: number; y: number; pack: string }) => void;
 }
 
-function Row({ row, top, current, onMenu }: RowProps) {
+const Row = memo(function Row({ row, top, current, onMenu }: RowProps) {
   const pack = useInstrumentBrowser(({ packs }) => packs[row.pack]);
   const count = useInstrumentBrowser(({ entries }) => entries[row.pack]?.length ?? 0);
   const instrument = useInstrumentBrowser((state) => instrumentAt(state, row));
@@ -96,7 +96,7 @@ function Row({ row, top, current, onMenu }: RowProps) {
       )}
     </div>
   );
-}
+});
 
 /** Packs and instruments; only what is in view is drawn. */
 export function LibraryList() {
