@@ -139,3 +139,19 @@ it('asks for what the filters say, and reads only valid ones from the storage', 
     ...{ level: 'pack', limit: 1000, installed: false, query: 'a', favoritesOnly: true, sort: 'name' },
   });
 });
+
+it('moves a pack to another place, unless that is called off', async () => {
+  const added = await port.call<{ id: string }>('addLocation', { path: '/second' });
+  const to = added.ok ? added.result.id : '';
+  const pack = 'fixture.orchestra';
+  const moved = port.call('migrate', { pack, to });
+  expect(await port.call('migrate', { pack, to })).toMatchObject({ ok: false, error: { code: 'conflict' } });
+  const other = port.call('migrate', { pack: 'fixture.singer', to });
+  await port.call('cancelMigration', { pack: 'fixture.singer' });
+  ctl.advance(14_000);
+  expect(await moved).toMatchObject({ ok: true, result: { pack, to } });
+  expect(await other).toMatchObject({ ok: false, error: { code: 'cancelled' } });
+  const usage = await port.call<{ locations: { id: string; packs: { id: string }[] }[] }>('usage');
+  const there = usage.ok && usage.result.locations.find(({ id }) => id === to)?.packs.map(({ id }) => id);
+  expect(there).toEqual([pack]);
+});

@@ -40,6 +40,8 @@ export interface FixturePack {
   /** Packs that this one needs. */
   requires?: string[];
   wholeOnly?: boolean;
+  /** Where it lies, when not in the first place. */
+  location?: string;
 }
 
 /** A domain that never resolves. */

@@ -76,7 +76,7 @@ export function createLibraryFixture(big = false) {
   const emit = (event: LibraryEvent) => {
     for (const listener of listeners) listener(structuredClone(event));
   };
-  const places = createLocations(packs, emit);
+  const places = createLocations(packs, emit, (code, message) => new Refused(code, message));
   const packNamed = ({ pack }: Args): FixturePack => {
     const found = packs.get(String(pack));
     if (!found) throw new Refused('not_in_catalog', `目录里没有 ${pack}`);
@@ -190,6 +190,7 @@ export function createLibraryFixture(big = false) {
 
   function step(ms: number): void {
     now += ms;
+    places.step(ms);
     for (const job of jobs.filter(({ state }) => BUSY.has(state))) {
       const { progress } = job;
       if (job.state === 'installing') {
@@ -408,7 +409,7 @@ export function createLibraryFixture(big = false) {
     async call<T>(command: string, args: Args = {}) {
       try {
         if (!Object.hasOwn(commands, command)) throw new Refused('unsupported', `夹具不答 ${command}`);
-        return structuredClone({ ok: true as const, result: commands[command](args) as T });
+        return structuredClone({ ok: true as const, result: (await commands[command](args)) as T });
       } catch (error) {
         if (error instanceof Refused) return structuredClone({ ok: false as const, error: error.error });
         throw error;

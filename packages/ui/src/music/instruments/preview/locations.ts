@@ -15,8 +15,25 @@ const known = (): LibraryLocation[] => [
   },
 ];
 
+/** A pack on its way to another place. */
+interface Move {
+  pack: FixturePack;
+  to: string;
+  bytesDone: number;
+  isCancelled: boolean;
+  end(answer: object): void;
+  fail(error: Error): void;
+}
+
+const MOVED_PER_SECOND = 100 * MB;
+
 /** Where the preview's packs pretend to lie, and what they take up there. */
-export function createLocations(packs: ReadonlyMap<string, FixturePack>, emit: (event: LibraryEvent) => void) {
+export function createLocations(
+  packs: ReadonlyMap<string, FixturePack>,
+  emit: (event: LibraryEvent) => void,
+  refusal: (code: string, message: string) => Error,
+) {
+  const moves = new Map<string, Move>();
   let locations = known();
   let previewsBytes = 3 * MB;
   let reclaimableBytes = 800 * MB;
@@ -26,31 +43,47 @@ export function createLocations(packs: ReadonlyMap<string, FixturePack>, emit: (
     return { locations };
   }
 
+  const bytesOf = ({ size, insts }: FixturePack): number =>
+    Math.round((size * insts.filter((inst) => inst.installed).length) / insts.length);
+
   function usage() {
-    const sizes = [...packs.values()]
-      .filter(({ user }) => !user)
-      .map(({ id, size, insts }) => {
-        const installed = insts.filter((inst) => inst.installed).length;
-        return { id, bytes: Math.round((size * installed) / insts.length) };
-      })
-      .filter(({ bytes }) => bytes > 0)
-      .sort((one, other) => other.bytes - one.bytes);
-    const packsBytes = sizes.reduce((sum, { bytes }) => sum + bytes, 0);
-    const rest = { downloadsBytes: 0, stagingBytes: 0 };
-    return {
-      locations: locations.map((location) =>
-        location.primary
-          ? { ...location, ...rest, packsBytes, reclaimableBytes, packs: sizes }
-          : { ...location, ...rest, packsBytes: 0, reclaimableBytes: 0, packs: [] },
-      ),
-      totalBytes: packsBytes,
-      previewsBytes,
-      mounts: [],
-    };
+    const own = [...packs.values()].filter((pack) => !pack.user && bytesOf(pack) > 0);
+    const used = locations.map((location) => {
+      const here = own
+        .filter((pack) => (pack.location ?? MAIN) === location.id)
+        .map((pack) => ({ id: pack.id, bytes: bytesOf(pack) }))
+        .sort((one, other) => other.bytes - one.bytes);
+      const packsBytes = here.reduce((sum, { bytes }) => sum + bytes, 0);
+      const rest = { downloadsBytes: 0, stagingBytes: 0, reclaimableBytes: location.primary ? reclaimableBytes : 0 };
+      return { ...location, ...rest, packsBytes, packs: here };
+    });
+    const totalBytes = used.reduce((sum, { packsBytes }) => sum + packsBytes, 0);
+    return { locations: used, totalBytes, previewsBytes, mounts: [] };
+  }
+
+  function stepMove(move: Move, ms: number): void {
+    const { pack, to, isCancelled } = move;
+    const bytesTotal = bytesOf(pack);
+    if (!isCancelled) move.bytesDone = Math.min(bytesTotal, move.bytesDone + (MOVED_PER_SECOND * ms) / 1000);
+    const done = isCancelled || move.bytesDone >= bytesTotal;
+    const error = isCancelled ? { code: 'cancelled', message: '已取消' } : null;
+    emit({ event: 'migrateProgress', pack: pack.id, to, bytesDone: move.bytesDone, bytesTotal, done, error });
+    if (!done) return;
+    moves.delete(pack.id);
+    if (error) {
+      move.fail(refusal(error.code, error.message));
+      return;
+    }
+    pack.location = to;
+    emit({ event: 'libraryChanged', pack: pack.id, change: 'migrated' });
+    move.end({ pack: pack.id, to, bytes: bytesTotal });
   }
 
   return {
     main: (): LibraryLocation => locations[0],
+    step(ms: number) {
+      for (const move of [...moves.values()]) stepMove(move, ms);
+    },
     previewed() {
       previewsBytes += PREVIEW_BYTES;
     },
@@ -71,6 +104,19 @@ export function createLocations(packs: ReadonlyMap<string, FixturePack>, emit: (
       setDefaultLocation({ id }: Record<string, unknown>) {
         locations = locations.map((location) => ({ ...location, default: location.id === id }));
         return told();
+      },
+      migrate({ pack: id, to }: Record<string, unknown>) {
+        const pack = packs.get(String(id));
+        if (!pack) throw refusal('not_in_catalog', `目录里没有 ${id}`);
+        if (moves.has(pack.id)) throw refusal('conflict', '正在迁移');
+        return new Promise<object>((end, fail) => {
+          moves.set(pack.id, { pack, to: String(to), bytesDone: 0, isCancelled: false, end, fail });
+        });
+      },
+      cancelMigration({ pack }: Record<string, unknown>) {
+        const move = moves.get(String(pack));
+        if (move) move.isCancelled = true;
+        return { canceling: move !== undefined };
       },
       clean() {
         const bytes = reclaimableBytes;

@@ -59,7 +59,7 @@ export function rowOf(pack: FixturePack): PackRow {
       state,
       installed: INSTALLED.has(state),
       update: state === 'update' ? (pack.update ?? null) : null,
-      location: user ? null : 'main',
+      location: user ? null : (pack.location ?? 'main'),
     },
     ...(user && { userSupplied: true, path: `/fixture/mine/${id}` }),
   };
