@@ -50,14 +50,15 @@ export const useArrangeTools = create<ArrangeTools>()(() => ({ tool: 'pointer', 
 export const setRowHeight = (height: number): void =>
   useArrangeView.setState({ rowH: Math.round(clamp(height, ROW.min, ROW.max)) });
 
-/** From the whole song in half the width to a pixel for each tick. */
+/** From the whole song in half the width to a pixel for each tick. A recording may have gone on beyond its end. */
 export function moveArrangeView(
   map: BarMap,
   rowsHeight: number,
   to: Partial<Pick<ArrangeView, 'pxPerTick' | 'originTick' | 'scrollY' | 'width' | 'height'>> = {},
+  playhead = 0,
 ): void {
   const next = { ...useArrangeView.getState(), ...to };
-  const end = barStartTick(map, map.totalBars + 1);
+  const end = Math.max(barStartTick(map, map.totalBars + 1), playhead);
   const pxPerTick = clamp(next.pxPerTick, Math.max(next.width, 100) / 2 / end, 1);
   const lastOrigin = Math.max(0, end - next.width / 2 / pxPerTick);
   const originTick = clamp(next.originTick, 0, lastOrigin);

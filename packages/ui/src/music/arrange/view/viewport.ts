@@ -183,6 +183,6 @@ export abstract class Viewport {
   /** Within what there is to be seen. */
   move = (to: Parameters<typeof moveArrangeView>[2]): void => {
     const { tops, n } = useRowLayout.getState();
-    moveArrangeView(this.barMap, tops[n], to);
+    moveArrangeView(this.barMap, tops[n], to, this.project.playhead.read().tick);
   };
 }
