@@ -163,6 +163,8 @@ it('keeps to the user’s rules, and loses nothing when the engine or the applic
   ({ page } = app);
   await page.getByRole('button', { name: '音乐', exact: true }).click();
   await panel().getByText('一首关于雨的歌').last().waitFor(soon);
+  // What one conversation has begun, another can go on with.
+  await button('新聊天').click();
   await button('全自动').click();
   await panel().getByText('停在「蓝图」', { exact: true }).waitFor(soon);
   await resume().click();

@@ -115,6 +115,8 @@ export default {
   已移动节点: 'Proposed moving a node',
   已删除节点: 'Proposed deleting a node',
   '对书库的改动不会跟着回退；请用撤销按钮。': 'Changes to the library are not rewound; use the Undo button for those.',
+  '歌曲里的改动不会跟着回退；在音乐模式里撤销，一步是一条消息的改动。':
+    'Changes to the song are not rewound; undo them in music mode, where one step takes back all that one message changed.',
   '还没应用的 {n} 项提议会全部放弃。': 'All proposals that still wait ({n}) are discarded.',
   '{done}（仅提议）': '{done}',
   '它要是改过文件，改动在工作副本 {root}，分支 {branch}':

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { sendTurn, setChatOptions, useSession } from '../../agents/chat/index.ts';
 import type { ChatViewProps } from '../../agents/chat-places/index.ts';
 import { fmtDuration, useSeconds } from '../../agents/thread/index.ts';
+import { folderOf } from '../../agents/zarize/index.ts';
 import { reportMusicError, useMissingCapability, useMusicSession } from '../session/index.ts';
 import { useProducePanel } from '../state/index.ts';
 import { askStatus, setUnattendedStall, stageName } from './stages.ts';
@@ -73,6 +74,8 @@ function Bar({ sessionKey, song }: { sessionKey: string; song: string }) {
     wishes.set(song, true);
     // The engine lets a run go on only with this consent.
     if (!(await setUnattendedStall(true))) return reportMusicError(tx('音乐引擎没有收下这个许可，再试一次'));
+    // A conversation that begins with this has no folder yet, without which it has no settings either.
+    await folderOf(sessionKey, song.replace(/^.*[/\\]/, '').replace(/\.tessik\.json$/i, ''));
     await sendTurn(sessionKey, tx('接着自动'), { resume: true });
   }
 

@@ -13,6 +13,7 @@ import {
   VibeChatPane,
   watchChatNotices,
 } from '../../agents/zarize/index.ts';
+import { useChatLayoutStyle } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { reportMusicError } from '../session/index.ts';
@@ -105,6 +106,7 @@ export function MusicChatPanel({ path }: { path: string }) {
       request.current++;
     };
   }, [path, ready, show]);
+  const layout = useChatLayoutStyle();
   const key = shown?.path === path ? shown.key : null;
   useEffect(() => onChatDeleted((gone) => gone === key && show(newMusicChat(path))), [key, path, show]);
 
@@ -121,7 +123,7 @@ export function MusicChatPanel({ path }: { path: string }) {
     </div>
   );
   return (
-    <div className="mu-chat">
+    <div className="mu-chat" style={layout}>
       <VibeChatPane
         key={key}
         sessionKey={key}

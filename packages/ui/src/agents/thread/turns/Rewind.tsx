@@ -22,6 +22,10 @@ const changedLibrary = (messages: ChatMessage[]): boolean =>
     ({ name, status, wf }) => status === 'ok' && (wf || appToolDecl(name)?.write || PROPOSING_TOOLS.includes(name)),
   );
 
+/** Full auto, too, leaves calls of the music engine's tools behind. */
+const workedOnSong = (messages: ChatMessage[]): boolean =>
+  messages.some(({ tools }) => tools.some(({ name, status }) => status === 'ok' && name.startsWith('tessik_')));
+
 function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps & { onClose: () => void }) {
   const found = useAnswer(sessionKey, async () => ({
     own: await restorable(sessionKey, message.cp ? turnsFrom(sessionKey, message.cp) : []),
@@ -88,6 +92,9 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
       )}
       {changedLibrary(messages.slice(index)) && (
         <p className="rewind-limit">{tx('对书库的改动不会跟着回退；请用撤销按钮。')}</p>
+      )}
+      {workedOnSong(messages.slice(index)) && (
+        <p className="rewind-limit">{tx('歌曲里的改动不会跟着回退；在音乐模式里撤销，一步是一条消息的改动。')}</p>
       )}
       {chat && ops && <p className="rewind-limit">{tx('还没应用的 {n} 项提议会全部放弃。', { n: ops.length })}</p>}
       {error !== undefined && (
