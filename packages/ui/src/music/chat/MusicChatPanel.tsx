@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Check, ChevronDown, Ellipsis, MessageCircle, Sparkles, SquarePen } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { onChatDeleted, sessionOf, useSession } from '../../agents/chat/index.ts';
+import { useChatLayoutStyle } from '../../agents/thread/index.ts';
 import {
   ChatDialogs,
   chatMenuItems,
@@ -13,7 +14,6 @@ import {
   VibeChatPane,
   watchChatNotices,
 } from '../../agents/zarize/index.ts';
-import { useChatLayoutStyle } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { reportMusicError } from '../session/index.ts';
