@@ -1,6 +1,6 @@
 import { connectPage, pathFor } from '@lumivane/runtime/page';
 import { makeApi } from './make-api.ts';
-import { forwardMusicPort, type PageWindow } from './music-port.ts';
+import { forwardMusicPort } from './music-port.ts';
 
 // Runs in every application page before the page's own scripts, in the page's own world.
 const systems: [RegExp, string][] = [
@@ -18,4 +18,4 @@ function freeze<T extends object>(value: T): T {
 const ipc = connectPage();
 const kq = freeze(makeApi(ipc, os, { mica: false, pathFor: (file) => pathFor(file as File) }));
 Object.defineProperty(globalThis, 'kq', { value: kq, enumerable: true });
-forwardMusicPort(ipc, window as unknown as PageWindow);
+forwardMusicPort(ipc, window);

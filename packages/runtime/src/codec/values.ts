@@ -15,7 +15,7 @@ const viewOf: Record<string, new (buffer: ArrayBuffer) => unknown> = { ...views,
 
 export function pack(value: unknown): Packed {
   const bytes: Uint8Array[] = [];
-  const text = JSON.stringify(plain(value, bytes));
+  const text = JSON.stringify(isJson(value) ? value : plain(value, bytes));
   return { text, bytes };
 }
 
@@ -25,6 +25,21 @@ export function unpack(text: string, bytes: Uint8Array[]): unknown {
 }
 
 const tag = (...parts: [string, ...unknown[]]): Tag => ({ $: parts });
+
+/** Whether JSON carries all of it as it is. Most messages are such, and some hold a whole song: nothing is made for them. */
+function isJson(value: unknown): boolean {
+  if (typeof value === 'string' || typeof value === 'boolean' || value === null) return true;
+  if (typeof value === 'number') return Number.isFinite(value) && !Object.is(value, -0);
+  if (typeof value !== 'object') return false;
+  if (Array.isArray(value)) {
+    for (let index = 0; index < value.length; index++) if (!isJson(value[index])) return false;
+    return true;
+  }
+  const kind = Object.getPrototypeOf(value);
+  if (kind !== Object.prototype && kind !== null) return false;
+  for (const key in value) if (key === '$' || !isJson((value as Record<string, unknown>)[key])) return false;
+  return true;
+}
 
 /** The value itself where JSON can carry it; only what holds something else is copied. */
 function plain(value: unknown, bytes: Uint8Array[]): unknown {

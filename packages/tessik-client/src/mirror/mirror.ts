@@ -138,7 +138,10 @@ export class ProjectMirror {
 
   load({ version, tables }: ProjectSnapshot): void {
     for (const table of TABLES) {
-      this.#tables[table] = new Map(Object.entries(tables[table] ?? {}) as [string, Row][]);
+      const rows = new Map<string, Row>();
+      const given = (tables[table] ?? {}) as Record<string, Row>;
+      for (const id in given) rows.set(id, given[id]);
+      this.#tables[table] = rows;
       this.#tableRevisions[table]++;
     }
     for (const index of [this.#sorted, this.#clipsOfTrack, this.#notesOfClip, this.#audioBars]) index.clear();

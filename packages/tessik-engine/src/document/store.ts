@@ -59,7 +59,7 @@ export function sameValue(a: unknown, b: unknown): boolean {
  */
 export class Store {
   readonly tables: Tables;
-  /** By table and owner. */
+  /** By table and owner, each made at its first use: who opens a large song sees it before anything needs them. */
   private readonly owned = new Map<OwnedTable, Map<string, Set<string>>>();
   private timed?: { timeline: Timeline; bars: BarMap; tempo: TempoSegment[]; ppq: number };
   /** Whether the rows that the running command touches were there before it. */
@@ -68,8 +68,6 @@ export class Store {
 
   constructor(tables: Tables) {
     this.tables = tables;
-    for (const table of TABLES.filter(isOwned))
-      for (const row of Object.values(tables[table])) this.link(table, row as Rows[OwnedTable]);
   }
 
   get project(): ProjectRow {
@@ -92,7 +90,7 @@ export class Store {
 
   rowsOf<T extends OwnedTable>(table: T, owner: string): Rows[T][] {
     const rows: Rows[T][] = [];
-    for (const id of this.owned.get(table)?.get(owner) ?? []) rows.push(this.tables[table][id] as Rows[T]);
+    for (const id of this.ownersIn(table).get(owner) ?? []) rows.push(this.tables[table][id] as Rows[T]);
     return rows;
   }
 
@@ -155,7 +153,7 @@ export class Store {
     const key = `${table}/${id}`;
     if (!this.touched.has(key)) this.touched.set(key, { table, id, ...(before && { before }) });
     if (!this.inCommand.has(key)) this.inCommand.set(key, before !== undefined);
-    if (isOwned(table)) {
+    if (isOwned(table) && this.owned.has(table)) {
       if (before) this.unlink(table, before as Rows[OwnedTable]);
       if (row) this.link(table, row as Rows[OwnedTable]);
     }
@@ -169,6 +167,7 @@ export class Store {
     if (!owners) {
       owners = new Map();
       this.owned.set(table, owners);
+      for (const row of Object.values(this.tables[table])) this.link(table, row as Rows[OwnedTable]);
     }
     return owners;
   }

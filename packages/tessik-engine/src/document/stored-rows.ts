@@ -86,26 +86,45 @@ type Stored = Record<string, unknown>;
 const isRecord = (value: unknown): value is Stored =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-const withoutNulls = (stored: Stored): Stored =>
-  Object.values(stored).includes(null)
-    ? Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
-    : stored;
+/** The row itself unless it has such a field: nothing is made for the tens of thousands of rows of a large song. */
+function withoutNulls(stored: Stored): Stored {
+  for (const field in stored)
+    if (stored[field] === null) return Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null));
+  return stored;
+}
 
 const validators = new Map<TSchema, Validator>();
 
-/** Compiled at first use: a large song has tens of thousands of rows. */
-function fits(schema: TSchema, value: unknown): boolean {
+/** Compiled at first use. */
+function validatorOf(schema: TSchema): Validator {
   let validator = validators.get(schema);
   if (!validator) {
     validator = Compile(schema);
     validators.set(schema, validator);
   }
-  return validator.Check(value);
+  return validator;
 }
 
-function hasOwner(table: TableName, stored: Stored, tables: Tables): boolean {
+const fits = (schema: TSchema, value: unknown): boolean => validatorOf(schema).Check(value);
+
+/** The rows of a stored table that can be used, in the stored record itself. */
+function usableRows(table: Exclude<TableName, 'project'>, stored: unknown, tables: Tables, damaged: string[]): Stored {
+  if (!isRecord(stored)) return Object.create(null);
+  const rows: Stored = Object.setPrototypeOf(stored, null);
+  const keys = validatorOf(id);
+  const shape = validatorOf(ROWS[table]);
   const [field, owners] = OWNERS[table] ?? [];
-  return !field || !owners || String(stored[field]) in tables[owners];
+  for (const key in rows) {
+    const value = rows[key];
+    const row = isRecord(value) ? withoutNulls(value) : {};
+    const hasOwner = !field || !owners || String(row[field]) in tables[owners];
+    if (!hasOwner || !keys.Check(key) || !shape.Check(row)) {
+      damaged.push(`${table}/${key}`);
+      delete rows[key];
+    } else if (row.id !== key) rows[key] = { ...row, id: key };
+    else if (row !== value) rows[key] = row;
+  }
+  return rows;
 }
 
 /** The song's own row, with what it lacks; nothing when it is none. */
@@ -176,7 +195,8 @@ function restoreStrips({ strips, tracks, project }: Tables): void {
 }
 
 /**
- * The tables as a file holds them, without what can't be used, which is named. Nothing when there is no song in them.
+ * The tables as a file holds them, without what can't be used, which is named. Nothing when there is no song in them. The
+ * given record goes into the result.
  */
 export function readTables(stored: Stored): { tables: Tables; damaged: string[] } | undefined {
   const damaged: string[] = [];
@@ -185,13 +205,7 @@ export function readTables(stored: Stored): { tables: Tables; damaged: string[] 
   const tables = emptyTables();
   tables.project[PROJECT_ROW] = project;
   for (const table of TABLES) {
-    if (table === 'project') continue;
-    for (const [key, value] of Object.entries(isRecord(stored[table]) ? stored[table] : {})) {
-      const cleaned = isRecord(value) ? withoutNulls(value) : {};
-      if (fits(id, key) && fits(ROWS[table], cleaned) && hasOwner(table, cleaned, tables))
-        (tables[table] as Record<string, object>)[key] = cleaned.id === key ? cleaned : { ...cleaned, id: key };
-      else damaged.push(`${table}/${key}`);
-    }
+    if (table !== 'project') Object.assign(tables, { [table]: usableRows(table, stored[table], tables, damaged) });
   }
   restoreStrips(tables);
   return { tables, damaged };

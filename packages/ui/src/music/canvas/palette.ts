@@ -129,7 +129,6 @@ export function createPaletteSource(root: HTMLElement): PaletteSource {
   const { signal } = ends;
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', schedule, { signal });
   window.addEventListener('kq-palette', schedule, { signal });
-  void document.fonts?.ready.then(() => !signal.aborted && schedule());
 
   return {
     get: () => palette,

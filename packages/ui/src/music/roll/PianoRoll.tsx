@@ -58,7 +58,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
         signal,
       });
     window.addEventListener('blur', () => made.pressKey(null), { signal });
-    const observer = new ResizeObserver(() => made.measure());
+    const observer = new ResizeObserver(made.resized);
     observer.observe(area.current);
     observer.observe(lane.current);
     const line = () => made.aiLine();

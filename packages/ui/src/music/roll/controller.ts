@@ -350,6 +350,14 @@ export class PianoRollController implements Roll {
 
   // The view
 
+  /** For an observer, which begins by telling what is known. */
+  resized = (): void => {
+    const { area, lane } = this.#el;
+    const { grid, vel } = this.#layers;
+    const isKnown = grid.width === area.clientWidth && grid.height === area.clientHeight;
+    if (!isKnown || vel.height !== Math.max(1, lane.clientHeight)) this.measure();
+  };
+
   measure(): void {
     const { root, area, lane } = this.#el;
     const narrow = root.clientWidth > 0 && root.clientWidth < NARROW;

@@ -68,7 +68,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
       content: createPainter(els.content, 'arrange', (painter) => {
         paintClipRows(painter, this.scene, painting);
-        els.lanes.dataset.painted ??= '';
+        if (els.lanes.dataset.painted !== undefined) return;
+        els.lanes.dataset.painted = '';
+        this.#endZoom();
       }),
       overlay: createPainter(els.overlay, 'arrange', (painter) => {
         if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
@@ -109,6 +111,10 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       ? { width: box.inlineSize, height: box.blockSize }
       : { width: Math.round(width * this.dpr), height: Math.round(height * this.dpr) };
     const { grid, content, overlay, ruler } = this.painters;
+    const { canvas } = grid;
+    // An observer begins by telling what is known.
+    const isDrawn = canvas.width === size.width && canvas.height === size.height;
+    if (isDrawn && grid.width === width && grid.height === height) return;
     for (const painter of [grid, content, overlay]) painter.resize(width, height, size);
     ruler.resize(width, RULER_LAYOUT.h, { width: size.width, height: Math.round(RULER_LAYOUT.h * this.dpr) });
     this.cache.maxBytes = Math.max(LEAST_BYTES, size.width * size.height * 4 * SCREENS);
@@ -310,11 +316,16 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   #zoomed(): void {
     this.scene.zooming = true;
     clearTimeout(this.#zoomEnd);
-    this.#zoomEnd = setTimeout(() => {
-      this.scene.zooming = false;
-      this.painters.content.invalidate();
-    }, ZOOM_SETTLE_MS);
+    this.#zoomEnd = setTimeout(this.#endZoom, ZOOM_SETTLE_MS);
   }
+
+  /** Lets the clips have their pictures, which a zoom puts off. */
+  #endZoom = (): void => {
+    clearTimeout(this.#zoomEnd);
+    if (!this.scene.zooming) return;
+    this.scene.zooming = false;
+    this.painters.content.invalidate();
+  };
 
   #paintRuler(painter: CanvasPainter): void {
     const { loop, loopOn, focus } = useArrangeView.getState();
