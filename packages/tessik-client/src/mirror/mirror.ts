@@ -139,7 +139,7 @@ export class ProjectMirror {
   load({ version, tables }: ProjectSnapshot): void {
     for (const table of TABLES) {
       const rows = new Map<string, Row>();
-      const given = (tables[table] ?? {}) as Record<string, Row>;
+      const given = (tables[table] ?? {}) as unknown as Record<string, Row>;
       for (const id in given) rows.set(id, given[id]);
       this.#tables[table] = rows;
       this.#tableRevisions[table]++;
