@@ -1,4 +1,4 @@
-import { type ErrorRecord, type Issue, TessikError, type Texts } from '@lumivane/core/music';
+import { type ErrorRecord, type Issue, REFUSALS, TessikError, type Texts } from '@lumivane/core/music';
 
 /** An issue whose texts are chosen when it leaves the engine. */
 export type Remark = Omit<Issue, 'message' | 'fixHint'> & { message: Texts; fixHint?: Texts };
@@ -27,7 +27,25 @@ export function refusal(code: string, zh: string, en: string, where?: string): R
   return new Refusal(code, message, where ? [{ code, severity: 'error', message, where }] : []);
 }
 
-export function errorRecord(error: unknown, lang: keyof Texts): ErrorRecord {
+const full = refusal(REFUSALS.diskFull, '磁盘满了，请腾出一些空间', 'The disk is full. Please make some room');
+const forbidden = refusal(
+  REFUSALS.pathRefused,
+  '没有访问的权限，请检查文件和文件夹的权限',
+  'No access. Please check the permissions of the file and its folder',
+);
+
+/** What the system's error codes mean to a person. */
+const SYSTEM_FAULTS: Record<string, Refusal> = {
+  ENOSPC: full,
+  EDQUOT: full,
+  EACCES: forbidden,
+  EPERM: forbidden,
+  EROFS: refusal(REFUSALS.pathRefused, '磁盘是只读的', 'The disk is read-only'),
+  EIO: refusal('disk.failed', '磁盘读写出错，请检查它是否还连着', 'The disk failed. Please check that it is connected'),
+};
+
+export function errorRecord(thrown: unknown, lang: keyof Texts): ErrorRecord {
+  const error = SYSTEM_FAULTS[(thrown as NodeJS.ErrnoException | null)?.code ?? ''] ?? thrown;
   if (error instanceof Refusal)
     return { code: error.code, message: error.texts[lang], issues: error.remarks.map((one) => issueOf(one, lang)) };
   if (error instanceof TessikError) return { code: error.code, message: error.message, issues: error.issues };

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { DialogSelectField, MusicDialog } from '../dialogs/index.ts';
 import { useTable } from '../mirror/index.ts';
 import { canEditProject } from '../session/index.ts';
-import { showPanel } from '../state/index.ts';
+import { showPanelPage } from '../state/index.ts';
 import { registerMotif, selectedNotes } from './motifs.ts';
 
 /** Keeps the selected notes as a motif, which can be placed anywhere in the key of the place. */
@@ -23,7 +23,7 @@ export function MotifDialog({ project, onClose }: { project: ProjectClient; onCl
     const done = await registerMotif(project, { id: name, role, replace });
     setBusy(false);
     if (!done) return;
-    showPanel('library');
+    showPanelPage('library', 'motifs');
     onClose();
   };
   const foot = (

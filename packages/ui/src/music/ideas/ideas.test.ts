@@ -85,7 +85,7 @@ it('ends a motif with the song', () => {
   const motif = { id: 'a', events: [], lengthTicks: 3840 };
   expect(barsOfMotif(motif, [], map, 2)).toEqual({ startBar: 2, endBar: 2 });
   expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 2)).toEqual({ startBar: 2, endBar: 3 });
-  expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 9)).toEqual({ startBar: 4, endBar: 4 });
+  expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 9)).toEqual({ startBar: 4, endBar: 5 });
 });
 
 it('leans on the beat as a groove does, and never turns notes round', () => {

@@ -124,7 +124,7 @@ export function auditionMotif(motif: MotifRow): void {
   after(end * msPerTick + 120, stopAudition);
 }
 
-/** The bars that a motif covers from a bar on, after its chain. */
+/** The bars that a motif covers from a bar on, after its chain. The song grows with one that reaches past its end. */
 export function barsOfMotif(
   motif: MotifRow,
   chain: readonly MotifTransform[],
@@ -134,7 +134,7 @@ export function barsOfMotif(
   const startBar = clamp(Math.round(wanted), 1, map.totalBars);
   const scale = chain.reduce((all, link) => (link.op === 'rhythmic_scale' ? all * link.factor : all), 1);
   const end = barStartTick(map, startBar) + Math.max(1, Math.round(motif.lengthTicks * scale));
-  return { startBar, endBar: clamp(barAt(map, end - 1).bar, startBar, map.totalBars) };
+  return { startBar, endBar: barAt(map, end - 1).bar };
 }
 
 const ROLES: Record<string, Partial<TrackRow> & Pick<TrackRow, 'kind'>> = {
