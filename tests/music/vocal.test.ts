@@ -58,12 +58,14 @@ it('bends the pitch of a voice that nobody can hear yet', async () => {
       return debug().selected.length;
     });
   await expect.poll(selected).toBe(1);
-  const [drawn] = (await values()) as [number];
+  // It bends its note, and no other.
+  const [before, drawn, after] = (await values()) as [number, number, number];
+  expect([before, after]).toEqual([0, 0]);
 
   // A held key repeats faster than the engine answers.
   for (let press = 0; press < 30; press++) await page.keyboard.down('ArrowDown');
   await page.keyboard.up('ArrowDown');
-  await expect.poll(async () => (await values())[0]).toBeCloseTo(drawn - 300);
+  await expect.poll(async () => (await values())[1]).toBeCloseTo(drawn - 300);
   expect(await page.getByText('AI 刚改了这里').count()).toBe(0);
   await page.keyboard.press('Delete');
   await expect.poll(values).toEqual([]);

@@ -9,6 +9,7 @@ export default {
   力度车道的高度: 'Height of the velocity lane',
   指针: 'Pointer',
   铅笔: 'Pencil',
+  '音符不够，这些词没有放下：{text}': 'Not enough notes. These words were left out: {text}',
   网格: 'Grid',
   三连音: 'Triplets',
   量化设置: 'Quantize settings',

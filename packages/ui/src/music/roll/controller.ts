@@ -161,6 +161,7 @@ export class PianoRollController implements Roll {
         ? async (text) => (await project.splitLyrics(text, this.#scene.mainLang)).tokens
         : null,
       commit: (intent) => this.edits.commit(intent),
+      unplaced: (text) => toast(tx('音符不够，这些词没有放下：{text}', { text })),
       changed: () => {
         this.#scene.lyricAt = this.lyrics.at;
         this.#layers.notes.invalidate();

@@ -17,6 +17,7 @@ function entry(count: number, split = true) {
     cols.index.set(`n${i}`, i);
   }
   const commit = vi.fn(async () => {});
+  const unplaced = vi.fn();
   const typed = new LyricEntry({
     cols: () => cols,
     canStart: () => true,
@@ -25,13 +26,14 @@ function entry(count: number, split = true) {
     reveal: () => {},
     split: split ? async (text) => [...text].map((each) => ({ text: each, lang: 'zh' })) : null,
     commit,
+    unplaced,
     changed: () => {},
   });
-  return { typed, commit, cols };
+  return { typed, commit, unplaced, cols };
 }
 
-it('spreads a line over the notes, and leaves unwritten what finds none', async () => {
-  const { typed, commit } = entry(3);
+it('spreads a line over the notes, and tells which words found none', async () => {
+  const { typed, commit, unplaced } = entry(3);
   typed.startLyric();
   expect(await typed.lyricCommit('n0', '月', 'next')).toEqual({ id: 'n1', text: '' });
   expect(await typed.lyricCommit('n1', '亮代表我', 'next')).toEqual({ id: 'n2', text: '表 我' });
@@ -40,6 +42,9 @@ it('spreads a line over the notes, and leaves unwritten what finds none', async 
   const lyrics = ['月', '亮', '代'].map((text, at) => ({ id: `n${at}`, lyric: { text, lang: 'zh' } }));
   expect(commit.mock.calls).toEqual([[{ kind: 'lyrics', edits: lyrics, fromSplit: true }]]);
   expect(usePianoRoll.getState().lyric).toBeNull();
+  typed.startLyric();
+  await typed.lyricCommit('n0', '月亮代表', 'end');
+  expect(unplaced.mock.calls).toEqual([['表 我'], ['表']]);
 });
 
 it('throws away what was typed when it is cancelled, and an answer that comes after that', async () => {

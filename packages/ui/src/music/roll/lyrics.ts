@@ -90,6 +90,8 @@ export interface LyricHost {
   /** None when the engine can't split. */
   split: ((text: string) => Promise<LyricToken[]>) | null;
   commit(intent: RollIntent): Promise<unknown>;
+  /** These words found no note, and the entry ends without them. */
+  unplaced(text: string): void;
   /** Something that shows has changed. */
   changed(): void;
 }
@@ -167,6 +169,8 @@ export class LyricEntry {
     this.#refreshPreview();
     const next = rest ? last : this.#neighbour(last, direction);
     if (direction === 'end' || next === undefined) {
+      const unplaced = isSpill ? text : rest;
+      if (unplaced) host.unplaced(unplaced);
       await this.endLyric(true);
       return null;
     }

@@ -7,10 +7,11 @@ import { rollController } from '../../roll/current.ts';
 import { hitNote, rowTop, tickAtX, xOf } from '../../roll/geometry.ts';
 import { canEditProject } from '../../session/index.ts';
 import { rollTimeline, usePianoRoll, useVocalEditor } from '../../state/index.ts';
+import { isUnnamed } from './bends.ts';
 import { curveAt, loadPitchCurve, usePitchCurve } from './curve.ts';
 import { paintPitch } from './paint.ts';
-import { isUnnamed, type PitchPoints, pitchPoints, tenth, withinReach } from './points.ts';
-import { scorePitchAt } from './score.ts';
+import { type PitchPoints, pitchPoints, tenth, withinReach } from './points.ts';
+import { noteSpanAt, scorePitchAt } from './score.ts';
 
 interface Place {
   x: number;
@@ -149,6 +150,11 @@ export class PitchCurveEditor {
     return cols && scorePitchAt(cols, tick);
   }
 
+  #noteAt = (tick: number) => {
+    const cols = this.#roll?.cols;
+    return cols && noteSpanAt(cols, tick);
+  };
+
   #model(tick: number): number | undefined {
     const { curve } = usePitchCurve.getState();
     const semitones = curve && curve.track === this.#roll?.trackId ? curveAt(curve, tick) : undefined;
@@ -268,7 +274,7 @@ export class PitchCurveEditor {
     if (!drag || !points) return;
     if (drag.kind === 'move') {
       if (Math.abs(drag.dx) >= 1 || Math.abs(drag.dy) >= 1) points.move(drag.ids, ...this.#way(drag), drag.base);
-    } else if (drag.kind === 'draw') points.draw(drag.trail);
+    } else if (drag.kind === 'draw') points.draw(drag.trail, this.#noteAt);
     else if (drag.kind === 'erase') {
       this.#erase(drag, at);
       points.remove(drag.hits);
@@ -313,9 +319,11 @@ export class PitchCurveEditor {
     }
     const [drawn] = this.#drawn({ ...at, x: Math.max(at.x, xOf(this.#view, 0)) });
     if (!drawn) return;
-    const before = useVocalEditor.getState().pitchSel;
     const tick = Math.round(drawn.tick);
-    void points.add(drawn).then(() => {
+    const note = this.#noteAt(tick);
+    if (!note) return;
+    const before = useVocalEditor.getState().pitchSel;
+    void points.add(drawn, note).then(() => {
       // The keys go on with the new point, unless somebody has chosen others meanwhile.
       const made = points.split().relative.flatMap((point) => (point.tick === tick ? point.id : []));
       if (useVocalEditor.getState().pitchSel === before) select(made);

@@ -1,4 +1,6 @@
+import { type ControlPointRow, valueAtTick } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
+import { addedPoint, type PointsChange, removedPoints, shiftWithinBends } from './bends.ts';
 import { curveAt, readPitchCurve } from './curve.ts';
 import { scorePitchAt } from './score.ts';
 
@@ -32,4 +34,65 @@ it.each([
   const { tick: starts, dur, pitch } = notes;
   const columns = { tick: Int32Array.from(starts), dur: Int32Array.from(dur), pitch: Int16Array.from(pitch) };
   expect(scorePitchAt({ ...columns, n: 5, maxDur: 100 }, tick)).toBe(cents);
+});
+
+type Drawn = [tick: number, value: number, interp?: 'gap'];
+
+const lane = (drawn: Drawn[]): ControlPointRow[] =>
+  drawn.map(([tick, value, interp = 'smooth']) => ({ id: `p${tick}`, laneId: 'l', tick, value, interp }));
+
+const changed = (points: ControlPointRow[], { remove, add }: PointsChange) =>
+  [...points.filter(({ id }) => !remove.includes(id)), ...add].sort((a, b) => a.tick - b.tick);
+
+const NOTE = { start: 960, end: 1920 };
+
+it.each<[string, Drawn[], (number | undefined)[]]>([
+  ['in an empty lane', [], [undefined, 0, 50, 0, undefined, undefined]],
+  [
+    'right after another bend',
+    [
+      [0, 0],
+      [480, 80],
+      [960, 0, 'gap'],
+    ],
+    [80, 0, 50, 0, undefined, undefined],
+  ],
+  [
+    'before another bend',
+    [
+      [2400, 30],
+      [2880, 0, 'gap'],
+    ],
+    [undefined, 0, 50, 0, undefined, 30],
+  ],
+  ['behind a lane that was left open', [[480, 20]], [20, 20, 50, 20, 20, 20]],
+  [
+    'among the points of a longer bend',
+    [
+      [480, 20],
+      [960, 20],
+      [1920, 20],
+      [2400, 20, 'gap'],
+    ],
+    [20, 20, 50, 20, 20, 20],
+  ],
+])('bends one note by a point %s', (_, drawn, values) => {
+  const points = lane(drawn);
+  const after = changed(points, addedPoint(points, { tick: 1440, value: 50 }, NOTE));
+  expect([480, 960, 1440, 1920, 1921, 2400].map((tick) => valueAtTick(after, tick))).toEqual(values);
+});
+
+it('leaves no bend open when points go or move', () => {
+  const points = lane([
+    [0, 0],
+    [480, 50],
+    [960, 0, 'gap'],
+    [2000, 9],
+  ]);
+  expect(changed(points, removedPoints(points, new Set(['p480']))).map(({ tick }) => tick)).toEqual([2000]);
+  const shorter = changed(points, removedPoints(points, new Set(['p960'])));
+  expect([480, 481].map((tick) => valueAtTick(shorter, tick))).toEqual([50, undefined]);
+  expect(shiftWithinBends(points, new Set(['p480']), 900)).toBe(479);
+  expect(shiftWithinBends(points, new Set(['p960']), -900)).toBe(-479);
+  expect(shiftWithinBends(points, new Set(['p0', 'p480', 'p960']), 900)).toBe(900);
 });

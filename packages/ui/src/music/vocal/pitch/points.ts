@@ -10,7 +10,6 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { LaneChanges } from '../../automation/editor/lane-changes.ts';
 import {
   afterEdit,
-  deletePointsEdit,
   laneIndex,
   smoothPointValues,
   type TrailPoint,
@@ -18,6 +17,7 @@ import {
 } from '../../automation/model/index.ts';
 import { musicFrames } from '../../canvas/index.ts';
 import { clamp } from '../../state/index.ts';
+import { addedPoint, isUnnamed, type NoteSpan, type PointsChange, removedPoints, shiftWithinBends } from './bends.ts';
 
 type Points = readonly ControlPointRow[];
 const NONE: Points = [];
@@ -43,9 +43,6 @@ export function pitchLanesOf({ mirror }: Pick<ProjectClient, 'mirror'>, trackId:
   const pointsOf = (id: string | undefined) => pts.get(id ?? '') ?? NONE;
   return { lane, pts: pointsOf(lane?.id), abs: pointsOf(lanes?.get('expr.pitch_abs')?.id) };
 }
-
-/** Its edit is on the way: the song has not named it yet. */
-export const isUnnamed = ({ id }: Pick<ControlPointRow, 'id'>): boolean => id.startsWith('~');
 
 /** The points of both lanes as the user sees them, and the edits on their way into the song. */
 export class PitchPoints {
@@ -94,13 +91,15 @@ export class PitchPoints {
   /** As a move would leave them; the others stay the same objects. */
   moved(ids: ReadonlySet<string>, ticks: number, cents: number): Points {
     const all = this.all();
-    const absolute = new Set(this.split().absolute);
+    const split = this.split();
+    const absolute = new Set(split.absolute);
+    const way = shiftWithinBends(split.relative, ids, Math.round(ticks));
     return all.map((point) => {
       if (!ids.has(point.id)) return point;
       const value = tenth(point.value + cents);
       return {
         ...point,
-        tick: Math.max(0, Math.round(point.tick + ticks)),
+        tick: Math.max(0, point.tick + way),
         value: absolute.has(point) ? clamp(value, 0, 12_700) : withinReach(value),
       };
     });
@@ -114,24 +113,31 @@ export class PitchPoints {
       void this.#sent(this.#changes.move(ids, to, tx('改音高'), base));
   }
 
-  /** Resolves once the song has the point, or has refused it. */
-  add(point: TrailPoint, label = tx('加音高点')): Promise<void> {
+  /** Bends a note. Resolves once the song has the point, or has refused it. */
+  add(point: TrailPoint, note: NoteSpan, label = tx('加音高点')): Promise<void> {
     const exact = { tick: Math.max(0, Math.round(point.tick)), value: tenth(withinReach(point.value)) };
-    return this.#change(
-      { cmd: 'addPoints', target: this.target, points: [{ ...exact, interp: 'smooth' }] },
-      label,
-      () => null,
+    const { relative } = this.split();
+    return this.#change(this.#commands(addedPoint(relative, exact, note)), label, () =>
+      this.#region(note.start, note.end),
     );
   }
 
+  #commands({ remove, add }: PointsChange): Command[] {
+    return [
+      ...(remove.length > 0 ? [{ cmd: 'deletePoints' as const, pointIds: remove }] : []),
+      ...(add.length > 0 ? [{ cmd: 'addPoints' as const, target: this.target, points: add }] : []),
+    ];
+  }
+
   /** A stroke takes the place of what the lane held there. */
-  draw(trail: readonly TrailPoint[]): void {
+  draw(trail: readonly TrailPoint[], noteAt: (tick: number) => NoteSpan | undefined): void {
     const points = thinDrawnPoints(trail);
     const [first] = points;
     const last = points.at(-1);
     if (!first || !last) return;
     if (points.length === 1) {
-      void this.add(first, tx('画音高'));
+      const note = noteAt(first.tick);
+      if (note) void this.add(first, note, tx('画音高'));
       return;
     }
     // What was sung as written behind the stroke still is.
@@ -143,13 +149,14 @@ export class PitchPoints {
       endTick: last.tick + 1,
       points: points.map((point) => ({ ...point, interp: point === last && isSilentAfter ? 'gap' : 'smooth' })),
     };
-    void this.#change(command, tx('画音高'), () => this.#region(first.tick, last.tick));
+    void this.#change([command], tx('画音高'), () => this.#region(first.tick, last.tick));
   }
 
   remove(ids: Iterable<string>, label = tx('删除音高点')): void {
     const there = new Set(this.all().flatMap((point) => (isUnnamed(point) ? [] : point.id)));
-    const pointIds = [...ids].filter((id) => there.has(id));
-    if (pointIds.length > 0) void this.#change(deletePointsEdit(pointIds).commands[0], label, () => null);
+    const gone = new Set([...ids].filter((id) => there.has(id)));
+    if (gone.size === 0) return;
+    void this.#change(this.#commands(removedPoints(this.split().relative, gone)), label, () => null);
   }
 
   /** Evens out points of each lane; tells whether any changed. */
@@ -172,12 +179,14 @@ export class PitchPoints {
     return inside.map(({ id, tick, value, interp }) => `${id} ${tick} ${value} ${interp}`).join();
   }
 
-  #change(command: Command, label: string, guard: () => unknown): Promise<void> {
+  #change(commands: Command[], label: string, guard: () => unknown): Promise<void> {
+    if (commands.length === 0) return Promise.resolve();
     const { relative, absolute } = this.split();
-    const edit = { commands: [command], label, snapshot: true as const };
-    const shown =
-      command.cmd === 'deletePoints' ? afterEdit(this.all(), edit) : [...afterEdit(relative, edit), ...absolute];
-    return this.#sent(this.#changes.change(edit, guard, shown));
+    const edit = { commands, label, snapshot: true as const };
+    const kept = absolute.filter(
+      ({ id }) => !commands.some((command) => command.cmd === 'deletePoints' && command.pointIds.includes(id)),
+    );
+    return this.#sent(this.#changes.change(edit, guard, [...afterEdit(relative, edit), ...kept]));
   }
 
   #sent(done: Promise<void>): Promise<void> {
