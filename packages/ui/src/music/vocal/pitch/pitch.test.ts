@@ -39,7 +39,7 @@ it.each([
 type Drawn = [tick: number, value: number, interp?: 'gap'];
 
 const lane = (drawn: Drawn[]): ControlPointRow[] =>
-  drawn.map(([tick, value, interp = 'smooth']) => ({ id: `p${tick}`, laneId: 'l', tick, value, interp }));
+  drawn.map(([tick, value, end]) => ({ id: `p${tick}`, laneId: 'l', tick, value, interp: end ?? 'smooth' }));
 
 const changed = (points: ControlPointRow[], { remove, add }: PointsChange) =>
   [...points.filter(({ id }) => !remove.includes(id)), ...add].sort((a, b) => a.tick - b.tick);
