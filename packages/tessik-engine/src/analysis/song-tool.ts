@@ -5,7 +5,16 @@ import { basename, dirname, extname, resolve } from 'node:path';
 import { barAt, barStartTick, type Command, type InstrumentSetting, PROJECT_ROW, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
 import { inFolder } from '../delivery/index.ts';
-import { type Context, isAgent, refusal, type Song, type ToolCall, toolOf } from '../engine/index.ts';
+import {
+  type Context,
+  isAgent,
+  issueOf,
+  type Remark,
+  refusal,
+  type Song,
+  type ToolCall,
+  toolOf,
+} from '../engine/index.ts';
 import type { HeardNote } from './jobs/index.ts';
 import { bpmOf } from './loop-tools.ts';
 import { midiOf } from './midi.ts';
@@ -45,12 +54,20 @@ interface Beat {
 function placeOn(song: Song, voices: readonly Voice[], { bpm, firstBarSeconds }: Beat, startBar: number) {
   const { ppq } = song.tables.project[PROJECT_ROW].metadata;
   const origin = barStartTick(song.bars, startBar);
-  const tickOf = (second: number) => origin + Math.round(((second - firstBarSeconds) * bpm * ppq) / 60);
+  const fromDownbeat = (second: number) => Math.round(((second - firstBarSeconds) * bpm * ppq) / 60);
+  // Notes before the first full bar get a bar of their own, unless they are only a little early.
+  const earliest = voices
+    .flatMap(({ notes }) => notes)
+    .reduce((least, { startSeconds }) => Math.min(least, fromDownbeat(startSeconds)), 0);
+  let downbeat = startBar;
+  while (barStartTick(song.bars, downbeat) + earliest < origin - ppq / 8) downbeat++;
+  const tickOf = (second: number) => Math.max(origin, barStartTick(song.bars, downbeat) + fromDownbeat(second));
   const placed = voices.flatMap(({ role, notes }) => {
-    const own = notes
-      .map((note) => ({ ...note, tick: tickOf(note.startSeconds), end: tickOf(note.endSeconds) }))
-      .filter(({ tick }) => tick >= origin);
-    if (own.length === 0) return [];
+    if (notes.length === 0) return [];
+    const own = notes.map((note) => {
+      const tick = tickOf(note.startSeconds);
+      return { ...note, tick, end: Math.max(tick + 1, tickOf(note.endSeconds)) };
+    });
     const trackId = `t${randomUUID().slice(0, 8)}`;
     const endBar = barAt(song.bars, Math.max(...own.map(({ end }) => end)) - 1).bar;
     const bars = barsOf(
@@ -65,6 +82,20 @@ function placeOn(song: Song, voices: readonly Voice[], { bpm, firstBarSeconds }:
   });
   return { commands: placed.flatMap(({ commands }) => commands), tracks: placed.map(({ track }) => track) };
 }
+
+const NO_NOTES: Remark = {
+  code: 'analysis.no_notes',
+  severity: 'warn',
+  message: { zh: '听不出旋律，没有记下音符', en: 'No melody can be heard, and no notes were written down' },
+};
+const NO_GROOVE: Remark = {
+  code: 'analysis.no_groove',
+  severity: 'warn',
+  message: {
+    zh: '听不出律动，没有注册模板：起音太少',
+    en: 'No groove was kept: too few beats can be heard',
+  },
+};
 
 /** The user was asked by the save dialog; an agent never replaces a file. */
 async function midiFileFor(song: Song, given: string, { actor }: ToolCall): Promise<string> {
@@ -154,19 +185,17 @@ export const songTool = (context: Context) =>
           tracks: tracks.map(({ name, notes }) => ({ name, noteCount: notes.length })),
         };
       }
+      const remarks: Remark[] = [];
+      if (writes && voices.every(({ notes }) => notes.length === 0)) remarks.push(NO_NOTES);
+      if (grooveId && !facts.groove) remarks.push(NO_GROOVE);
+      result.issues = remarks.map((remark) => issueOf(remark, context.lang()));
       const changes: Command[] = [];
       if (args.toTracks) {
         const { commands, tracks } = placeOn(song, voices, beat, args.toTracks.startBar);
         changes.push(...commands);
         result.placedTracks = tracks;
       }
-      if (grooveId) {
-        if (!facts.groove)
-          throw refusal(
-            REFUSALS.notAvailable,
-            '听不出律动：起音太少',
-            'No groove can be heard: there are too few beats',
-          );
+      if (grooveId && facts.groove) {
         const { swingPercent, offsets } = facts.groove;
         const replace = args.replaceGroove ?? false;
         changes.push({ cmd: 'setGroove', grooveId, groove: { swingPercent, offsets }, replace });

@@ -90,3 +90,11 @@ test('writes down a melody, as a MIDI file and on a track', async (context) => {
   for (const refused of [{ midiPath: 'Scale.tessik.json' }, { audioPath: '/etc/hostname' }])
     await expect(analyze({ audioPath: 'tune.wav', ...refused }, 'agent:1')).rejects.toThrow('path.refused');
 });
+
+test('writes down what lies before the first full bar, and does the rest where there is no groove to keep', async (context) => {
+  played(needPeer(context, 'fluidsynth'), music.folder, 'hum', 120, [{ program: 40, notes: [[0, 7, 60]] }]);
+  const found = await analyze({ audioPath: 'hum.wav', toTracks: { startBar: 1 }, registerGroove: 'hum' });
+  expect(found).toMatchObject({ placedTracks: [{ noteCount: 1 }], issues: [{ code: 'analysis.no_groove' }] });
+  const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
+  expect(tables.project._.grooves?.hum).toBeUndefined();
+});

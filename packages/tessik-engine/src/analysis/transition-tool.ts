@@ -12,6 +12,7 @@ import {
   REFUSALS,
   type SectionType,
   secondsAt,
+  type Texts,
   TRANSITION_STYLES,
   type TransitionStyle,
   tempoSegments,
@@ -27,6 +28,15 @@ import { work } from './work.ts';
 const { Optional: optional } = Type;
 const FOLDER = 'audio';
 const FX = 'fx';
+
+/** As the clips are called. */
+const NAMES: Record<TransitionStyle, Texts> = {
+  riser: { zh: '上升', en: 'Riser' },
+  reverse: { zh: '倒放', en: 'Reverse' },
+  impact: { zh: '重击', en: 'Impact' },
+  sweep: { zh: '扫频', en: 'Sweep' },
+  drop: { zh: '下坠', en: 'Drop' },
+};
 
 function stylesIn(style: string): TransitionStyle[] {
   const names = [...new Set(style.split('+').map((one) => one.trim()))].filter(Boolean);
@@ -155,7 +165,9 @@ export const transitionTool = (context: Context) =>
         const tick = barStartTick(song.bars, one.atBar);
         const lead = leadTo(tick);
         const styles = stylesIn(one.style);
-        const name = `${styles.join('+')} ${Math.round(lead * 1000)} ms ${sampleRate}`;
+        const rate = sampleRate === 48_000 ? '' : ` ${sampleRate}`;
+        const label = styles.map((one) => NAMES[one][context.lang()]).join(' + ');
+        const name = `${label} ${Math.round(lead * 1000)} ms${rate}`;
         const path = await kept(context, song, name, () => work('transition', { styles, lead, sampleRate }, call));
         put(path, secondsAt(segments, tick, ppq) - lead, lead + TAIL_SECONDS, one);
       }

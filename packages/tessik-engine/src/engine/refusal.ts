@@ -45,7 +45,7 @@ const SYSTEM_FAULTS: Record<string, Refusal> = {
 };
 
 export function errorRecord(thrown: unknown, lang: keyof Texts): ErrorRecord {
-  const error = SYSTEM_FAULTS[(thrown as NodeJS.ErrnoException | null)?.code ?? ''] ?? thrown;
+  const error: unknown = SYSTEM_FAULTS[(thrown as NodeJS.ErrnoException | null)?.code ?? ''] ?? thrown;
   if (error instanceof Refusal)
     return { code: error.code, message: error.texts[lang], issues: error.remarks.map((one) => issueOf(one, lang)) };
   if (error instanceof TessikError) return { code: error.code, message: error.message, issues: error.issues };

@@ -110,5 +110,8 @@ export default {
   '已铺 {n} 处': '{n} placed',
   '没铺成：{error}': 'Nothing placed: {error}',
   已有的过渡: 'In the song',
+  '这首歌还没有段落边界。先在标尺的段落轨上画段落，或选「单个小节」。':
+    'This song has no section borders yet. Draw sections in the ruler first, or choose “At one bar”.',
+  听不出: 'Can’t be heard',
   删过渡音效: 'Remove Transition',
 };

@@ -1,4 +1,5 @@
 export default {
+  '引擎还没准备好，请等一会儿再试。': 'The engine isn’t ready yet. Please try again in a moment.',
   '选的输出设备用不了，换回系统默认': 'The chosen output can’t be used. Back to the system’s default',
   这台电脑上的引擎不会唱歌: 'The engine on this computer can’t sing',
   这台电脑上的引擎不能换声线: 'The engine on this computer can’t change voices',

@@ -13,10 +13,10 @@ const percent = (share: number) => `${Math.round(share * 100)}%`;
 
 function Results({ reply }: { reply: unknown }) {
   const { tempo, key, arc, form, groove } = readAnalysisMusic(reply);
-  const { midi, placed, subtitles, groove: kept } = readAnalysisOutputs(reply);
+  const { midi, placed, subtitles, groove: kept, warnings } = readAnalysisOutputs(reply);
   const facts: [string, string | false | null][] = [
-    [tx('曲速'), tempo && `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}`],
-    [tx('调'), key && `${key.name} · ${percent(key.confidence)}`],
+    [tx('曲速'), tempo ? `${Math.round(tempo.bpm * 10) / 10} BPM · ${percent(tempo.confidence)}` : tx('听不出')],
+    [tx('调'), key ? `${key.name} · ${percent(key.confidence)}` : tx('听不出')],
     [tx('摇摆'), groove && `${Math.round(groove.swingPercent)}%`],
     [tx('歌词'), subtitles && tx('{n} 行字幕', { n: subtitles.lines })],
   ];
@@ -52,6 +52,11 @@ function Results({ reply }: { reply: unknown }) {
           ))}
         </ul>
       )}
+      {warnings.map((text) => (
+        <p key={text} className="mu-dl-warn">
+          {text}
+        </p>
+      ))}
       {placed.map(({ trackId, role, noteCount }) => (
         <p key={trackId} className="mu-dl-note">
           {tx('新轨道「{name}」：{n} 个音', { name: role, n: noteCount })}
@@ -81,7 +86,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
   const canSeparate = useMissingCapability('separation') === null;
   const [reply, setReply] = useState<unknown>(null);
   const deliver = useAppStore((app) => app.platform?.music?.deliver);
-  const { run, progress, cancel } = useToolRun<object>('tessik_analyze_audio');
+  const { run, progress, failure, cancel } = useToolRun<object>('tessik_analyze_audio');
   const [audioPath] = files;
   const busy = progress !== null;
   const analyze = async () => {
@@ -207,7 +212,7 @@ export function AnalyzeDialog({ project, onClose }: { project: ProjectClient; on
           {tx('先分离再转谱')} <small>{tx('用「源分离」里选好的模型')}</small>
         </label>
       )}
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {reply !== null && <Results reply={reply} />}
     </MusicDialog>
   );

@@ -126,7 +126,7 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
     return { ...FRESH, inputs: [...new Set(clips.map(({ source }) => source.path))].slice(0, 1) };
   });
   const [written, setWritten] = useState<string[]>([]);
-  const { run, progress, cancel } = useToolRun<{ path: string; alignedPath?: string }>('tessik_audio_tool');
+  const { run, progress, failure, cancel } = useToolRun<{ path: string; alignedPath?: string }>('tessik_audio_tool');
   const set = (change: Partial<AudioToolForm>) => setForm((now) => ({ ...now, ...change }));
   const busy = progress !== null;
   const request = audioToolRequest(form);
@@ -160,7 +160,7 @@ export function AudioToolDialog({ project, onClose }: { project: ProjectClient; 
       />
       {form.inputs.length > most && <p className="mu-dl-warn">{tx('最多 {n} 个文件', { n: most })}</p>}
       <Fields form={form} set={set} />
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {written.map((path) => (
         <ExportPathLine key={path} path={path} />
       ))}

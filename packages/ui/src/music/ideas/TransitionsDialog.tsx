@@ -68,8 +68,9 @@ const FRESH: TransitionForm = {
 export function TransitionsDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
   const [form, setForm] = useState(FRESH);
   const [result, setResult] = useState<TransitionResult | null>(null);
-  const { run, progress, cancel } = useToolRun<object>('tessik_place_transitions');
+  const { run, progress, failure, cancel } = useToolRun<object>('tessik_place_transitions');
   const tracks = useTable(project.mirror, 'tracks').filter(({ kind }) => kind === 'audio');
+  const hasBorders = useTable(project.mirror, 'sections').some(({ startBar }) => startBar > 1);
   const there = useTable(project.mirror, 'fxTransitions').toSorted((a, b) => a.atBar - b.atBar);
   const change = (next: Partial<TransitionForm>) => setForm({ ...form, ...next });
   const styles = TRANSITION_STYLES.map((style): [string, string] => [style, STYLES[style]()]);
@@ -87,7 +88,12 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
           {tx('取消')}
         </button>
       )}
-      <button type="button" className="btn p" disabled={busy || !edit} onClick={() => void place()}>
+      <button
+        type="button"
+        className="btn p"
+        disabled={busy || !edit || (form.mode === 'sections' && !hasBorders && !form.reverse)}
+        onClick={() => void place()}
+      >
         {tx('铺过渡')}
       </button>
     </>
@@ -120,6 +126,9 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
         </>
       ) : (
         <>
+          {!hasBorders && (
+            <p className="mu-dl-note">{tx('这首歌还没有段落边界。先在标尺的段落轨上画段落，或选「单个小节」。')}</p>
+          )}
           <DialogSelectField
             label={tx('样子')}
             value={form.secStyle}
@@ -193,7 +202,7 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
           onChange={(vocalTrackId) => change({ vocalTrackId })}
         />
       )}
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {result && (
         <div role="status">
           {result.error === null ? (

@@ -124,6 +124,7 @@ export function readAnalysisOutputs(reply: unknown) {
     })),
     groove: groove && { id: textOf(groove.id), swingPercent: numberOf(groove.swingPercent) },
     separated: separation && listOf(separation.stems).length,
+    warnings: listOf(fields.issues).flatMap(({ message }) => textOf(message) || []),
     subtitles: subtitles && {
       lines: numberOf(subtitles.lineCount) ?? 0,
       files: Array.isArray(subtitles.files) ? subtitles.files.length : 0,

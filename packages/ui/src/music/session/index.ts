@@ -30,6 +30,7 @@ export {
   type ToolAnswer,
   type ToolOptions,
   tryProjectTool,
+  unansweredText,
 } from './tools.ts';
 export {
   beforePlayHooks,

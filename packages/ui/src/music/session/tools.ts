@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { type Issue, TessikError } from '@lumivane/core/music';
 import { currentProject, musicErrorText, reportMusicError, useMusicSession } from './store.ts';
 
@@ -12,6 +13,9 @@ export interface ToolOptions {
 export type ToolAnswer<T> = { ok: true; r: T } | { ok: false; code: string; message: string; issues: Issue[] };
 
 const CANCELLED = new Set(['cancelled', 'separate.cancelled']);
+
+/** What to say of a request that no engine could take. */
+export const unansweredText = (): string => tx('引擎还没准备好，请等一会儿再试。');
 
 /** Runs an engine tool on the open project, and tells how it went. */
 export async function tryProjectTool<T = Record<string, unknown>>(
@@ -37,7 +41,11 @@ export async function runProjectTool<T = Record<string, unknown>>(
   options: ToolOptions = {},
 ): Promise<T | undefined> {
   const answer = await tryProjectTool<T>(name, args, options);
-  if (!answer || answer.ok) return answer?.r;
+  if (answer?.ok) return answer.r;
+  if (!answer) {
+    if (!options.quiet && !options.signal?.aborted) reportMusicError(unansweredText());
+    return undefined;
+  }
   options.onError?.(answer.message);
   if (!options.quiet && !CANCELLED.has(answer.code)) reportMusicError(answer.message);
   return undefined;

@@ -105,7 +105,7 @@ export function PitchDialog(props: { project: ProjectClient; dialog: DialogRecor
   });
   const [ignoreBlueprint, setIgnore] = useState(false);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
-  const { run, progress, cancel } = useToolRun<Record<string, unknown>>('tessik_correct_pitch');
+  const { run, progress, failure, cancel } = useToolRun<Record<string, unknown>>('tessik_correct_pitch');
   const busy = progress !== null;
   const start = async (dryRun: boolean) => {
     const scoreTrackId = choice.by === 'score' ? (choice.scoreTrackId ?? scores[0]?.id ?? null) : null;
@@ -196,7 +196,7 @@ export function PitchDialog(props: { project: ProjectClient; dialog: DialogRecor
           {tx('不参考蓝图')}
         </label>
       )}
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {outcome && <Result key={String(outcome.reply.version)} project={project} outcome={outcome} />}
     </MusicDialog>
   );

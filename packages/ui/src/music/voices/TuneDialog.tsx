@@ -241,7 +241,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
       args: () => (isValid ? { trackId, ops: [op], ...scope } : null),
     },
   }[kind === 'breath' || kind === 'phonemes' ? kind : 'sculpt'];
-  const { run, progress, cancel } = job.tool;
+  const { run, progress, failure, cancel } = job.tool;
   const busy = progress !== null;
   const start = async (args: Record<string, unknown> | null) => {
     const reply = args && (await run(args));
@@ -312,7 +312,7 @@ function Form({ project, trackId, onClose }: { project: ProjectClient; trackId: 
       )}
       {kind === 'breath' && <BreathSection form={breath} onChange={setBreath} />}
       {kind === 'phonemes' && <PhonemeRows rows={rows} onChange={setRows} />}
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {out && <TuneResult out={out} />}
     </MusicDialog>
   );

@@ -61,17 +61,17 @@ it.each([
   ['shaping', TuneDialog, 'tessik_sculpt_vocal', { notes: 4, issues: [warning] }],
   ['correcting', PitchDialog, 'tessik_correct_pitch', { changed: 4, issues: [warning] }],
 ] as const)('%s shows a result, a warning and a refusal, and can be cancelled', async (_, View, tool, reply) => {
-  const { press, text, has, toasts, cancelled } = await open(View, tool, reply, 'The engine is full', never);
+  const { press, text, has, cancelled } = await open(View, tool, reply, 'The engine is full', never);
   await press('应用');
   expect(text()).toContain('改了 4 个音');
   expect(text()).toContain('Too high for this voice');
   await press('应用');
-  expect(toasts).toEqual(['The engine is full']);
+  expect(text()).toContain('The engine is full');
   await press('应用');
   await press('取消');
   expect(cancelled).toHaveLength(1);
   expect(has('取消')).toBe(false);
-  expect(toasts).toHaveLength(1);
+  expect(text()).not.toContain('The engine is full');
 });
 
 it('changes a voice with its consent, and shows what it had to give up', async () => {

@@ -85,7 +85,7 @@ export function SectionDialog({ project, target, onClose }: SectionDialogProps) 
   const [chosen, setChosen] = useState(target ?? WHOLE);
   const [bars, setBars] = useState({ startBar: 1, endBar: totalBars });
   const [reply, setReply] = useState<Probe | null>(null);
-  const { run, cancel, progress } = useToolRun<Probe>('tessik_bounce_and_probe');
+  const { run, cancel, progress, failure } = useToolRun<Probe>('tessik_bounce_and_probe');
   const section = sections.find(({ id }) => id === chosen);
   const listen = async () => {
     const { startBar, endBar } = section ?? bars;
@@ -146,7 +146,7 @@ export function SectionDialog({ project, target, onClose }: SectionDialogProps) 
           {barField('endBar', tx('到小节'))}
         </>
       )}
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {reply && <Findings project={project} reply={reply} />}
     </MusicDialog>
   );

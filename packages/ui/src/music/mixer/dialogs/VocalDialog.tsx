@@ -14,7 +14,7 @@ const STANDARD_LU = -3;
 export function VocalDialog({ project, strip }: { project: ProjectClient; strip: string }) {
   const [target, setTarget] = useState(STANDARD_LU);
   const [reply, setReply] = useState<unknown>(null);
-  const { run, cancel, progress } = useToolRun('tessik_set_vocal_level');
+  const { run, cancel, progress, failure } = useToolRun('tessik_set_vocal_level');
   const level = readVocalLevel(reply);
   const name = project.mirror.getRow('tracks', strip)?.name ?? project.mirror.getRow('strips', strip)?.name ?? strip;
   const lu = (value: number | null) => (value === null ? '—' : `${formatDb(value)} LU`);
@@ -64,7 +64,7 @@ export function VocalDialog({ project, strip }: { project: ProjectClient; strip:
         disabled={progress !== null}
         onChange={(value) => setTarget(value ?? STANDARD_LU)}
       />
-      <ToolProgress progress={progress} />
+      <ToolProgress progress={progress} failure={failure} />
       {level && (
         <dl className="mu-mx-facts">
           <div>
