@@ -54,6 +54,10 @@ await startUp({
     { name: 'project files', load: async () => (await import('./project-files/index.ts')).registerProjectFiles },
     { name: 'project git', load: async () => (await import('./project-git/index.ts')).registerProjectGit },
     { name: 'remote access', load: async () => (await import('./remote/index.ts')).registerRemote },
+    {
+      name: 'phone control',
+      load: async () => (await import('./phone-control/register.ts')).registerPhoneControl,
+    },
     { name: 'phone chats', load: async () => (await import('./phone-chats/index.ts')).registerPhoneChats },
     { name: 'outside agents', load: async () => (await import('./outside-agents/index.ts')).registerExtAgents },
     { name: 'bots', load: async () => (await import('./bots/index.ts')).registerBots },

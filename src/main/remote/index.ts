@@ -36,6 +36,9 @@ function changed(): void {
   });
 }
 
+/** The settings of remote access show something else now. */
+export const remoteChanged = changed;
+
 async function load(): Promise<RemoteService> {
   const { createRemoteService } = await import('./service.ts');
   service = await createRemoteService({
@@ -74,8 +77,15 @@ export const remoteApproves = (device: string): boolean =>
 /** Whether a device has looked at a folder, or at the one that holds it, in its folder picker. */
 export const remoteBrowsed = async (device: string, folder: string): Promise<boolean> =>
   (await import('./rights/index.ts')).browsed.has(device, folder);
+/** Whether a device may command this computer at this moment. */
+export const remoteMayOperate = (device: string): boolean => service?.mayOperate(device) ?? false;
+/** Whether agents may operate phones, and which one they are to use; never before a phone could have connected. */
+export const phoneControl = (): { on: boolean; phone?: string } => service?.phoneControl() ?? { on: false };
+export const choosePhone = (device: string): void => service?.choosePhone(device);
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];
+
+export const anyDeviceOnline = (): boolean => remoteDevices().some(({ online }) => online);
 
 /** Where this computer can be reached; nowhere while remote access is off. */
 export const remoteAddrs = () => service?.remoteAddrs() ?? { lan: [], ts: null, pub: null };

@@ -357,6 +357,15 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       else if (server.exists()) stop(false);
       changed();
     },
+    /** Whether agents may operate phones, and which one they are to use. */
+    phoneControl(): { on: boolean; phone?: string } {
+      const { phoneControl: on, phone } = settings.loadCfg();
+      return { on, phone };
+    },
+    choosePhone(phone: string): void {
+      settings.saveCfg({ ...settings.loadCfg(), phone });
+      changed();
+    },
     async newCode(perm: unknown): Promise<void> {
       await start(true);
       if (settings.loadCfg().tailscale) await refreshTs();

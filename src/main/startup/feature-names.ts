@@ -5,6 +5,7 @@ export const featureNames = {
   windows: () => tx('窗口'),
   library: () => tx('书库'),
   'phone chats': () => tx('手机上的对话'),
+  'phone control': () => tx('手机操作'),
   'import dialog': () => tx('导入'),
   'quick open': () => tx('快速打开'),
   language: () => tx('语言'),

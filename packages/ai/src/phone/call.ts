@@ -21,6 +21,8 @@ export interface PhoneLane {
   /** The apps whose readings carry a screenshot. */
   shots: Set<string>;
   records: PhoneRecord[];
+  /** The text that was last shared to the app in front. */
+  shared?: string;
   /** A new turn has begun: the next result shows the whole screen. */
   fresh: boolean;
 }

@@ -26,6 +26,8 @@ export interface ToolRequest {
   /** Runs each of its commands, once that is approved. */
   shell?<T>(command: () => Promise<T>, signal?: AbortSignal): Promise<T>;
   readOnly?: boolean;
+  /** The conversation does not wait for it. */
+  background?: boolean;
   allow?: string[];
 }
 
@@ -33,7 +35,7 @@ export interface ToolRequest {
 export interface TaskCtx
   extends Pick<
     LoopOptions,
-    'stream' | 'guard' | 'errorEvent' | 'isSubscription' | 'log' | 'beforeToolCall' | 'afterToolCall'
+    'stream' | 'guard' | 'errorEvent' | 'isSubscription' | 'log' | 'beforeToolCall' | 'afterToolCall' | 'phoneTiming'
   > {
   /** The conversation's wire session id. */
   sessionId: string;
@@ -44,9 +46,11 @@ export interface TaskCtx
   tools(label: string, request: ToolRequest): Promise<AgentTool[]>;
   /** Null where there can be none. */
   worktree(id: string): Promise<Worktree | null>;
+  /** A subagent's run is over; `id` is that of its loop. */
+  ended?(id: string): void;
 }
 
-export interface SubagentSpec extends Pick<ToolRequest, 'run' | 'shell' | 'readOnly'> {
+export interface SubagentSpec extends Pick<ToolRequest, 'run' | 'shell' | 'readOnly' | 'background'> {
   id: string;
   /** Stands before the titles of its cards. */
   label: string;
@@ -112,11 +116,11 @@ function createProgress(emit: (event: SubEvent) => void) {
 }
 
 export async function createSubagent(ctx: TaskCtx, spec: SubagentSpec): Promise<Subagent> {
-  const { def, worktree, run, shell } = spec;
+  const { def, worktree, run, shell, background } = spec;
   const id = `${ctx.sessionId}#${spec.id}`;
   const root = worktree?.root;
   const readOnly = Boolean(spec.readOnly || def.readOnly);
-  const tools = await ctx.tools(spec.label, { id, root, run, shell, readOnly, allow: def.tools });
+  const tools = await ctx.tools(spec.label, { id, root, run, shell, readOnly, background, allow: def.tools });
   const progress = createProgress(spec.emit);
   let error: string | undefined;
 
@@ -134,6 +138,7 @@ export async function createSubagent(ctx: TaskCtx, spec: SubagentSpec): Promise<
       isSubscription: ctx.isSubscription,
       beforeToolCall: ctx.beforeToolCall,
       afterToolCall: ctx.afterToolCall,
+      phoneTiming: ctx.phoneTiming,
       compaction: { enabled: () => true },
       log: (...parts) => ctx.log(`sub=${spec.id}`, ...parts),
       emit(event) {
@@ -157,6 +162,7 @@ export async function createSubagent(ctx: TaskCtx, spec: SubagentSpec): Promise<
       signal.removeEventListener('abort', loop.stop);
       progress.flush();
       loop.dispose();
+      ctx.ended?.(id);
 
       const stopped = signal.aborted;
       const { messages } = loop.agent.state;

@@ -91,7 +91,15 @@ export function taskTools(ctx: TaskPorts): AgentTool[] {
     let task: Task;
     try {
       const emit = (event: SubEvent) => ctx.emit(parent, event);
-      const subagent = await createSubagent(ctx, { id, label: title, def, model: args.model, worktree, emit });
+      const subagent = await createSubagent(ctx, {
+        id,
+        label: title,
+        def,
+        model: args.model,
+        worktree,
+        background,
+        emit,
+      });
       signal?.throwIfAborted();
       task = { id, parent, title, kind: def.name, background, subagent, worktree, relayed: new Set() };
     } catch (error) {

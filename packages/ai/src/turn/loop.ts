@@ -10,7 +10,14 @@ import {
 import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { type CompactionPorts, compactionHook, compactRequests, type SummaryRequest } from '../compaction/index.ts';
 import { openaiAudioPayload } from '../hearing/index.ts';
-import { type AssistantMessage, hashText, type Message, type UserMessage, userMessage } from '../messages/index.ts';
+import {
+  type AssistantMessage,
+  hashText,
+  type Message,
+  type PhoneTiming,
+  type UserMessage,
+  userMessage,
+} from '../messages/index.ts';
 import { usageOf } from '../metrics/index.ts';
 import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
@@ -49,6 +56,8 @@ export interface LoopOptions {
   /** Asked about each call that the turn rules let pass. */
   beforeToolCall?: AgentOptions['beforeToolCall'];
   afterToolCall?: AgentOptions['afterToolCall'];
+  /** Where the time of a phone tool's call went; asked once, at its end. */
+  phoneTiming?(call: string): PhoneTiming | undefined;
   /** Runs the calls of a reply one after another. */
   sequential?: boolean;
   /** Gets all events but `run_metrics` and `done`, which are for the caller of `run` to send. */
@@ -65,7 +74,7 @@ export interface Loop {
   /** Replaces the conversation; the system prompt and the tools stay. */
   load(messages: Message[]): void;
   /** Runs one turn to its end. A model's failure is an `error` event, not a rejection. */
-  run(message: UserMessage): Promise<void>;
+  run(...messages: UserMessage[]): Promise<void>;
   /** The same without a new message, for a conversation whose last message waits for a reply. */
   proceed(): Promise<void>;
   /** False when no turn runs. With `cut`, the request in flight gives way to it at once. */
@@ -175,8 +184,11 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
   agent.subscribe((event) => {
     // What a listener throws would end the run as a failure of the model.
     try {
+      const isPhoneCall = event.type === 'tool_execution_end' && event.toolName.startsWith('phone_');
+      const timing = isPhoneCall ? options.phoneTiming?.(event.toolCallId) : undefined;
+      if (isPhoneCall && timing) probe.toolTiming(event.toolCallId, timing);
       probe.event(event);
-      progress(event);
+      progress(event, timing);
       if (event.type !== 'message_end') return;
       if (event.message.role === 'assistant') onReply(event.message);
       const id = steering.injected(event.message);
@@ -227,7 +239,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const system = getCurrentSystemMessage(agent.state.messages);
       agent.state.messages = system ? [system, ...messages] : messages;
     },
-    run: (message) => turn(() => agent.prompt(message)),
+    run: (...messages) => turn(() => agent.prompt(messages)),
     proceed: () => turn(() => agent.continue()),
     steer(id, message, mode, cut) {
       const taken = steering.add(id, message, mode);

@@ -1,7 +1,7 @@
 import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
 import type { AgentEvent, ToolOutput } from '@lumivane/core/channels';
 import { COMPACT_TOOL, type CompactionCard, compactDetail } from '../compaction/index.ts';
-import { type AssistantMessage, type Block, textOf } from '../messages/index.ts';
+import { type AssistantMessage, type Block, type PhoneTiming, textOf } from '../messages/index.ts';
 import { createWidgetStream } from '../widget-tools/index.ts';
 import type { GuardedEvent } from './stream-guard.ts';
 
@@ -31,7 +31,7 @@ export function cardEvent({ id, phase, before, after }: CompactionCard): AgentEv
 }
 
 /** Turns the pieces of replies and the calls of tools into the events that a page understands. */
-export function createProgress(emit: (event: AgentEvent) => void): (event: LoopEvent) => void {
+export function createProgress(emit: (event: AgentEvent) => void): (event: LoopEvent, timing?: PhoneTiming) => void {
   let sent = { text: 0, thinking: 0 };
   let sentWidget = false;
   const widgets = createWidgetStream((event) => {
@@ -70,14 +70,15 @@ export function createProgress(emit: (event: AgentEvent) => void): (event: LoopE
     forgetReply();
   }
 
-  return (event) => {
+  return (event, timing) => {
     if (event.type === 'message_update') onPiece(event.assistantMessageEvent);
     else if (event.type === 'message_end' && event.message.role === 'assistant') onReply(event.message);
     else if (event.type === 'tool_execution_start')
       emit({ type: 'tool_start', id: event.toolCallId, name: event.toolName, args: event.args ?? {} });
     else if (event.type === 'tool_execution_end') {
       const { toolCallId: id, toolName: name, isError, durationMs: ms, result } = event;
-      emit({ type: 'tool_end', id, name, isError, ...(ms !== undefined && { ms }), ...outputOf(result) });
+      const waits = timing && { ui: (timing.settle ?? 0) + (timing.wait ?? 0), user: timing.user ?? 0 };
+      emit({ type: 'tool_end', id, name, isError, ...(ms !== undefined && { ms }), ...waits, ...outputOf(result) });
     }
   };
 }

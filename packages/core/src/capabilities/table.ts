@@ -89,6 +89,7 @@ export const capabilities = {
   remote: {
     ...requests('remote', 'status', 'set', 'newCode', 'audit', 'auditClear', 'revoke', 'setPerm', 'setKvrApprove'),
     ...requests('remote', 'online', 'setHosts', 'tailscale', 'tailscaleSet', 'tailscaleOpen', 'listDir'),
+    ...requests('remote', 'phones', 'choosePhone', 'forgetApps', 'roads', 'forgetRoad'),
     onChanged: event('remote:changed'),
   },
   extAgents: {

@@ -178,7 +178,17 @@ export type AgentEvent =
   /** The arguments of a `show_widget` call as far as they are written. `tool_start` still brings the whole. */
   | { type: 'widget_delta'; id: string; args: Record<string, unknown>; done?: true }
   | { type: 'tool_start'; id: string; name: string; args: Record<string, unknown> }
-  | ({ type: 'tool_end'; id: string; name: string; isError: boolean; ms?: number; detail?: string } & ToolOutput)
+  | ({
+      type: 'tool_end';
+      id: string;
+      name: string;
+      isError: boolean;
+      ms?: number;
+      /** Of a phone tool: how long it waited for the phone's screen, and for the user. */
+      ui?: number;
+      user?: number;
+      detail?: string;
+    } & ToolOutput)
   /** The steered message of this id has entered the conversation. */
   | { type: 'injected'; id: string }
   /** The turn ends without its message having entered the model's history. */

@@ -82,6 +82,26 @@ export interface RemoteAuditEntry {
   path?: string;
 }
 
+/** A connected phone that lets this computer's agents operate its apps. */
+export interface ControlledPhone {
+  device: string;
+  name: string;
+  /** The one that agents use. */
+  used: boolean;
+  /** The apps that the user has allowed for whole conversations. */
+  apps: string[];
+}
+
+/** A way through an app that has served before, and is gone again before the model is asked. */
+export interface LearnedRoad {
+  id: string;
+  app: string;
+  /** What the user had asked for; `…` stands for what changes. */
+  ask: string;
+  steps: number;
+  used: number;
+}
+
 export interface FolderListing {
   path: string;
   parent: string | null;
@@ -106,6 +126,12 @@ export interface RemoteRequests {
   'remote:audit': (limit?: number) => RemoteAuditEntry[];
   'remote:auditClear': () => void;
   'remote:listDir': (path?: string, hidden?: boolean) => FolderListing;
+  'remote:phones': () => ControlledPhone[];
+  'remote:choosePhone': (device: string) => void;
+  /** Agents ask for each app again. */
+  'remote:forgetApps': (device: string) => void;
+  'remote:roads': (device: string) => LearnedRoad[];
+  'remote:forgetRoad': (device: string, id: string) => void;
 }
 
 export const rights: Rights<RemoteRequests> = {
@@ -122,6 +148,11 @@ export const rights: Rights<RemoteRequests> = {
   'remote:tailscaleOpen': 'never',
   'remote:audit': 'never',
   'remote:auditClear': 'never',
+  'remote:phones': 'never',
+  'remote:choosePhone': 'never',
+  'remote:forgetApps': 'never',
+  'remote:roads': 'never',
+  'remote:forgetRoad': 'never',
   'remote:listDir': (_path, hidden) => (hidden ? 'operate' : 'view'),
 };
 

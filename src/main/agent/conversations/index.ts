@@ -12,6 +12,7 @@ import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { endDesktop } from '../../desktop/index.ts';
 import { configs, forgetTrust, isVibe, permGuard, withinDelegation } from '../../guard/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
@@ -20,6 +21,7 @@ import { isAutoRunning, runAutoTurn, startsAuto, stopAuto } from '../full-auto/i
 import { hubEngine } from '../hub/index.ts';
 import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
 import { forgetMusicHarness, forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
+import { withPhone } from '../phone/index.ts';
 import { forgetReports } from '../reports/index.ts';
 import { builtInEngine, replaceHistory, restoreSavedTranscript } from '../sessions/index.ts';
 import { forgetTools } from '../tools/index.ts';
@@ -50,6 +52,8 @@ const resets: ((sid: string) => void)[] = [
   forgetTrust,
   forgetBrowserTrust,
   forgetDesktopTrust,
+  phones.endTrust,
+  phones.end,
   endDesktop,
   (sid) => permGuard.forget(sid),
   forgetWords,
@@ -83,7 +87,12 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
   checkpoints.begin(sid, request.options.turn);
   forgetWords(sid);
   newMusicTurn(sid);
-  if (!isAuto) return requireEngine(name).prompt(turn, request);
+  if (!isAuto) {
+    const engine = requireEngine(name);
+    const run = () => engine.prompt(turn, request);
+    // A shell has no phone tools.
+    return name === 'harness' ? run() : withPhone(sid, request.options.auto === true, () => engine.history(sid), run);
+  }
   return runAutoTurn(turn, request, (messages) => {
     if (turnOf(sid) === turn) replaceHistory(sid, [...(engineOf(sid)?.history(sid) ?? []), ...messages]);
   });

@@ -16,6 +16,7 @@ import * as pi from '../../pi/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { interjected, prepareInterjection } from '../interjections/index.ts';
 import { ctxCapOf } from '../music/index.ts';
+import { interruptPhone } from '../phone/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { stormSystemFor, systemFor } from '../prompts/index.ts';
 import { builtInEngine } from '../sessions/index.ts';
@@ -172,7 +173,9 @@ export const dudorEngine: ConversationEngine = {
   async steer(sid, interjection) {
     const words = await prepareInterjection(sid, interjection);
     if (words && interjection.auto) words.text = pi.withoutCommands(words.text);
-    return !words || pi.proSteer(sid, { ...words, id: interjection.id }, interjection.mode);
+    const taken = !words || pi.proSteer(sid, { ...words, id: interjection.id }, interjection.mode);
+    if (taken && words && interjection.mode === 'steer' && !interjection.auto) interruptPhone(sid);
+    return taken;
   },
   unqueue: pi.proUnqueue,
   history: historyOf,

@@ -1,4 +1,5 @@
 import { desktopPrompt } from '@lumivane/ai/desktop';
+import { phonePrompt } from '@lumivane/ai/phone';
 import {
   assembleSystem,
   fillBare,
@@ -14,6 +15,7 @@ import { ultraLine } from '@lumivane/ai/workflows';
 import type { SessionConfig } from '@lumivane/core/channels';
 import { desktopReady, screenLikely } from '../../desktop/index.ts';
 import { configs } from '../../guard/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { musicLine, musicOf } from '../music/index.ts';
 import { loadBare } from '../profiles/index.ts';
 import { limitedSystem } from './delegated.ts';
@@ -30,7 +32,7 @@ export const planFor = (sid: string, sub = false, config = configs.get(sid)): Sy
     kind: isVibeSid(sid) ? 'vibe' : 'reading',
     config,
     profile: loadBare(),
-    world: { desktopReady: desktopReady() },
+    world: { desktopReady: desktopReady(), phone: phones.remotePhone() ?? undefined },
     sub,
     music: musicOf(sid) !== null,
   });
@@ -42,6 +44,7 @@ export const sectionTexts = (plan: SystemPlanInput, root: string, sid = ''): Sec
   reading: `\n\n${readingIntro()}`,
   sandbox: sandboxLine(),
   desktop: desktopPrompt(screenLikely()),
+  phone: phonePrompt(phones.remotePhone()?.name ?? ''),
   music: musicLine(sid),
   plan: planLine(),
   ultra: ultraLine(),

@@ -11,6 +11,7 @@ import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { prepareInterjection } from '../interjections/index.ts';
 import { ctxCapOf, stageTools } from '../music/index.ts';
+import { interruptPhone, replayLead, sayOnTheWay, withdrawOnTheWay } from '../phone/index.ts';
 import { systemFor } from '../prompts/index.ts';
 import { withSkill } from '../skills/index.ts';
 import { makeTools } from '../tools/index.ts';
@@ -35,6 +36,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
     history: historyOf(sid),
     liveHistory: () => historyOf(sid),
     contextWindow: () => effectiveWindow(model.contextWindow, ctxCapOf(sid)),
+    seesImages: () => model.input.includes('image'),
   });
   const setup: LoopSetup = {
     model,
@@ -63,13 +65,15 @@ function sendMetrics(turn: Turn, loop: Loop, since: number): void {
   }
 }
 
-async function run(turn: Turn, loop: Loop, message: UserMessage): Promise<void> {
+async function run(turn: Turn, loop: Loop, messages: UserMessage[], begun: () => void): Promise<void> {
   using running = new DisposableStack();
   try {
     for (const begin of whileRunning) running.defer(begin(turn) ?? (() => {}));
     turn.signal.addEventListener('abort', loop.stop);
-    await loop.run(message);
-    sendMetrics(turn, loop, message.timestamp);
+    const ended = loop.run(...messages);
+    begun();
+    await ended;
+    sendMetrics(turn, loop, messages[0]!.timestamp);
   } catch (error) {
     alog(turn.sid, 'turn-threw', errorText(error).slice(0, 400));
     turn.emit(aiErrorEvent(errorText(error), kernelName(turn.sid)));
@@ -94,7 +98,7 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   }
 
   const { setup, message } = prepared;
-  const { loop } = getSession(turn, setup);
+  const { loop, emit } = getSession(turn, setup);
   // An automatic message holds the output of commands, which the review must not take for the user's wish.
   const wish = request.options.auto ? request.options.wish : request.text;
   if (wish !== undefined) permGuard.user(sid, wish);
@@ -106,7 +110,16 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
     `tools=${setup.tools.length}`,
     `setup=${Date.now() - turn.arrivedAt}ms`,
   );
-  await run(turn, loop, message);
+
+  const lead = await replayLead(turn, request, message, emit);
+  if (lead === null) {
+    if (turnOf(sid) === turn) replaceHistory(sid, [...(historyOf(sid) ?? []), message]);
+    return;
+  }
+  const { messages = [message], followUps = [] } = lead ?? {};
+  await run(turn, loop, messages, () => {
+    for (const said of followUps) loop.steer(said.interjection.id, said.message, 'followUp');
+  });
 }
 
 export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
@@ -114,13 +127,17 @@ export async function steer(sid: string, interjection: Interjection): Promise<bo
   const words = await prepareInterjection(sid, interjection);
   if (!words) return true;
   const message = userMessage(words.text, words.images, { turn: id });
+  if (sayOnTheWay(sid, interjection, message)) return true;
   const taken = sessionOf(sid)?.loop.steer(id, message, mode) ?? false;
-  const relayed = taken && mode === 'steer' && !auto ? relayToSubs(wireSessionId(sid), text, words.images, id) : 0;
-  alog(sid, 'steer', mode, taken ? 'queued' : 'idle', auto ? 'auto' : `relay=${relayed}`);
+  const isHeard = taken && mode === 'steer' && !auto;
+  const relayed = isHeard ? relayToSubs(wireSessionId(sid), text, words.images, id) : 0;
+  const poked = isHeard ? interruptPhone(sid) : '';
+  alog(sid, 'steer', mode, taken ? 'queued' : 'idle', auto ? 'auto' : `relay=${relayed} ${poked}`);
   return taken;
 }
 
 export function unqueue(sid: string, id: string): boolean {
+  if (withdrawOnTheWay(sid, id)) return true;
   const removed = sessionOf(sid)?.loop.unqueue(id) ?? false;
   const told = withdrawRelay(wireSessionId(sid), id);
   if (told > 0) alog(sid, 'unqueue', `told=${told}`);

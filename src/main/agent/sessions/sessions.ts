@@ -6,6 +6,7 @@ import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { interjected } from '../interjections/index.ts';
 import { ctxCapOf, musicSteering } from '../music/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
@@ -16,6 +17,8 @@ export interface Session {
   loop: Loop;
   /** The turn that it runs, or ran last. */
   turn: Turn;
+  /** To the turn's window, and to what else follows the conversation. */
+  emit(event: AgentEvent): void;
 }
 
 const sessions = new Map<string, Session>();
@@ -53,11 +56,12 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
       todos: () => todosOf(sid),
     },
     emit,
+    phoneTiming: (call) => phones.timing(sid, call),
     errorEvent: (raw) => aiErrorEvent(raw, kernelName(sid)),
     isSubscription,
     log: (...parts) => alog(sid, ...parts),
   });
-  const session = { loop, turn };
+  const session = { loop, turn, emit };
   loop.load(restored.get(sid) ?? []);
   restored.delete(sid);
   sessions.set(sid, session);

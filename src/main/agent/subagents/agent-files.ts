@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { PHONE_AGENT } from '@lumivane/ai/phone';
 import { type AgentDef, BUILTIN_AGENTS, parseAgentFile } from '@lumivane/ai/subagents';
 import { currentVaultRoot } from '../../library/index.ts';
 import { readRegularFile } from '../../workspace-files/index.ts';
@@ -25,10 +26,10 @@ async function agentsIn(folder: string, source: AgentDef['source']): Promise<Age
 }
 
 /** The types of subagents. A definition nearer to the project replaces an earlier one of the same name. */
-export async function loadAgents(root: string | undefined): Promise<AgentDef[]> {
+export async function loadAgents(root: string | undefined, phone: boolean): Promise<AgentDef[]> {
   const library = currentVaultRoot();
   const lists = await Promise.all([
-    BUILTIN_AGENTS(),
+    [...BUILTIN_AGENTS(), ...(phone ? [PHONE_AGENT()] : [])],
     library ? agentsIn(join(library, 'agents'), 'library') : [],
     agentsIn(join(homedir(), '.claude', 'agents'), 'user'),
     ...(root ? ['.claude', '.lumivane'].map((folder) => agentsIn(join(root, folder, 'agents'), 'project')) : []),

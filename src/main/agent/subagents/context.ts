@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { toolGroups } from '@lumivane/ai/plan';
 import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
 import { wireSessionId } from '@lumivane/ai/turn';
 import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@lumivane/core/channels';
@@ -19,9 +20,11 @@ import {
   pickTier,
   tierEffort,
 } from '../../models/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
-import { systemFor } from '../prompts/index.ts';
+import { laneOf } from '../phone/index.ts';
+import { planFor, systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
 import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
@@ -93,7 +96,7 @@ export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
   const root = config?.root ?? '';
   return {
     sessionId: wireSessionId(sid),
-    agents: await loadAgents(root),
+    agents: await loadAgents(root, toolGroups(planFor(sid)).includes('phone')),
     model: (spec, effort) => modelAndLevel(config, spec, effort),
     systemPrompt: (copy) => systemFor(sid, { ...configs.get(sid), root: copy ?? root, ultra: false }, true),
     async tools(label, request) {
@@ -107,6 +110,8 @@ export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
       return worktree;
     },
     stream: async (...request) => (await aiModels()).streamSimple(...request),
+    phoneTiming: (call) => phones.timing(sid, call),
+    ended: (id) => phones.endLane(laneOf(sid, id)),
     guard: guardSetting(),
     errorEvent: (raw) => aiErrorEvent(raw, kernelName(sid)),
     isSubscription,

@@ -3,6 +3,7 @@ import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
 import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS, RELATION_TOOL_NAMES, SOURCE_TOOL_NAMES } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
+import { PHONE_AGENT, PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
 import type { SystemPlanInput, ToolGroup } from '@lumivane/ai/plan';
 import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
@@ -14,6 +15,7 @@ import { browserTools } from '../browser/index.ts';
 import { desktopTools } from '../desktop/index.ts';
 import { sessionMusicTools } from '../music/index.ts';
 import { runInRenderer } from '../page-calls/index.ts';
+import { phoneTools } from '../phone/index.ts';
 import { readingTools } from '../reading/index.ts';
 import { type Delegator, taskToolsFor } from '../subagents/index.ts';
 import { workflowToolsFor } from '../workflows/index.ts';
@@ -42,7 +44,10 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
     size: mainTools,
   },
   skill: { make: async (scope) => (await skillToolFor(scope.root())).map((tool) => guarded(tool, scope)) },
-  task: { make: taskToolsFor, size: () => taskDecls(BUILTIN_AGENTS()) },
+  task: {
+    make: taskToolsFor,
+    size: ({ phone }) => taskDecls([...BUILTIN_AGENTS(), ...(phone ? [PHONE_AGENT()] : [])]),
+  },
   workflow: { make: workflowToolsFor },
   app: { make: (scope) => appTools(scope), size: () => [...APP_TOOL_DECLS] },
   music: { make: sessionMusicTools },
@@ -68,6 +73,7 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
       }),
     size: DESKTOP_TOOL_DECLS,
   },
+  phone: { make: phoneTools, size: PHONE_TOOL_DECLS },
   widget: {
     make: ({ sid, root, liveHistory }) =>
       widgetAgentTools(

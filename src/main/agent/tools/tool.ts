@@ -14,6 +14,8 @@ export interface Asker {
   run?: string;
   /** That of its own loop. */
   id?: string;
+  /** The conversation does not wait for it. */
+  background?: boolean;
   /** Runs each of its commands, once that is approved. */
   shell?<T>(command: () => Promise<T>, signal?: AbortSignal): Promise<T>;
 }
@@ -26,6 +28,8 @@ export interface ToolOccasion {
   liveHistory?(): readonly Message[] | undefined;
   /** The model's context window under the conversation's cap. */
   contextWindow?(): number;
+  /** Whether the conversation's model can. */
+  seesImages?(): boolean;
   /** The list is only to be shown, so nothing is asked of the user. */
   preview?: boolean;
 }

@@ -2,6 +2,7 @@ import { hostname } from 'node:os';
 import type { Computer, ComputerInfo } from '@lumivane/ai/bots/ports';
 import { sandboxSupported } from '../../commands/index.ts';
 import { botWorkScreen, desktopReady, previewDesktop, returnLease, tidyDesktop } from '../../desktop/index.ts';
+import { phones } from '../../phone-control/index.ts';
 import { createBotScreens, MOST_AWAKE } from '../screens/index.ts';
 import { exec, jobs } from './commands.ts';
 import { desktop } from './desktop.ts';
@@ -43,6 +44,10 @@ async function info(): Promise<ComputerInfo> {
 /** This computer, as its bots work on it. What they may do has been decided before they ask. */
 export const localComputer: Computer = {
   ...{ info, exec, jobs, download, storm, desktop, tidyDesktop, previewDesktop },
+  phone() {
+    const phone = phones.connectedPhone();
+    return phone && { name: phone.name, native: phones.remoteNative(phone.id) };
+  },
   fs: botFiles,
   returnMouse: returnLease,
   screens: createBotScreens({ ownFolder: (bot) => rootsOf(bot).own }),

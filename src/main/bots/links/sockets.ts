@@ -1,13 +1,12 @@
 import type { BotHost } from '@lumivane/ai/bots/host';
-import { createDeviceHub, createWireServer, type WireServer } from '@lumivane/ai/bots/wire';
+import { createWireServer, type WireServer } from '@lumivane/ai/bots/wire';
 import { WS_BEAT_MS } from '@lumivane/core/bots';
 import type { WebSocket } from 'ws';
+import { devices } from '../../phone-control/index.ts';
 import type { BotDevice } from '../../remote/index.ts';
 import { frameFlow } from '../frame-flow.ts';
 import { base64 } from './base64.ts';
 
-/** The phones that let this computer operate them. */
-export const devices = createDeviceHub();
 let server: WireServer | undefined;
 
 const clientOf = (device: string) => `remote:${device}`;

@@ -36,6 +36,8 @@ export interface RemoteConfig {
   devices: Device[];
   tunnel: boolean;
   phoneControl: boolean;
+  /** The device that agents operate, where several are connected. */
+  phone?: string;
   tailscale: boolean;
   /** Names that the user added for this computer. */
   hosts?: string[];
@@ -64,6 +66,7 @@ function settingsOf(stored: unknown, newHostId: string): RemoteConfig {
     devices: recordsIn(devices),
     tunnel: record.tunnel !== false,
     phoneControl: record.phoneControl !== false,
+    ...(typeof record.phone === 'string' && { phone: record.phone }),
     tailscale: record.tailscale === true,
     ...(Array.isArray(hosts) && { hosts: hosts.filter(isHostName).slice(0, 8) }),
     ...(isTailnetHost(tsHost) && { tsHost }),

@@ -26,6 +26,7 @@ async function capsOf({ ports }: Engine): Promise<string[]> {
     ...(computer.screens ? ['screens-v1'] : []),
     ...(ports.push ? ['push-v1'] : []),
     ...(hasDesktop ? ['desktop-v1'] : []),
+    ...(computer.phone ? ['phone-v1'] : []),
   ];
 }
 

@@ -2,6 +2,7 @@ import { type BotId, type RunId, type RunStatus, sessionKey } from '@lumivane/co
 import { tx } from '@lumivane/core/i18n';
 import { isActiveRun, isFinalRun } from '../lines/index.ts';
 import type { RunEnd, StartedRun } from '../runs/index.ts';
+import { endBotPhone } from '../tools/index.ts';
 import { emitLine } from './chat-log.ts';
 import type { VaultState } from './engine.ts';
 import { armExpiry } from './expiry.ts';
@@ -74,6 +75,7 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
   if (end.status === 'done') void attempt('bot-title', titleChat(library, live));
   // The next run may begin meanwhile: what it moves is moved after that.
   const { tidyDesktop } = library.host.ports.computer({ kind: 'local' });
+  endBotPhone(sessionKey(end.botId, end.chatId));
   if (tidyDesktop) void attempt('bot-desktop', tidyDesktop(sessionKey(end.botId, end.chatId)));
   wakeChat(library, end.chatId);
 }

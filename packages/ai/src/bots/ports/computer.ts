@@ -11,6 +11,7 @@ import type {
 } from '../../desktop/index.ts';
 import type { DesktopPort } from '../../guard/index.ts';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
+import type { PhoneNative } from '../../phone/index.ts';
 
 export interface ComputerInfo {
   name: string;
@@ -177,6 +178,12 @@ export interface DesktopProvider extends DesktopPort {
   pointer(options: DesktopPointerOpts, apps: readonly string[], signal?: AbortSignal): Promise<string>;
 }
 
+export interface ConnectedPhone {
+  name: string;
+  /** The same object for as long as the phone stays connected. */
+  native: PhoneNative;
+}
+
 /** The computer that a bot works on. */
 export interface Computer {
   info(): Promise<ComputerInfo>;
@@ -205,7 +212,8 @@ export interface Computer {
     ): Promise<{ report: string; error?: string }>;
   };
   screens?: ScreenProvider;
-  phone?: unknown;
+  /** The connected phone that this computer's bots may operate. */
+  phone?(): ConnectedPhone | null;
   /** Other programs, for the conversation of this key. Absent where agents can't operate them. */
   desktop?(key: string): Promise<DesktopProvider>;
   /** Brings home the windows that a run has left on the work screen, once it is over. */

@@ -41,6 +41,11 @@ export interface DesktopBinding {
   act: DesktopAct;
 }
 
+/** Judged by what the phone's background screen shows. */
+export interface PhoneBinding {
+  family: 'phone';
+}
+
 export interface Reply {
   text: string;
   details?: ResultDetails;
@@ -55,7 +60,7 @@ export interface CallContext {
 
 export interface BotTool {
   tool: AgentTool;
-  binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding;
+  binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding | PhoneBinding;
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

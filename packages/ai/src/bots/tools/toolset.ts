@@ -6,6 +6,7 @@ import {
   classifyPageAction,
   normalizeAbsPath,
 } from '../../guard/index.ts';
+import { classifyPhoneAction } from '../../phone/index.ts';
 import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
@@ -17,6 +18,7 @@ import { libraryTools } from './library.ts';
 import { mcpTools } from './mcp.ts';
 import { type MemoryPort, memoryTools } from './memory.ts';
 import { askingTools, type OwnerContext, routineTools, todoTool } from './owner.ts';
+import { botPhoneTools } from './phone.ts';
 import { systemPrompt } from './prompt.ts';
 import { screenPage } from './screen-page.ts';
 import { subagentTool } from './subagents.ts';
@@ -84,6 +86,8 @@ export function createToolset({
       return browserTools({ bot: bot.id, screens, clock: ports.clock, judged: context.judged, use });
     }
     const desktop = info.caps.desktopControl && config.tools.desktop ? await computer.desktop?.(session) : undefined;
+    const connected = config.tools.phone ? computer.phone?.() : null;
+    const phone = connected && botPhoneTools(connected.native, session, connected.name);
     const ownWork: BotTool[] = [
       ...fileTools(place),
       ...commandTools(place),
@@ -108,6 +112,7 @@ export function createToolset({
             hasScreen: info.caps.workScreen,
           })
         : []),
+      ...(phone ? phone.tools.map((tool): BotTool => ({ tool, binding: { family: 'phone' } })) : []),
       ...memoryTools(memory, bot.id, now, tainted),
       // Nobody would answer a run that works alone.
       ...(run.unattended ? [] : askingTools({ bot, now, limits, sets: () => sets, skill })),
@@ -130,6 +135,7 @@ export function createToolset({
         });
       const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       if (binding.family === 'desktop') return desktop && classifyDesktopAction(name, args, binding.act, desktop);
+      if (binding.family === 'phone') return phone ? classifyPhoneAction(name, args, phone.facts) : undefined;
       if (binding.family !== 'page') return classifyAction(name, args, known, binding);
       const screen = computer.screens?.get(bot.id);
       return classifyPageAction(name, args, { ...known, ...(screen && { page: screenPage(screen) }) }, binding.act);

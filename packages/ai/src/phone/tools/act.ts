@@ -56,6 +56,14 @@ function refuseVague(judged: readonly JudgedStep[]): void {
   );
 }
 
+/** What would go out: the texts that stand in fields, or were shared to the app. */
+function writtenTexts({ lane }: PhoneCall, judged: JudgedStep[]): string {
+  const fields = lane.snap!.elements.filter(({ f, text }) => f?.includes('e') && !f.includes('p') && text?.trim());
+  const typed = judged.map(({ step }) => step.text);
+  const texts = [lane.shared, ...fields.map(({ text }) => text)].filter((text) => text && !typed.includes(text));
+  return texts.map((text) => tx('写着：「{text}」', { text: onOneLine(text!).slice(0, LONGEST_LINE) })).join('\n');
+}
+
 async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Promise<void> {
   const level = call.options.level();
   const pays = judged.some(({ risk }) => risk.pay);
@@ -68,7 +76,7 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
   const why = isBlind
     ? tx('按位置点到的是什么看不出来，所以每次都要你确认。')
     : tx('这一步可能不能撤销，每次都要你确认。');
-  const detail = `${why}\n${linesOf(judged, true)}`;
+  const detail = [why, linesOf(judged, true), writtenTexts(call, judged)].filter(Boolean).join('\n');
   await askUser(call, { tool: 'phone_act', title, detail, allLabel: null });
 }
 

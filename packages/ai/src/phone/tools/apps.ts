@@ -53,6 +53,7 @@ async function launch(call: PhoneCall): Promise<PhoneToolResult> {
   const resumed = args.resume === true;
   const reading = await orPhoneError(call, name, call.phone.launch({ pkg, ...(resumed && { resume: true }) }));
   const snap = await arriveAt(call, reading);
+  lane.shared = undefined;
   lane.records.push({ kind: 'launch', pkg, resumed });
   return showScreen(call, snap);
 }
@@ -77,6 +78,7 @@ async function share(call: PhoneCall): Promise<PhoneToolResult> {
   call.denied({ app: name });
   await call.askPerApp(pkg, name, tx('把一段字分享到「{app}」', { app: name }));
   const reading = await orPhoneError(call, name, call.phone.share({ pkg, text: words }));
+  call.lane.shared = words;
   call.lane.records.push({ kind: 'cross', tool: 'phone_share' });
   const head = mt(
     `已经用安卓的「分享」把这段字（${length} 字）交给「${name}」，下面是现在的界面（一般是选聊天的分享页）。接着在这里选要发给的聊天、确认发送；以聊天里出现这条消息为准，别重复分享、重复发。`,

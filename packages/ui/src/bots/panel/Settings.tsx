@@ -22,6 +22,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const [config, setConfig] = useState(entry.config);
   const available = useBotModels(bot.id);
   const hasScreens = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('screens-v1'));
+  const operatesPhones = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('phone-v1'));
   const operatesPrograms = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('desktop-v1'));
   useEffect(() => {
     if (entry.config) setConfig(entry.config);
@@ -104,6 +105,13 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
                 label={tx('可以操作电脑上的应用')}
                 checked={tools.desktop === true}
                 onChange={(desktop) => void set({ tools: { ...tools, desktop } })}
+              />
+            )}
+            {operatesPhones && (
+              <SwitchRow
+                label={tx('可以操作连着的手机')}
+                checked={tools.phone === true}
+                onChange={(phone) => void set({ tools: { ...tools, phone } })}
               />
             )}
             <SwitchRow

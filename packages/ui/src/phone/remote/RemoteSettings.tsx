@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { AuditSection } from './AuditSection.tsx';
+import { ControlSection } from './ControlSection.tsx';
 import { DevicesSection } from './DevicesSection.tsx';
 import { LinesSection } from './LinesSection.tsx';
 import { OpenQuestion } from './OpenQuestion.tsx';
@@ -48,6 +49,7 @@ export default function RemoteSettings() {
       </Section>
       <PairingSection {...view} status={status} open={open} />
       {!isNew && <DevicesSection {...view} status={status} />}
+      {!isNew && <ControlSection {...view} status={status} />}
       <LinesSection {...view} status={status} />
       <AuditSection {...view} />
       {asking && (

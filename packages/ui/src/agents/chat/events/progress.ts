@@ -68,8 +68,8 @@ export const progressKinds: EventKinds = {
   },
   tool_end: {
     inTurn({ messages }, event, turn) {
-      const { ms } = event;
-      const user = Math.min(turn.userMs, ms ?? 0);
+      const { ms, ui } = event;
+      const user = Math.min(event.user ?? turn.userMs, ms ?? 0);
       // The verdict on a plan reaches a shell as a refusal, even an approval.
       const isVerdict = event.name === 'plan_done' && messages.at(-1)?.plans !== undefined;
       // The chip of a call that was refused or cut short goes on saying what it was.
@@ -83,7 +83,10 @@ export const progressKinds: EventKinds = {
           }),
           status: event.isError && !isVerdict ? 'err' : 'ok',
           detail: (isCut && call.detail) || (event.detail ?? call.detail),
-          ...(ms !== undefined && { ms, t: { ...call.t, tool: ms - user, ...(user > 0 && { user }) } }),
+          ...(ms !== undefined && {
+            ms,
+            t: { ...call.t, tool: ms - user, ...(user > 0 && { user }), ...(ui && { ui }) },
+          }),
         })),
       };
     },

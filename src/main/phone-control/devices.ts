@@ -1,0 +1,4 @@
+import { createDeviceHub } from '@lumivane/ai/bots/wire';
+
+/** The connected phones that let this computer operate them. */
+export const devices = createDeviceHub();

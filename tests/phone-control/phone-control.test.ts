@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { type Reply, type Scripted, startFakeModel } from '../harness/fake-model.ts';
+import { createSandbox, freePort, startApplication, startTestPhone } from '../harness/index.ts';
+import { answered, openZarize, say } from '../zarize/steps.ts';
+import { offerPhone } from './steps.ts';
+
+const REQUEST = '在信使里告诉项目组：我晚点到';
+
+const call = (name: string, args: object): Reply => ({ tools: [{ name, args }] });
+
+/** A call of `phone_act` on the screen that the last result has shown. */
+const act =
+  (...steps: object[]): Scripted =>
+  ({ last }) =>
+    call('phone_act', { snapshot_id: Number(/snapshot_id (\d+)/.exec(last)?.[1]), steps });
+
+async function start() {
+  const model = await startFakeModel('好的');
+  onTestFinished(model.close);
+  const port = await freePort();
+  const app = await startApplication({
+    sandbox: createSandbox(),
+    env: model.env,
+    files: { 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
+  });
+  const phone = await startTestPhone();
+  const leave = await offerPhone(app, port, phone);
+  await openZarize(app.page);
+  return { app, page: app.page, model, phone, leave };
+}
+
+async function answer(page: Page, title: string, button: string): Promise<string> {
+  const card = page.locator('.ask-card').filter({ hasText: title }).last();
+  await card.waitFor();
+  const text = await card.innerText();
+  await card.getByRole('button', { name: button, exact: true }).click();
+  return text;
+}
+
+const newChat = (page: Page) => page.getByRole('button', { name: '新聊天' }).first().click();
+
+const SENDING = '可能是发送 / 提交 / 删除：在「信使」里操作';
+
+it('finds a chat, reads it and sends one message; the next time it goes the same way unasked', {
+  timeout: 240_000,
+}, async () => {
+  const { page, model, phone } = await start();
+  model.reply(
+    call('phone_launch', { app: '信使' }),
+    act({ action: 'tap', target: '项目组' }),
+    call('phone_collect', { direction: 'up', screens: 4 }),
+    ({ last }) => {
+      expect(last).toMatch(/项目组的第 2\d 条消息[\s\S]*项目组的第 40 条消息/);
+      return call('phone_observe', {});
+    },
+    act({ action: 'type', target: '说点什么', text: '我晚点到' }, { action: 'tap', target: '发送' }),
+    '已经发送：我晚点到',
+  );
+  await say(page, REQUEST);
+  await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
+  const card = await answer(page, SENDING, '允许');
+  expect(card).toContain('我晚点到');
+  await answered(page, '已经发送');
+  expect(await phone.sent('项目组')).toEqual(['我晚点到']);
+  await expect.poll(() => phone.routes.size).toBe(1);
+
+  // Another text, the same way. The model is asked only once all is done.
+  const asked = model.requests.length;
+  await newChat(page);
+  await say(page, REQUEST.replace('我晚点到', '今天不来了'));
+  await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
+  await page.getByText('照上次的路走').waitFor();
+  await page.screenshot({ path: '/tmp/phone-3.png' });
+  expect(await answer(page, SENDING, '允许')).toContain('今天不来了');
+  await expect.poll(() => phone.sent('项目组')).toEqual(['我晚点到', '今天不来了']);
+  expect(model.requests).toHaveLength(asked);
+  model.reply(({ last }) => `已经发送。${last.includes('手机已经先动手了')}`);
+  await answered(page, '已经发送。true');
+
+  // The app has another face by now: the model takes over where the way ends.
+  await (await phone.page('messenger')).evaluate(() => {
+    localStorage.clear();
+    setInterval(() => document.querySelector('#message')?.setAttribute('placeholder', '写信'), 20);
+  });
+  await newChat(page);
+  model.reply(({ last }) => `停在一半：${/走了 (\d\/\d) 步/.exec(last)?.[1]}`);
+  await say(page, REQUEST);
+  await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
+  await answered(page, '停在一半：1/');
+  expect(await phone.sent('项目组')).toEqual([]);
+});
