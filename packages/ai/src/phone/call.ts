@@ -15,6 +15,8 @@ import type { PhoneToolName, PhoneToolOptions } from './types.ts';
 export interface PhoneLane {
   /** The latest reading, with stable refs. */
   snap?: PhoneSnap;
+  /** The one that the model has seen last. */
+  seen?: PhoneSnap;
   /** From a ref's number to the phone's own index. */
   native: ReadonlyMap<number, number>;
   guard: GuardState;
@@ -53,8 +55,10 @@ export interface PhoneCall {
   denied(input: PermCall['input']): void;
   /** The card for an app, once for each conversation and only at the level `all`. */
   askPerApp(key: string, app: string, step: string): Promise<void>;
-  /** A reading with its follow-up screenshot and stable refs, which becomes the lane's current one. */
-  take(snap: PhoneSnap): Promise<PhoneSnap>;
+  /** A reading with stable refs, which becomes the lane's current one without being shown to the model. */
+  hold(snap: PhoneSnap): PhoneSnap;
+  /** The same for a reading that the model gets, with its follow-up screenshot; without one for what is held. */
+  take(snap?: PhoneSnap): Promise<PhoneSnap>;
   /** The whole screen, with the app's guide the first time. */
   screenText(snap: PhoneSnap): string;
   /** The phone's failure as the model is to read it. */

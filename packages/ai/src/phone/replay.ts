@@ -87,7 +87,7 @@ export async function replayRoute(
     for (const step of route.steps) {
       if (signal?.aborted) break;
       const next = routeStepToAct(step, values);
-      await run('phone_act', () => ({ snapshot_id: lane.snap?.gen, steps: [next] }));
+      await run('phone_act', () => ({ snapshot_id: lane.seen?.gen, steps: [next] }));
       if (!hasArrived(lane, next)) break;
       done++;
     }

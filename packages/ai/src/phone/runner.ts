@@ -150,7 +150,7 @@ export function createPhoneRunner(
   async function release(id: string): Promise<void> {
     if (!facts.held.delete(id)) return;
     const lane = lanes.get(id);
-    if (lane) lane.snap = undefined;
+    if (lane) Object.assign(lane, { snap: undefined, seen: undefined });
     await native.release({ lane: id }).catch(() => {});
   }
 
@@ -186,11 +186,17 @@ export function createPhoneRunner(
       appName,
       denied: (input) => options.denied({ tool, input }),
       askPerApp: (key, app, step) => askPerApp(call, key, app, step),
-      async take(reading) {
-        const { snap, table } = renumberRefs(lane.refs, await withPicture(lane, phone, reading));
+      hold(reading) {
+        const { snap, table } = renumberRefs(lane.refs, reading);
         lane.refs = table;
         lane.native = table.indexes;
         lane.snap = snap;
+        return snap;
+      },
+      async take(reading) {
+        const snap = await withPicture(lane, phone, reading ? call.hold(reading) : lane.snap!);
+        lane.snap = snap;
+        lane.seen = snap;
         return snap;
       },
       screenText: (snap) => screenText(lane, snap),
@@ -369,7 +375,7 @@ export function createPhoneRunner(
     },
     resetGuards,
     snapshot(sid, gen) {
-      const snap = lanes.get(sid)?.snap;
+      const snap = lanes.get(sid)?.seen;
       if (snap?.gen !== gen || !facts.size) return null;
       const name = snap.app ? appName(snap.app) : undefined;
       return { ...snap, ...(name && { appName: name }), screen: facts.size };

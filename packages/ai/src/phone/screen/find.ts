@@ -1,7 +1,8 @@
 import type { PhoneEl, PhonePoint, PhoneStep } from '../native.ts';
 import { areaOf, hasFlag, holdsPoint, isPressable, nameOf } from './elements.ts';
 
-const folded = (text = '') =>
+/** A label for comparing, without blanks and unseen characters. */
+export const foldLabel = (text = ''): string =>
   text
     .normalize('NFKC')
     .replace(/[\s\p{Z}\p{Cf}]+/gu, '')
@@ -11,11 +12,11 @@ const isField = (element: PhoneEl) => hasFlag(element, 'e') && !hasFlag(element,
 
 /** The one element that a visible text means; null where it could be several. */
 export function findElementByText(elements: readonly PhoneEl[], wanted: string, typing = false): PhoneEl | null {
-  const text = folded(wanted);
+  const text = foldLabel(wanted);
   if (!text) return null;
   const labelled = elements.map((element) => ({
     element,
-    labels: [element.text, element.desc, element.label].map(folded).filter(Boolean),
+    labels: [element.text, element.desc, element.label].map((label) => foldLabel(label)).filter(Boolean),
   }));
   const having = (matches: (label: string) => boolean) =>
     labelled.filter(({ labels }) => labels.some(matches)).map(({ element }) => element);

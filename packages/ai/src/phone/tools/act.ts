@@ -2,17 +2,20 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { onOneLine } from '../../desktop/index.ts';
 import { choice, flag, list, number, parameters, text } from '../../tool-schema/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
-import { guardNotes, noteActed, noteScreen } from '../guards.ts';
-import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepResult } from '../native.ts';
-import { describePhoneStep, isBlindScreen, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
-import { typeAtPointFailed, waitTexts } from '../waits.ts';
+import { guardNotes, noteScreen } from '../guards.ts';
+import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepAction, type PhoneStepResult } from '../native.ts';
+import { describePhoneStep, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
+import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
+import { askFirstText, carryOut, needsPicture, vaguelyPaid } from './carry-out.ts';
 import { refuseBlocked, resultOf, textArg } from './result.ts';
-import { type JudgedStep, judge, MAX_STEPS, nativeSteps, stepsOf } from './steps.ts';
+import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
 
 /** A card that was answered sooner has changed nothing. */
 const NOTICEABLE = 300;
+/** They press nothing. */
+const HARMLESS: readonly PhoneStepAction[] = ['wait', 'back', 'scroll'];
 const LONGEST_LINE = 200;
 /** A shorter text stands in too many labels to say what it means. */
 const SHORTEST_TARGET = 2;
@@ -80,53 +83,80 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
   await askUser(call, { tool: 'phone_act', title, detail, allLabel: null });
 }
 
-/** Asks for the app and for what may not be undone; what the user has waited over is looked at again. */
+type Judge = (snap: PhoneSnap) => JudgedStep[];
+
+/** Fails when the steps would by now meet something else than the model saw, or the user was asked about. */
+async function lookAgain(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge): Promise<JudgedStep[]> {
+  const { app } = call.lane.snap!;
+  const isRead = judged.some(({ element }) => element?.f?.includes('o'));
+  const now = call.hold(await call.phone.observe(isRead ? { ocr: true } : {}));
+  let again: JudgedStep[] | undefined;
+  try {
+    again = now.app === app ? judgeNow(now) : undefined;
+  } catch {
+    // An element is gone.
+  }
+  if (again && linesOf(again, true) === linesOf(judged, true)) return again;
+  refuseBlocked(call, now.app);
+  const changed = mt(
+    '界面已经变了，所以什么也没做。看现在的界面，再决定下一步：',
+    'The screen has changed, so nothing was done. Look at it as it is now, then decide the next step:',
+  );
+  throw new Error(`${changed}\n${call.screenText(await call.take())}`);
+}
+
+/** What the controls don't tell, the picture may. */
+async function readMore(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge): Promise<JudgedStep[] | undefined> {
+  // Later steps are judged again when it is their turn.
+  if (call.options.level() === 'none' || !needsPicture(judged[0]!)) return undefined;
+  return judgeNow(call.hold(await call.phone.observe({ ocr: true })));
+}
+
+function refuseInexact(judged: readonly JudgedStep[]): void {
+  for (const one of judged) {
+    const label = vaguelyPaid(one);
+    if (label !== undefined) throw new Error(payTargetInexact(label));
+  }
+}
+
+/** Asks for the app and for what may not be undone, and makes sure that the screen is still the same. */
 async function permitted(call: PhoneCall, steps: Steps): Promise<JudgedStep[]> {
-  const { lane, phone } = call;
-  const judgeNow = (snap: PhoneSnap) =>
-    judge(steps, snap, call.appName(snap.app ?? '') ?? snap.app ?? '', call.screen());
-  let judged = judgeNow(lane.snap!);
-  // What the controls don't tell, the picture may.
-  if (judged.some(({ unknown }) => unknown) && call.options.level() !== 'none')
-    judged = judgeNow(await call.take(await phone.observe({ ocr: true })));
+  const judgeNow: Judge = (snap) => judge(steps, snap, call.appName(snap.app ?? '') ?? snap.app ?? '', call.screen());
+  let judged = judgeNow(call.lane.seen!);
+  const more = await readMore(call, judged, judgeNow);
+  const readAt = more ? Date.now() : 0;
+  judged = more ?? judged;
   refuseSecrets(judged, call);
   refuseVague(judged);
+  refuseInexact(judged);
 
-  const pkg = lane.snap!.app!;
+  const pkg = call.lane.seen!.app!;
   const app = call.appName(pkg) ?? pkg;
   refuseBlocked(call, pkg);
   call.denied({ app, steps });
-  const asked = Date.now();
   await call.askPerApp(pkg, app, linesOf(judged, false));
   await askRisky(call, app, judged);
-  // A bot's owner may have answered hours ago.
-  const hasWaited = call.options.bot ? judged.some(isRisky) : Date.now() - asked >= NOTICEABLE;
-  if (!hasWaited) return judged;
+  const isHarmless = steps.every(({ action }) => HARMLESS.includes(action));
+  return isHarmless || Date.now() - readAt < NOTICEABLE ? judged : lookAgain(call, judged, judgeNow);
+}
 
-  const isRead = judged.some(({ element }) => element?.f?.includes('o'));
-  const now = await call.take(await phone.observe(isRead ? { ocr: true } : {}));
-  const changed = () =>
-    new Error(
-      mt(
-        '等用户确认的时候界面变了，所以什么也没做：先看现在的界面，再决定下一步',
-        'The screen changed while the user was asked, so nothing was done: look at the screen as it is now, then decide the next step',
-      ),
-    );
-  if (now.app !== pkg) throw changed();
-  let again: JudgedStep[];
-  try {
-    again = judgeNow(now);
-  } catch {
-    throw changed();
-  }
-  if (linesOf(again, true) !== linesOf(judged, true)) throw changed();
-  return again;
+/** Steps on a screen that the model had not seen yet. */
+async function permittedLater(
+  call: PhoneCall,
+  judged: JudgedStep,
+  judgeNow: (snap: PhoneSnap) => JudgedStep,
+): Promise<JudgedStep> {
+  const pkg = call.lane.snap!.app!;
+  const asked = Date.now();
+  await askRisky(call, call.appName(pkg) ?? pkg, [judged]);
+  return Date.now() - asked < NOTICEABLE ? judged : (await lookAgain(call, [judged], (snap) => [judgeNow(snap)]))[0]!;
 }
 
 function outcomeOf({ step }: JudgedStep, result: PhoneStepResult | undefined, call: PhoneCall): string {
   const bot = call.options.bot === true;
   if (!result) return mt('没有做', 'not done');
   if (!result.ok) {
+    if (result.error === 'ask_first') return askFirstText();
     if (step.action === 'type' && step.at) return typeAtPointFailed(bot);
     return actErrorText(call, step, result);
   }
@@ -144,18 +174,19 @@ function outcomeOf({ step }: JudgedStep, result: PhoneStepResult | undefined, ca
 const hadNoEffect = ({ effect, changed }: PhoneStepResult) => effect === 'none' || (!effect && changed === false);
 
 async function act(call: PhoneCall): Promise<PhoneToolResult> {
-  const { args, lane, phone, options } = call;
+  const { args, lane, options } = call;
   const steps = stepsOf(args.steps);
   const wanted = Number(args.snapshot_id);
   await call.ready();
-  if (!lane.snap || lane.snap.gen !== wanted)
+  const before = lane.seen;
+  if (!before || before.gen !== wanted)
     throw new Error(
       mt(
         `snapshot ${textArg(args.snapshot_id) || args.snapshot_id} 不是现在的界面：用最新一次结果里的 snapshot_id，没有就先 phone_observe`,
         `Snapshot ${textArg(args.snapshot_id) || args.snapshot_id} is not the current screen: use the snapshot_id of the latest result, or phone_observe first`,
       ),
     );
-  if (!lane.snap.app)
+  if (!before.app)
     throw new Error(
       mt(
         '后台屏上没有 App：先用 phone_launch 打开一个',
@@ -163,31 +194,14 @@ async function act(call: PhoneCall): Promise<PhoneToolResult> {
       ),
     );
 
-  const judged = await permitted(call, steps);
-  const before = lane.snap;
-  const app = call.appName(before.app!) ?? before.app!;
-  const sent = nativeSteps(judged, await call.apps(), lane.native, call.screen());
-  const { steps: results, ...reading } = await phone.act({ gen: before.gen, steps: sent }).catch((error) => {
-    throw call.phoneError(error, app);
-  });
-
   const was = { ...lane.guard };
-  const isBlind = isBlindScreen(before, call.screen());
-  results.forEach((result, index) => {
-    noteActed(lane.guard, judged[index]!.step, result, isBlind);
-  });
+  const judged = await permitted(call, steps);
+  const done = await carryOut(call, judged, (later, judgeNow) => permittedLater(call, later, judgeNow));
+  const results = done.map(({ result }) => result);
   lane.guard.fails = results.some(({ ok }) => !ok) ? lane.guard.fails + 1 : 0;
-  const after = await call.take(reading);
+  const after = await call.take();
   noteScreen(lane.guard, after);
   const notes = guardNotes(was, lane.guard, options.bot === true);
-  lane.records.push({
-    kind: 'act',
-    steps,
-    results,
-    resolved: judged.map(({ element }) => element),
-    risks: judged.map(({ risk }) => risk),
-    before,
-  });
 
   const name = after.app ? call.appName(after.app) : undefined;
   const changes = lane.fresh ? null : phoneSnapDiff(before, after, name, call.screen());

@@ -11,6 +11,7 @@ import {
   type PhoneStepAction,
 } from '../native.ts';
 import {
+  centreOf,
   elementAtPoint,
   findElementByText,
   type PhoneRisk,
@@ -18,6 +19,7 @@ import {
   phoneStepRisk,
   pixelPoint,
   type ScreenSize,
+  scaledPoint,
   typeTargetOf,
 } from '../screen/index.ts';
 import { parseWaitOptions, resolveExpectApp } from '../waits.ts';
@@ -124,14 +126,32 @@ function elementOf(step: PhoneStep, index: number, { elements, gen }: PhoneSnap,
   return step.target ? findElementByText(elements, step.target, step.action === 'type') : null;
 }
 
+/** Judges one step by the reading that it is about to meet. `touched` are the elements of those before it. */
+export function judgeStep(
+  steps: readonly PhoneStep[],
+  index: number,
+  touched: readonly (PhoneEl | null)[],
+  snap: PhoneSnap,
+  appName: string,
+  size?: ScreenSize,
+): JudgedStep {
+  const step = steps[index]!;
+  const element = elementOf(step, index, snap, size);
+  const typeTarget = step.action === 'enter' ? typeTargetOf(steps, touched, index, snap.elements) : null;
+  const place = step.at ?? step.from;
+  const point = place && size ? pixelPoint(place, size) : undefined;
+  const view = { elements: snap.elements, ime: snap.ime, point };
+  const risk = phoneStepRisk(step, element, snap.app ?? '', appName, typeTarget, view);
+  return { step, element, risk, unknown: TOUCHES.includes(step.action) && !!step.at && !element };
+}
+
 export function judge(steps: readonly PhoneStep[], snap: PhoneSnap, appName: string, size?: ScreenSize): JudgedStep[] {
-  const touched = steps.map((step, index) => elementOf(step, index, snap, size));
-  return steps.map((step, index) => {
-    const element = touched[index]!;
-    const typeTarget = step.action === 'enter' ? typeTargetOf(steps, touched, index, snap.elements) : null;
-    const risk = phoneStepRisk(step, element, snap.app ?? '', appName, typeTarget, snap);
-    return { step, element, risk, unknown: TOUCHES.includes(step.action) && !!step.at && !element };
-  });
+  const judged: JudgedStep[] = [];
+  for (const index of steps.keys()) {
+    const touched = judged.map(({ element }) => element);
+    judged.push(judgeStep(steps, index, touched, snap, appName, size));
+  }
+  return judged;
 }
 
 /** The steps as the phone takes them: with its own indexes, and in pixels. */
@@ -142,11 +162,17 @@ export function nativeSteps(
   size?: ScreenSize,
 ): PhoneNativeStep[] {
   const pixels = (point?: PhonePoint) => (point && size ? pixelPoint(point, size) : point);
-  return judged.map(({ step: { ref, at, from, to, ...step }, element }) => ({
-    ...step,
-    ...(ref && element && { i: native.get(element.i) }),
-    ...(at && { at: pixels(at) }),
-    ...(from && { from: pixels(from), to: pixels(to) }),
-    ...(step.expect_app && { expect_app: resolveExpectApp(step.expect_app, apps) }),
-  }));
+  return judged.map(({ step: { ref, at, from, to, target, ...step }, element }) => {
+    const isSeen = element?.f?.includes('o');
+    // What was judged is what gets touched, so the phone looks for a text only where none was found here.
+    const place = at ?? (element && isSeen && size ? scaledPoint(centreOf(element), size) : undefined);
+    return {
+      ...step,
+      ...(element && !isSeen && (ref || target) && { i: native.get(element.i) }),
+      ...(!element && target && { target }),
+      ...(place && { at: pixels(place) }),
+      ...(from && { from: pixels(from), to: pixels(to) }),
+      ...(step.expect_app && { expect_app: resolveExpectApp(step.expect_app, apps) }),
+    };
+  });
 }
