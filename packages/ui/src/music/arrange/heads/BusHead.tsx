@@ -5,6 +5,7 @@ import { X } from 'lucide-react';
 import { commitEdit } from '../../edits/index.ts';
 import { useRow } from '../../mirror/index.ts';
 import { setOpenLanes } from '../../state/index.ts';
+import { HeadSwitch } from './HeadSwitch.tsx';
 
 interface BusHeadProps {
   project: ProjectClient;
@@ -27,17 +28,12 @@ export function BusHead({ project, id, top, height, canEd }: BusHeadProps) {
         <span className="mu-th-sound">{tx('自动化')}</span>
       </div>
       <div className="mu-th-controls">
-        <button
-          type="button"
-          className={mute ? 'mu-th-btn mu-mute on' : 'mu-th-btn mu-mute'}
-          title={tx('静音')}
-          aria-label={tx('静音')}
-          aria-pressed={mute}
+        <HeadSwitch
+          kind="mute"
+          on={mute}
           disabled={!canEd}
           onClick={() => void commitEdit([{ cmd: 'setStrip', stripId: id, mute: !mute }], tx('静音'))}
-        >
-          M
-        </button>
+        />
         <button
           type="button"
           className="mu-th-btn"

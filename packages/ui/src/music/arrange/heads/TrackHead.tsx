@@ -11,6 +11,7 @@ import { missingCapability, stripFaderPreview, type ValuePreview } from '../../s
 import { useArrangeView } from '../../state/index.ts';
 import { ArmMonitorButtons } from './ArmMonitorButtons.tsx';
 import { dragTrackHead } from './drag.ts';
+import { HeadSwitch } from './HeadSwitch.tsx';
 import { InstrumentButton } from './InstrumentButton.tsx';
 import { TrackNameEditor } from './TrackNameEditor.tsx';
 
@@ -141,28 +142,18 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
         {parts.map(({ id: part, component: Part }) => (
           <Part key={part} project={project} track={track} />
         ))}
-        <button
-          type="button"
-          className={mute ? 'mu-th-btn mu-mute on' : 'mu-th-btn mu-mute'}
-          title={tx('静音')}
-          aria-label={tx('静音')}
-          aria-pressed={mute}
+        <HeadSwitch
+          kind="mute"
+          on={mute}
           disabled={!canEd}
           onClick={(event) => toggle('mute', !mute, event.ctrlKey && !event.metaKey)}
-        >
-          M
-        </button>
-        <button
-          type="button"
-          className={solo ? 'mu-th-btn mu-solo on' : 'mu-th-btn mu-solo'}
-          title={tx('独奏')}
-          aria-label={tx('独奏')}
-          aria-pressed={solo}
+        />
+        <HeadSwitch
+          kind="solo"
+          on={solo}
           disabled={!canEd}
           onClick={(event) => toggle('solo', !solo, event.ctrlKey && !event.metaKey)}
-        >
-          S
-        </button>
+        />
       </div>
       <div className="mu-th-level" onPointerDown={(event) => event.stopPropagation()}>
         <Volume id={id} faderDb={faderDb} disabled={!canEd} />
