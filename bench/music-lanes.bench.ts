@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
 import { median, timed } from './measuring.ts';
-import { middleOfThree } from './pointer-frames.ts';
+import { framesOf, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
 const STEPS = 120;
@@ -12,39 +12,18 @@ interface Frames {
   longest: number;
 }
 
-/** How long the page worked for each frame while the wheel turns, from its event to the paint. */
-async function framesOf(page: Page, turn: (step: number) => Promise<void>): Promise<Frames> {
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    const painted = new MessageChannel();
-    let began = 0;
-    painted.port1.onmessage = () => {
-      frames.push(performance.now() - began);
-      began = 0;
-    };
-    const onWheel = () => {
-      if (began > 0) return;
-      began = performance.now();
-      requestAnimationFrame(() => painted.port2.postMessage(null));
-    };
-    window.addEventListener('wheel', onWheel, { capture: true, passive: true });
-    const stop = () => window.removeEventListener('wheel', onWheel, true);
-    Object.assign(window, { turned: { frames, stop } });
-  });
-  for (let step = 0; step < STEPS; step++) await turn(step);
-  const frames = await page.evaluate(() => {
-    const { turned } = window as unknown as { turned: { frames: number[]; stop(): void } };
-    turned.stop();
-    return turned.frames;
+async function wheelFrames(page: Page, turn: (step: number) => Promise<void>): Promise<Frames> {
+  const frames = await framesOf(page, 'wheel', async () => {
+    for (let step = 0; step < STEPS; step++) await turn(step);
   });
   return { middle: median(frames), longest: Math.max(...frames) };
 }
 
 const back = (step: number) => (step < STEPS / 2 ? 1 : -1);
-const scroll = (page: Page) => framesOf(page, (step) => page.mouse.wheel(30 * back(step), 0));
+const scroll = (page: Page) => wheelFrames(page, (step) => page.mouse.wheel(30 * back(step), 0));
 async function zoom(page: Page): Promise<Frames> {
   await page.keyboard.down('Control');
-  const frames = await framesOf(page, (step) => page.mouse.wheel(0, -20 * back(step)));
+  const frames = await wheelFrames(page, (step) => page.mouse.wheel(0, -20 * back(step)));
   await page.keyboard.up('Control');
   return frames;
 }

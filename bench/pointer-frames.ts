@@ -1,16 +1,12 @@
 import type { Page } from 'playwright-core';
 
-interface Timed {
-  frames: number[];
-  stopTiming: () => void;
-}
-
-/** The longest time that a page was at work for one frame, while the pressed pointer moves about from a place. */
-export async function longestFrame(page: Page, x: number, y: number): Promise<number> {
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x + 10, y);
-  await page.evaluate(() => {
+/** Runs an action, and tells how long the page worked for each frame from such an event to the paint. */
+export async function framesOf(
+  page: Page,
+  event: 'pointermove' | 'wheel',
+  run: () => Promise<void>,
+): Promise<number[]> {
+  const timing = await page.evaluateHandle((event) => {
     const frames: number[] = [];
     const painted = new MessageChannel();
     let began = 0;
@@ -18,21 +14,30 @@ export async function longestFrame(page: Page, x: number, y: number): Promise<nu
       frames.push(performance.now() - began);
       began = 0;
     };
-    const onMove = () => {
+    const onEvent = () => {
       if (began > 0) return;
       began = performance.now();
       requestAnimationFrame(() => painted.port2.postMessage(null));
     };
-    window.addEventListener('pointermove', onMove, true);
-    const stopTiming = () => window.removeEventListener('pointermove', onMove, true);
-    Object.assign(window, { frames, stopTiming } satisfies Timed);
+    window.addEventListener(event, onEvent, { capture: true, passive: true });
+    return { frames, stop: () => window.removeEventListener(event, onEvent, true) };
+  }, event);
+  await run();
+  return timing.evaluate(({ frames, stop }) => {
+    stop();
+    return frames;
   });
-  for (let step = 0; step < 150; step++) await page.mouse.move(x + 10 + step * 2, y + 160 * Math.sin(step / 12));
-  return page.evaluate(() => {
-    const { frames, stopTiming } = window as unknown as Timed;
-    stopTiming();
-    return Math.max(...frames);
+}
+
+/** The longest time that a page was at work for one frame, while the pressed pointer moves about from a place. */
+export async function longestFrame(page: Page, x: number, y: number): Promise<number> {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 10, y);
+  const frames = await framesOf(page, 'pointermove', async () => {
+    for (let step = 0; step < 150; step++) await page.mouse.move(x + 10 + step * 2, y + 160 * Math.sin(step / 12));
   });
+  return Math.max(...frames);
 }
 
 export async function middleOfThree(measure: () => Promise<number>): Promise<number> {
