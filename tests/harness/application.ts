@@ -117,7 +117,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       }),
     async newWindow() {
       const before = pages();
-      await before[0]!.evaluate(() => window.kq.newWindow());
+      await before[0]!.evaluate(() => {
+        // A window in music mode would open the song by itself, and tests have use for one that doesn't.
+        if (localStorage.getItem('kq:last-mode') === '"music"') localStorage.setItem('kq:last-mode', '"reading"');
+        return window.kq.newWindow();
+      });
       return loaded(await poll(program, 'a new window', () => pages().find((page) => !before.includes(page))));
     },
     async restart(changes) {

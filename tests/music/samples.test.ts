@@ -41,7 +41,7 @@ it('makes instruments of a dropped recording, holds the mix against a reference,
   expect(Object.values((await tables()).notes)).toHaveLength(4);
 
   // Dragged onto the sampler, the clip stays where it is in the song.
-  await page.getByRole('button', { name: '采样器', exact: true }).click();
+  await page.getByRole('group', { name: '编辑器' }).getByRole('button', { name: '采样器' }).click();
   await page.mouse.move(lanes.x + 15, lanes.y + 30);
   await page.mouse.down();
   const sampler = page.getByRole('region', { name: '快速采样器' });
