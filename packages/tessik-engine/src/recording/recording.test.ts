@@ -282,6 +282,24 @@ test('notes are recorded where they are played, over or in place of the others; 
   expect(notesOf(takes, 'flute').length + notesOf(takes, other.id).length).toBe(9);
 });
 
+test('punching in ends with its range, and the loop is as it was', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.edit({ cmd: 'setTrackRecord', trackId: 'flute', armed: true });
+  await music.call('transport.seekTick', { tick: 3840 });
+  const finished = music.until((event) => event.ev === 'recording' && event.kind === 'finished');
+  await music.call('record.start', { args: { punchTicks: [4800, 7680] } });
+  expect(await music.call('record.status')).toMatchObject({ phase: 'count_in' });
+  await finished;
+  // The song has nothing more to play there.
+  await music.until((event) => event.ev === 'position' && !(event as PositionEvent).playing);
+
+  await music.call('record.start', { args: { loopTicks: [0, 3840] } });
+  await music.until(passed(100));
+  await music.call('record.stop', { args: {} });
+  expect(await music.call('transport.state')).toMatchObject({ loopTicks: null });
+}, 60_000);
+
 test('a song that is closed while it records gets the take first', async () => {
   process.env.KQ_MUSIC_NULL_AUDIO = '1';
   const music = await start();

@@ -85,6 +85,9 @@ export class Player {
         break;
       case 'endless':
         this.endless = message.on;
+        // Whoever recorded beyond the song's end has nothing more to hear.
+        if (!message.on && performer.playing && !performer.loop && this.plan && performer.position >= this.plan.end)
+          performer.stop();
         break;
       case 'reference':
         this.reference.change(message.reference);
