@@ -163,12 +163,11 @@ export class AutoRuns {
   private stall(run: Run, isReady: boolean): AutoStep {
     const { song } = run;
     const { stage, policy } = this.production.begun(song);
+    const lacks = isReady ? '' : missing(song, this.production, run.lang).replace(/\s*\n- /g, ' ');
     if (isReady) this.production.advance(song);
-    else if (!policy.unattendedStall) return this.told(run, { ok: false, error: this.policyRequired(run) });
-    else if (stageOf(stage).essential) {
-      const reason = missing(song, this.production, run.lang).replace(/\s*\n- /g, ' ');
-      return this.told(run, { ok: true, do: 'done', stopReason: reason });
-    } else {
+    else if (!policy.unattendedStall) return this.told(run, { ok: false, error: this.policyRequired(run, lacks) });
+    else if (stageOf(stage).essential) return this.told(run, { ok: true, do: 'done', stopReason: lacks });
+    else {
       this.production.force(song);
       run.effects.push({ type: 'record', name: 'forced', fields: { stage } });
     }
@@ -195,13 +194,14 @@ export class AutoRuns {
     return { ...step, effects };
   }
 
-  private policyRequired(run: Pick<Run, 'lang'>): string {
-    const text = say(
+  /** Whoever is to consent must know what would be passed over. */
+  private policyRequired(run: Pick<Run, 'lang'>, lacks = ''): string {
+    const consent = say(
       run,
-      '卡住了：打开“全自动”并同意代为推进，才能接着走',
-      'Stuck: it goes on once full auto is on and may pass a stage for you',
+      '同意放行，全自动就接着走；也可以关掉它，自己说怎么改',
+      'Full auto goes on once you let it move on; or turn it off and say what to do',
     );
-    return `[${REFUSALS.policyRequired}] ${text}`;
+    return `[${REFUSALS.policyRequired}] ${lacks && `${lacks}\n\n`}${consent}`;
   }
 
   private opening(run: Run): string {

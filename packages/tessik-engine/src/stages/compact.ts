@@ -1,5 +1,5 @@
 import { PROJECT_ROW, type Texts } from '@lumivane/core/music';
-import type { Song } from '../engine/index.ts';
+import { oneLine, type Song } from '../engine/index.ts';
 import { factsOf } from './facts.ts';
 import { missing } from './prompt.ts';
 import { recordOf } from './record.ts';
@@ -47,7 +47,7 @@ export function compactText(song: Song, production: Production, lang: keyof Text
       return `#${track.id} ${quoted(track.name)}: ${parts.join(', ')}`;
     }),
   ];
-  const text = lines.join('\n');
+  const text = lines.map(oneLine).join('\n');
   const cut = text.length > LONGEST ? `${text.slice(0, LONGEST).toWellFormed()}…` : text;
   return recordOf(song) ? `${cut}\n${missing(song, production, lang)}`.trim() : cut;
 }

@@ -1,5 +1,5 @@
 import { STAGES, type StageBegin, type StageBeginOptions, type Texts, type ToolSpec } from '@lumivane/core/music';
-import type { Context, Song } from '../engine/index.ts';
+import { type Context, oneLine, type Song } from '../engine/index.ts';
 import { briefView } from './brief.ts';
 import { goalsIn, recordOf } from './record.ts';
 import { type Production, stageOf } from './status.ts';
@@ -7,8 +7,6 @@ import { declarationOf } from './tools.ts';
 
 /** How many rounds of a conversation keep their results whole. */
 const KEPT_ROUNDS = 2;
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 interface Section {
   name: string;

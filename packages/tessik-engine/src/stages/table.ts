@@ -1,4 +1,5 @@
 import { type SectionRow, STAGE_NAMES, type StageName, type Texts } from '@lumivane/core/music';
+import { oneLine } from '../engine/index.ts';
 import { type Facts, loudestSection, silentSections } from './facts.ts';
 import { goalsIn, type StageRecord } from './record.ts';
 
@@ -31,7 +32,7 @@ export interface Stage {
   checks(facts: Facts, record: StageRecord, heard: Heard | undefined): Check[];
 }
 
-const place = ({ type, startBar, endBar }: SectionRow) => `${type} ${startBar}–${endBar}`;
+const place = ({ type, startBar, endBar }: SectionRow) => oneLine(`${type} ${startBar}–${endBar}`);
 const places = (sections: readonly SectionRow[]) => sections.map(place).join(', ');
 const hasVocals = ({ vocals }: Facts) => vocals.length > 0;
 

@@ -1,6 +1,6 @@
 import { type NoteRow, PROJECT_ROW, type Rows, type SectionRow, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Song, toolOf } from '../../engine/index.ts';
+import { oneLine, type Song, toolOf } from '../../engine/index.ts';
 import { id, list, optional } from '../schemas.ts';
 
 export interface Scope {
@@ -36,7 +36,7 @@ function sectionText({
   const key = keySignature ? `, ${keySignature.root} ${keySignature.scale}` : '';
   const energy = targetEnergy === undefined ? '' : `, energy ${targetEnergy}`;
   const chords = (chordProgression ?? []).map((chord) => `${chord.bar}:${chord.symbol || chord.roman}`).join(' ');
-  return `  ${type} #${sectionId}: bars ${startBar}-${endBar}${key}${energy}${chords ? `, chords ${chords}` : ''}`;
+  return `  ${oneLine(`${type} #${sectionId}: bars ${startBar}-${endBar}${key}${energy}${chords ? `, chords ${chords}` : ''}`)}`;
 }
 
 /** The song as an agent reads it: an overview, and the notes of the tracks or bars that it asks for. */
