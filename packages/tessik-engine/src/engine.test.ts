@@ -173,6 +173,11 @@ test('an agent names no file outside of the project, in no command and by no lin
   await writeFile(join(folder, 'song', 'stray.sfz'), '<region> sample=../secret.wav');
   expect(await playing({ path: 'own.sfz' })).toMatchObject({ ok: true });
   expect(await playing({ path: 'stray.sfz' })).toMatchObject({ error: { code: 'path.refused' } });
+  await symlink(folder, join(folder, 'song', 'exports'));
+  const master = { name: 'tessik_export_master', args: { preset: 'custom', custom: { outputs: [{ format: 'wav' }] } } };
+  expect(await ask('project.tool', { project, ...master, actor: 'agent:1' })).toMatchObject({
+    error: { code: 'path.refused' },
+  });
   // Whose voice it is, and that it may be used, only the user can say.
   const voiceConversion = { model: 'voice', consent: true };
   expect(await edit({ cmd: 'updateTrack', trackId: 'a', voiceConversion })).toMatchObject({

@@ -44,6 +44,10 @@ export function confine(paths: readonly unknown[], folder: string, libraryRoot?:
     );
 }
 
+/** Where tools write unless they are told otherwise. */
+const WRITTEN = ['bounces', 'exports', 'listen'];
+const writes = (param: string) => param === 'out' || param === 'outDir';
+
 /** A tool's arguments, checked: an agent's by its rules, anybody's when the caller asks for it. */
 export function toolArguments(
   { name, pathParams = [] }: ToolSpec,
@@ -57,6 +61,8 @@ export function toolArguments(
     ? prepareArgs(name, args, { dir: folder, libraryRoot, pathParams, lang: context.lang() })
     : args;
   if (!agent && !confinePaths) return prepared;
+  // A song from elsewhere may have links in their place.
+  if (agent && pathParams.some(writes)) confine(WRITTEN, folder);
   const paths = pathValues(prepared, pathParams).filter((path) => typeof path !== 'string' || !isPackRef(path));
   confine(paths, folder, confinePaths ? undefined : libraryRoot);
   return prepared;
