@@ -1,5 +1,14 @@
+import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
-import { closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
+import {
+  askEngine,
+  askForPort,
+  closeAll,
+  createSandbox,
+  plainBrowser,
+  showMusic,
+  startMusic,
+} from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
 import { median, timed } from './measuring.ts';
 import { framesOf, middleOfThree } from './pointer-frames.ts';
@@ -93,6 +102,54 @@ async function openLine(): Promise<Page> {
   return page;
 }
 
+const EDITS = 40;
+
+/** Tells when a name stands among the heads of the tracks, by a clock that all windows share. */
+const watchHeads = (page: Page, name: string) =>
+  page.evaluateHandle(
+    (wanted) => ({
+      shown: new Promise<number>((done) => {
+        const heads = document.querySelector('.mu-heads')!;
+        const observer = new MutationObserver(() => {
+          if (!heads.textContent.includes(wanted)) return;
+          observer.disconnect();
+          done(performance.timeOrigin + performance.now());
+        });
+        observer.observe(heads, { subtree: true, childList: true, characterData: true });
+      }),
+    }),
+    name,
+  );
+
+/** Milliseconds from an edit until all windows show it, and of an echo over the socket that it takes. */
+async function editEverywhere(windows: Page[], path: string): Promise<{ shown: number; echo: number }> {
+  const [page] = windows as [Page];
+  await askForPort(page);
+  await page.waitForFunction(() => window.enginePorts.length > 0);
+  const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
+  const shown: number[] = [];
+  const echoes: number[] = [];
+  for (let edit = 0; edit < EDITS; edit++) {
+    const name = `Edit ${edit}.`;
+    const watches = await Promise.all(windows.map((each) => watchHeads(each, name)));
+    const { began, echo } = await page.evaluate(
+      async (params) => {
+        const { ask } = window.enginePorts.at(-1)!;
+        const asked = performance.now();
+        await ask('host.ping');
+        const now = performance.now();
+        void ask('project.transact', params);
+        return { began: performance.timeOrigin + now, echo: now - asked };
+      },
+      { project, commands: [{ cmd: 'updateTrack', trackId: 't0', name }] },
+    );
+    const times = await Promise.all(watches.map((watch) => watch.evaluate((watching) => watching.shown)));
+    shown.push(Math.max(...times) - began);
+    echoes.push(echo);
+  }
+  return { shown: median(shown), echo: median(echoes) };
+}
+
 export default async function* musicLanesBench() {
   try {
     const song = await largeSong();
@@ -100,7 +157,7 @@ export default async function* musicLanesBench() {
     const files = Object.entries(song.files).map(([name, content]) => [`songs/${name}`, content]);
     sandbox.write(Object.fromEntries(files));
     const path = sandbox.path(`songs/${song.name}`);
-    const { page } = await startMusic({ song: false, sandbox, answers: [[path]] });
+    const { page, newWindow } = await startMusic({ song: false, sandbox, answers: [[path]] });
 
     const text = new TextDecoder().decode(song.files[song.name]!);
     const parsing = await middleOfThree(() =>
@@ -133,6 +190,13 @@ export default async function* musicLanesBench() {
     yield row('a frame of scrolling 40 tracks', ours.scroll.middle, plain.scroll.middle, 1.1);
     yield row('its longest', ours.scroll.longest, plain.scroll.longest, 2);
     yield row('the longest frame of zooming', ours.zoom.longest, plain.zoom.longest, 2);
+
+    const other = await newWindow();
+    await showMusic(other);
+    await other.locator('.mu-lanes[data-painted]').waitFor();
+    const { shown, echo } = await editEverywhere([page, other], path);
+    await other.close();
+    yield row('an edit until all windows show it, against an echo over the same socket', shown, echo, 3);
 
     await page.keyboard.press('Space');
     await page.waitForFunction(() => /^[2-9]/.test(document.querySelector('.mu-place output')?.textContent ?? ''));
