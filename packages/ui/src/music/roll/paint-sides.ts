@@ -76,15 +76,25 @@ export function drawVelocityLane({ context, width, height, density }: CanvasPain
   const mask = scene.live ?? scene.mask;
   const first = lowerBound(cols.tick, view.originTick - reach);
   let count = 0;
+  /** Of the last stem, for notes that are selected and for others: the notes of a chord mostly share one. */
+  const drawn = [
+    { x: Number.NaN, y: 0 },
+    { x: Number.NaN, y: 0 },
+  ];
   for (let i = first; i < cols.n && cols.tick[i] <= to; i++) {
     const x = xOf(view, cols.tick[i] + (lifted?.[i] ? shift : 0));
     if (x < -4 || x > width + 4) continue;
+    const y = velocityY(edits?.get(cols.id[i]) ?? cols.vel[i], laneH);
+    const last = drawn[mask[i]];
+    if (last.x === x && last.y === y) continue;
+    last.x = x;
+    last.y = y;
     if (count * 3 + 3 > stems.length) {
       const larger = new Float32Array(stems.length * 2);
       larger.set(stems);
       stems = larger;
     }
-    stems.set([x, velocityY(edits?.get(cols.id[i]) ?? cols.vel[i], laneH), mask[i]], count * 3);
+    stems.set([x, y, mask[i]], count * 3);
     count++;
   }
   scene.stats.stems = count;
