@@ -79,6 +79,11 @@ it('makes instruments of a dropped recording, holds the mix against a reference,
   const folder = sandbox.path('my samples');
   mkdirSync(folder);
   copyFileSync(recording, join(folder, 'plucks.wav'));
+  sandbox.write({ 'answers.json': JSON.stringify([[folder]]) });
+  await loops.getByRole('button', { name: '添加素材文件夹…' }).click();
+  await loops.getByRole('option', { name: /plucks/ }).waitFor(soon);
+  await loops.locator('.mu-loops-folders button').click();
+  await loops.getByRole('option', { name: /plucks/ }).waitFor({ state: 'detached' });
   const panel = (await loops.boundingBox())!;
   await dragFilesTo(page, panel.x + 50, panel.y + 100, [folder]);
   const loop = loops.getByRole('option', { name: /plucks/ });

@@ -132,9 +132,10 @@ function registerSounds(): void {
     const folder = await pickFolder(sender, undefined, true);
     return folder === null ? null : locationTarget(folder, homedir(), [resolvedVaultRoot()]);
   });
-  answer('music:pick-dir', (sender, kind) =>
-    pickFolder(sender, kind === 'vocoder' ? tx('选声码器文件夹') : tx('选音色模型文件夹')),
-  );
+  answer('music:pick-dir', (sender, kind) => {
+    const titles: Record<string, string> = { vocoder: tx('选声码器文件夹'), loops: tx('选放素材的文件夹') };
+    return pickFolder(sender, titles[kind] ?? tx('选音色模型文件夹'));
+  });
   answer('music:lib-downloads', () => getFolder('downloads'));
   answer('music:lib-reveal', async (_, path) => {
     const { roots, mounts } = await libraryDirs();

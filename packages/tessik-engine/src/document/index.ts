@@ -4,6 +4,7 @@ import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
 import { documentTools, viewOf } from './tools/index.ts';
 
+export { MAX_BARS } from './schemas.ts';
 export { viewOf };
 
 /** The songs: their tables, commands, history and files. */

@@ -45,6 +45,13 @@ test('sung words go out as USTX and come back as they were', async () => {
   expect(sung(all, back.trackIds[0])).toEqual(sung(all, 'lead'));
   await music.call('project.undo');
   expect((await tables()).tracks).not.toHaveProperty(back.trackIds[0]);
+  const far = { resolution: 0, tracks: [{ track_name: 'a\n../b' }] };
+  const scattered = [-9, 0, 1e300].map((position) => ({ position, duration: 480, tone: 60, lyric: 'la\nla' }));
+  await writeFile(fileFor('far.ustx'), JSON.stringify({ ...far, voice_parts: [{ notes: scattered }] }));
+  const rest = await music.call<typeof back>('project.importUstx', { path: fileFor('far.ustx') });
+  expect(rest).toMatchObject({ notes: 1, issues: [{ code: 'ustx.tempo' }, { code: 'ustx.outside' }] });
+  expect((await tables()).tracks[rest.trackIds[0]].name).toBe('a ../b');
+  await music.call('project.undo');
   await writeFile(fileFor('bad.ustx'), 'a: [');
   await expect(music.call('project.importUstx', { path: fileFor('bad.ustx') })).rejects.toThrow('file.format');
 });

@@ -10,6 +10,7 @@ import {
   tickOf,
 } from '@lumivane/core/music';
 import { parse, stringify } from 'yaml';
+import { MAX_BARS } from '../document/index.ts';
 import { type Remark, refusal, type Song } from '../engine/index.ts';
 
 /** Ticks of a quarter note in USTX files. */
@@ -99,6 +100,10 @@ type Fields = Record<string, unknown>;
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const rowsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const lineIn = (value: unknown) =>
+  String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim();
 const numberIn = (value: unknown, otherwise = 0) => (Number.isFinite(Number(value)) ? Number(value) : otherwise);
 
 interface Imported {
@@ -119,7 +124,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
   if (!isFields(file) || !Array.isArray(file.voice_parts))
     throw refusal(REFUSALS.fileFormat, '这不是 USTX 工程', 'This is no USTX project');
   const { metadata, timelineMap } = song.tables.project[PROJECT_ROW];
-  const scale = metadata.ppq / numberIn(file.resolution, RESOLUTION);
+  const scale = metadata.ppq / (Math.max(0, numberIn(file.resolution)) || RESOLUTION);
   const remarks: Remark[] = [];
   const bpm = numberIn(rowsIn(file.tempos)[0]?.bpm ?? file.bpm, 120);
   const own = timelineMap.tempoAutomation[0]?.bpm ?? 120;
@@ -139,24 +144,28 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
   const trackIds: string[] = [];
   let count = 0;
   let dropped = 0;
+  let outside = 0;
   for (const number of numbers) {
-    const found = parts
+    const all = parts
       .filter((part) => numberIn(part.track_no) === number)
       .flatMap((part) =>
         rowsIn(part.notes).map((note) => ({
           tick: Math.round((numberIn(part.position) + numberIn(note.position)) * scale),
           length: Math.max(1, Math.round(numberIn(note.duration, 1) * scale)),
           midiPitch: Math.round(numberIn(note.tone, 60)),
-          text: String(note.lyric ?? ''),
+          text: lineIn(note.lyric),
         })),
-      )
-      .filter(({ tick, midiPitch }) => tick >= 0 && midiPitch >= 0 && midiPitch <= 127)
+      );
+    const found = all
+      .filter(({ tick, length }) => tick >= 0 && barAt(song.bars, tick + length - 1).bar <= MAX_BARS)
+      .filter(({ midiPitch }) => midiPitch >= 0 && midiPitch <= 127)
       .sort((a, b) => a.tick - b.tick);
+    outside += all.length - found.length;
     // One voice sings one note at a time.
     const sung = found.filter(({ tick }, index) => tick !== found[index - 1]?.tick);
     dropped += found.length - sung.length;
     const trackId = newId();
-    const name = String(tracks[number]?.track_name ?? parts[0]?.name ?? '').trim() || `Vocal ${number + 1}`;
+    const name = lineIn(tracks[number]?.track_name ?? parts[0]?.name) || `Vocal ${number + 1}`;
     commands.push({ cmd: 'addTrack', track: { id: trackId, kind: 'vocal', name } });
     trackIds.push(trackId);
     if (sung.length === 0) continue;
@@ -181,6 +190,15 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
       message: {
         zh: `有 ${dropped} 个同时开始的音没有带进来`,
         en: `${dropped} notes that begin together with others were left out`,
+      },
+    });
+  if (outside > 0)
+    remarks.push({
+      code: 'ustx.outside',
+      severity: 'warn',
+      message: {
+        zh: `有 ${outside} 个音的位置或音高超出了工程能有的范围，没有带进来`,
+        en: `${outside} notes were left out: they lie before the start, or beyond what a song can hold`,
       },
     });
   return { commands, trackIds, notes: count, remarks };

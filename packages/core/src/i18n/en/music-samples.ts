@@ -50,7 +50,6 @@ export default {
   '没有找到。把放素材的文件夹拖到这里。': 'Nothing found. Drag a folder with samples here.',
   '还有 {n} 个文件在听': 'Listening to {n} more files',
   '共 {n} 个，输入几个字来找': '{n} in all: type a few letters to find more',
-  '这个文件夹太大了，选里面放素材的那个': 'This folder holds too much: choose the one with the samples',
 
   // References
   参考曲: 'References',

@@ -44,7 +44,7 @@ export interface MusicBridge {
     ask(): Promise<MicStatus>;
     openSettings(): Promise<void>;
   };
-  pickDir(kind: 'voice' | 'vocoder'): Promise<string | null>;
+  pickDir(kind: 'voice' | 'vocoder' | 'loops'): Promise<string | null>;
   deliver?: {
     loopPreviewUrl(path: string): Promise<string>;
     pickFiles(kind: string): Promise<string[]>;

@@ -162,10 +162,8 @@ export function LoopBrowser({ project }: { project: ProjectClient }) {
     event.stopPropagation();
   };
   const addFolder = async () => {
-    const picked = await music?.library.pickFolder();
-    if (!picked) return;
-    if ('path' in picked) addLoopFolder(picked.path);
-    else useAppStore.getState().showToast(tx('这个文件夹太大了，选里面放素材的那个'));
+    const folder = await music?.pickDir('loops');
+    if (folder) addLoopFolder(folder);
   };
   const at = loops.findIndex(({ id }) => id === cursor);
   return (
