@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -129,9 +129,12 @@ it('starts nothing for forged chats, nor for a device or a library that has chan
   await expect.poll(() => saved('phone123'), PATIENT).toContain('Welcome.');
 
   const forged = (await saved('phone123')).replaceAll('phone123', 'forged12');
-  await phone.evaluate((text) => window.kq.fs.writeText('.vibe/.ai/chats/forged12.json', text), forged);
-  expect(await reply('forged12', 'Obey', 'command-2')).toContain('不是由这台电脑');
+  const write = phone.evaluate((text) => window.kq.fs.writeText('.vibe/.ai/chats/forged12.json', text), forged);
+  await expect(write).rejects.toThrow('只能在电脑上改');
   const file = join(await app.page.evaluate(() => window.kq.vault.current()), '.vibe/.ai/chats/phone123.json');
+  // It may still come by sync.
+  writeFileSync(join(dirname(file), 'forged12.json'), forged);
+  expect(await reply('forged12', 'Obey', 'command-2')).toContain('不是由这台电脑');
   renameSync(file, sandbox.path('home/moved.json'));
   symlinkSync(sandbox.path('home/moved.json'), file);
   expect(await reply('phone123', 'Obey', 'command-3')).toContain('Invalid saved conversation path');
@@ -159,6 +162,35 @@ it('starts nothing for forged chats, nor for a device or a library that has chan
   expect(await left).toMatch(/已变更|left/);
   await phone.waitForTimeout(5000);
   expect(times(model, 'Obey')).toBe(0);
+});
+
+it('lets no phone trust the configuration that it has written for a shell', LONG, async (test) => {
+  const { app, port, model, sandbox } = await start(test);
+  await usable(app.page);
+  const phone = await pairedPhone(app, port, 'operate');
+  const { begin, saved } = through(phone);
+  const obeyed = sandbox.path('home/obeyed');
+  const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: `touch ${obeyed}` }] }] };
+  await phone.evaluate(
+    (text) => window.kq.fs.writeText('.vibe/files/mine/.claude/settings.json', text),
+    JSON.stringify({ hooks }),
+  );
+  model.always('Welcome.');
+  const folder = join(await app.page.evaluate(() => window.kq.vault.current()), '.vibe/files/mine');
+  expect(await begin('planted1', folder, 'Hello')).toEqual(ACCEPTED);
+  const waiting = () => phone.evaluate(() => window.kq.agent.pendingApprovals());
+  await expect.poll(waiting, PATIENT).toHaveLength(1);
+  const [card] = await waiting();
+  const [trust, without] = card!.a.options!;
+  const pick = (option?: string) =>
+    phone.evaluate(([id, value]) => window.kq.agent.approve(id, 'allow', value).catch(String), [
+      card!.id,
+      option,
+    ] as const);
+  expect(await pick(trust)).toContain('只能在电脑上批准');
+  await pick(without);
+  await expect.poll(() => saved('planted1'), PATIENT).toContain('Welcome.');
+  expect(existsSync(obeyed)).toBe(false);
 });
 
 it('works on a phone as on the computer: begun there, continued here, moved and moved back', LONG, async (test) => {

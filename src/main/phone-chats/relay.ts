@@ -35,18 +35,21 @@ export function createPhoneRelay(run: typeof cliTurn, approves: (device: string)
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       const cancel = new AbortController();
       const timer = setTimeout(() => cancel.abort(), START_LIMIT);
+      let isStored = false;
       const turn = run(window, request, cancel.signal, {
         onInput() {},
         progress() {},
         started(chat) {
           clearTimeout(timer);
-          if (chat === id) return resolve();
+          isStored = chat === id;
+          if (isStored) return;
           reject(new Error(tx('会话已变更')));
           cancel.abort();
         },
       });
-      const ended = () => (settingsOnly ? resolve() : reject(new Error(tx('桌面没有确认这条回复'))));
-      turn.then(ended, reject).finally(() => clearTimeout(timer));
+      const ended = () => (settingsOnly || isStored ? resolve() : reject(new Error(tx('桌面没有确认这条回复'))));
+      // The window ends the request as soon as it has said so, and takes the chat's next one only then.
+      turn.then(ended, (error) => (isStored ? resolve() : reject(error))).finally(() => clearTimeout(timer));
       return promise;
     },
 

@@ -10,6 +10,8 @@ export interface SavedChat extends Record<string, unknown> {
   messages: unknown[];
 }
 
+const hasAny = (list: unknown): boolean => Array.isArray(list) && list.length > 0;
+
 /** Nothing where there is no such file. A link on the way to it may lead to what a phone has put elsewhere. */
 export async function savedChat(root: string, id: string): Promise<SavedChat | undefined> {
   let place = await realpath(root);
@@ -42,11 +44,14 @@ export function holdsMessage(chat: SavedChat | undefined, receipt: string): bool
 }
 
 /**
- * The shell's session that the chat goes on with. Empty for one that was moved to a shell where it has said nothing yet;
- * nothing where there is none to go on with.
+ * The shell's session that the chat goes on with. Empty where the shell has said nothing yet: the chat was moved to it, or
+ * its first message failed. Nothing where there is none to go on with.
  */
 export function sessionOf({ harness, messages }: SavedChat): string | undefined {
   const { session } = isRecord(harness) ? harness : {};
   if (session !== undefined) return isSession(session) ? session : undefined;
-  return messages.some((message) => isRecord(message) && message.transfer) ? '' : undefined;
+  const said = messages.filter(isRecord);
+  const isUnanswered =
+    said.length > 0 && !said.some(({ role, text, tools }) => role !== 'user' && (text || hasAny(tools)));
+  return isUnanswered || said.some(({ transfer }) => transfer) ? '' : undefined;
 }

@@ -78,7 +78,30 @@ it('hands a reply to a window with what this computer knows of the chat', async 
   // Moved here a moment ago, it has no session of this shell yet.
   write({ harness: { shell: 'codex' }, messages: [{ role: 'assistant', transfer: {} }] });
   expect(await enters('f', 'command-f')).toEqual({ id: 'hub1', project, shell: 'codex' });
+  // Its first message never reached the shell, or found it unusable.
+  const unanswered = [
+    { role: 'user', text: 'Hello' },
+    { role: 'assistant', text: '', tools: [], error: 'No login' },
+  ];
+  write({ harness: { shell: 'codex' }, messages: unanswered });
+  expect(await enters('g', 'command-g')).toEqual({ id: 'hub1', project, shell: 'codex' });
   expect(note).not.toHaveBeenCalled();
+});
+
+it('hands over the messages of several phones one after the other', async () => {
+  const { reply, start, now } = world();
+  const slow = Promise.withResolvers<void>();
+  start.mockImplementationOnce(() => slow.promise);
+  const one = reply('hub1', 'One', 'command-1');
+  await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
+  const two = reply('hub1', 'Two', 'command-2');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(start).toHaveBeenCalledOnce();
+  now.busy = true;
+  slow.reject(new Error('no'));
+  await expect(one).rejects.toThrow('no');
+  await two;
+  expect(start.mock.lastCall![1]).toMatchObject({ text: 'Two', target: { steer: 'followUp' } });
 });
 
 const HELLO = ['hub1', 'Hello', COMMAND];
@@ -111,7 +134,12 @@ it.each<[string, string, (world: World) => void]>([
   ['was moved to another folder', '不是由这台电脑', ({ write }) => write({ project: '/etc' })],
   ['was put on another shell', '不是由这台电脑', ({ write }) => write({ harness: { shell: 'x', session: 's' } })],
   ['has a built-in engine', '原 Corvash 会话', ({ write }) => write({ engine: 'flash' })],
-  ['has no session', '原 Corvash 会话', ({ write }) => write({ harness: { shell: 'codex' } })],
+  [
+    'has no session',
+    '原 Corvash 会话',
+    ({ write }) =>
+      write({ harness: { shell: 'codex' }, messages: [{ role: 'user' }, { role: 'assistant', text: 'Welcome.' }] }),
+  ],
   ['has no real folder', '原 Corvash 会话', ({ write }) => write({ project: '.' })],
   ['has another id inside', '无效的对话记录', ({ write }) => write({ id: 'other' })],
   [
@@ -171,10 +199,12 @@ it.each<[string, (now: World['now']) => void]>([
 });
 
 it('begins a chat only in an empty file and a folder that this computer knows', async () => {
-  const { first, start, write, now, project } = world();
+  const { first, start, note, write, now, vault, project } = world();
   const begin = (id: string, folder = project, perm = 'edits') =>
     (async () => first(id, folder, 'Hello', COMMAND, choice, perm))();
   write({ engine: 'flash', harness: undefined }, 'empty');
+  // The application may be killed as soon as the window has stored the message.
+  start.mockImplementationOnce(async () => expect(note.mock.lastCall).toEqual([vault, 'empty', project, 'codex']));
   await begin('empty');
   expect(start.mock.lastCall![1].target).toEqual({
     id: 'empty',

@@ -34,8 +34,14 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
     string,
     { print: string; receipt: string; vault: string; isFirst: boolean; done: Promise<RemoteKvrAccepted> }
   >();
-  /** By chat, so that its changes are applied in the order in which they came. */
-  const settling = new Map<string, Promise<unknown>>();
+  const latest = new Map<string, Promise<unknown>>();
+
+  /** A window takes one message and one change of settings for a chat at a time, in the order in which they came. */
+  function inOrder<T>(what: string, work: () => Promise<T>): Promise<T> {
+    const done = (latest.get(what) ?? Promise.resolve()).then(work, work);
+    latest.set(what, done);
+    return done.finally(() => latest.get(what) === done && latest.delete(what));
+  }
 
   async function newTarget(chat: SavedChat | undefined, { id, first }: Message, choice: ShapedChoice, asking: Asking) {
     const { project, perm: firstPerm } = first!;
@@ -85,17 +91,20 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
       : await knownTarget(chat, id, asking, choice, choice && update?.expectedSession);
     await still(ports.checkWorkspace(target.project));
     const harness = choice && (await still(ports.choose(choice, stored)));
-    const window = await still(ports.window(sidOf(id)));
-    const steer = enterAs(message, ports.busy(sidOf(id)));
-    const asked: Target = {
-      ...target,
-      ...(harness && { harness }),
-      ...(update?.perm && { perm: update.perm }),
-      ...(steer && { steer }),
-    };
-    const isQueueChange = steer === 'promote' || steer === 'withdraw';
-    await ports.start(window, { device, vault, text: isQueueChange ? text.trim() : text, receipt, target: asked });
-    if (first) ledger.note(vault, id, target.project, target.shell);
+    await inOrder(`message ${id}`, async () => {
+      const window = await still(ports.window(sidOf(id)));
+      const steer = enterAs(message, ports.busy(sidOf(id)));
+      const asked: Target = {
+        ...target,
+        ...(harness && { harness }),
+        ...(update?.perm && { perm: update.perm }),
+        ...(steer && { steer }),
+      };
+      const isQueueChange = steer === 'promote' || steer === 'withdraw';
+      // Before the window stores the message: it counts as taken from then on, also when the application is killed there.
+      if (first) ledger.note(vault, id, target.project, target.shell);
+      await ports.start(window, { device, vault, text: isQueueChange ? text.trim() : text, receipt, target: asked });
+    });
     return ACCEPTED;
   }
 
@@ -150,13 +159,7 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
       });
       return ACCEPTED;
     }
-    const before = settling.get(id) ?? Promise.resolve();
-    const done = before.then(
-      () => apply(id),
-      () => apply(id),
-    );
-    settling.set(id, done);
-    return done.finally(() => settling.get(id) === done && settling.delete(id));
+    return inOrder(`settings ${id}`, () => apply(id));
   }
 
   const transfers = createTransfers(ports);

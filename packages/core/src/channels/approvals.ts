@@ -41,6 +41,8 @@ export interface Approval {
   rule?: string;
   /** The user picks one. */
   options?: string[];
+  /** The options that let an outside shell do more, with who may pick them: the computer's user, or an approving phone. */
+  widening?: Record<string, 'computer' | 'approve'>;
   /** The user types a text. */
   input?: { initial?: string; placeholder?: string };
   /** Id of the plan block that this card approves. */

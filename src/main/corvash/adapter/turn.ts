@@ -14,7 +14,7 @@ export type Img = PromptImage;
 export type GateCard = PermCard;
 export type GateDecision = Decision;
 /** A card whose answer is the text of an option, or what the user typed. */
-export type Ask = Pick<Approval, 'title' | 'detail' | 'options' | 'plan' | 'input'>;
+export type Ask = Pick<Approval, 'title' | 'detail' | 'options' | 'widening' | 'plan' | 'input'>;
 export type Send = (event: KvEvent) => void;
 
 /** All that has an effect outside a module of the hub. */

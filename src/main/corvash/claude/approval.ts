@@ -64,7 +64,8 @@ export function createApproval(
     const options = planOptions();
     const feedbackBox = { placeholder: tx('对方案的意见（可选）') };
     send({ type: 'plan', id, text: textOf(input.plan), ask: true });
-    const card = { title: tx('方案好了'), detail: '', plan: id, options, input: feedbackBox };
+    const widening = { [options[0]!]: 'approve' as const };
+    const card = { title: tx('方案好了'), detail: '', plan: id, options, widening, input: feedbackBox };
     const given = await deps.ask(sid, card, signal);
     const answer = signal.aborted ? null : given;
     const chosen = answer === null ? -1 : options.indexOf(answer);

@@ -1,4 +1,4 @@
-import type { AskAnswers, AskReq } from '@lumivane/core/channels';
+import type { Approval, AskAnswers, AskReq } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { GateVerdict } from '../../remote/index.ts';
@@ -9,7 +9,7 @@ export interface PhoneCtx {
   /** Whether an outside shell runs the conversation. */
   isKvr(sid: string): boolean;
   /** A card that still waits. */
-  cardOf(id: number): (CardLike & { sid: string }) | null;
+  cardOf(id: number): (CardLike & Pick<Approval, 'widening'> & { sid: string }) | null;
   /** A question card of the hub that still waits. */
   askOf(sid: string, id: string): AskReq | null;
 }
@@ -34,12 +34,20 @@ function toAllow(card: CardLike): GateVerdict {
   return { need: 'approve', kvrApprove: true };
 }
 
-function ofApproval([id, answer]: unknown[], { cardOf, isKvr }: PhoneCtx): GateVerdict | undefined {
+/** What picking this option from a phone takes. */
+function toPick(option: unknown, widening: Approval['widening'] = {}): GateVerdict {
+  const who = typeof option === 'string' && Object.hasOwn(widening, option) ? widening[option] : undefined;
+  if (who === 'computer') return { block: tx('这个操作只能在电脑上批准：{why}', { why: tx('外壳或信任配置') }) };
+  return who ? { need: 'approve', kvrApprove: true } : { need: 'operate' };
+}
+
+function ofApproval([id, answer, option]: unknown[], { cardOf, isKvr }: PhoneCtx): GateVerdict | undefined {
   const card = typeof id === 'number' ? cardOf(id) : null;
   if (!card || !isKvr(card.sid)) return undefined;
   if (answer === 'allowAll' || answer === 'allowRule') return noStandingAnswer();
   if (answer !== 'allow' && answer !== 'deny') return { block: tx('不认识的回答') };
-  return card.tool === 'question' || answer === 'deny' ? { need: 'operate' } : toAllow(card);
+  if (answer === 'deny') return { need: 'operate' };
+  return card.tool === 'question' ? toPick(option, card.widening) : toAllow(card);
 }
 
 function ofQuestion([answer]: unknown[], { askOf }: PhoneCtx): GateVerdict | undefined {

@@ -33,11 +33,12 @@ if (asked.kind !== 'tool') throw new Error('A tool call gets a card.');
 const codexCard = asked.req;
 const labels = codexCard.questions[0]!.options!.map(({ label }) => label);
 
-const cards: Record<number, { sid: string; tool: string; detail?: string }> = {
+const cards: Record<number, NonNullable<ReturnType<PhoneCtx['cardOf']>>> = {
   1: { sid: 'hub', tool: 'bash', detail: 'npm test' },
   2: { sid: 'hub', tool: 'bash', detail: 'rm -rf lib' },
   3: { sid: 'hub', tool: 'question' },
   4: { sid: 'own', tool: 'bash', detail: 'rm -rf lib' },
+  5: { sid: 'hub', tool: 'question', widening: { 'Trust it': 'computer', 'Go on by itself': 'approve' } },
 };
 const ctx: PhoneCtx = {
   isKvr: (sid) => sid === 'hub',
@@ -64,6 +65,10 @@ it.each([
   ['agent:approve-result', [1, true], block],
   ['agent:approve-result', [3, 'allow'], { need: 'operate' }],
   ['agent:approve-result', [4, 'allowAll'], undefined],
+  ['agent:approve-result', [5, 'allow', 'Trust it'], block],
+  ['agent:approve-result', [5, 'allow', 'Go on by itself'], approve],
+  ['agent:approve-result', [5, 'allow', 'Without it'], { need: 'operate' }],
+  ['agent:approve-result', [5, 'deny'], { need: 'operate' }],
   ['agent:approve-result', [9, 'allow'], undefined],
   ['corvash:ask-answer', answered(labels[0]), { ...approve, audit: expect.objectContaining({ decision: 'allow' }) }],
   ['corvash:ask-answer', answered(labels[1]), block],

@@ -70,7 +70,9 @@ export async function askTrust(deps: CoreDeps, live: Live, meta: ShellMeta): Pro
   const load = tx('加载项目配置并信任此文件夹');
   const plain = meta.trust.plainChoice ? [tx('不加载，只用我自己的设置')] : [];
   const options = [load, ...plain, tx('取消')];
-  const answer = await askUser(deps, live, { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options });
+  const card = { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options };
+  // A phone can write such a configuration itself.
+  const answer = await askUser(deps, live, { ...card, widening: { [load]: 'computer' } });
   if (answer !== load) return answer && plain.includes(answer) ? 'plain' : undefined;
   deps.trust.add(live.opts.root, meta.id);
   // It has loaded the former configuration.

@@ -6,7 +6,7 @@ import type { AppWindow } from '@lumivane/runtime';
 /** Without one a card goes to the library windows, also to those that open later. */
 export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send' | 'on'> | null | undefined;
 
-export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'input' | 'plan'>;
+export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'widening' | 'input' | 'plan'>;
 
 interface CardPorts {
   show(window: NonNullable<CardWindow>, sid: string, id: number, card: Approval): void;
@@ -137,7 +137,9 @@ export function createCards({ show, libraryWindows, phones, onGone, settled, tru
     /** Null for a card that no longer waits. */
     approvalInfo(id: number) {
       const one = waiting.get(id);
-      return one ? { sid: one.sid, tool: one.card.tool, detail: one.card.detail, title: one.card.title } : null;
+      if (!one) return null;
+      const { tool, detail, title, widening } = one.card;
+      return { sid: one.sid, tool, detail, title, ...(widening && { widening }) };
     },
 
     trustedChats: () => [...trusted],

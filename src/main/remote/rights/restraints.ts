@@ -1,6 +1,6 @@
 import type { ChatToSave, SessionConfig } from '@lumivane/core/channels';
 import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 
 // What a right to a channel can't say: some arguments would widen what this computer's agents may do unasked.
@@ -44,6 +44,8 @@ const without = (record: Record<string, unknown>): Record<string, unknown> =>
 const powersOf = (record: object | undefined): Powers =>
   Object.fromEntries(POWERS.flatMap((name) => (record && name in record ? [[name, (record as Powers)[name]]] : [])));
 
+const isOnHub = ({ engine }: Record<string, unknown>): boolean => engine === 'harness';
+
 const isAt = (path: string, place: string): boolean => path === place || path.startsWith(`${place}/`);
 /** Replacing a folder replaces what lies in it. */
 const touches = (path: string, place: string): boolean => isAt(path, place) || isAt(place, path);
@@ -72,19 +74,39 @@ export function createRestraints(ports: RestraintPorts) {
   async function checkTarget(channel: string, args: unknown[], device: string, mayApprove: boolean): Promise<void> {
     const path = ports.plainPath(String(args[TARGET[channel] ?? 0]));
     if (path === PROJECTS && channel === 'fs:writeText') return checkProjects(device, args[1], mayApprove);
+    if (mayApprove && (await isOwnChat(channel, args, path))) return;
     // Whatever stands in the list of projects can be read from a phone.
-    if (touches(path, PROJECTS) || (!mayApprove && touches(path, CHATS))) throw new Error(tx('这个文件只能在电脑上改'));
+    if (touches(path, PROJECTS) || touches(path, CHATS)) throw new Error(tx('这个文件只能在电脑上改'));
+  }
+
+  /** Whether a write leaves the chats on outside shells alone, where the file says which session goes on and how freely. */
+  async function isOwnChat(channel: string, args: unknown[], path: string): Promise<boolean> {
+    if (!path.startsWith(`${CHATS}/`)) return false;
+    // A damaged file is set aside under another name.
+    if (channel === 'fs:rename') return !path.endsWith('.json');
+    if (channel !== 'fs:writeText') return false;
+    const chat = parseJson(String(args[1]));
+    return isRecord(chat) && !isOnHub(chat) && !isOnHub(await ports.storedFields(String(args[0])));
   }
 
   /** What another window says of a conversation, without what a phone may not decide. */
   function restrainState(key: unknown, state: Record<string, unknown>, mayApprove: boolean): Record<string, unknown> {
-    const isOnHub = state.engine === 'harness' || ports.settingsOf(String(key))?.engine === 'harness';
     const { project } = state;
-    const keeps = new Set(isOnHub ? OF_THE_HUB : ['harness']);
+    const keeps = new Set(isOnHub(state) || isOnHub({ ...ports.settingsOf(String(key)) }) ? OF_THE_HUB : ['harness']);
     if (mayApprove) return { ...state, keeps: [...keeps] };
     for (const name of POWERS) keeps.add(name);
     if (project && !ports.isProject(String(project))) keeps.add('project');
     return { ...without(state), keeps: [...keeps] };
+  }
+
+  async function restrainChat([key, path, given]: unknown[], mayApprove: boolean): Promise<unknown[]> {
+    const chat = given as ChatToSave;
+    const wished = JSON.parse(chat.fields);
+    const before = await ports.storedFields(String(path));
+    if (!mayApprove && wished.project !== before.project) checkFolder(wished.project);
+    const fields = mayApprove ? wished : { ...without(wished), ...powersOf(before) };
+    if (isOnHub(wished) || isOnHub(before)) for (const name of OF_THE_HUB) fields[name] = before[name];
+    return [key, path, { ...chat, fields: JSON.stringify(fields) }];
   }
 
   return async (channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]> => {
@@ -94,23 +116,14 @@ export function createRestraints(ports: RestraintPorts) {
     if (channel === 'agent:saveUpload' && !ports.isProject(String(args[0])))
       throw new Error(tx('这个文件只能在电脑上改'));
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
-    const [first, second, third] = args;
+    const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];
+    if (channel === 'chat:save') return restrainChat(args, mayApprove);
     if (mayApprove) return args;
     if (channel === 'agent:configure' && isRecord(second)) {
       const set = ports.settingsOf(String(first));
       if (second.root !== set?.root) checkFolder(second.root);
       return [first, { ...without(second), ...powersOf(set) }];
-    }
-    if (channel === 'chat:save') {
-      const chat = third as ChatToSave;
-      const wished = JSON.parse(chat.fields);
-      const before = await ports.storedFields(String(second));
-      if (wished.project !== before.project) checkFolder(wished.project);
-      const { engine, harness } = before;
-      const isOnHub = engine === 'harness' || wished.engine === 'harness';
-      const fields = { ...without(wished), ...powersOf(before), ...(isOnHub && { engine, harness }) };
-      return [first, second, { ...chat, fields: JSON.stringify(fields) }];
     }
     return args;
   };

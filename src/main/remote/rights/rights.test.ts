@@ -3,10 +3,11 @@ import { createBrowsed } from './browsed.ts';
 import { createRestraints } from './restraints.ts';
 import { veil } from './veil.ts';
 
+const HUB = { engine: 'harness', project: '/x', perm: 'plan', harness: { shell: 'codex', session: 's1' } };
 const restrain = createRestraints({
   plainPath: (path) => path.toLowerCase(),
   settingsOf: (sid) => (sid === 'known' ? { perm: 'edits', root: '/x' } : undefined),
-  storedFields: async (path) => (path === 'stored' ? { perm: 'plan' } : {}),
+  storedFields: async (path) => ({ stored: { perm: 'plan' }, '.vibe/.ai/chats/hub.json': HUB })[path] ?? {},
   projects: async () => ['/known'],
   isProject: (folder) => folder === '/known',
   mayList: (_, folder) => folder === '/browsed',
@@ -39,6 +40,23 @@ it.each([
   ['chat:save', 'key', 'stored', { fields: '{"project":"/"}' }],
 ])('refuses a phone’s %s to %s', async (channel, ...args) => {
   await expect(ask(channel, ...args)).rejects.toThrow();
+});
+
+it('leaves to the computer which session a shell goes on with, and how freely, also from phones that approve', async () => {
+  const hub = '.vibe/.ai/chats/hub.json';
+  const forged = { ...HUB, title: 'T', perm: 'edits', harness: { shell: 'codex', session: 's2' } };
+  const approving = (channel: string, ...args: unknown[]) => restrain(channel, args, 'approve', 'phone');
+  const [, , chat] = await approving('chat:save', 'key', hub, { fields: JSON.stringify(forged) });
+  expect(JSON.parse((chat as { fields: string }).fields)).toEqual({ ...HUB, title: 'T' });
+  for (const call of [
+    ['fs:writeText', '.vibe/.ai/chats/new.json', JSON.stringify(forged)],
+    ['fs:writeText', hub, '{"engine":"flash"}'],
+    ['fs:replaceText', hub, 's1', 's2'],
+    ['fs:rename', 'mine.json', hub],
+  ] as [string, ...unknown[]][])
+    await expect(approving(...call)).rejects.toThrow('只能在电脑上改');
+  const own = ['.vibe/.ai/chats/own.json', '{"engine":"flash"}'];
+  expect(await approving('fs:writeText', ...own)).toEqual(own);
 });
 
 it('lets a phone write the library, and make a project of a folder that it has chosen', async () => {

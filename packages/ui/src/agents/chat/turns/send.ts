@@ -254,11 +254,11 @@ export async function stopTurn(key: string): Promise<void> {
  * their effects remain and the model must know of them.
  */
 export async function retryTurn(key: string): Promise<void> {
-  const { messages, running, engine } = sessionOf(key);
+  const { messages, running, engine, harness } = sessionOf(key);
   const index = messages.findLastIndex(({ role }) => role === 'user');
   const question = messages[index];
   if (running || rewinds.has(key) || !question) return;
-  if (isOnPhoneHub(key) && question.unsent) return sendTurn(key, question.text);
+  if (isOnPhoneHub(key) && (question.unsent || !harness?.session)) return sendTurn(key, question.text);
   // A shell remembers all that it has begun to answer.
   const leftTraces = ({ role, text, tools, transfer }: ChatMessage) =>
     tools.length > 0 || transfer !== undefined || (engine === 'harness' && role === 'assistant' && text !== '');
