@@ -232,7 +232,8 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   expect(model.requests.at(-1)!.body.model).toMatch(/haiku/i);
   // What may happen unasked is up to those who may answer the cards.
   const [{ chatId, session } = { chatId: '', session: '' }] = await page.evaluate(async () => {
-    const [file] = await window.kq.fs.list('.vibe/.ai/chats');
+    // One that is being saved stands beside it.
+    const file = (await window.kq.fs.list('.vibe/.ai/chats')).find(({ name }) => name.endsWith('.json'));
     const { id, harness } = JSON.parse((await window.kq.fs.readText(`.vibe/.ai/chats/${file!.name}`))!);
     return [{ chatId: id as string, session: harness.session as string }];
   });
