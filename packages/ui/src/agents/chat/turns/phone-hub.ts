@@ -1,5 +1,5 @@
 import type { OptKey, RemoteKvrChoice, RemoteKvrMode, RemoteKvrUpdate, SteerMode } from '@lumivane/core/channels';
-import { isRecord, newId, parseJson } from '@lumivane/core/formats';
+import { newId, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import {
   type ChatMessage,
@@ -36,21 +36,47 @@ function choiceOf(key: string): RemoteKvrChoice | undefined {
 }
 
 const UNCONFIRMED = 'kq:unconfirmed:';
+const MOST_UNCONFIRMED = 20;
+const onTheWay = new Set<string>();
 
-/**
- * The id of a message that is sent now. The same words as in the last one that was never confirmed are that message
- * again, also after a reload: the computer may have it already.
- */
-function commandFor(key: string, text: string): string {
-  const last = parseJson(localStorage.getItem(UNCONFIRMED + key) ?? '');
-  if (isRecord(last) && last.text === text && typeof last.command === 'string') return last.command;
-  const command = newId();
+/** What the computer may have or not, with the words of each. */
+function unconfirmedIn(key: string): [command: string, text: string][] {
+  const list = parseJson(localStorage.getItem(UNCONFIRMED + key) ?? '');
+  return Array.isArray(list) ? list : [];
+}
+
+function keepUnconfirmed(key: string, list: [command: string, text: string][]): void {
   try {
-    localStorage.setItem(UNCONFIRMED + key, JSON.stringify({ text, command }));
+    if (list.length > 0) localStorage.setItem(UNCONFIRMED + key, JSON.stringify(list.slice(-MOST_UNCONFIRMED)));
+    else localStorage.removeItem(UNCONFIRMED + key);
   } catch {
     // Without room for it, it is a new message when it is sent again.
   }
+}
+
+/** Whether the message has arrived and was answered since: the same words are another one then. */
+function isAnswered(key: string, command: string, text: string): boolean {
+  const { messages, running } = sessionOf(key);
+  const cp = platform().viaRemote!.receiptOf(splitKey(key).chatId, command, text);
+  const at = messages.findIndex((message) => message.cp === cp);
+  return at >= 0 && !(running && at === messages.findLastIndex(({ role }) => role === 'user'));
+}
+
+/**
+ * The id of a message that is sent now. The same words as in one that was never confirmed are that message again, also
+ * after a reload: the computer may have it already.
+ */
+function commandFor(key: string, text: string): string {
+  const open = unconfirmedIn(key).filter(([command, said]) => onTheWay.has(command) || !isAnswered(key, command, said));
+  const [command = newId()] = open.find(([known, said]) => said === text && !onTheWay.has(known)) ?? [];
+  onTheWay.add(command);
+  keepUnconfirmed(key, [...open.filter(([known]) => known !== command), [command, text]]);
   return command;
+}
+
+function confirm(key: string, command: string): void {
+  const others = unconfirmedIn(key).filter(([known]) => known !== command);
+  keepUnconfirmed(key, others);
 }
 
 const SESSION_LIMIT = 20_000;
@@ -100,7 +126,7 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
     withoutPublishing(() => patchSession(key, { running: true, messages: [...messages, question, openAnswer()] }));
   try {
     await submit(key, text, command, messages.length === 0, mode);
-    localStorage.removeItem(UNCONFIRMED + key);
+    confirm(key, command);
     requestState(key, true);
     return true;
   } catch (error) {
@@ -111,6 +137,7 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
     toastError(error);
     return false;
   } finally {
+    onTheWay.delete(command);
     isSent();
   }
 }
