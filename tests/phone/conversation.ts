@@ -19,6 +19,8 @@ export interface Conversation {
   answer: { ask: 'allow' | 'deny' | 'allowAll'; choose(card: PhoneChoice): Promise<string | null> };
   /** What the tool tells the model; failures begin with `Error: `. */
   call(tool: PhoneToolName, args?: Record<string, unknown>, signal?: AbortSignal): Promise<string>;
+  /** The id of the last call. */
+  latest(): string;
   /** Acts on the screen that the last result showed. */
   act(...steps: PhoneStep[]): Promise<string>;
 }
@@ -57,7 +59,16 @@ export function converse(phone: TestPhone, runner: PhoneRunner, options: Partial
       return `Error: ${(error as Error).message}`;
     }
   };
-  return { phone, runner, cards, answer, call, act: (...steps) => call('phone_act', { snapshot_id: shown, steps }) };
+  const latest = () => `call ${calls}`;
+  return {
+    phone,
+    runner,
+    cards,
+    answer,
+    call,
+    latest,
+    act: (...steps) => call('phone_act', { snapshot_id: shown, steps }),
+  };
 }
 
 export async function startConversation(

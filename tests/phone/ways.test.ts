@@ -37,6 +37,7 @@ it.each<[string, (screen: string) => PhoneStep[]]>([
   ['a ref whose label lies', (screen) => [{ action: 'tap', ref: refOf(screen, '取消')! }]],
   ['an invisible character', (screen) => [{ action: 'tap', ref: refOf(screen, '付\u200b款')! }]],
   ['Enter in a field', () => [{ action: 'type', target: '优惠码', text: 'x' }, { action: 'enter' }]],
+  ['text that is typed at a button', () => [{ action: 'type', at: [...centre.继续], text: 'x' }]],
   ['the position of an icon', () => [{ action: 'tap', at: [...centre.icon] }]],
 ])('never pays without asking: by %s', async (_, steps) => {
   const { phone, cards, answer, call, act } = await startConversation();

@@ -47,11 +47,13 @@ describe('pruning', () => {
   });
 
   it('folds old screens in whole steps, down to their first line and tips', () => {
-    const screens = Array.from({ length: 7 }, (_, i) => result(`App ${i}\nbutton\n[Tips] wait`, 'phone_observe'));
+    const screens = Array.from({ length: 7 }, (_, i) =>
+      result(`App ${i}\nbutton\n\n# About "App" (tips)\n- wait`, 'phone_observe'),
+    );
     expect(foldScreenResults(screens.slice(1))).toBeNull();
     const folded = foldScreenResults(screens) ?? [];
     expect(folded.filter((screen) => textOf(screen).includes('button'))).toEqual(screens.slice(4));
-    expect(textOf(folded[0])).toMatch(/^App 0\n.*\n\[Tips\] wait$/);
+    expect(textOf(folded[0])).toMatch(/^App 0\n.*\n# About "App" \(tips\)\n- wait$/);
     expect(foldScreenResults(folded)).toBeNull();
   });
 });

@@ -2,7 +2,9 @@ import { type Message, type ToolResultMessage, textOf, withMarks } from '../mess
 
 /** How the results of phone and desktop tools set their screen listing and their tips apart. */
 const LISTING_MARK = '\n[Screen]';
-const TIPS_MARK = '\n[Tips]';
+/** The guide that comes with an app's first screen. No line of the listing can begin so. */
+const TIPS_MARK = /\n# (?:关于「|About ")/;
+const SCREEN_APP = /(?:后台屏|Background screen) · (.+?) · snapshot_id/;
 
 const GONE_AFTER_TURN = '\n[Screen content dropped at the end of the turn.]';
 const GONE_SUPERSEDED = '\n[Screen content dropped: a newer one follows.]';
@@ -21,7 +23,7 @@ export function screenResultParts(message: ToolResultMessage): {
   gone: 'turn' | 'screen' | null;
 } {
   const text = textOf(message);
-  const tipsAt = text.lastIndexOf(TIPS_MARK);
+  const tipsAt = text.search(TIPS_MARK);
   const tips = tipsAt < 0 ? '' : text.slice(tipsAt);
   const body = text.slice(0, text.length - tips.length).trimEnd();
   const ending = [GONE_AFTER_TURN, GONE_SUPERSEDED, GONE_NEWEST].find((gone) => body.endsWith(gone));
@@ -30,7 +32,8 @@ export function screenResultParts(message: ToolResultMessage): {
   return { head: body.split(message.toolName === 'phone_act' ? LISTING_MARK : '\n', 1)[0], tips, gone: null };
 }
 
-const appOf = ({ details }: ToolResultMessage) => (details as { app?: unknown } | undefined)?.app;
+const appOf = (result: ToolResultMessage) =>
+  (result.details as { app?: unknown } | undefined)?.app ?? SCREEN_APP.exec(textOf(result))?.[1];
 
 /** The result without its screen content. One that has lost it already comes back as it is. */
 export function foldResult(result: ToolResultMessage, messages: readonly Message[]): ToolResultMessage {

@@ -12,11 +12,12 @@ import type { PhoneActed, PhoneApp, PhoneNative, PhoneSnap } from './native.ts';
 import { cleanActed, cleanReading } from './readings.ts';
 import { ensurePhoneReady, type PhoneFactsheet } from './ready.ts';
 import { learnRoute, replayRoute } from './replay.ts';
-import { phoneUiText, renumberRefs } from './screen/index.ts';
+import { onOneLine, phoneUiText, renumberRefs } from './screen/index.ts';
 import { phoneToolBodies } from './tools/index.ts';
 import type { PhoneRunner, PhoneRunnerOptions, PhoneToolName, PhoneToolOptions } from './types.ts';
 
 const WIDEST_PICTURE = 720;
+const LONGEST_NAME = 80;
 /** Calls whose timing nobody has asked for. */
 const MOST_TIMINGS = 200;
 
@@ -82,7 +83,9 @@ export function createPhoneRunner(
   }
 
   async function appsOf(phone: PhoneNative): Promise<PhoneApp[]> {
-    installed ??= (await phone.apps({})).filter(({ pkg, name }) => typeof pkg === 'string' && typeof name === 'string');
+    installed ??= (await phone.apps({}))
+      .filter(({ pkg, name }) => typeof pkg === 'string' && typeof name === 'string')
+      .map(({ pkg, name }) => ({ pkg, name: onOneLine(name).slice(0, LONGEST_NAME) }));
     return installed;
   }
 

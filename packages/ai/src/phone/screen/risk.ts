@@ -75,6 +75,9 @@ const SEARCH = /search|搜索|搜尋|検索|검색|buscar|búsqueda|recherch|п�
 export const isSearchField = ({ id, desc, text, label, cls, f }: PhoneEl): boolean =>
   SEARCH.test([id, desc, f?.includes('e') ? '' : text, label, cls].filter(Boolean).join(' '));
 
+/** On the scale from 0 to 999. */
+const SHORTEST_SWIPE = 40;
+
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}';
 const CJK_LETTER = new RegExp(`[${CJK}]`, 'gu');
 const SPACED_CJK = new RegExp(`(?<=[${CJK}])\\s+(?=[${CJK}])`, 'gu');
@@ -244,6 +247,10 @@ function enterRisk(field: PhoneEl | null, view: PhoneView, isChat: boolean): Pho
   return submits.find(({ pay }) => pay) ?? submits[0] ?? { risk: 'normal' };
 }
 
+/** A swipe that goes nowhere touches like a tap. */
+const isPress = ({ from, to }: PhoneStep) =>
+  from && to ? Math.hypot(to[0] - from[0], to[1] - from[1]) < SHORTEST_SWIPE : false;
+
 /**
  * What one step would do in an app, given the element that it means. With the `view` it is also judged by what lies inside,
  * over and beside that element, and by what the page is about.
@@ -265,14 +272,22 @@ export function phoneStepRisk(
       if (target && !labels.some(({ text }) => text === target)) labels.push({ text: target, loose: true });
       return pressRisk(labels, view, isChat);
     }
-    case 'swipe': {
+    case 'swipe':
+    case 'scroll': {
+      if (step.action === 'swipe' && isPress(step)) return pressRisk(pressedLabels(element, view), view, isChat);
       // What has to be slid to pay or to delete says so.
-      const labels = element && !hasFlag(element, 's') ? pressedLabels(element, view) : [];
+      const labels =
+        element && !hasFlag(element, 's') ? pressedLabels(element, view) : element ? ownLabels(element) : [];
       return judge(labels.map((label) => ({ ...label, anyText: true, among: true })));
     }
-    case 'type':
+    case 'type': {
       if (element && hasFlag(element, 'p')) return { risk: 'risky', security: true, words: nameOf(element) };
+      // The phone taps there first, and not everything that can be named is a field.
+      const isField = element ? hasFlag(element, 'e') : !view.point;
+      const risk = isField ? undefined : pressRisk(pressedLabels(element, view), view, false);
+      if (risk?.risk === 'risky') return risk;
       return /[\r\n]\s*$/.test(step.text ?? '') ? enterRisk(element, view, isChat) : { risk: 'normal' };
+    }
     case 'enter':
       return enterRisk(typeTarget, view, isChat);
     default:

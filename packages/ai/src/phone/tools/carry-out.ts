@@ -14,7 +14,9 @@ export interface CarriedOut {
 
 /** The controls don't tell what a touch would reach. */
 export const needsPicture = ({ step, element, unknown }: JudgedStep): boolean =>
-  unknown || (!element && ['tap', 'long_press'].includes(step.action) && textTarget(step) !== '');
+  unknown ||
+  (!element && step.action === 'type' && step.at !== undefined) ||
+  (!element && ['tap', 'long_press'].includes(step.action) && textTarget(step) !== '');
 
 /** Whether what the user was asked about is all that the step now turns out to do. */
 export function isCovered(asked: JudgedStep, { risk, unknown, element }: JudgedStep): boolean {
