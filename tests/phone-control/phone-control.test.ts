@@ -89,4 +89,36 @@ it('finds a chat, reads it and sends one message; the next time it goes the same
   await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
   await answered(page, '停在一半：1/');
   expect(await phone.sent('项目组')).toEqual([]);
+
+  await page.keyboard.press('Control+Comma');
+  const settings = page.getByRole('dialog', { name: '设置' });
+  await settings.getByRole('button', { name: '手机远程' }).click();
+  await settings.getByText('对话里一直允许的 App').scrollIntoViewIfNeeded();
+  await settings.getByRole('button', { name: '都重新问' }).click();
+  await settings.getByText('对话里一直允许的 App').waitFor({ state: 'detached' });
+  await settings.getByRole('button', { name: '查看' }).first().click();
+  await settings.getByText('在信使里告诉项目组：…').scrollIntoViewIfNeeded();
+  await page.screenshot({ path: '/tmp/phone-4.png' });
+  await settings.getByRole('button', { name: '忘掉「在信使里告诉项目组：…」' }).click();
+  await settings.getByText('还没有学会的路').waitFor();
+  expect(phone.routes.size).toBe(0);
+});
+
+it('stops with the user, also before the model is asked, and never waits for a phone that is gone', async () => {
+  const { page, model, phone, leave } = await start();
+  const road = { id: 'r1', app: 'test.messenger', asks: [REQUEST], hits: 1, fails: 0, used: 1, at: 1 };
+  phone.routes.set('r1', { ...road, steps: [{ action: 'tap', target: '项目组', expect: '不会出现' }] });
+  await say(page, REQUEST);
+  await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
+  await expect.poll(() => phone.calls.at(-1)).toBe('act');
+  await page.locator('.composer-go.stop').click();
+  await page.locator('.composer-go.stop').waitFor({ state: 'detached' });
+  expect(model.requests).toHaveLength(0);
+  expect(phone.calls).toContain('cancel');
+
+  leave();
+  model.reply(({ tools }) => `手机工具：${tools.filter((name) => name.startsWith('phone_')).length}`);
+  await newChat(page);
+  await say(page, REQUEST);
+  await answered(page, '手机工具：0');
 });

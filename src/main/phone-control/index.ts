@@ -37,7 +37,10 @@ export const controlledPhones = (): ControlledPhone[] =>
     apps: phones.allowed(id),
   }));
 
-export const forgetApps = (device: string): void => phones.forgetAllowed(entryOf(device).id);
+export function forgetApps(device: string): void {
+  phones.forgetAllowed(entryOf(device).id);
+  remoteChanged();
+}
 
 export async function learnedRoads(device: string): Promise<LearnedRoad[]> {
   const { id } = entryOf(device);
