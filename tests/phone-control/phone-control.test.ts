@@ -71,7 +71,6 @@ it('finds a chat, reads it and sends one message; the next time it goes the same
   await say(page, REQUEST.replace('我晚点到', '今天不来了'));
   await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
   await page.getByText('照上次的路走').waitFor();
-  await page.screenshot({ path: '/tmp/phone-3.png' });
   expect(await answer(page, SENDING, '允许')).toContain('今天不来了');
   await expect.poll(() => phone.sent('项目组')).toEqual(['我晚点到', '今天不来了']);
   expect(model.requests).toHaveLength(asked);
@@ -84,10 +83,10 @@ it('finds a chat, reads it and sends one message; the next time it goes the same
     setInterval(() => document.querySelector('#message')?.setAttribute('placeholder', '写信'), 20);
   });
   await newChat(page);
-  model.reply(({ last }) => `停在一半：${/走了 (\d\/\d) 步/.exec(last)?.[1]}`);
+  model.reply(({ last }) => `失败，停在：${/走了 (\d\/\d) 步/.exec(last)?.[1]}`);
   await say(page, REQUEST);
   await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
-  await answered(page, '停在一半：1/');
+  await answered(page, '失败，停在：1/');
   expect(await phone.sent('项目组')).toEqual([]);
 
   await page.keyboard.press('Control+Comma');
@@ -97,9 +96,8 @@ it('finds a chat, reads it and sends one message; the next time it goes the same
   await settings.getByRole('button', { name: '都重新问' }).click();
   await settings.getByText('对话里一直允许的 App').waitFor({ state: 'detached' });
   await settings.getByRole('button', { name: '查看' }).first().click();
-  await settings.getByText('在信使里告诉项目组：…').scrollIntoViewIfNeeded();
-  await page.screenshot({ path: '/tmp/phone-4.png' });
-  await settings.getByRole('button', { name: '忘掉「在信使里告诉项目组：…」' }).click();
+  await settings.getByText('在信使里告诉…:…').scrollIntoViewIfNeeded();
+  await settings.getByRole('button', { name: '忘掉「在信使里告诉…:…」' }).click();
   await settings.getByText('还没有学会的路').waitFor();
   expect(phone.routes.size).toBe(0);
 });

@@ -12,7 +12,7 @@ function setUp({ on = true, tier = 'operate' } = {}) {
     end: vi.fn(),
     poke: vi.fn(() => true),
     replay: vi.fn(),
-    tools: vi.fn(() => [{ name: 'phone_apps' }]),
+    tools: vi.fn(() => [{ name: 'phone_apps', execute: async () => 'apps' }]),
   };
   const phones = createPhoneControl({
     hub,
@@ -54,7 +54,7 @@ it('sends each operation under its name, and passes on why it failed', async () 
   await expect(native.status({})).rejects.toThrow('device gone');
 });
 
-it('lends only a phone that may command this computer, and only while that is switched on', () => {
+it('lends only a phone that may command this computer, and only while that is switched on', async () => {
   const { settings, phones, connect } = setUp();
   const options = { sid: 'chat' } as Parameters<typeof phones.tools>[0];
   expect(phones.tools(options)).toEqual([]);
@@ -64,7 +64,11 @@ it('lends only a phone that may command this computer, and only while that is sw
   expect(phones.tools(options)).toHaveLength(1);
   settings.chosen = 'device two';
   expect(phones.remotePhone()?.id).toBe('two');
+  const [tool] = phones.tools(options);
+  const run = () => tool!.execute('call', {});
+  expect(await run()).toBe('apps');
   settings.on = false;
+  await expect(run()).rejects.toThrow('关掉');
   expect([phones.remotePhone(), phones.tools(options), phones.connectedPhone()?.id]).toEqual([null, [], 'two']);
   settings.tier = 'view';
   expect(phones.connectedPhone()).toBeNull();

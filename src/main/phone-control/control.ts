@@ -10,6 +10,7 @@ import type {
   PhoneToolOptions,
   PhoneTurnOutcome,
 } from '@lumivane/ai/phone';
+import { mt } from '@lumivane/core/i18n';
 import { nativeOf } from './natives.ts';
 import { routesOf } from './routes.ts';
 
@@ -73,6 +74,13 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
   const connectedPhone = (): OfferedDevice | null => usable()[0] ?? null;
   const remotePhone = (): OfferedDevice | null => (isOn() ? connectedPhone() : null);
 
+  /** The user may switch it off in the middle of a turn. One that is gone says so itself. */
+  function refuseWithdrawn({ id, device }: OfferedDevice): void {
+    const isConnected = hub.list().some((one) => one.id === id);
+    if (isConnected && !(isOn() && mayOperate(device)))
+      throw new Error(mt('用户关掉了手机操作', 'The user has switched phone control off'));
+  }
+
   return {
     usable,
     connectedPhone,
@@ -82,7 +90,16 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
 
     tools(options: PhoneToolOptions): AgentTool[] {
       const phone = remotePhone();
-      return phone ? runnerOf(phone.id).tools(options) : [];
+      if (!phone) return [];
+      return runnerOf(phone.id)
+        .tools(options)
+        .map((tool) => ({
+          ...tool,
+          async execute(...call) {
+            refuseWithdrawn(phone);
+            return tool.execute(...call);
+          },
+        }));
     },
 
     resetGuards: (sid: string): void => tellAll((runner) => runner.resetGuards(sid)),

@@ -95,7 +95,8 @@ export async function replayLead(
 ): Promise<Lead | null | undefined> {
   // A skill's text is nobody's request.
   const isPlain = text.trim() !== '' && textOf(message).trim() === text.trim();
-  const isRoutable = isVibe(sid) && !options.auto && isPlain && toolGroups(planFor(sid)).includes('phone');
+  const plan = planFor(sid);
+  const isRoutable = isVibe(sid) && !options.auto && isPlain && !plan.plan && toolGroups(plan).includes('phone');
   const turn = turns.get(sid);
   if (!isRoutable || !turn) return undefined;
   turn.task = text;
