@@ -61,4 +61,13 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
   expect(items.map(({ label }) => label)).toEqual(
     expect.arrayContaining(['画自动化', '上下拉', '改自动化点', '删除自动化点']),
   );
+
+  // The master has no track: its lanes open from the mixer.
+  await page.getByText('混音台', { exact: true }).click();
+  await page.locator('[data-strip=master] .mu-mx-name').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '自动化车道' }).click();
+  await page.locator('.mu-au-band[data-track=master]').dblclick({ position: { x: 200, y: 20 } });
+  const lanes = async () => Object.values((await ask<ProjectSnapshot>('project.snapshot')).tables.lanes);
+  const target = { kind: 'strip', stripId: 'master', param: 'fader_db' };
+  await expect.poll(lanes, soon).toContainEqual(expect.objectContaining({ target }));
 });
