@@ -74,10 +74,11 @@ function briefLines(brief: unknown): string[] {
 const commandsOf = ({ commands }: Args): Args[] => (Array.isArray(commands) ? commands.filter(isRecord) : []);
 const commandName = (cmd: unknown) => COMMANDS.get(String(cmd))?.() ?? nameText(String(cmd));
 
-const barsText = ({ startBar, endBar }: Args): string | undefined =>
-  typeof startBar === 'number' && typeof endBar === 'number'
-    ? tx('第 {from}–{to} 小节', { from: startBar, to: endBar })
-    : undefined;
+function barsText({ startBar, endBar }: Args): string | undefined {
+  if (typeof startBar !== 'number' || typeof endBar !== 'number') return undefined;
+  if (startBar === endBar) return tx('第 {n} 小节', { n: startBar });
+  return tx('第 {from}–{to} 小节', { from: startBar, to: endBar });
+}
 
 /** How many notes the bars of a clip hold. */
 const notesIn = (bars: unknown[]): number =>

@@ -163,7 +163,7 @@ export class AutoRuns {
   private stall(run: Run, isReady: boolean): AutoStep {
     const { song } = run;
     const { stage, policy } = this.production.begun(song);
-    const lacks = isReady ? '' : missing(song, this.production, run.lang).replace(/\s*\n- /g, ' ');
+    const lacks = this.lacks(run, stage);
     if (isReady) this.production.advance(song);
     else if (!policy.unattendedStall) return this.told(run, { ok: false, error: this.policyRequired(run, lacks) });
     else if (stageOf(stage).essential) return this.told(run, { ok: true, do: 'done', stopReason: lacks });
@@ -192,6 +192,13 @@ export class AutoRuns {
     const { effects } = run;
     run.effects = [];
     return { ...step, effects };
+  }
+
+  /** For the user, who needs no names of tools. */
+  private lacks({ song, lang }: Run, stage: StageName): string {
+    const open = this.production.failuresOf(song, stage).map(({ message }) => message);
+    const title = stageOf(stage).title[lang];
+    return say({ lang }, `“${title}”还差：${open.join('；')}`, `“${title}” still lacks: ${open.join('; ')}`);
   }
 
   /** Whoever is to consent must know what would be passed over. */
