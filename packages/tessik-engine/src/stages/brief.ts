@@ -18,6 +18,8 @@ type Brief = Pick<BriefState, 'brief' | 'userWritten' | 'provenance' | 'briefRev
 
 const NAME = 'brief';
 const CHANGES = 20;
+/** Characters of one answer. */
+const LONGEST = 2000;
 const MARKS: readonly ProvenanceMark[] = ['user', 'agent', 'described', 'measured', 'default', 'annotated'];
 const PITCH = /^[A-G](?:#|♯|b|♭)?-?\d$/;
 
@@ -109,7 +111,10 @@ function faultOf(
         ? undefined
         : say('要写成音名，如 A3', 'Must be a note such as A3');
     default:
-      return typeof value === 'string' && value.length <= 2000 ? undefined : say('要填文字', 'Must be a text');
+      if (typeof value !== 'string') return say('要填文字', 'Must be a text');
+      return value.length <= LONGEST
+        ? undefined
+        : say(`太长了，最多 ${LONGEST} 个字`, `Too long: at most ${LONGEST} characters`);
   }
 }
 

@@ -115,6 +115,9 @@ it('leaves the user’s own words in the brief alone, and tells each stage what 
   expect(await wrong({ rhythm: { bpm: 9 } })).toMatchObject({
     error: { message: expect.stringContaining('between 20 and 400') },
   });
+  expect(await wrong({ summary: 'x'.repeat(2001) })).toMatchObject({
+    error: { message: expect.stringContaining('Too long') },
+  });
   expect(await wrong({ genre: 'pop' })).toMatchObject({ error: { message: expect.stringContaining('styleTags') } });
   await stop();
 });

@@ -80,7 +80,10 @@ export class RollViewport {
     } else if (!seen.has(key) && rooms.length > 0 && !(isFirst && rollViewWasSaved())) {
       const { selClips } = useArrangeView.getState();
       this.fitClip((rooms.find(({ clipId }) => selClips.has(clipId)) ?? rooms[0]).clipId);
-    } else if (!this.#opened) this.#revealPitches();
+    } else if (!this.#opened) {
+      this.revealClips(new Set(rooms.map(({ clipId }) => clipId)));
+      this.#revealPitches();
+    }
     this.#opened ||= rooms.length > 0;
     if (rooms.length > 0) seen.add(key);
     if (fitClip !== null) queueMicrotask(() => usePianoRoll.setState({ fitClip: null }));
@@ -102,7 +105,7 @@ export class RollViewport {
     fitRollToRange(map, [first, last], range, smallestKey);
   }
 
-  /** The height at which another track was left may show nothing of this one. */
+  /** The height at which another track was left may show no note of this one. */
   #revealPitches(): void {
     const { cols, rows } = this.#scene;
     const tops = Array.from(cols.pitch.subarray(0, cols.n), (pitch) => rowTop(rows, pitch)).sort((a, b) => a - b);
