@@ -58,7 +58,8 @@ it('judges each step by the screen that it meets', async () => {
   await call('phone_launch', { app: '小店' });
   answer.ask = 'deny';
   // On the first screen nothing tells what the last step would do.
-  await act(...toCheckout, { action: 'tap', target: '继续' });
+  const denied = await act(...toCheckout, { action: 'tap', target: '继续' });
+  expect(denied).toMatch(/2\. .*加入购物车.*好了\n3\. .*用户拒绝了这个操作/);
   expect(cards.at(-1)?.title).toBe('可能要付款：在「小店」里操作');
   expect(await phone.payments()).toEqual([]);
 

@@ -8,7 +8,7 @@ import { describePhoneStep, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../scre
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
-import { askFirstText, carryOut, needsPicture, vaguelyPaid } from './carry-out.ts';
+import { askFirstText, carryOut, isCovered, mayAsk, needsPicture, vaguelyPaid } from './carry-out.ts';
 import { refuseBlocked, resultOf, textArg } from './result.ts';
 import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
 
@@ -108,7 +108,7 @@ async function lookAgain(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge)
 /** What the controls don't tell, the picture may. */
 async function readMore(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge): Promise<JudgedStep[] | undefined> {
   // Later steps are judged again when it is their turn.
-  if (call.options.level() === 'none' || !needsPicture(judged[0]!)) return undefined;
+  if (!mayAsk(call) || !needsPicture(judged[0]!)) return undefined;
   return judgeNow(call.hold(await call.phone.observe({ ocr: true })));
 }
 
@@ -125,6 +125,9 @@ async function permitted(call: PhoneCall, steps: Steps): Promise<JudgedStep[]> {
   let judged = judgeNow(call.lane.seen!);
   const more = await readMore(call, judged, judgeNow);
   const readAt = more ? Date.now() : 0;
+  // A bot's gateway has judged by what the controls told.
+  if (call.options.bot && more && !isCovered(judged[0]!, more[0]!))
+    throw new Error(`${askFirstText()}\n${call.screenText(await call.take())}`);
   judged = more ?? judged;
   refuseSecrets(judged, call);
   refuseVague(judged);
@@ -208,7 +211,7 @@ async function act(call: PhoneCall): Promise<PhoneToolResult> {
   lane.fresh = false;
   const lines = judged.map(
     (one, index) =>
-      `${index + 1}. ${onOneLine(describePhoneStep(one.step, one.element))}: ${outcomeOf(one, results[index], call)}`,
+      `${index + 1}. ${onOneLine(describePhoneStep(one.step, one.element))}: ${done[index]?.told ?? outcomeOf(one, results[index], call)}`,
   );
   // Under this mark the screen can be folded away later, and what was done stays.
   const screen = `[Screen]\n${changes ?? call.screenText(after)}`;

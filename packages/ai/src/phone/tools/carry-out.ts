@@ -1,7 +1,7 @@
 // Carries out steps one by one. Each is judged by the screen that it meets, which may be another than the model saw.
 import { mt } from '@lumivane/core/i18n';
 import type { PhoneCall } from '../call.ts';
-import { PassThrough } from '../errors.ts';
+import { PassThrough, PhoneFailure } from '../errors.ts';
 import { noteActed } from '../guards.ts';
 import type { PhoneEl, PhoneSnap, PhoneStep, PhoneStepResult } from '../native.ts';
 import { centreOf, foldLabel, hasFlag, isBlindScreen, labelOf, textTarget } from '../screen/index.ts';
@@ -10,7 +10,12 @@ import { type JudgedStep, judgeStep, nativeSteps } from './steps.ts';
 export interface CarriedOut {
   judged: JudgedStep;
   result: PhoneStepResult;
+  /** Why it could not be tried. */
+  told?: string;
 }
+
+/** Somebody wants to know what a step does; for a bot that is its gateway. */
+export const mayAsk = ({ options }: PhoneCall): boolean => options.bot === true || options.level() !== 'none';
 
 /** The controls don't tell what a touch would reach. */
 export const needsPicture = ({ step, element, unknown }: JudgedStep): boolean =>
@@ -62,6 +67,25 @@ const failure = (error: string, element?: PhoneEl | null): PhoneStepResult => {
   return { ok: false, error, ...(element && { candidates: [{ label: labelOf(element), x, y }] }) };
 };
 
+/** Once something was done, the model must hear of that too, or it would do it again: a failure ends the list instead. */
+async function orTold<Result>(
+  call: PhoneCall,
+  done: CarriedOut[],
+  judged: JudgedStep,
+  work: Promise<Result>,
+): Promise<Result | undefined> {
+  try {
+    return await work;
+  } catch (error) {
+    if (done.length === 0 || call.signal?.aborted) throw error;
+    const [told] = (error instanceof PhoneFailure ? call.phoneError(error) : (error as Error)).message.split('\n');
+    done.push({ judged, result: failure('not tried'), ...(told && { told }) });
+    // Whatever has come of it shows there.
+    await call.phone.observe({}).then(call.hold, () => {});
+    return undefined;
+  }
+}
+
 /**
  * Until one fails, waits in vain, leads into another app, or the user speaks. `askAgain` is told of a step that does more
  * than was `asked` about, and fails when it may not be done.
@@ -84,8 +108,7 @@ export async function carryOut(
         judgeStep(steps, index, touched, snap, call.appName(app) ?? app, call.screen());
       try {
         judged = judgeNow(lane.snap!);
-        if (needsPicture(judged) && call.options.level() !== 'none')
-          judged = judgeNow(call.hold(await call.phone.observe({ ocr: true })));
+        if (needsPicture(judged) && mayAsk(call)) judged = judgeNow(call.hold(await call.phone.observe({ ocr: true })));
       } catch (error) {
         if (error instanceof PassThrough) throw error;
         done.push({ judged: first, result: failure('stale element') });
@@ -100,10 +123,13 @@ export async function carryOut(
           done.push({ judged, result: failure('ask_first') });
           break;
         }
-        judged = await askAgain(judged, judgeNow);
+        const permitted = await orTold(call, done, judged, askAgain(judged, judgeNow));
+        if (!permitted) break;
+        judged = permitted;
       }
     }
-    const result = await send(call, judged);
+    const result = await orTold(call, done, judged, send(call, judged));
+    if (!result) break;
     done.push({ judged, result });
     if (!result.ok || result.wait?.met === false || lane.snap!.app !== app) break;
   }
