@@ -2,8 +2,8 @@ import type { Decision } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { memo, useState } from 'react';
-import { isSendKey, useMayDo } from '../../../frame/app/index.ts';
-import { answerApproval } from '../../chat/index.ts';
+import { isSendKey, useAppStore, useMayDo } from '../../../frame/app/index.ts';
+import { answerApproval, isHubChat, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { ExactText } from '../ExactText.tsx';
 import { CardDetail, CardScroll } from './CardDetail.tsx';
@@ -66,7 +66,11 @@ function ToolCard(props: CardProps) {
 
 function QuestionCard(props: CardProps) {
   const { sessionKey, card } = props;
-  const { detail, options, input } = card;
+  const { detail, input, widening = {} } = card;
+  const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
+  const [options, kept] = [false, true].map((isKept) =>
+    card.options?.filter((option) => (isPhone && widening[option] === 'computer') === isKept),
+  );
   const [text, setText] = useState(input?.initial ?? '');
   const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
   // Beside options, an empty text is no answer.
@@ -86,6 +90,11 @@ function QuestionCard(props: CardProps) {
           </button>
         ))}
       </div>
+      {kept?.map((why) => (
+        <p key={why} className="chat-note">
+          {tx('这个操作只能在电脑上批准：{why}', { why })}
+        </p>
+      ))}
       {input && (
         <textarea
           className="text-input"
@@ -144,7 +153,11 @@ function CardForOthers(props: CardProps) {
 /** A card of any kind, waiting or decided. No key answers it unless the user has put the focus into it. */
 export const CardView = memo(function CardView(props: CardProps) {
   const { card } = props;
-  const mayAnswer = useMayDo('approve');
+  const mayApprove = useMayDo('approve');
+  const mayOperate = useMayDo('operate');
+  // What a shell asks is no approval.
+  const isShells = useSession(props.sessionKey, isHubChat) && isQuestion(card) && !card.plan;
+  const mayAnswer = mayApprove || (mayOperate && isShells);
   if (card.status === 'wait' && !mayAnswer) return <CardForOthers {...props} />;
   if (card.plan) return <PlanApprovalCard {...props} />;
   if (card.status !== 'wait') return <DecidedCard card={card} />;
