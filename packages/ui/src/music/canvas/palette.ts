@@ -96,8 +96,7 @@ const keyOf = ({ gen: _, ...colors }: CanvasPalette) => JSON.stringify(colors);
 const LOOK = ['data-ui', 'data-mode', 'data-variant', 'data-region', 'class', 'style'];
 const SETTLE_MS = 400;
 
-/** Follows the theme, so that canvases always have the page's colours. `root` holds the probes. */
-export function createPaletteSource(root: HTMLElement): PaletteSource {
+function followTheme(root: HTMLElement): PaletteSource {
   const listeners = new Set<() => void>();
   const ends = new AbortController();
   let palette = readPalette(root, 1);
@@ -143,6 +142,41 @@ export function createPaletteSource(root: HTMLElement): PaletteSource {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
       listeners.clear();
+    },
+  };
+}
+
+const shared = new WeakMap<HTMLElement, { source: PaletteSource; users: number }>();
+
+/**
+ * Follows the theme, so that canvases always have the page's colours. `root` holds the probes; all canvases around the
+ * same ones share their reading.
+ */
+export function createPaletteSource(root: HTMLElement): PaletteSource {
+  const entry = shared.get(root) ?? { source: followTheme(root), users: 0 };
+  shared.set(root, entry);
+  entry.users++;
+  const { source } = entry;
+  const ends = new Set<() => void>();
+  let isOpen = true;
+  return {
+    ...source,
+    subscribe(listener) {
+      const end = source.subscribe(() => listener());
+      ends.add(end);
+      return () => {
+        end();
+        ends.delete(end);
+      };
+    },
+    dispose() {
+      if (!isOpen) return;
+      isOpen = false;
+      for (const end of ends) end();
+      entry.users--;
+      if (entry.users > 0) return;
+      shared.delete(root);
+      source.dispose();
     },
   };
 }
