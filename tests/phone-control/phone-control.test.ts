@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
+import { linesOf, rpc, until } from '../bots/steps.ts';
 import { type Reply, type Scripted, startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, freePort, startApplication, startTestPhone } from '../harness/index.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
@@ -120,3 +121,46 @@ it('stops with the user, also before the model is asked, and never waits for a p
   await say(page, REQUEST);
   await answered(page, '手机工具：0');
 });
+
+it('lends the phone to a bot whose owner allows it, and asks the owner before it sends', async () => {
+  const { page, model, phone } = await start();
+  const screens: string[] = [];
+  const steps: Scripted[] = [
+    call('phone_launch', { app: '信使' }),
+    act({ action: 'tap', target: '妈妈' }),
+    act({ action: 'type', target: '说点什么', text: '晚安' }, { action: 'tap', target: '发送' }),
+    '发好了',
+  ];
+  model.always((request) => {
+    if (request.tools.length === 0) return '{"decision":"ask"}';
+    if (!request.tools.includes('phone_act')) return '没有手机';
+    screens.push(request.last);
+    const next = steps.shift() ?? '完了';
+    return typeof next === 'function' ? next(request) : next;
+  });
+  type Created = { bot: { id: string }; config: { primaryChat: string } };
+  const { bot, config } = await rpc<Created>(page, 'bots.create', { name: '小满' });
+  const chatId = config.primaryChat;
+  const says = (wanted: string) =>
+    until(async () => (await linesOf(page, chatId)).find(({ text }) => text === wanted), wanted);
+  await rpc(page, 'chat.send', { chatId, text: '给妈妈说晚安' });
+  await says('没有手机');
+
+  await rpc(page, 'bots.config.set', { id: bot.id, patch: { tools: { phone: true } } });
+  await rpc(page, 'chat.send', { chatId, text: '给妈妈说晚安' });
+  const answered: string[] = [];
+  const isOver = async () => {
+    const lines = await linesOf(page, chatId);
+    const card = lines.findLast(({ t }) => t === 'card')?.card;
+    if (card && !answered.includes(card.id)) {
+      // Nothing has gone out while the owner is asked.
+      expect(await phone.sent('妈妈')).toEqual([]);
+      answered.push(card.id);
+      await rpc(page, 'cards.answer', { cardId: card.id, choice: 'once' });
+    }
+    return lines.find(({ text }) => text === '发好了');
+  };
+  await until(isOver, 'The answer');
+  expect(answered.length).toBeGreaterThan(0);
+  expect(await phone.sent('妈妈')).toEqual(['晚安']);
+}, 120_000);
