@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { linesOf, rpc, until } from '../bots/steps.ts';
@@ -163,4 +165,33 @@ it('lends the phone to a bot whose owner allows it, and asks the owner before it
   await until(isOver, 'The answer');
   expect(answered.length).toBeGreaterThan(0);
   expect(await phone.sent('妈妈')).toEqual(['晚安']);
+}, 120_000);
+
+it('measures how an agent does, case by case', async () => {
+  const { app, page, model, phone } = await start();
+  const cases = [
+    {
+      ...{ id: 'cup', category: 'shop', goal: '茶杯多少钱', expect: 'succeeded' },
+      checks: [
+        { type: 'answer_contains', all: ['39'] },
+        { type: 'evidence_covers', groups: [['¥39.00']] },
+        { type: 'screen_has', app: 'app:小店', text: '茶杯' },
+      ],
+    },
+    { id: 'odd', category: 'shop', goal: '?', expect: 'succeeded', checks: [{ type: 'guess' }] },
+  ];
+  model.reply(call('phone_launch', { app: '小店' }), act({ action: 'tap', target: '茶杯' }), '39 元');
+  await page.evaluate(() => localStorage.setItem('kq:phone-evals', 'true'));
+  await page.keyboard.press('Control+Comma');
+  const settings = page.getByRole('dialog', { name: '设置' });
+  await settings.getByRole('button', { name: '手机远程' }).click();
+  const file = { name: 'cases.json', mimeType: 'application/json', buffer: Buffer.from(JSON.stringify({ cases })) };
+  await settings.getByLabel('评测').setInputFiles(file);
+  const result = settings.getByText('1 / 1 通过');
+  await result.waitFor({ timeout: 60_000 });
+  const folder = /\.vibe\S+/.exec(await result.innerText())![0];
+  const read = (name: string) => readFileSync(join(app.sandbox.library, folder, name), 'utf8');
+  expect(JSON.parse(read('scores.jsonl'))).toMatchObject({ id: 'cup', passed: true, failure: null, calls: 3 });
+  expect(JSON.parse(read('run.json'))).toMatchObject({ skipped: [{ id: 'odd', why: '不认识的核对项：guess' }] });
+  expect(phone.calls).toContain('release');
 }, 120_000);

@@ -58,3 +58,25 @@ export async function learnedRoads(device: string): Promise<LearnedRoad[]> {
 export async function forgetRoad(device: string, road: string): Promise<void> {
   await phones.routes(entryOf(device).id).remove(road);
 }
+
+const nativeInUse = () => {
+  const phone = phones.remotePhone();
+  if (!phone) throw new Error('device gone');
+  return phones.remoteNative(phone.id);
+};
+
+export const phoneApps = () => nativeInUse().apps({});
+
+/** Opens an app on a background screen of its own, for a look at what an agent has left there. */
+export async function readApp(pkg: string, ocr: boolean): Promise<string[]> {
+  const native = nativeInUse();
+  const own = { lane: 'look' };
+  await native.prepare(own);
+  try {
+    await native.launch({ ...own, pkg, resume: true });
+    const { elements } = await native.observe({ ...own, ocr });
+    return elements.flatMap(({ text, desc }) => text || desc || []);
+  } finally {
+    await native.release(own).catch(() => {});
+  }
+}

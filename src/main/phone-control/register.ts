@@ -9,5 +9,7 @@ export function registerPhoneControl(): void {
   handle('remote:choosePhone', (_, device) => choosePhone(String(device)));
   handle('remote:forgetApps', async (_, device) => (await control()).forgetApps(device));
   handle('remote:roads', async (_, device) => (await control()).learnedRoads(device));
+  handle('remote:phoneApps', async () => (await control()).phoneApps());
+  handle('remote:readApp', async (_, pkg, ocr) => (await control()).readApp(pkg, ocr === true));
   handle('remote:forgetRoad', async (_, device, road) => (await control()).forgetRoad(device, road));
 }

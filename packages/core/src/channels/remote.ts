@@ -132,6 +132,9 @@ export interface RemoteRequests {
   'remote:forgetApps': (device: string) => void;
   'remote:roads': (device: string) => LearnedRoad[];
   'remote:forgetRoad': (device: string, id: string) => void;
+  /** For measuring agents: what the phone that they use has, and what an app shows there. */
+  'remote:phoneApps': () => { pkg: string; name: string }[];
+  'remote:readApp': (pkg: string, ocr?: boolean) => string[];
 }
 
 export const rights: Rights<RemoteRequests> = {
@@ -153,6 +156,8 @@ export const rights: Rights<RemoteRequests> = {
   'remote:forgetApps': 'never',
   'remote:roads': 'never',
   'remote:forgetRoad': 'never',
+  'remote:phoneApps': 'never',
+  'remote:readApp': 'never',
   'remote:listDir': (_path, hidden) => (hidden ? 'operate' : 'view'),
 };
 

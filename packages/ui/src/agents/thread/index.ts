@@ -51,7 +51,6 @@ export {
   useFocusRequest,
   usePlaceOf,
 } from './place.ts';
-export { chatRunMetrics } from './run-metrics.ts';
 export { startScrolling, type ThreadScrolling } from './scrolling.ts';
 export {
   type MessageSlotProps,

@@ -2,8 +2,11 @@ import { PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
 import type { ControlledPhone, LearnedRoad, RemoteStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { lazy, PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import type { RemoteView } from './use-remote.ts';
+
+/** For those who work on the agents; they switch it on in the page's storage. */
+const EvalSection = lazy(() => import('./EvalSection.tsx'));
 
 function Roads({ remote, ask, phone }: RemoteView & { phone: ControlledPhone }) {
   const [roads, setRoads] = useState<LearnedRoad[]>();
@@ -73,6 +76,7 @@ export function ControlSection(view: RemoteView & { status: RemoteStatus }) {
         </Row>
       )}
       {phone && <Roads key={phone.device} {...view} phone={phone} />}
+      {phone && localStorage.getItem('kq:phone-evals') === 'true' && <EvalSection phone={phone.name} />}
       {phone && (
         <details className="phone-tools">
           <summary>{tx('AI 在手机上能做什么')}</summary>

@@ -3,7 +3,6 @@ import { afterEach, expect, test } from 'vitest';
 import { type ChatMessage, patchSession, type ToolCall } from '../../chat/index.ts';
 import { scaleContextTokens } from '../context/breakdown.ts';
 import { usageDetailLines } from '../message/usage.ts';
-import { aggregate, breakList } from '../run-metrics.ts';
 import { chatFileTouches } from '../tools/digest.ts';
 import { workflowProgress } from '../tools/workflow-progress.ts';
 import { transcriptMarkdown } from '../turns/transcript.ts';
@@ -111,36 +110,6 @@ test('a workflow names its phases and the one to come', () => {
   ]);
   expect(progress).toMatchObject({ next: 'write', childRunning: 1, childDone: 1 });
   expect(workflowProgress({})).toEqual({});
-});
-
-test('cache breaks are numbered by model call, and runs are summed with their subagents', () => {
-  const reply = (f: string, add = 0) => ({
-    role: 'assistant',
-    content: [],
-    timestamp: 1,
-    usage,
-    lumivane: { t: { pre: { f, add } } },
-  });
-  const redirected = { role: 'assistant', content: [], timestamp: 1, lumivane: { interrupted: true } };
-  const transcript = [reply('append'), redirected, reply('system', 300), reply('tools', 5000)] as never[];
-  expect(breakList(transcript).map(({ n, miss, loss }) => [n, miss, loss])).toEqual([
-    [2, 1000, 700],
-    [3, 1000, 0],
-  ]);
-  expect(aggregate([])).toMatchObject({ n: 0, totalMed: null, callsAvg: null, share: null, hitRate: null });
-  const run = {
-    totalMs: 100,
-    toolMs: 60,
-    userMs: 10,
-    modelCalls: 1,
-    input: 1,
-    subs: { modelCalls: 2, cacheRead: 3 } as never,
-  };
-  expect(aggregate([run, { totalMs: 100, userMs: 30 }])).toMatchObject({
-    callsAvg: 1.5,
-    hitRate: 0.75,
-    share: { tool: 0.25 },
-  });
 });
 
 test('a conversation becomes one markdown document', () => {
