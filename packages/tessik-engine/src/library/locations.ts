@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
-import type { Context } from '../engine/index.ts';
+import { type Context, leadsInto } from '../engine/index.ts';
 import { Refused } from './refused.ts';
 import { linkedPacks, shelfOf } from './shelf.ts';
 
@@ -29,7 +29,7 @@ const linkOf = (path: string): Promise<string | undefined> =>
   );
 
 /** Every file with its size; of a link to one its content is taken. */
-async function filesBelow(folder: string): Promise<{ path: string; size: number }[]> {
+async function filesBelow(folder: string): Promise<{ path: string; size: number; changedMs: number }[]> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true });
   const paths = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
   return Promise.all(
@@ -37,9 +37,20 @@ async function filesBelow(folder: string): Promise<{ path: string; size: number 
       const found = await stat(path);
       // What can't be taken along must not be deleted afterwards.
       if (!found.isFile()) throw new Refused('io', path);
-      return { path, size: found.size };
+      return { path, size: found.size, changedMs: found.mtimeMs };
     }),
   );
+}
+
+/** Returns once the disk has a file, which may be unplugged right after. */
+async function settleOnDisk(path: string): Promise<void> {
+  // Windows only does it for who may write, which a copy that is read-only forbids.
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r').catch(() => undefined);
+  try {
+    await file?.sync();
+  } finally {
+    await file?.close();
+  }
 }
 
 /** The folders that hold packs, and the way of a pack from one to another. */
@@ -98,9 +109,9 @@ export class Locations {
 
   async add(path: string): Promise<Location> {
     const { locations } = await this.shelf.read();
-    const inside = relative(this.root, path);
     if (!(await stat(path)).isDirectory()) throw new Refused('io', 'This is no folder');
-    if (inside === '' || !inside.startsWith('..')) throw new Refused('conflict', 'The library lies there already');
+    if ([this.root, ...(await linkedPacks(this.root))].some((own) => leadsInto(own, path)))
+      throw new Refused('conflict', 'The library lies there already');
     let id = locations.find((one) => one.path === path)?.id;
     if (!id) {
       const added = { id: `place-${randomUUID().slice(0, 8)}`, path };
@@ -136,6 +147,16 @@ export class Locations {
   /** Copies a pack and only then lets go of the old files: a move that breaks off has changed nothing. */
   async move(pack: string, to: string): Promise<{ pack: string; to: string; bytes: number }> {
     if (this.moving.has(pack)) throw new Refused('conflict', 'It is already moving');
+    const stop = new AbortController();
+    this.moving.set(pack, stop);
+    try {
+      return await this.carry(pack, to, stop.signal);
+    } finally {
+      this.moving.delete(pack);
+    }
+  }
+
+  private async carry(pack: string, to: string, signal: AbortSignal) {
     const place = (await this.all()).find(({ id }) => id === to);
     if (!place) throw new Refused('not_found', to);
     if (!place.available) throw new Refused('io', place.path);
@@ -144,8 +165,8 @@ export class Locations {
     const target = join(place.path, pack);
     if (source === target) return { pack, to, bytes: 0 };
     if (target !== own && existsSync(target)) throw new Refused('conflict', 'A folder of this name is there already');
-    const stop = new AbortController();
-    this.moving.set(pack, stop);
+    if (leadsInto(source, place.path)) throw new Refused('conflict', 'This folder lies in the pack itself');
+    await this.settlePack(pack);
     const arriving = join(place.path, ARRIVING + pack);
     let bytes = 0;
     let total = 0;
@@ -161,17 +182,20 @@ export class Locations {
       progress(false);
       let told = Date.now();
       for (const { path, size } of files) {
-        if (stop.signal.aborted) throw new Refused('cancelled');
+        if (signal.aborted) throw new Refused('cancelled');
         const copy = join(arriving, relative(source, path));
         await mkdir(dirname(copy), { recursive: true });
         await copyFile(path, copy, constants.COPYFILE_FICLONE);
         if ((await stat(copy)).size !== size) throw new Refused('io', path);
+        await settleOnDisk(copy);
         bytes += size;
         if (Date.now() - told < 150) continue;
         told = Date.now();
         progress(false);
       }
-      if (stop.signal.aborted) throw new Refused('cancelled');
+      if (signal.aborted) throw new Refused('cancelled');
+      if (JSON.stringify(await filesBelow(source)) !== JSON.stringify(files))
+        throw new Refused('conflict', 'The pack has changed while it was copied');
       await this.swap(pack, arriving, target, source);
       progress(true);
       return { pack, to, bytes };
@@ -180,8 +204,6 @@ export class Locations {
       const { code = 'io', message } = error as { code?: string; message: string };
       progress(true, { code, message });
       throw error;
-    } finally {
-      this.moving.delete(pack);
     }
   }
 
@@ -189,19 +211,31 @@ export class Locations {
   private async swap(pack: string, arriving: string, target: string, source: string): Promise<void> {
     const own = join(this.root, pack);
     const leaving = join(this.root, LEAVING + pack);
-    if (target === own) {
+    const link = join(this.root, ARRIVING + pack);
+    const { locations } = await this.shelf.read();
+    // A folder that the user has linked into the library is not ours to delete.
+    const isOurs = locations.some(({ path }) => join(path, pack) === source);
+    if (target !== own) await rename(arriving, target);
+    try {
+      if (target !== own) {
+        await rm(link, { recursive: true, force: true });
+        await symlink(target, link, 'junction');
+      }
       await rename(own, leaving);
-      await rename(arriving, own);
-      await rm(leaving);
-      await rm(source, { recursive: true, force: true });
-      return;
+      await rename(link, own).catch(async (error: unknown) => {
+        await rename(leaving, own);
+        throw error;
+      });
+    } catch (error) {
+      await rm(link, { recursive: true, force: true });
+      if (target !== own) await rm(target, { recursive: true, force: true });
+      throw error;
     }
-    await rename(arriving, target);
-    await rename(own, leaving);
-    await symlink(target, own, 'junction');
-    // A link, or the files themselves.
-    await rm(leaving, { recursive: true });
-    if (source !== own) await rm(source, { recursive: true, force: true });
+    // The pack has moved, also when some of its old files can't be deleted.
+    for (const old of isOurs ? [leaving, source] : [leaving])
+      await rm(old, { recursive: true, force: true }).catch((error: unknown) =>
+        this.context.ports.log(`library: ${String(error)}`),
+      );
   }
 
   /** Ends what a crash has left half done. */
@@ -212,15 +246,20 @@ export class Locations {
 
   private async settle(): Promise<void> {
     const names = this.root ? await readdir(this.root).catch(() => []) : [];
-    for (const name of names.filter((one) => one.startsWith(LEAVING))) {
-      const leaving = join(this.root, name);
-      const own = join(this.root, name.slice(LEAVING.length));
-      const isThere = await lstat(own).then(
+    for (const name of names) if (name.startsWith(LEAVING)) await this.settlePack(name.slice(LEAVING.length));
+  }
+
+  private async settlePack(pack: string): Promise<void> {
+    const own = join(this.root, pack);
+    const leaving = join(this.root, LEAVING + pack);
+    const isThere = (path: string, look: typeof stat | typeof lstat) =>
+      look(path).then(
         () => true,
         () => false,
       );
-      if (isThere) await rm(leaving, { recursive: true });
-      else await rename(leaving, own);
-    }
+    if (!(await isThere(leaving, lstat))) return;
+    if (!(await isThere(own, lstat))) await rename(leaving, own);
+    // While the disk with the new files is away, the old ones may be all there is.
+    else if (await isThere(own, stat)) await rm(leaving, { recursive: true });
   }
 }
