@@ -183,6 +183,9 @@ test('an agent names no file outside of the project, in no command and by no lin
   expect(await edit({ cmd: 'updateTrack', trackId: 'a', voiceConversion })).toMatchObject({
     error: { code: 'flow.user_only' },
   });
+  expect(await edit({ cmd: 'setTrackRecord', trackId: 'a', monitor: 'fx' })).toMatchObject({
+    error: { code: 'flow.user_only' },
+  });
   await stop();
 });
 

@@ -7,6 +7,12 @@ import { sourcesOf } from '../samplers/index.ts';
 const trackOf = (command: Command) =>
   command.cmd === 'addTrack' ? command.track : command.cmd === 'updateTrack' ? command : undefined;
 
+/** Whether a microphone would be heard, perhaps from loudspeakers beside it. */
+function opensInput(command: Command): boolean {
+  const record = command.cmd === 'addTrack' ? command.track.record : command.cmd === 'setTrackRecord' && command;
+  return !!record && (record.monitor ?? 'off') !== 'off';
+}
+
 /**
  * Refuses what an agent may not say. It names only files of the project and of the sound library, wherever in a command
  * the path stands, and no instrument whose own file names others. The consent to a voice comes from the user.
@@ -18,6 +24,12 @@ export function checkAgent(
   references?: readonly Reference[],
 ): void {
   const { libraryRoot } = options;
+  if (commands.some(opensInput))
+    throw refusal(
+      REFUSALS.userOnly,
+      '只有用户能打开输入监听：不要给 monitor',
+      'Only the user can let an input be heard: leave out monitor',
+    );
   confine(newPathsOf(commands, references), folder, libraryRoot || undefined);
   for (const track of commands.map(trackOf)) {
     const { instrument, voiceConversion } = track ?? {};

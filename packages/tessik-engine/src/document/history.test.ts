@@ -104,3 +104,21 @@ test('automation goes along with the clips it lies under, when it is asked to', 
   song.transact([{ cmd: 'moveClips', clipIds: ['c'], deltaBars: 1 }]);
   expect(ticks()).toEqual([3940, 7780]);
 });
+
+test('undo and redo let no input be heard that is off', () => {
+  const { song, copy } = songWith([{ cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } }]);
+  const record = (fields: object) => song.transact([{ cmd: 'setTrackRecord', trackId: 'voice', ...fields }]);
+  const heard = () => song.tables.tracks.voice.record?.monitor ?? 'off';
+  record({ monitor: 'fx' });
+  record({ armed: true });
+  record({ monitor: 'direct' });
+  song.undo();
+  expect(heard()).toBe('fx');
+  record({ monitor: 'off' });
+  for (const way of ['undo', 'undo', 'undo', 'redo', 'redo', 'redo'] as const) {
+    song[way]();
+    expect([way, heard()]).toEqual([way, 'off']);
+    expect(copy).toEqual(song.tables);
+  }
+  expect(song.tables.tracks.voice.record).toMatchObject({ armed: true });
+});

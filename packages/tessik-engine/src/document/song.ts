@@ -199,10 +199,26 @@ export class OpenSong implements Song {
   private travel(way: 'undo' | 'redo', actor: string): Flags {
     const step = way === 'undo' ? this.history.undo() : this.history.redo();
     if (step) {
-      this.store.apply(step.changes, way);
-      this.announce(step.changes, way, way, actor);
+      const changes = step.changes.map((change) => this.withoutListening(change, way));
+      this.store.apply(changes, way);
+      this.announce(changes, way, way, actor);
     }
     return this.flags;
+  }
+
+  /** Undo and redo open no microphone: whoever wore headphones then may sit before loudspeakers now. */
+  private withoutListening(change: RowChange, way: 'undo' | 'redo'): RowChange {
+    const { table, id } = change;
+    if (table !== 'tracks') return change;
+    const from = this.store.get('tracks', id);
+    let to = (way === 'undo' ? change.before : change.after) as Rows['tracks'] | undefined;
+    const isHeard = (track: typeof to) => (track?.record?.monitor ?? 'off') !== 'off';
+    if (to && isHeard(to) && !isHeard(from)) {
+      const { monitor: _, ...record } = to.record!;
+      to = { ...to, record };
+    }
+    const [before, after] = way === 'undo' ? [to, from] : [from, to];
+    return { table, id, ...(before && { before }), ...(after && { after }) };
   }
 
   private announce(

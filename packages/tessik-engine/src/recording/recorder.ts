@@ -73,6 +73,8 @@ export class Recorder {
   private readonly latencies: Latencies;
   private phase: Phase = 'off';
   private running: Running | undefined;
+  /** Until the devices are open, which can take a moment. */
+  private starting: Promise<unknown> | undefined;
   private ending: Promise<RecordingReport> | undefined;
   private lost: Promise<Session[]> | undefined;
   /** What the song has got, though it may not be on the disk yet. */
@@ -148,8 +150,24 @@ export class Recorder {
   }
 
   async start(args: StartArgs = {}): Promise<{ recordFromSample: number }> {
+    if (this.starting || (this.running && !this.ending))
+      throw refusal(REFUSALS.badRequest, '已经在录音了', 'It is already recording');
+    const starting = this.begin(args);
+    this.starting = starting;
+    try {
+      return await starting;
+    } finally {
+      this.starting = undefined;
+    }
+  }
+
+  /** Whoever stops or closes right after the start means this recording. */
+  private async begun(): Promise<void> {
+    if (!this.running || this.ending) await this.starting?.catch(() => undefined);
+  }
+
+  private async begin(args: StartArgs): Promise<{ recordFromSample: number }> {
     await this.ending;
-    if (this.running) throw refusal(REFUSALS.badRequest, '已经在录音了', 'It is already recording');
     const { tables, folder } = this.song;
     const { trackOrder, mixer, metadata } = tables.project[PROJECT_ROW];
     const tracks = trackOrder
@@ -359,6 +377,7 @@ export class Recorder {
   }
 
   async stop(keepPlaying = false): Promise<RecordingReport> {
+    await this.begun();
     if (this.ending) return this.ending;
     if (!this.running) return { sessionId: '', ok: true };
     return this.finish(keepPlaying);
@@ -467,6 +486,7 @@ export class Recorder {
   }
 
   async close(): Promise<void> {
+    await this.begun();
     if (this.running) await this.finish();
   }
 }

@@ -315,3 +315,17 @@ test('a song that is closed while it records gets the take first', async () => {
   const { tables } = await music.call<ProjectSnapshot>('project.snapshot', { project });
   expect(notesOf(tables, 'flute')).toHaveLength(9);
 }, 60_000);
+
+test('two starts are one recording, and a stop right after the start ends it', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.edit({ cmd: 'setTrackRecord', trackId: 'flute', armed: true });
+  const record = () => music.call('record.start', { args: {} });
+  const starts = await Promise.allSettled([record(), record()]);
+  expect(starts.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  await music.call('record.stop', { args: {} });
+  const last = record();
+  await music.call('record.stop', { args: {} });
+  await last;
+  expect(await music.call('record.status')).toMatchObject({ phase: 'off' });
+}, 60_000);
