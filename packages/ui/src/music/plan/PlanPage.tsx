@@ -5,14 +5,14 @@ import { FileAudio } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { planCards } from '../places/index.ts';
-import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
+import { canRunMusicTools, musicClient, useMissingCapability } from '../session/index.ts';
 import { BriefForm } from './BriefForm.tsx';
 import { importReferenceSeed, loadBrief, saveBrief, useBriefStore } from './brief.ts';
 import { BriefViewCard, ExitCheckCard, SeedCard, SingabilityCard, StagesCard } from './cards.tsx';
 import { refreshStage } from './stages.ts';
 
-/** Agents change the brief and the stage without an edit of the song that would tell of it. */
-const LOOK_MS = 3000;
+/** What a stage lacks is asked again once the song rests for so long. */
+const REST_MS = 1000;
 
 /** What the user wants of the song, and how far the agents are with it. */
 export function PlanPage({ project }: { project: ProjectClient }) {
@@ -27,9 +27,22 @@ export function PlanPage({ project }: { project: ProjectClient }) {
       void refreshStage();
     };
     look();
-    const timer = setInterval(() => !document.hidden && look(), LOOK_MS);
-    return () => clearInterval(timer);
-  }, [missing]);
+    let rest: ReturnType<typeof setTimeout> | undefined;
+    const ends = [
+      musicClient().onEvent((event) => {
+        if (event.ev === 'record' && event.project === project.handle) look();
+      }),
+      project.onStatus((status) => status === 'ready' && look()),
+      project.mirror.subscribe(() => {
+        clearTimeout(rest);
+        rest = setTimeout(look, REST_MS);
+      }),
+    ];
+    return () => {
+      clearTimeout(rest);
+      for (const end of ends) end();
+    };
+  }, [missing, project]);
   if (missing !== null) return <p className="mu-br mu-dl-note">{missing}</p>;
   return (
     <div className="mu-br">
