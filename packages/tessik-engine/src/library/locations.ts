@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, stat, statfs, symlink } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { type Context, leadsInto } from '../engine/index.ts';
 import { Refused } from './refused.ts';
 import { linkedPacks, shelfOf } from './shelf.ts';
@@ -109,9 +109,11 @@ export class Locations {
 
   async add(path: string): Promise<Location> {
     const { locations } = await this.shelf.read();
-    if (!(await stat(path)).isDirectory()) throw new Refused('io', 'This is no folder');
+    if (!isAbsolute(path)) throw new Refused('io', 'The path is not absolute');
     if ([this.root, ...(await linkedPacks(this.root))].some((own) => leadsInto(own, path)))
       throw new Refused('conflict', 'The library lies there already');
+    // Refuses what is no folder.
+    await mkdir(path, { recursive: true });
     let id = locations.find((one) => one.path === path)?.id;
     if (!id) {
       const added = { id: `place-${randomUUID().slice(0, 8)}`, path };

@@ -63,10 +63,12 @@ test('what a song misses is named with its tracks', async () => {
 
 test('a pack moves to another disk and back, and songs go on playing it', async () => {
   const pack = join(music.folder, 'sounds/strings');
-  const disk = join(music.folder, 'Other disk');
+  // The folder on the disk is only made for the packs.
+  const disk = join(music.folder, 'Other disk/Instruments');
   await put(join(pack, 'Viola.sfz'), '<region> sample=a.wav');
   await put(join(pack, 'samples/a.wav'), 'sound');
-  await mkdir(disk);
+  expect(await ask('addLocation', { path: disk })).toEqual({ refused: 'not_found' });
+  await mkdir(dirname(disk));
   const args = { trackId: 'flute', type: 'sfz', path: join(pack, 'Viola.sfz') };
   await music.call('project.tool', { name: 'tessik_mount_asset', args });
   const { id: to } = await ask('addLocation', { path: disk });

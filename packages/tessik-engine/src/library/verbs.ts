@@ -163,7 +163,12 @@ export function libraryVerbs(context: Context): Record<string, (args: Args, call
       return { bytes };
     },
     locations: async () => ({ locations: await locations.all(), pendingMigrations: [] }),
-    addLocation: (args) => locations.add(placeIn(args, 'path')),
+    addLocation(args) {
+      const path = textIn(args, 'path');
+      // The folder itself may still have to be made.
+      if (isAbsolute(path) && !existsSync(dirname(path))) throw new Refused('not_found', path);
+      return locations.add(existsSync(path) ? placeIn(args, 'path') : path);
+    },
     removeLocation: async (args) => ({ locations: await locations.remove(textIn(args, 'id')) }),
     setDefaultLocation: async (args) => ({ locations: await locations.setDefault(textIn(args, 'id')) }),
     async migrate(args) {
