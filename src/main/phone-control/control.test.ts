@@ -74,6 +74,23 @@ it('lends only a phone that may command this computer, and only while that is sw
   expect(phones.connectedPhone()).toBeNull();
 });
 
+it('stops in the middle of a road or a list of steps once it is switched off, and gives the phone back', async () => {
+  const { settings, runners, phones, connect } = setUp();
+  const commands: string[] = [];
+  connect('one', ({ c }) => commands.push(c));
+  phones.tools({ sid: 'chat' } as Parameters<typeof phones.tools>[0]);
+  const [ours] = runners;
+  const bots = phones.remoteNative('one');
+  await ours!.observe({});
+  settings.on = false;
+  await expect(ours!.act({ gen: 1, steps: [] })).rejects.toThrow('关掉');
+  await bots.observe({});
+  settings.tier = 'view';
+  await expect(bots.act({ gen: 1, steps: [] })).rejects.toThrow('关掉');
+  await ours!.release({});
+  expect(commands).toEqual(['observe', 'observe', 'release']);
+});
+
 it('forgets all about a phone when it goes, and what was allowed there', () => {
   const { hub, runners, phones, connect } = setUp();
   const options = { sid: 'chat' } as Parameters<typeof phones.tools>[0];

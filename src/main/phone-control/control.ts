@@ -1,17 +1,18 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import type { DeviceHub, OfferedDevice } from '@lumivane/ai/bots/wire';
 import type { PhoneTiming } from '@lumivane/ai/messages';
-import type {
-  PhoneNative,
-  PhoneReplayed,
-  PhoneRouteStore,
-  PhoneRunner,
-  PhoneRunnerOptions,
-  PhoneToolOptions,
-  PhoneTurnOutcome,
+import {
+  PassThrough,
+  type PhoneNative,
+  type PhoneReplayed,
+  type PhoneRouteStore,
+  type PhoneRunner,
+  type PhoneRunnerOptions,
+  type PhoneToolOptions,
+  type PhoneTurnOutcome,
 } from '@lumivane/ai/phone';
 import { mt } from '@lumivane/core/i18n';
-import { nativeOf } from './natives.ts';
+import { guardedNative, nativeOf } from './natives.ts';
 import { routesOf } from './routes.ts';
 
 /** A phone that does not tell its roads by then is not waited for: the conversation begins without them. */
@@ -53,7 +54,9 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
   function phoneOf(id: string): Phone {
     let phone = phones.get(id);
     if (!phone) {
-      phone = { native: nativeOf(hub, id), routes: routesOf(hub, id) };
+      // Bots have a switch of their own.
+      const native = guardedNative(nativeOf(hub, id), () => refuseWithdrawn(id, true));
+      phone = { native, routes: routesOf(hub, id) };
       phones.set(id, phone);
     }
     return phone;
@@ -61,7 +64,8 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
 
   function runnerOf(id: string): PhoneRunner {
     const phone = phoneOf(id);
-    phone.runner ??= createRunner(phone.native, { remote: true, routes: phone.routes, onChange });
+    const native = guardedNative(phone.native, () => refuseWithdrawn(id, isOn()));
+    phone.runner ??= createRunner(native, { remote: true, routes: phone.routes, onChange });
     return phone.runner;
   }
 
@@ -75,10 +79,10 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
   const remotePhone = (): OfferedDevice | null => (isOn() ? connectedPhone() : null);
 
   /** The user may switch it off in the middle of a turn. One that is gone says so itself. */
-  function refuseWithdrawn({ id, device }: OfferedDevice): void {
-    const isConnected = hub.list().some((one) => one.id === id);
-    if (isConnected && !(isOn() && mayOperate(device)))
-      throw new Error(mt('用户关掉了手机操作', 'The user has switched phone control off'));
+  function refuseWithdrawn(id: string, isWanted: boolean): void {
+    const phone = hub.list().find((one) => one.id === id);
+    if (phone && !(isWanted && mayOperate(phone.device)))
+      throw new PassThrough(mt('用户关掉了手机操作', 'The user has switched phone control off'));
   }
 
   return {
@@ -96,7 +100,7 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
         .map((tool) => ({
           ...tool,
           async execute(...call) {
-            refuseWithdrawn(phone);
+            refuseWithdrawn(phone.id, isOn());
             return tool.execute(...call);
           },
         }));

@@ -39,6 +39,21 @@ export function limitOf(operation: keyof PhoneNative, argument: unknown): number
   return steps.reduce((sum: number, step) => sum + stepLimit(step), LIMITS[operation]);
 }
 
+/** They end something, or give the phone back. */
+const ENDINGS: readonly string[] = ['takeBack', 'cancel', 'interrupt', 'release'] satisfies (keyof PhoneNative)[];
+
+/** The same operations, each of which `refuse` may forbid at the moment when it is to begin. */
+export function guardedNative(native: PhoneNative, refuse: () => void): PhoneNative {
+  const operations = Object.entries(native).map(([name, run]) => [
+    name,
+    async (argument: never) => {
+      if (!ENDINGS.includes(name)) refuse();
+      return run(argument);
+    },
+  ]);
+  return Object.fromEntries(operations);
+}
+
 /** A connected phone's operations, each of which is one request to it. */
 export function nativeOf(hub: Pick<DeviceHub, 'call'>, id: string): PhoneNative {
   const operations = (Object.keys(LIMITS) as (keyof PhoneNative)[]).map((operation) => [

@@ -43,8 +43,8 @@ const blocked = (app: string, reason: string): Classification => ({
 });
 
 /** 4 for a secret, 3 for money, 2 for access, 1 for what may not be undone. */
-function levelOf({ step, element, risk, unknown }: JudgedStep): number {
-  if (step.action === 'type' && element?.f?.includes('p')) return 4;
+function levelOf({ risk, unknown, secret }: JudgedStep): number {
+  if (secret) return 4;
   const meaning = risk.risk === 'risky' ? meaningOf([risk.words]) : undefined;
   if (risk.pay || meaning === 'payment') return 3;
   if (risk.security || meaning === 'security_setting') return 2;

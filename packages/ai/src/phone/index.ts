@@ -2,6 +2,7 @@
  * Agents operate the apps of a phone: what its screen says, what a step would do, and the tools.
  */
 export { classifyPhoneAction, type PhoneFacts } from './classify.ts';
+export { PassThrough } from './errors.ts';
 export * from './guards.ts';
 export * from './guides.ts';
 export * from './native.ts';

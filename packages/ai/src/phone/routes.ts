@@ -166,6 +166,8 @@ export function matchAsk(task: string, route: Pick<PhoneRoute, 'asks'>): AskMatc
   const wanted = normalised(task);
   if (!wanted || task.length > LONGEST_TASK) return null;
   for (const ask of route.asks) {
+    // Any words at all would fit it.
+    if (bareLength(ask) === 0) continue;
     const pieces = normalised(ask).split(SLOT);
     const numbers = pieces.filter((_, i) => i % 2 === 1).map(Number);
     const fixed = pieces.filter((_, i) => i % 2 === 0);

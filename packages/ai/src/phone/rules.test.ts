@@ -128,6 +128,7 @@ describe('learned routes', () => {
     ['x', '{v1}', null],
     ['x'.repeat(1501), '{v0}', null],
     ['', '{v0}', null],
+    ['whatever the user says next', '{v0}', null],
   ])('match %j with %j', (task, ask, values) =>
     expect(matchAsk(task, { asks: [ask] })?.values ?? null).toEqual(values),
   );

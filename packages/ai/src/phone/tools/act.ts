@@ -8,7 +8,7 @@ import { describePhoneStep, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../scre
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
-import { askFirstText, carryOut, isCovered, mayAsk, needsPicture, vaguelyPaid } from './carry-out.ts';
+import { askFirstText, carryOut, isCovered, mayAsk, needsPicture, secretText, vaguelyPaid } from './carry-out.ts';
 import { refuseBlocked, resultOf, textArg } from './result.ts';
 import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
 
@@ -33,18 +33,7 @@ function linesOf(judged: readonly JudgedStep[], marked: boolean): string {
 }
 
 function refuseSecrets(judged: readonly JudgedStep[], { options }: PhoneCall): void {
-  if (!judged.some(({ step, element }) => step.action === 'type' && element?.f?.includes('p'))) return;
-  throw new Error(
-    options.bot
-      ? mt(
-          '密码要主人自己填：在结果里写清卡在哪，请主人处理',
-          'Passwords are for your owner to type: say in your result where you are stuck and ask your owner to handle it',
-        )
-      : mt(
-          '密码要用户自己填：用 phone_hand_over 请用户处理',
-          'Passwords are for the user to type: use phone_hand_over to have the user handle it',
-        ),
-  );
+  if (judged.some(({ secret }) => secret)) throw new Error(secretText(options.bot));
 }
 
 function refuseVague(judged: readonly JudgedStep[]): void {
@@ -96,7 +85,10 @@ async function lookAgain(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge)
   } catch {
     // An element is gone.
   }
-  if (again && linesOf(again, true) === linesOf(judged, true)) return again;
+  if (again && linesOf(again, true) === linesOf(judged, true)) {
+    refuseSecrets(again, call);
+    return again;
+  }
   refuseBlocked(call, now.app);
   const changed = mt(
     '界面已经变了，所以什么也没做。看现在的界面，再决定下一步：',

@@ -43,6 +43,8 @@ export function vaguelyPaid({ step, element, risk }: JudgedStep): string | undef
 async function send(call: PhoneCall, judged: JudgedStep): Promise<PhoneStepResult> {
   const { lane, phone } = call;
   const before = lane.snap!;
+  // A rule or plan mode may have come while the user was asked, or since the step before.
+  call.denied({ app: call.appName(before.app!) ?? before.app!, steps: [judged.step] });
   const steps = nativeSteps([judged], await call.apps(), lane.native, call.screen());
   const { steps: results, ...reading } = await phone.act({ gen: before.gen, steps });
   const { element } = judged;
@@ -114,6 +116,10 @@ export async function carryOut(
         done.push({ judged: first, result: failure('stale element') });
         break;
       }
+      if (judged.secret) {
+        done.push({ judged, result: failure('not tried'), told: secretText(call.options.bot) });
+        break;
+      }
       if (vaguelyPaid(judged)) {
         done.push({ judged, result: failure('pay_target_inexact', judged.element) });
         break;
@@ -135,6 +141,17 @@ export async function carryOut(
   }
   return done;
 }
+
+export const secretText = (bot = false): string =>
+  bot
+    ? mt(
+        '密码要主人自己填：在结果里写清卡在哪，请主人处理',
+        'Passwords are for your owner to type: say in your result where you are stuck and ask your owner to handle it',
+      )
+    : mt(
+        '密码要用户自己填：用 phone_hand_over 请用户处理',
+        'Passwords are for the user to type: use phone_hand_over to have the user handle it',
+      );
 
 export const askFirstText = (): string =>
   mt(

@@ -1,4 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { onOneLine } from '../../desktop/index.ts';
 import type { PhoneClock } from '../native.ts';
 import { textArg } from './result.ts';
 
@@ -84,7 +85,7 @@ function durationText(seconds: number): string {
 export function clockStep(clock: PhoneClock): string {
   if (clock.kind === 'alarm') return tx('设闹钟 {time}', { time: timeText(clock) });
   if (clock.kind === 'timer') return tx('设计时器 {time}', { time: durationText(clock.seconds) });
-  return tx('往日历里加日程「{title}」', { title: clock.title });
+  return tx('往日历里加日程「{title}」', { title: onOneLine(clock.title) });
 }
 
 export function clockDone(clock: PhoneClock, app: string): string {

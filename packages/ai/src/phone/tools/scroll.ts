@@ -1,4 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { onOneLine } from '../../desktop/index.ts';
 import { choice, number, parameters, text } from '../../tool-schema/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
 import type { PhoneDirection, PhoneSnap } from '../native.ts';
@@ -111,7 +112,7 @@ async function find(call: PhoneCall): Promise<PhoneToolResult> {
   const wanted = textArg(call.args.text);
   const { snap } = await start(call, (app) =>
     wanted
-      ? tx('在「{app}」里滚动找「{text}」', { app, text: wanted.slice(0, 80) })
+      ? tx('在「{app}」里滚动找「{text}」', { app, text: onOneLine(wanted.slice(0, 80)) })
       : tx('在「{app}」里滚到头', { app }),
   );
   const sought = foldForCompare(wanted);

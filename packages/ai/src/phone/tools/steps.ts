@@ -14,6 +14,8 @@ import {
   centreOf,
   elementAtPoint,
   findElementByText,
+  hasFlag,
+  holdsPoint,
   type PhoneRisk,
   phoneRefNumber,
   phoneStepRisk,
@@ -100,6 +102,8 @@ export interface JudgedStep {
   risk: PhoneRisk;
   /** Nothing on the reading tells what lies there. */
   unknown: boolean;
+  /** It types into a password field. */
+  secret: boolean;
 }
 
 /** A name that covers a good part of the screen tells nothing of a single point in it. */
@@ -126,6 +130,22 @@ function elementOf(step: PhoneStep, index: number, { elements, gen }: PhoneSnap,
   return step.target ? findElementByText(elements, step.target, step.action === 'type') : null;
 }
 
+/** Whether what is typed lands in a password field, which may have no name and be meant only by its focus. */
+function typesSecret(
+  { action, target }: PhoneStep,
+  element: PhoneEl | null,
+  touched: readonly (PhoneEl | null)[],
+  elements: readonly PhoneEl[],
+  point?: PhonePoint,
+): boolean {
+  if (action !== 'type') return false;
+  if (point && elements.some((field) => hasFlag(field, 'p') && holdsPoint(field, point))) return true;
+  if (element || point || target) return element !== null && hasFlag(element, 'p');
+  const last = touched.findLast((one) => one !== null);
+  const field = last && hasFlag(last, 'e', 'p') ? last : elements.find((one) => hasFlag(one, 'f') && hasFlag(one, 'p'));
+  return field !== undefined && hasFlag(field, 'p');
+}
+
 /** Judges one step by the reading that it is about to meet. `touched` are the elements of those before it. */
 export function judgeStep(
   steps: readonly PhoneStep[],
@@ -142,7 +162,8 @@ export function judgeStep(
   const point = place && size ? pixelPoint(place, size) : undefined;
   const view = { elements: snap.elements, ime: snap.ime, point };
   const risk = phoneStepRisk(step, element, snap.app ?? '', appName, typeTarget, view);
-  return { step, element, risk, unknown: TOUCHES.includes(step.action) && !!step.at && !element };
+  const unknown = TOUCHES.includes(step.action) && !!step.at && !element;
+  return { step, element, risk, unknown, secret: typesSecret(step, element, touched, snap.elements, point) };
 }
 
 export function judge(steps: readonly PhoneStep[], snap: PhoneSnap, appName: string, size?: ScreenSize): JudgedStep[] {
