@@ -439,6 +439,8 @@ export class Recorder {
     const { time } = this.playback;
     const failed: string[] = [];
     const commands: Command[] = [];
+    /** Waits for its tracks to be there again. */
+    const rest: Session = { ...session, files: [], instruments: [] };
     if (session.passes.length === 0) {
       // Stopped before the song began to run.
       for (const { path } of session.files) await rm(join(song.folder, path), { force: true });
@@ -453,17 +455,28 @@ export class Recorder {
       const frames = Math.floor((size - HEAD_BYTES) / 4 / file.channels);
       if (song.tables.tracks[file.trackId]?.kind === 'audio')
         commands.push(...audioCommands(song, time, session, file, frames));
-      else failed.push(this.text('要录到的轨已经不在了', 'The track to record on no longer exists'));
+      else rest.files.push(file);
     }
     for (const trackId of session.instruments)
       if (song.tables.tracks[trackId]) commands.push(...noteCommands(song, time, session, trackId));
+      else if (session.notes.length > 0) rest.instruments.push(trackId);
+    if (rest.files.length + rest.instruments.length > 0)
+      failed.push(this.text('要录到的轨已经不在了', 'The track to record on no longer exists'));
     try {
       if (commands.length > 0) song.transact(commands, { actor: 'human', label: this.text('录音', 'Recording') });
     } catch (error) {
       this.context.ports.log(`recording: ${error instanceof Error ? error.stack : String(error)}`);
       return [...failed, error instanceof Error ? error.message : String(error)];
     }
-    if (failed.length > 0) return failed;
+    if (failed.length > 0) {
+      // The song has the others, which must not come twice.
+      await this.context.songs
+        .save(song.id)
+        .then(() => writeSession(song.folder, rest))
+        .catch((error: unknown) => this.context.ports.log(`recording: ${String(error)}`));
+      endSession(session);
+      return failed;
+    }
     this.placed.add(session.id);
     // A song that can't be saved says so itself, and is saved later.
     await this.context.songs.save(song.id).then(

@@ -329,3 +329,21 @@ test('two starts are one recording, and a stop right after the start ends it', a
   await last;
   expect(await music.call('record.status')).toMatchObject({ phase: 'off' });
 }, 60_000);
+
+test('what was played on a track that was deleted meanwhile comes back with it', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  const piano: Command = { cmd: 'addTrack', track: { id: 'piano', kind: 'instrument', record: { armed: true } } };
+  await music.edit({ cmd: 'setTrackRecord', trackId: 'flute', armed: true }, piano);
+  await music.call('record.start', { args: {} });
+  await music.until(passed(100));
+  await music.call('midi.key', { key: 'KeyA', down: true });
+  await music.until(passed(900));
+  await music.edit({ cmd: 'removeTrack', trackId: 'piano' });
+  expect(await music.call('record.stop', { args: {} })).toMatchObject({ ok: false });
+  expect(await music.call('record.status')).toMatchObject({ recover: { count: 1 } });
+  await music.edit(piano);
+  expect(await music.call('record.recover', { restore: true })).toEqual({ restored: 1, left: 0 });
+  const tables = await tablesOf(music);
+  expect([notesOf(tables, 'flute').length, notesOf(tables, 'piano').length]).toEqual([9, 1]);
+}, 60_000);
