@@ -65,6 +65,15 @@ it('lets a chat allow an app, but nothing that it could not know', () => {
   ).toBeTruthy();
 });
 
+it('is allowed on one phone only', () => {
+  const keys = ['remote:a', 'remote:b'].flatMap((device) => {
+    const facts = { ...phoneWith(ELEMENTS), device };
+    const launch = classifyPhoneAction('phone_launch', { app: 'Shop' }, facts);
+    return [act([{ action: 'tap', ref: 'e0' }], facts), launch, classifyPhoneAction('phone_observe', {}, facts)];
+  });
+  expect(new Set(keys.map(({ grantKey }) => grantKey)).size).toBe(4);
+});
+
 it('no longer holds once the button has become another one', () => {
   const step = [{ action: 'tap', ref: 'e0' }];
   const changed = phoneWith([button(0, '订单'), ...ELEMENTS.slice(1)]);

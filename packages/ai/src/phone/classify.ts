@@ -20,6 +20,8 @@ type Input = Record<string, unknown>;
 /** The phone, as a call there is judged by it. */
 export interface PhoneFacts {
   name: string;
+  /** The paired device. What is allowed on one holds for no other. */
+  device?: string;
   /** The reading of this number, if it is still the current one. */
   snap(gen: number): (PhoneSnap & { appName?: string; screen: { width: number; height: number } }) | null;
   appName(pkg: string): string | undefined;
@@ -135,6 +137,12 @@ function classifyClock({ kind, title, start, time, seconds }: Input): Classifica
 
 /** What a bot's call would do on a phone. The key changes with what stands on the screen. */
 export function classifyPhoneAction(tool: string, input: Input, phone: PhoneFacts): PermAction {
+  const action = classify(tool, input, phone);
+  const { grantKey } = action;
+  return grantKey && phone.device ? { ...action, grantKey: `${grantKey}@${phone.device}` } : action;
+}
+
+function classify(tool: string, input: Input, phone: PhoneFacts): PermAction {
   if (tool === 'phone_act') {
     const { classification, seen } = classifySteps(input, phone);
     return actionOf(tool, { ...input, '#el': seen }, classification);

@@ -56,6 +56,15 @@ it('types nothing into a password field that an earlier step has led to', async 
   expect(acted).toHaveBeenCalledTimes(1);
 });
 
+it('tells nothing of a program for passwords and codes that a step has led into', async () => {
+  const { acted, act } = await setUp('pay', [next]);
+  const codes = { app: 'com.x8bit.bitwarden', gen: 2, elements: [{ ...next, text: '482 913' }], jpeg: 'PICTURE' };
+  acted.mockImplementationOnce(async () => ({ ...codes, steps: [{ ok: true, effect: 'big' }] }));
+  const shown = await act({ action: 'tap', target: 'Details' });
+  expect(shown).toContain('Details');
+  expect(shown).not.toMatch(/482|screenshot was taken/);
+});
+
 it('goes no further than the step during which a rule or plan mode came to forbid it', async () => {
   const { acted, denied, act } = await setUp('pay', [next, user]);
   acted.mockImplementationOnce(async () => {

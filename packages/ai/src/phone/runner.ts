@@ -1,5 +1,6 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { mt, tx } from '@lumivane/core/i18n';
+import { appBlocked } from '../desktop/index.ts';
 import { USER_DENIED } from '../guard/index.ts';
 import type { PhoneTiming } from '../messages/index.ts';
 import { addTiming } from '../metrics/index.ts';
@@ -42,6 +43,8 @@ export function createPhoneRunner(
 
   const lanesOf = (sid: string) => [...lanes.values()].filter((lane) => lane.sid === sid);
   const appName = (pkg: string) => installed?.find((app) => app.pkg === pkg)?.name;
+  /** Why nobody is told what an app shows. */
+  const blocked = ({ app }: PhoneSnap) => (app ? appBlocked(appName(app), app) : undefined);
 
   function laneOf(id: string, sid: string): Lane {
     const lane = lanes.get(id) ?? newLane(id, sid);
@@ -108,6 +111,10 @@ export function createPhoneRunner(
 
   /** Once a lane has looked at an app, its further readings there come with a picture. */
   async function withPicture(lane: Lane, phone: PhoneNative, snap: PhoneSnap): Promise<PhoneSnap> {
+    if (blocked(snap)) {
+      const { jpeg: _, ...rest } = snap;
+      return rest;
+    }
     const { app, jpeg, frame } = snap;
     if (jpeg || !app || frame === 'black' || !lane.shots.has(app) || !lane.options?.canSee()) return snap;
     const fresh = await phone.observe({ shot: true, maxW: WIDEST_PICTURE, tree: false }).catch(() => undefined);
@@ -118,6 +125,8 @@ export function createPhoneRunner(
   }
 
   function screenText(lane: Lane, snap: PhoneSnap): string {
+    const reason = blocked(snap);
+    if (reason) return reason;
     const name = snap.app ? appName(snap.app) : undefined;
     const text = phoneUiText(snap, name, facts.size, lane.options?.bot);
     const guide = phoneGuide(snap.app);

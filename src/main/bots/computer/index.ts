@@ -46,7 +46,7 @@ export const localComputer: Computer = {
   ...{ info, exec, jobs, download, storm, desktop, tidyDesktop, previewDesktop },
   phone() {
     const phone = phones.connectedPhone();
-    return phone && { name: phone.name, native: phones.remoteNative(phone.id) };
+    return phone && { name: phone.name, device: phone.device, native: phones.remoteNative(phone.id) };
   },
   fs: botFiles,
   returnMouse: returnLease,

@@ -180,6 +180,8 @@ export interface DesktopProvider extends DesktopPort {
 
 export interface ConnectedPhone {
   name: string;
+  /** The paired device, also after it has connected anew. */
+  device?: string;
   /** The same object for as long as the phone stays connected. */
   native: PhoneNative;
 }

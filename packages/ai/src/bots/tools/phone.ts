@@ -1,5 +1,6 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createPhoneRunner, type PhoneFacts, type PhoneNative, type PhoneRunner } from '../../phone/index.ts';
+import type { ConnectedPhone } from '../ports/index.ts';
 
 /** They need somebody at hand, or a model of their own. */
 const NOT_FOR_BOTS = ['phone_hand_over', 'phone_look'];
@@ -16,7 +17,7 @@ export interface BotPhoneTools {
 }
 
 /** The phone's tools for one conversation of a bot. The gateway has approved each call before it comes here. */
-export function botPhoneTools(native: PhoneNative, key: string, name: string): BotPhoneTools {
+export function botPhoneTools({ native, name, device }: ConnectedPhone, key: string): BotPhoneTools {
   const runner = runners.get(native) ?? createPhoneRunner(native, { remote: true });
   runners.set(native, runner);
   runner.newTurn(key);
@@ -34,7 +35,7 @@ export function botPhoneTools(native: PhoneNative, key: string, name: string): B
   endings.set(key, end);
   return {
     tools: tools.filter((tool) => !NOT_FOR_BOTS.includes(tool.name)),
-    facts: { name, snap: (gen) => runner.snapshot(key, gen), appName: runner.appName },
+    facts: { name, ...(device && { device }), snap: (gen) => runner.snapshot(key, gen), appName: runner.appName },
     end,
   };
 }

@@ -87,7 +87,7 @@ export function createToolset({
     }
     const desktop = info.caps.desktopControl && config.tools.desktop ? await computer.desktop?.(session) : undefined;
     const connected = config.tools.phone ? computer.phone?.() : null;
-    const phone = connected && botPhoneTools(connected.native, session, connected.name);
+    const phone = connected && botPhoneTools(connected, session);
     const ownWork: BotTool[] = [
       ...fileTools(place),
       ...commandTools(place),
