@@ -2,17 +2,10 @@ import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { adsAndTrackingLists, FiltersEngine, fetchResources, Request, type RequestType } from '@ghostery/adblocker';
+import { LOGIN_EXCEPTIONS } from '@lumivane/core/ad-filters';
 import { tx } from '@lumivane/core/i18n';
 import type { GuestRequest, GuestScript, GuestVerdict } from '@lumivane/runtime/guests';
 import { saveFile } from '../save/index.ts';
-
-/** Signing in and proving to be human fail without these. */
-const LOGIN_EXCEPTIONS = [
-  ...['x.com/i/api/1.1/jot', 'twitter.com/i/api/1.1/jot', 'api.x.com/1.1/jot', 'api.twitter.com/1.1/jot'],
-  ...['arkoselabs.com', 'funcaptcha.com', 'castle.io', 'accounts.google.com', 'appleid.apple.com'],
-  ...['appleid.cdn-apple.com', 'google.com/recaptcha', 'gstatic.com/recaptcha', 'recaptcha.net', 'hcaptcha.com'],
-  'challenges.cloudflare.com',
-].map((place) => `@@||${place}^`);
 
 /** Tells which classes, ids and links the document has, and takes the style rules that hide some of them. */
 const HIDING = `(() => {

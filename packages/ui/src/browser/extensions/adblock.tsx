@@ -5,12 +5,13 @@ import { RefreshCw, Shield } from 'lucide-react';
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, Row } from '../../kit/controls/index.ts';
+import { IconButton, Row, Section } from '../../kit/controls/index.ts';
 import { orSay, Spinner, Switch, say } from '../controls/index.ts';
+import { phoneAdblock, useAdblockWork } from '../phone-adblock/index.ts';
 
 const useStore = create<AdblockState & { busy?: string }>(() => ({ on: true, ready: true }));
 
-const bridge = (): Api['extensions']['adblock'] => useAppStore.getState().platform!.extensions!.adblock;
+const bridge = (): Api['extensions']['adblock'] => useAppStore.getState().platform!.extensions?.adblock ?? phoneAdblock;
 const refresh = () => orSay(bridge().get().then(useStore.setState));
 
 async function work(busy: string | undefined, request: Promise<unknown>): Promise<void> {
@@ -34,8 +35,10 @@ function update(): void {
 }
 
 function useAdblock() {
-  useEffect(() => void refresh(), []);
-  return useStore();
+  const { busy } = useAdblockWork();
+  useEffect(() => void (busy || refresh()), [busy]);
+  const state = useStore();
+  return { ...state, busy: busy ?? state.busy };
 }
 
 export function AdblockRow() {
@@ -52,6 +55,13 @@ export function AdblockRow() {
     </Row>
   );
 }
+
+/** A phone has no other settings for web sites. */
+export const PhoneAdblockSection = () => (
+  <Section>
+    <AdblockRow />
+  </Section>
+);
 
 export function AdblockItem() {
   const { on, ready, updatedAt, busy } = useAdblock();

@@ -1,2 +1,2 @@
-export { AdblockRow } from './adblock.tsx';
+export { AdblockRow, PhoneAdblockSection } from './adblock.tsx';
 export { ExtensionMenu, ExtensionSection } from './extensions.tsx';

@@ -36,6 +36,12 @@ registerSettingsSection({
   component: lazy(async () => ({ default: (await load()).BrowserSettings })),
   when: hasBrowser,
 });
+registerSettingsSection({
+  page: 'browser',
+  id: 'phone-adblock',
+  component: lazy(async () => ({ default: (await import('../extensions/index.ts')).PhoneAdblockSection })),
+  when: ({ platform }) => Boolean(platform?.adblock?.adblockApply && platform.adblock.request && !platform.extensions),
+});
 
 registerStartStep(
   'start',
@@ -49,4 +55,9 @@ registerStartStep('start', ({ downloads }) =>
 registerStartStep(
   'later',
   ({ guests }) => void (guests && used.get() && load().then(({ startBrowser }) => startBrowser())),
+);
+registerStartStep(
+  'later',
+  ({ adblock }) =>
+    void (adblock?.adblockApply && import('../phone-adblock/index.ts').then(({ startAdblock }) => startAdblock())),
 );

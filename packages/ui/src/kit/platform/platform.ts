@@ -1,3 +1,4 @@
+import type { AndroidFilters, WebKitRule } from '@lumivane/core/ad-filters';
 import type { Api } from '@lumivane/core/capabilities';
 import type {
   FolderListing,
@@ -96,6 +97,25 @@ export interface WebPane {
   on(handler: (event: unknown) => void): () => void;
 }
 
+/** What the phone app offers to block ads in its pane for web sites. One that blocks none lacks `adblockApply`. */
+export interface AdblockBridge {
+  request?(
+    url: string,
+    method: 'GET',
+    headers: Record<string, string>,
+    timeout: number,
+  ): Promise<{ status: number; body64: string }>;
+  /** Stores one list under an identifier. On iOS only. */
+  adblockCompile?(id: string, rules: WebKitRule[]): Promise<unknown>;
+  /** On iOS, tells which identifiers it did not find. */
+  adblockApply?(
+    on: boolean,
+    selection: { ids?: string[]; data?: AndroidFilters },
+  ): Promise<{ missing?: string[] } | undefined>;
+  /** Deletes every other list. */
+  adblockPrune?(ids: string[]): Promise<unknown>;
+}
+
 /** The buttons that the page draws for a window without a title bar. */
 export interface WinControls {
   ctl: Api['winCtl'];
@@ -180,6 +200,7 @@ export interface Platform {
   /** Given by the phone app only. */
   statusBar?(...args: unknown[]): void;
   webPane?: WebPane;
+  adblock?: AdblockBridge;
   pencil?: PencilSurface;
   onRemoteLink?(handler: (address: string) => void): () => void;
   /** The phone's own local environment. */

@@ -1,0 +1,1 @@
+export { phoneAdblock, startAdblock, useAdblockWork } from './pipeline.ts';
