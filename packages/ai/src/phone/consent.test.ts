@@ -25,16 +25,17 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
     act: acted,
   } as unknown as PhoneNative;
   const denied = vi.fn<PhoneToolOptions['denied']>();
+  const ask = vi.fn<PhoneToolOptions['ask']>(async () => 'allow');
   const tools = createPhoneRunner(native).tools({
     ...{ sid: 'chat', denied, level: () => level, bypass: () => level === 'pay', canSee: () => false },
-    ...{ ask: async () => 'allow', choose: async () => null },
+    ...{ ask, choose: async () => null },
   });
   const run = async (name: string, args: object) => {
     const { content } = await tools.find((tool) => tool.name === name)!.execute('call', args);
     return content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   };
   await run('phone_launch', { app: 'Shop' });
-  return { acted, denied, act: (...steps: object[]) => run('phone_act', { snapshot_id: 1, steps }) };
+  return { acted, ask, denied, act: (...steps: object[]) => run('phone_act', { snapshot_id: 1, steps }) };
 }
 
 const type = { action: 'type', text: 'hunter2' };
@@ -75,4 +76,30 @@ it('goes no further than the step during which a rule or plan mode came to forbi
   });
   expect(await act({ action: 'tap', target: 'Details' }, { action: 'tap', target: 'Details' })).toContain('plan mode');
   expect(acted).toHaveBeenCalledTimes(1);
+});
+
+const heading = (text: string): PhoneEl => ({ i: 4, text, b: [0, 10, 900, 60] });
+const messages: PhoneEl[] = [
+  { i: 9, b: [0, 60, 900, 900], f: 's' },
+  { i: 10, text: 'Hello', b: [0, 60, 900, 90] },
+];
+const field: PhoneEl = { i: 5, label: 'Message', b: [0, 900, 800, 950], f: 'ce' };
+const send: PhoneEl = { i: 6, text: 'Send', b: [800, 900, 900, 950], f: 'c' };
+const total: PhoneEl = { i: 7, text: 'Total $39.00', b: [0, 500, 900, 550] };
+const pay: PhoneEl = { i: 8, text: 'Pay now', b: [0, 900, 900, 950], f: 'c' };
+
+it('shows whom a message goes to, all of it, and what a payment costs', async () => {
+  const message = `${'We meet at noon. '.repeat(20)}Bring the keys`;
+  const chat = await setUp('all', [heading('Ada'), ...messages, field, send]);
+  await chat.act({ action: 'type', target: 'Message', text: message }, { action: 'tap', target: 'Send' });
+  expect(chat.ask.mock.lastCall![0].detail).toMatch(/^At the top of the screen: Ada\n[\s\S]*Bring the keys/);
+
+  const shop = await setUp('all', [heading('Your order'), total, pay]);
+  await shop.act({ action: 'tap', target: 'Pay now' });
+  expect(shop.ask.mock.lastCall![0].detail).toContain('Your order\nAmounts on the screen: Total $39.00');
+
+  // The screen that is open now says nothing of the one that a step leads to.
+  const list = await setUp('all', [heading('Ada'), next, send], [heading('Details'), send]);
+  await list.act({ action: 'tap', target: 'Details' }, { action: 'tap', target: 'Send' });
+  for (const [{ detail }] of list.ask.mock.calls) expect(detail).not.toContain('screen: Ada');
 });

@@ -3,6 +3,9 @@ import type { PhoneDirection, PhoneEl, PhoneStep } from '../native.ts';
 import { inBrackets, nameOf } from './elements.ts';
 import { textTarget } from './find.ts';
 
+/** What a step types is cut to this in its line. */
+export const LONGEST_STEP_TEXT = 80;
+
 /** What the model is told about scroll directions. */
 export const SCROLL_DIRECTION_TEXT = (): string =>
   mt(
@@ -35,7 +38,7 @@ function conditionsOf({ expect, expect_gone, expect_app, wait_stable }: PhoneSte
 /** A step in one line, for cards and results. */
 export function describePhoneStep(step: PhoneStep, element?: PhoneEl | null): string {
   const object = objectOf(step, element);
-  const text = (step.text ?? '').slice(0, 80);
+  const text = (step.text ?? '').slice(0, LONGEST_STEP_TEXT);
   switch (step.action) {
     case 'tap':
       return mt(`点 ${object}`, `Tap ${object}`);

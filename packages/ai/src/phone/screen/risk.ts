@@ -82,7 +82,7 @@ const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=H
 const CJK_LETTER = new RegExp(`[${CJK}]`, 'gu');
 const SPACED_CJK = new RegExp(`(?<=[${CJK}])\\s+(?=[${CJK}])`, 'gu');
 const CURRENCY = /[¥￥$＄€£₩₽元円]|\d\s*원/;
-const AMOUNT =
+export const AMOUNT =
   /[¥￥$＄€£₩₽]\s*\d|\d\s*[元円원€₽]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY)\s*\d/i;
 const PRICE_TAG = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
 

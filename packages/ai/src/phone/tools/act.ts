@@ -3,8 +3,22 @@ import { onOneLine } from '../../desktop/index.ts';
 import { choice, flag, list, number, parameters, text } from '../../tool-schema/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
 import { guardNotes, noteScreen } from '../guards.ts';
-import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepAction, type PhoneStepResult } from '../native.ts';
-import { describePhoneStep, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
+import {
+  PHONE_STEP_ACTIONS,
+  type PhoneEl,
+  type PhoneSnap,
+  type PhoneStepAction,
+  type PhoneStepResult,
+} from '../native.ts';
+import {
+  AMOUNT,
+  describePhoneStep,
+  hasFlag,
+  LONGEST_STEP_TEXT,
+  labelOf,
+  phoneSnapDiff,
+  SCROLL_DIRECTION_TEXT,
+} from '../screen/index.ts';
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
@@ -16,7 +30,14 @@ import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
 const NOTICEABLE = 300;
 /** They press nothing. */
 const HARMLESS: readonly PhoneStepAction[] = ['wait', 'back', 'scroll'];
+/** They leave the screen as it is. */
+const STAYING: readonly PhoneStepAction[] = ['type', 'wait'];
 const LONGEST_LINE = 200;
+/** The part of the screen in which an app names the chat or page that is open. */
+const TOP = 0.12;
+const EDGE = 0.03;
+const LONGEST_TITLE = 60;
+const MOST_WORDS = 4;
 /** A shorter text stands in too many labels to say what it means. */
 const SHORTEST_TARGET = 2;
 
@@ -48,12 +69,34 @@ function refuseVague(judged: readonly JudgedStep[]): void {
   );
 }
 
-/** What would go out: the texts that stand in fields, or were shared to the app. */
+/** What would go out, whole: the texts that stand in fields, were shared to the app, or are too long for a step's line. */
 function writtenTexts({ lane }: PhoneCall, judged: JudgedStep[]): string {
   const fields = lane.snap!.elements.filter(({ f, text }) => f?.includes('e') && !f.includes('p') && text?.trim());
   const typed = judged.map(({ step }) => step.text);
-  const texts = [lane.shared, ...fields.map(({ text }) => text)].filter((text) => text && !typed.includes(text));
-  return texts.map((text) => tx('写着：「{text}」', { text: onOneLine(text!).slice(0, LONGEST_LINE) })).join('\n');
+  const shown = [lane.shared, ...fields.map(({ text }) => text)].filter((text) => text && !typed.includes(text));
+  const long = typed.filter((text) => text && text.length > LONGEST_STEP_TEXT);
+  return [...shown, ...long].map((text) => tx('写着：「{text}」', { text: onOneLine(text!) })).join('\n');
+}
+
+/** Whom it goes to and what it costs, as far as the screen tells: the words at its top, and for a payment the amounts. */
+function aboutScreen(call: PhoneCall, judged: JudgedStep[], pays: boolean): string {
+  const size = call.screen();
+  const before = judged.slice(0, judged.findIndex(isRisky));
+  const stays = before.every(
+    ({ step, element }) => STAYING.includes(step.action) || (element && hasFlag(element, 'e')),
+  );
+  if (!size || !stays) return '';
+  const elements = call.lane.snap!.elements.filter((one) => !hasFlag(one, 'e') && labelOf(one).trim());
+  const wordsOf = (found: PhoneEl[]) =>
+    [...new Set(found.map((one) => onOneLine(labelOf(one)).slice(0, LONGEST_TITLE)))].slice(0, MOST_WORDS).join(' · ');
+  // What scrolls below a heading is none.
+  const lists = call.lane.snap!.elements.filter((one) => hasFlag(one, 's') && one.b[1] > size.height * EDGE);
+  const end = Math.min(size.height * TOP, ...lists.map(({ b }) => b[1]));
+  const top = wordsOf(elements.filter(({ b }) => b[3] <= end));
+  const amounts = pays ? wordsOf(elements.filter((one) => AMOUNT.test(labelOf(one))).reverse()) : '';
+  return [top && tx('屏幕最上面：{text}', { text: top }), amounts && tx('屏幕上的金额：{text}', { text: amounts })]
+    .filter(Boolean)
+    .join('\n');
 }
 
 async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Promise<void> {
@@ -68,7 +111,9 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
   const why = isBlind
     ? tx('按位置点到的是什么看不出来，所以每次都要你确认。')
     : tx('这一步可能不能撤销，每次都要你确认。');
-  const detail = [why, linesOf(judged, true), writtenTexts(call, judged)].filter(Boolean).join('\n');
+  const detail = [aboutScreen(call, judged, pays), linesOf(judged, true), writtenTexts(call, judged), why]
+    .filter(Boolean)
+    .join('\n');
   await askUser(call, { tool: 'phone_act', title, detail, allLabel: null });
 }
 

@@ -24,6 +24,8 @@ export default {
   '可能是发送 / 提交 / 删除：在「{app}」里操作': 'May send, submit or delete: acting in “{app}”',
   '按位置点到的是什么看不出来，所以每次都要你确认。':
     'Nothing tells what lies at the point to be tapped, so you are asked each time.',
+  '屏幕最上面：{text}': 'At the top of the screen: {text}',
+  '屏幕上的金额：{text}': 'Amounts on the screen: {text}',
   '写着：「{text}」': 'It says: “{text}”',
   '这一步可能不能撤销，每次都要你确认。': 'This step may not be undone, so you are asked each time.',
   在后台屏操作: 'Act on the background screen',
