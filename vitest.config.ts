@@ -8,6 +8,8 @@ const setUp = (name: string) => `tests/harness/vitest/${name}.ts`;
 
 const pageTests = testsIn('packages/ui', 'src/renderer');
 const browserTests = testsIn('tests');
+/** These play and record in real time on a sound card, which other work would disturb. */
+const liveTests = ['packages/**/*.live.test.ts'];
 
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 90_000;
@@ -30,7 +32,7 @@ export default defineConfig({
           name: 'logic',
           environment: 'node',
           include: testsIn('.'),
-          exclude: [...defaultExclude, 'dist/**', '.peers/**', ...pageTests, ...browserTests],
+          exclude: [...defaultExclude, 'dist/**', '.peers/**', ...pageTests, ...browserTests, ...liveTests],
           setupFiles: setUp('logic-file'),
           testTimeout: PATIENCE,
           ...forBusyMachines,
@@ -64,6 +66,19 @@ export default defineConfig({
           ...forBusyMachines,
           // Browsers start when the quick tests are done, and with their own number of workers.
           sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        resolve: withEnglish,
+        test: {
+          name: 'live',
+          environment: 'node',
+          include: liveTests,
+          setupFiles: setUp('logic-file'),
+          testTimeout: PATIENCE,
+          maxWorkers: 1,
+          ...forBusyMachines,
+          sequence: { groupOrder: 2 },
         },
       },
     ],
