@@ -24,13 +24,8 @@ export async function typeCode(phone: Page, code: string): Promise<void> {
   await phone.locator('.composer, .composer-closed').first().waitFor();
 }
 
-/** Switches remote access on and pairs a phone by the code that the settings show. */
-export async function pairedPhone(
-  { page }: Application,
-  port: number,
-  perm: DevicePerm,
-  options: { network?: PhoneNetwork; host?: string } = {},
-) {
+/** Switches remote access on and gives the code that the settings show for a new phone. */
+export async function pairingCode({ page }: Application, perm: DevicePerm): Promise<string> {
   await page.keyboard.press('Control+Comma');
   const settings = page.getByRole('dialog', { name: '设置' });
   await settings.getByRole('button', { name: '手机远程' }).click();
@@ -41,6 +36,16 @@ export async function pairedPhone(
   await settings.getByRole('button', { name: '生成配对码' }).click();
   const code = await settings.locator('.remote-code b').innerText();
   await page.keyboard.press('Escape');
+  return code;
+}
+
+export async function pairedPhone(
+  app: Application,
+  port: number,
+  perm: DevicePerm,
+  options: { network?: PhoneNetwork; host?: string } = {},
+) {
+  const code = await pairingCode(app, perm);
   const phone = await openPhone(port, options);
   await typeCode(phone, code);
   return phone;

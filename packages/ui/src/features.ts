@@ -58,6 +58,7 @@ import './browser/agent/register.ts';
 import './browser/web-source/register.ts';
 import './library/search/register.ts';
 import './phone/remote/register.ts';
+import './phone/computer/register.ts';
 import './bots/register.ts';
 import './music/register.ts';
 import { nameFeaturesWith } from './frame/app/index.ts';

@@ -2,18 +2,19 @@ import type { Api } from '@lumivane/core/capabilities';
 import { toPageAddress } from '@lumivane/runtime/page';
 import { type Platform, setPageAddresses } from '@lumivane/ui/kit/platform';
 import { desktopPlatform } from './desktop.ts';
-import { phonePreview, webPlatform } from './web.ts';
+import { phoneShell, webPlatform } from './web.ts';
 
 interface PageGlobals {
   /** Set by the bridge of a window, or by the phone page. */
   kq?: Api;
-  /** Previews the phone interface in a plain browser. */
-  __phoneShell?: unknown;
+  /** What the phone app offers its page; `true` previews the phone interface in a plain browser. */
+  __phoneShell?: true | Partial<Platform>;
 }
 
 function choosePlatform({ kq, __phoneShell }: PageGlobals): Platform {
   if (kq) return desktopPlatform(kq);
-  return __phoneShell ? phonePreview(webPlatform()) : webPlatform();
+  if (!__phoneShell) return webPlatform();
+  return phoneShell(webPlatform(), __phoneShell === true ? {} : __phoneShell);
 }
 
 if ((globalThis as PageGlobals).kq) setPageAddresses(toPageAddress);

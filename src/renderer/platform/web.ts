@@ -36,8 +36,8 @@ export const webPlatform = (): Platform => ({
   music: replayMusic(),
 });
 
-/** The preview dressed as the phone app, whose own calls do nothing here. */
-export function phonePreview(platform: Platform): Platform {
+/** The phone app's page. In a plain browser, which gives no `native` members, the app's own calls do nothing. */
+export function phoneShell(platform: Platform, native: Partial<Platform>): Platform {
   const nothing = async () => {};
   const { music: _, ...shared } = platform;
   return {
@@ -59,5 +59,6 @@ export function phonePreview(platform: Platform): Platform {
       exec: async () => null,
       on: () => () => {},
     },
+    ...native,
   };
 }

@@ -41,6 +41,12 @@ export interface PairedHost extends HostLink {
   name: string;
 }
 
+/** Why a computer did not pair; its own words may be missing. */
+interface Refusal {
+  status: number;
+  refused: string;
+}
+
 export type FoundHost = { url: string; next: HostLink } | { revoked: true; expired?: true } | null;
 
 export interface FinderResponse extends HostResponse {
@@ -48,7 +54,15 @@ export interface FinderResponse extends HostResponse {
 }
 
 type Check = 'ok' | 'down' | 'expired' | 'revoked';
+/** A device as the computer lists it; one without a kind is a phone. */
+type Me = { name: string; kind?: string };
 type Addresses = Pick<HostLink, 'lan' | 'ts' | 'pub'>;
+
+/** How far away an address of the computer is. */
+export function distanceOf(base: string, { ts, pub }: Pick<HostLink, 'ts' | 'pub'>): 'lan' | 'ts' | 'pub' {
+  if (base === ts) return 'ts';
+  return base !== pub && base.startsWith('http:') ? 'lan' : 'pub';
+}
 
 const TYPED = /^(?:(https?):\/\/)?([\w.-]+|\[[\da-f:.]+\])(:\d{1,5})?\/*$/i;
 
@@ -74,14 +88,48 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
   const { send, now, randomBytes } = ports;
   const client = createHostClient(ports);
 
-  async function checkHost(base: string, link: HostLink, timeout: number): Promise<Check> {
+  /** What the computer at an address says to this pairing; a stranger there counts as an imposter. */
+  async function checkAddress(base: string, link: HostLink, timeout: number): Promise<Check | 'imposter'> {
     const answer = await client.hostRequest(base, link, '/check', timeout);
-    if ('refused' in answer) return 'down';
+    if ('refused' in answer) return answer.refused;
     const { ok, status } = answer.res;
     if (ok) return 'ok';
     if (status !== 401) return 'down';
     const body = await answer.res.json().catch(() => null);
     return isRecord(body) && body.error === 'expired' ? 'expired' : 'revoked';
+  }
+
+  async function checkHost(base: string, link: HostLink, timeout: number): Promise<Check> {
+    const check = await checkAddress(base, link, timeout);
+    return check === 'imposter' ? 'down' : check;
+  }
+
+  /** Asks at one address for a pairing. Null when nothing there can be understood. */
+  async function askToPair(base: string, code: string, me: Me, timeout: number): Promise<PairedHost | Refusal | null> {
+    // The answer holds the login, and the line may be open to read.
+    const keys = pairingKeys();
+    const body = JSON.stringify({ code: code.replace(/\D/g, ''), ...me, key: keys.key });
+    const headers = { 'content-type': 'application/json' };
+    const answer = await send(`${base}/pair`, { method: 'POST', headers, body }, timeout).catch(() => null);
+    if (!answer) return null;
+    const { status } = answer;
+    const said = await answer.json().catch(() => null);
+    const { error, key, sealed } = isRecord(said) ? said : {};
+    if (!answer.ok) return { status, refused: textOf(error) };
+    const opened = parseJson(keys.open({ key: textOf(key), sealed: textOf(sealed) }));
+    const given = isRecord(opened) ? opened : {};
+    const paired: PairedHost = {
+      name: textOf(given.host).replace(/\.local$/, ''),
+      rv: textOf(given.rv),
+      d: textOf(given.device),
+      hostId: textOf(given.hostId),
+      rendezvous: addressOf(given.rendezvous) ?? '',
+      lan: addressesOf(given.lan),
+      ts: addressOf(given.ts),
+      pub: addressOf(given.pub),
+      last: base,
+    };
+    return paired.rv && paired.d && paired.hostId ? paired : { status, refused: '' };
   }
 
   /** Tries the near addresses together, then those over the internet in turn. */
@@ -133,12 +181,10 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
     }
   }
 
-  const isNear = ({ last, ts, pub }: HostLink) => last !== ts && last !== pub && last.startsWith('http:');
-
   return {
     /** Where a paired host answers now, with the pairing brought up to date. */
     async resolveHost(link: HostLink): Promise<FoundHost> {
-      const lan = [...new Set([...(isNear(link) ? [link.last] : []), ...link.lan])];
+      const lan = [...new Set([...(distanceOf(link.last, link) === 'lan' ? [link.last] : []), ...link.lan])];
       const known = await tryAddresses(link, { lan, ts: link.ts, pub: link.pub });
       if (typeof known === 'object') return { url: known.url, next: { ...link, last: known.url } };
       const sets = await announced(link);
@@ -156,6 +202,11 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
       return refusals.includes('revoked') ? { revoked: true } : null;
     },
 
+    askToPair,
+    checkAddress,
+    hostRequest: client.hostRequest,
+    requestTicket: client.requestTicket,
+
     /** Pairs with the computer that shows this code. Rejects with a code, a colon, a blank and the reason. */
     async pairHost(typed: string | readonly string[], code: string, me: { name: string; kind: string }) {
       const bases = [typed].flat().flatMap((one) => baseOf(one) ?? []);
@@ -167,30 +218,10 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
       };
       const base = await firstOf(bases.map(answers));
       if (!base) throw new Error('offline: unreachable');
-      // The answer holds the login, and the line may be open to read.
-      const keys = pairingKeys();
-      const body = JSON.stringify({ code: code.replace(/\D/g, ''), ...me, key: keys.key });
-      const headers = { 'content-type': 'application/json' };
-      const answer = await send(`${base}/pair`, { method: 'POST', headers, body }, PAIR_MS).catch(() => null);
+      const answer = await askToPair(base, code, me, PAIR_MS);
       if (!answer) throw new Error('offline: unreachable');
-      const said = await answer.json().catch(() => null);
-      const { error, key, sealed } = isRecord(said) ? said : {};
-      if (!answer.ok) throw new Error(`invalid: ${textOf(error) || answer.status}`);
-      const opened = parseJson(keys.open({ key: textOf(key), sealed: textOf(sealed) }));
-      const given = isRecord(opened) ? opened : {};
-      const paired: PairedHost = {
-        name: textOf(given.host).replace(/\.local$/, ''),
-        rv: textOf(given.rv),
-        d: textOf(given.device),
-        hostId: textOf(given.hostId),
-        rendezvous: addressOf(given.rendezvous) ?? '',
-        lan: addressesOf(given.lan),
-        ts: addressOf(given.ts),
-        pub: addressOf(given.pub),
-        last: base,
-      };
-      if (!paired.rv || !paired.d || !paired.hostId) throw new Error(`invalid: ${answer.status}`);
-      return paired;
+      if ('refused' in answer) throw new Error(`invalid: ${answer.refused || answer.status}`);
+      return answer;
     },
 
     /** The signature that opens a connection to the bots of a host, once it has proved itself. */

@@ -13,6 +13,7 @@ export {
   baseOf,
   createHostFinder,
   DEFAULT_PORT,
+  distanceOf,
   type FinderResponse,
   type FoundHost,
   type HostFinder,

@@ -8,11 +8,18 @@ import {
   registerView,
 } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
+import { isPhoneApp } from '../../kit/platform/index.ts';
 
 const hasAgent = ({ platform }: AppState) => platform?.agent !== undefined;
 const inZarize = (app: AppState) => app.mode === 'zarize' && app.vault !== null && hasAgent(app);
 
-registerMode({ id: 'zarize', label: () => 'Zarize', icon: MessagesSquare, when: hasAgent });
+registerMode({
+  id: 'zarize',
+  label: () => 'Zarize',
+  icon: MessagesSquare,
+  // The phone app shows the conversations of its computer there.
+  when: (app) => hasAgent(app) || isPhoneApp(app.platform),
+});
 registerView('main', {
   id: 'zarize',
   label: () => 'Zarize',

@@ -5,4 +5,17 @@ export { download } from './download.ts';
 export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
 export type { MusicBridge } from './music.ts';
 export type { PencilSurface } from './pencil.ts';
-export type { AdblockBridge, PhoneExtras, PhoneNav, Platform, WebPane, WinControls } from './platform.ts';
+export type {
+  AdblockBridge,
+  LinuxProgress,
+  PairingStore,
+  PhoneExtras,
+  PhoneLinux,
+  PhoneNav,
+  Platform,
+  PreviewTurn,
+  WebPane,
+  WebPaneEvent,
+  WinControls,
+} from './platform.ts';
+export { isPhoneApp } from './platform.ts';

@@ -72,20 +72,37 @@ export interface PhoneExtras {
   ) => Promise<RemoteKvrMoved>;
 }
 
+export interface PreviewTurn {
+  role: 'user' | 'assistant';
+  text: string;
+  /** Only its end is here. */
+  clipped?: boolean;
+}
+
 /** Present when the phone app navigates for the page. */
 export interface PhoneNav {
   readonly modes: string[];
   readonly local: boolean;
   readonly resume?: string;
   select(id: string): void;
+  /** What the app keeps of the computer's conversations, for when it can't be reached. */
+  history(rows: { id: string; title: string; project?: string; updated?: string }[]): void;
+  preview(id: string, title: string, lines: string[], writable?: boolean, turns?: PreviewTurn[]): void;
   readonly [member: string]: unknown;
+}
+
+/** What the native pane tells: that a page has loaded, or what it has posted to the app. */
+export interface WebPaneEvent {
+  /** The page's address. */
+  url: string;
+  posted?: string;
 }
 
 /** The phone app's native pane for web sites. */
 export interface WebPane {
-  open(...args: unknown[]): Promise<void>;
-  setRect(...args: unknown[]): Promise<void>;
-  setVisible(...args: unknown[]): Promise<void>;
+  open(url: string): Promise<void>;
+  setRect(rect: { x: number; y: number; width: number; height: number }): Promise<void>;
+  setVisible(visible: boolean): Promise<void>;
   load(...args: unknown[]): Promise<void>;
   back(): Promise<void>;
   forward(): Promise<void>;
@@ -94,7 +111,26 @@ export interface WebPane {
   setDesktop(...args: unknown[]): Promise<void>;
   setSiteModes(...args: unknown[]): Promise<void>;
   exec(script: string): Promise<unknown>;
-  on(handler: (event: unknown) => void): () => void;
+  on(handler: (event: WebPaneEvent) => void): () => void;
+}
+
+/** The Linux environment inside the phone app, in which the phone's own conversations run commands. */
+export interface PhoneLinux {
+  status(): Promise<{ installed: boolean; installing: boolean }>;
+  install(onProgress: (progress: LinuxProgress) => void): Promise<void>;
+}
+
+export interface LinuxProgress {
+  stage: string;
+  done: number;
+  total: number;
+  entries: number;
+}
+
+/** The phone's key store: one text, which only this app can read. */
+export interface PairingStore {
+  read(): Promise<string | null>;
+  write(text: string | null): Promise<void>;
 }
 
 /** What the phone app offers to block ads in its pane for web sites. One that blocks none lacks `adblockApply`. */
@@ -203,6 +239,10 @@ export interface Platform {
   adblock?: AdblockBridge;
   pencil?: PencilSurface;
   onRemoteLink?(handler: (address: string) => void): () => void;
-  /** The phone's own local environment. */
-  linux?: unknown;
+  pairingStore?: PairingStore;
+  linux?: PhoneLinux;
 }
+
+/** Whether this is the phone app's own page, and not the computer's page inside it. */
+export const isPhoneApp = (platform: Platform | null): boolean =>
+  platform?.onRemoteLink !== undefined && platform.viaRemote === undefined;
