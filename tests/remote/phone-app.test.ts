@@ -47,6 +47,10 @@ it('shows the computer in the phone app, and what it knows of it while the line 
   model.reply({ text: ['Arrived'] });
   await composer(pane).press('Enter');
   await answered(pane, 'Arrived');
+  await pane.getByRole('button', { name: '电脑', exact: true }).tap();
+  await app.getByRole('textbox', { name: '回复' }).fill('And more');
+  await app.getByRole('button', { name: '回到电脑' }).tap();
+  await expect.poll(() => composer(pane).inputValue(), PATIENT).toBe('And more');
 
   const { rv } = JSON.parse(keyStore.text!);
   expect(rv.length).toBeGreaterThan(20);

@@ -3,9 +3,18 @@ import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
+import { useNarrow } from '../../kit/appearance/index.ts';
 import { ConfirmDialog, IconButton, lazy } from '../../kit/controls/index.ts';
 import { ChatList } from './ChatList.tsx';
-import { beginComputer, connectComputer, forgetComputer, pairWith, useComputer, zarizePlace } from './connection.ts';
+import {
+  beginComputer,
+  connectComputer,
+  forgetComputer,
+  pairWith,
+  returnToPage,
+  useComputer,
+  zarizePlace,
+} from './connection.ts';
 import { keepDraft, previewOf, selectChat, useKeptChats } from './kept.ts';
 import { LinuxEnvBanner } from './LinuxEnvBanner.tsx';
 import { PairForm } from './PairForm.tsx';
@@ -70,7 +79,8 @@ function Computer() {
 /** Where the app's own pane lies, which shows the computer's page. */
 function PagePlace() {
   const place = useRef<HTMLDivElement>(null);
-  const covered = useAppStore((app) => app.settingsOpen || app.searchOpen || app.sidebarOpen);
+  const narrow = useNarrow();
+  const covered = useAppStore((app) => app.settingsOpen || app.searchOpen || (narrow && app.sidebarOpen));
   const pane = useAppStore((app) => app.platform!.webPane!);
   useEffect(() => {
     const measure = () => {
@@ -99,7 +109,7 @@ function KeptChats({ name }: { name: string }) {
   return (
     <div className="computer">
       <header>
-        <WhereSwitch onConnection={() => useComputer.setState({ listing: !online })} />
+        <WhereSwitch onConnection={returnToPage} />
         <strong role="status">
           {online
             ? tx('已连上 {host}', { host })
@@ -108,7 +118,7 @@ function KeptChats({ name }: { name: string }) {
               : tx('正在找 {host}…', { host })}
         </strong>
         {online ? (
-          <button type="button" className="btn s" onClick={() => useComputer.setState({ listing: false })}>
+          <button type="button" className="btn s" onClick={returnToPage}>
             {tx('回到电脑')}
           </button>
         ) : (

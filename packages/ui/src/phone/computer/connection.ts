@@ -211,6 +211,12 @@ async function hear({ url, posted }: WebPaneEvent): Promise<void> {
   }
 }
 
+/** Leaves the phone's own list. A reply that the page has refused is not offered again by that. */
+export function returnToPage(): void {
+  set({ listing: false });
+  if (!state().refused) reachPage();
+}
+
 const OPENING_MS = 15_000;
 let wanted: { id: string; seq: number; rv: string; sent?: boolean } | undefined;
 let picks = 0;
