@@ -163,10 +163,14 @@ it('ends at the next step when the user speaks, and at once when they stop it', 
 it('lets two agents use the one screen in turn', async () => {
   const { phone, runner, call } = await startConversation();
   await call('phone_launch', { app: '设置' });
-  const [one, two] = ['chat#1', 'chat#2'].map((lane) => converse(phone, runner, { lane }));
+  const waits: boolean[] = [];
+  const onWait = (isWaiting: boolean) => waits.push(isWaiting);
+  const [one, two] = ['chat#1', 'chat#2'].map((lane) => converse(phone, runner, { lane, onWait }));
   expect(await one!.call('phone_launch', { app: '小店' })).toContain('茶杯');
   const waiting = two!.call('phone_launch', { app: '信使' });
+  await expect.poll(() => waits).toEqual([true]);
   expect(await one!.call('phone_observe')).toContain('茶杯');
   runner.endLane('chat#1');
   expect(await waiting).toContain('妈妈');
+  expect(waits).toEqual([true, false]);
 });

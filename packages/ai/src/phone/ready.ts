@@ -151,6 +151,7 @@ async function prepareScreen(ports: ReadyPorts): Promise<void> {
       }
       if (lane.queuedSince === undefined) {
         lane.queuedSince = since;
+        lane.options?.onWait?.(true);
         onChange();
       }
       throwIfOver(ports);
@@ -163,6 +164,7 @@ async function prepareScreen(ports: ReadyPorts): Promise<void> {
       const { timing } = lane.running ?? {};
       if (timing) timing.queue = (timing.queue ?? 0) + Date.now() - since;
       lane.queuedSince = undefined;
+      lane.options?.onWait?.(false);
       onChange();
     }
   }

@@ -60,6 +60,8 @@ export interface PhoneToolOptions {
   canSee(): boolean;
   /** Whether the user's interjections reach this lane; they do by default. */
   steerable?: boolean;
+  /** Other agents have the phone's screens, and this one waits; or it no longer does. */
+  onWait?(isWaiting: boolean): void;
   /** Nobody is there to take the phone. */
   bot?: boolean;
   /** Asks a model that reads images. */

@@ -171,8 +171,11 @@ export type AgentEvent =
   | { type: 'retract'; text: number; thinking: number }
   /** A failed request waits to be sent again. The next event of any other kind ends the wait. */
   | { type: 'reconnecting'; attempt: number; max: number }
-  /** The turn waits for these MCP servers to start. The next event of any other kind ends the wait, as does an empty list. */
-  | { type: 'connecting'; servers: string[] }
+  /**
+   * The turn waits for these MCP servers to start, or for a phone that another agent operates. The next event of any
+   * other kind ends the wait, as does one that names neither.
+   */
+  | { type: 'connecting'; servers: string[]; phone?: true }
   | { type: 'assistant_end'; stopReason: string; usage?: Usage; t?: { ms: number; ttft: number } }
   | AgentErrorEvent
   /** The arguments of a `show_widget` call as far as they are written. `tool_start` still brings the whole. */

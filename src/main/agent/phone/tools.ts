@@ -6,6 +6,7 @@ import type { AppWindow } from '@lumivane/runtime';
 import { askDecision, askQuestion, configs, permGuard } from '../../guard/index.ts';
 import { aiComplete } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
+import { turnOf } from '../turns/index.ts';
 
 /** A subagent has a background screen of its own, where the phone has several. */
 export const laneOf = (sid: string, loop: string): string => `${sid}#${loop.slice(loop.lastIndexOf('#') + 1)}`;
@@ -32,6 +33,9 @@ export function phoneTools({ window, sid, root, asker, seesImages }: PhoneScope)
     canSee: () => seesImages?.() ?? true,
     // Nobody passes the user's words on to the others.
     steerable: !asker?.run && !asker?.background,
+    onWait(isWaiting) {
+      if (!asker) turnOf(sid)?.emit({ type: 'connecting', servers: [], ...(isWaiting && { phone: true }) });
+    },
     look: (data, prompt, system, signal) =>
       aiComplete({ system, prompt, images: [{ data, mimeType: 'image/jpeg' }] }, signal),
     async ask({ title, ...card }, signal) {

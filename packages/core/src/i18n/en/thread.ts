@@ -61,6 +61,7 @@ export default {
   '文件很大，这里只显示开头': 'The file is large, so only its beginning is shown',
   '文件不在了，或者不在项目里': 'The file is gone, or lies outside the project',
   正在处理: 'Working',
+  '手机正在被别的任务使用，轮到这里就继续': 'Another task is using the phone; this goes on when it is free',
   '正在等 MCP 服务器 {names} 启动': 'Waiting for MCP servers to start: {names}',
   '正在重新连接（第 {attempt} 次，最多 {max} 次）': 'Reconnecting (attempt {attempt} of {max})',
   '用时 {t}': 'Took {t}',

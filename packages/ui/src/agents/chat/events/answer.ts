@@ -64,7 +64,12 @@ export const answerKinds: EventKinds = {
       }),
   },
   reconnecting: { inTurn: (_, { attempt, max }) => ({ reconnecting: { attempt, max } }) },
-  connecting: { inTurn: (_, { servers }) => (servers.length > 0 ? { reconnecting: { servers } } : {}) },
+  connecting: {
+    inTurn(_, { servers, phone }) {
+      if (phone) return { reconnecting: { phone } };
+      return servers.length > 0 ? { reconnecting: { servers } } : {};
+    },
+  },
   assistant_end: {
     inTurn(session, { usage, t }) {
       const turn = { request: t, thinkingSince: undefined };

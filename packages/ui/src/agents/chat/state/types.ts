@@ -356,7 +356,7 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   loaded: boolean;
   running: boolean;
   /** A failed request waits to be sent again, or the turn for servers to start. */
-  reconnecting?: { attempt?: number; max?: number; servers?: string[] };
+  reconnecting?: { attempt?: number; max?: number; servers?: string[]; phone?: true };
   /** The lines that Dudor's extensions show, by their keys. */
   extensions?: Record<string, string[]>;
   /** A title is generated after the next finished turn. */

@@ -30,8 +30,9 @@ const Progress = memo(function Progress(props: { sessionKey: string; started?: n
   const held = useSession(sessionKey, ({ privacy }) => privacy?.gate !== undefined);
   const asking = props.asking || held;
   let state = asking ? tx('等你确认') : tx('正在处理');
-  const { attempt, max, servers } = reconnecting ?? {};
+  const { attempt, max, servers, phone } = reconnecting ?? {};
   if (servers) state = tx('正在等 MCP 服务器 {names} 启动', { names: servers.join(tx('、')) });
+  else if (phone) state = tx('手机正在被别的任务使用，轮到这里就继续');
   else if (attempt && max) state = tx('正在重新连接（第 {attempt} 次，最多 {max} 次）', { attempt, max });
   else if (reconnecting) state = tx('正在重新连接');
   return (
