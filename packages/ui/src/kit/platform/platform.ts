@@ -1,19 +1,13 @@
 import type { AndroidFilters, WebKitRule } from '@lumivane/core/ad-filters';
 import type { Api } from '@lumivane/core/capabilities';
-import type {
-  FolderListing,
-  RemoteChatRow,
-  RemoteKvrAccepted,
-  RemoteKvrChoice,
-  RemoteKvrMoved,
-  RemoteKvrPerm,
-  RemoteKvrSettings,
-  RemoteKvrUpdate,
-  ThemeSource,
-} from '@lumivane/core/channels';
+import type { FolderListing, PhoneChatRequests, RemoteChatRow, ThemeSource } from '@lumivane/core/channels';
 import type { VaultFS } from '@lumivane/core/library';
 import type { MusicBridge } from './music.ts';
 import type { PencilSurface } from './pencil.ts';
+
+type Asks<Channel extends keyof PhoneChatRequests> = (
+  ...args: Parameters<PhoneChatRequests[Channel]>
+) => Promise<ReturnType<PhoneChatRequests[Channel]>>;
 
 /** What the phone page adds to the capabilities of the computer it is connected to. */
 export interface PhoneExtras {
@@ -44,32 +38,11 @@ export interface PhoneExtras {
    * These run outside shells on the computer. One that it doesn't offer is absent. `command` is made for each message
    * and repeated with it, so that the computer takes it once.
    */
-  readonly startKvrChat?: (
-    chat: string,
-    project: string,
-    text: string,
-    command: string,
-    harness: RemoteKvrChoice,
-    perm: RemoteKvrPerm,
-  ) => Promise<RemoteKvrAccepted>;
-  readonly replyKvrChat?: (
-    chat: string,
-    text: string,
-    command: string,
-    update?: RemoteKvrUpdate,
-  ) => Promise<RemoteKvrAccepted>;
-  readonly updateKvrChat?: (chat: string, update: RemoteKvrSettings) => Promise<RemoteKvrAccepted>;
-  readonly transferKvrChat?: (
-    chat: string,
-    to: string,
-    command: string,
-    change: { expectedSession?: string },
-  ) => Promise<RemoteKvrMoved>;
-  readonly undoKvrTransfer?: (
-    chat: string,
-    command: string,
-    change: { transferId: string; force?: boolean },
-  ) => Promise<RemoteKvrMoved>;
+  readonly startKvrChat?: Asks<'remote:startKvrChat'>;
+  readonly replyKvrChat?: Asks<'remote:replyKvrChat'>;
+  readonly updateKvrChat?: Asks<'remote:updateKvrChat'>;
+  readonly transferKvrChat?: Asks<'remote:transferKvrChat'>;
+  readonly undoKvrTransfer?: Asks<'remote:undoKvrTransfer'>;
 }
 
 export interface PreviewTurn {
