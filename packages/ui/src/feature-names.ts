@@ -62,5 +62,6 @@ export const featureNames: Record<string, () => string> = {
   'library/search': () => tx('搜索'),
   bots: () => 'Bot',
   'phone/remote': () => tx('手机远程'),
+  'phone/computer': () => tx('电脑上的对话'),
   music: () => tx('音乐'),
 };

@@ -227,9 +227,12 @@ it('begins a chat only in an empty file and a folder that this computer knows', 
 
 it('says what is wrong with a project’s folder', async () => {
   const { folder, project } = world();
+  vi.resetModules();
+  // The first answer waits for the helper's start.
+  const { checkWorkspace } = await import('./workspace.ts');
+  await expect(checkWorkspace(project, isProjectRoot, 0)).rejects.toThrow('尚未打开');
   await checkWorkspace(project, isProjectRoot);
   await expect(checkWorkspace(join(folder, 'missing'), isProjectRoot)).rejects.toThrow('不可用');
-  await expect(checkWorkspace(project, isProjectRoot, 0)).rejects.toThrow('尚未打开');
   if (process.getuid?.() === 0) return;
   chmodSync(project, 0);
   await expect(checkWorkspace(project, isProjectRoot)).rejects.toThrow('没有读取');
