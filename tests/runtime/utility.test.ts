@@ -15,9 +15,8 @@ beforeAll(async () => {
   ({ folder } = await startSmallApplication(`<script>
     const said = [];
     let port;
-    ipc.on('port', ({ ports }, note) => window.postMessage(note, '*', ports));
-    addEventListener('message', ({ data, ports }) => {
-      said.push(data);
+    ipc.on('port', ({ ports }, note) => {
+      said.push(note);
       port = ports[0];
       port.onmessage = (event) => said.push(event.data);
       port.addEventListener('close', () => said.push('closed'));

@@ -30,6 +30,8 @@ function openPort(send: (message: unknown) => void, close: () => void): PortEnds
     isOpen = false;
     close();
   });
+  // Only a started port hears of the other's end.
+  twin.start();
   const closeNow = port.close.bind(port);
   port.postMessage = (message: unknown) => void (isOpen && send(message));
   port.close = () => {
