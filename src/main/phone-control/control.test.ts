@@ -1,4 +1,4 @@
-import { createDeviceHub } from '@lumivane/ai/bots/wire';
+import { createDeviceHub } from '@lumivane/ai/bots/devices';
 import type { PhoneNative, PhoneRunner } from '@lumivane/ai/phone';
 import { expect, it, vi } from 'vitest';
 import { createPhoneControl } from './control.ts';

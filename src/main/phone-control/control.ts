@@ -1,5 +1,5 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import type { DeviceHub, OfferedDevice } from '@lumivane/ai/bots/wire';
+import type { DeviceHub, OfferedDevice } from '@lumivane/ai/bots/devices';
 import type { PhoneTiming } from '@lumivane/ai/messages';
 import {
   PassThrough,

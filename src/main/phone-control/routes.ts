@@ -1,4 +1,4 @@
-import type { DeviceHub } from '@lumivane/ai/bots/wire';
+import type { DeviceHub } from '@lumivane/ai/bots/devices';
 import type { PhoneRoute, PhoneRouteStep, PhoneRouteStore } from '@lumivane/ai/phone';
 import { isRecord } from '@lumivane/core/formats';
 

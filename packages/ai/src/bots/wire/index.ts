@@ -1,5 +1,4 @@
 export { type BotClient, type BotClientOptions, createBotClient, type WsLike } from './client.ts';
-export { createDeviceHub, type DeviceHub, type OfferedDevice } from './device-hub.ts';
 export type { Base64, Credential } from './protocol.ts';
 export {
   createWireServer,

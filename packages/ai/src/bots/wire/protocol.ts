@@ -8,6 +8,7 @@ import {
 } from '@lumivane/core/bots';
 import { framePieces, openFrame } from '@lumivane/core/remote';
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
+import type { DeviceCommand } from '../devices/index.ts';
 
 // What a bot host and its clients on other devices say to each other. Screens travel apart, as binary messages.
 
@@ -17,12 +18,6 @@ export type Credential = { auth: string } | { auth2: { d: string; t: number; n: 
 export interface DeviceOffer {
   name: string;
   kind: string;
-}
-
-export interface DeviceCommand {
-  id: string;
-  c: string;
-  a: unknown;
 }
 
 export type DeviceAnswer = { id: string; ok: true; r?: unknown } | { id: string; ok: false; e: string };

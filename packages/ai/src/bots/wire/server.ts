@@ -10,7 +10,7 @@ import { botMethodNeed, type DevicePerm, permAllows, permLabel } from '@lumivane
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { botSealing } from '@lumivane/core/remote';
-import type { DeviceHub } from './device-hub.ts';
+import type { DeviceHub } from '../devices/index.ts';
 import {
   ANSWERS_LAST_MS,
   type Base64,

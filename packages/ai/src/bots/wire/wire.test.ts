@@ -1,7 +1,8 @@
 import type { HostEvent, InputEvent, RpcRequest, RpcResponse } from '@lumivane/core/bots';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createBotClient, createDeviceHub, createWireServer, type ServedHost, type WsLike } from './index.ts';
+import { createDeviceHub } from '../devices/index.ts';
+import { createBotClient, createWireServer, type ServedHost, type WsLike } from './index.ts';
 
 const base64 = {
   encode: (bytes: Uint8Array) => Buffer.from(bytes).toString('base64'),

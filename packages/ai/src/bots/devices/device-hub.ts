@@ -1,7 +1,12 @@
 import { isRecord } from '@lumivane/core/formats';
-import type { DeviceCommand } from './protocol.ts';
 
 const CALL_MS = 30_000;
+
+export interface DeviceCommand {
+  id: string;
+  c: string;
+  a: unknown;
+}
 
 export interface OfferedDevice {
   /** Of the connection's client. */

@@ -1,0 +1,1 @@
+export { createDeviceHub, type DeviceCommand, type DeviceHub, type OfferedDevice } from './device-hub.ts';
