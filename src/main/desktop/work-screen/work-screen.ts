@@ -183,7 +183,13 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     const failed: string[] = [];
     const meant = record.all().filter(isMeant(key, sel));
     if (meant.length === 0) return { done, failed };
-    const [live, areas] = await Promise.all([windows(), displays()]);
+    const [first, areas] = await Promise.all([windows(), displays()]);
+    let live = first;
+    // The list may miss a window whose program is busy.
+    if (!meant.every((moved) => first.some((window) => isSameWindow(moved, window)))) {
+      await sleep(LOST_PAUSE);
+      live = await windows();
+    }
     const settled = new Set<Moved>();
     for (const moved of meant) {
       const window = live.find((one) => isSameWindow(moved, one));
