@@ -68,7 +68,7 @@ export interface WorkScreen {
   moveIn(key: string, sel: ScreenSel, signal?: AbortSignal): Promise<string>;
   /** Every key's windows without one. */
   moveBack(key: string | null, sel: ScreenSel | 'all'): Promise<string>;
-  restoreAll(): Promise<number>;
+  restoreAll(before?: number): Promise<number>;
   windows(): Moved[];
   busy(): boolean;
   /** To be told once the outside tool knows the displays as they are now. */

@@ -125,11 +125,9 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
         if (age > LEFTOVER_AGE) await rm(file, { force: true, recursive: true }).catch(() => {});
       }
       // An agent may have moved windows since this start.
-      const isNew = work.windows().some(({ at }) => at > performance.timeOrigin);
-      const left = work.windows().filter(({ at }) => at <= performance.timeOrigin);
-      if (left.length === 0 || !paths().bin) return;
-      if (!isNew) return log('startup-restore', await work.restoreAll());
-      for (const { id } of left) log('startup-restore', await work.moveBack(null, { window_id: id }));
+      const before = performance.timeOrigin;
+      const hasLeftovers = work.windows().some(({ at }) => !(at > before));
+      if (hasLeftovers && paths().bin) log('startup-restore', await work.restoreAll(before));
     },
 
     /** Whether something must be tidied up before the application ends. */

@@ -118,9 +118,10 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     ).unref();
   }
 
-  async function restore(): Promise<number> {
+  /** Brings home what was moved before a time. */
+  async function restore(before?: number): Promise<number> {
     try {
-      return (await back(null, 'all')).done.length;
+      return (await back(null, 'all', before)).done.length;
     } catch (error) {
       log('restore', messageOf(error));
       report();
@@ -178,18 +179,12 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
     return opened;
   }
 
-  async function back(key: string | null, sel: ScreenSel | 'all'): Promise<{ done: Moved[]; failed: string[] }> {
+  async function back(key: string | null, sel: ScreenSel | 'all', before = Number.POSITIVE_INFINITY) {
     const done: Moved[] = [];
     const failed: string[] = [];
-    const meant = record.all().filter(isMeant(key, sel));
+    const meant = record.all().filter((moved) => !(moved.at > before) && isMeant(key, sel)(moved));
     if (meant.length === 0) return { done, failed };
-    const [first, areas] = await Promise.all([windows(), displays()]);
-    let live = first;
-    // The list may miss a window whose program is busy.
-    if (!meant.every((moved) => first.some((window) => isSameWindow(moved, window)))) {
-      await sleep(LOST_PAUSE);
-      live = await windows();
-    }
+    const [live, areas] = await Promise.all([windows(), displays()]);
     const settled = new Set<Moved>();
     for (const moved of meant) {
       const window = live.find((one) => isSameWindow(moved, one));
@@ -409,7 +404,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
         ];
         return parts.join('\n') || mt('没有要放回的窗口', 'There are no windows to put back');
       }),
-    restoreAll: () => queued(restore),
+    restoreAll: (before) => queued(() => restore(before)),
     windows: record.all,
     busy: () => screen !== undefined || record.all().length > 0,
     displaysChanged: () => queued(followDisplays).catch((error) => log('displays', messageOf(error))),
