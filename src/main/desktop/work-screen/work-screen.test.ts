@@ -111,6 +111,8 @@ it('notes a window before it is moved, fits it in, and brings it back in its siz
   ]);
   expect(await screen.moveIn('other', { window_id: 'w-1' })).toContain('w-1 「计算器」 已经在工作屏上');
   expect(await screen.moveBack('other', 'all')).toBe('没有要放回的窗口');
+  // Tidying up after the last run, which comes a while after the start, leaves it there.
+  expect(await screen.restoreAll(performance.timeOrigin)).toBe(0);
   expect(await screen.close()).toBe('工作屏关了，1 个窗口放回了原位');
   expect([boundsOf('w-1'), screen.display(), saved()]).toEqual([[-200, 0, 2400, 1600], null, []]);
 });
