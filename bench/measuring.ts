@@ -69,7 +69,8 @@ export async function timeToShelf(sandbox: Sandbox, shownText: string): Promise<
   try {
     await sleep(UNDISTURBED);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const page = browser.contexts()[0]!.pages()[0]!;
+    const context = browser.contexts()[0]!;
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'));
     await page.locator('main').getByText(shownText, { exact: true }).first().waitFor();
     const painted = await page.waitForFunction(() => {
       const [mark] = performance.getEntriesByName('shelf painted');

@@ -18,23 +18,26 @@ if (files.length === 0) {
 
 const number = (value) => (value >= 100 ? value.toFixed(0) : value >= 1 ? value.toFixed(1) : value.toPrecision(2));
 
-/** The rows up to where a program is missing. */
-async function* unlessSkipped(rows) {
+await buildOutputs();
+const missed = [];
+const broken = [];
+
+/** The rows up to where a program is missing, or up to an error, which leaves the other files to be measured. */
+async function* untilItEnds(file, rows) {
   try {
     yield* rows;
   } catch (error) {
-    if (error.name !== 'Skipped') throw error;
-    console.log(`  skipped: ${error.message}`);
+    if (error.name === 'Skipped') return console.log(`  skipped: ${error.message}`);
+    console.error(error);
+    broken.push(file);
   }
 }
 
-await buildOutputs();
-const missed = [];
 for (const file of files.sort()) {
   console.log(`\n${file.replace('.bench.ts', '')}`);
   const { default: measure } = await import(pathToFileURL(join(folder, file)).href);
   // Each file yields rows { name, value, baseline?, unit, aim? }: aim is the ratio, without a baseline the value itself.
-  for await (const { name, value, baseline, unit, aim } of unlessSkipped(measure())) {
+  for await (const { name, value, baseline, unit, aim } of untilItEnds(file, measure())) {
     const ratio = baseline === undefined ? undefined : value / baseline;
     const measured = ratio ?? value;
     const against = ratio === undefined ? '' : `  against ${number(baseline)} ${unit} plain: ${ratio.toFixed(2)} times`;
@@ -44,4 +47,5 @@ for (const file of files.sort()) {
   }
 }
 if (missed.length > 0) console.log(`\nMissed: ${missed.join('; ')}`);
-process.exit(missed.length > 0 ? 1 : 0);
+if (broken.length > 0) console.log(`\nEnded with an error: ${broken.join(', ')}`);
+process.exit(missed.length + broken.length > 0 ? 1 : 0);
