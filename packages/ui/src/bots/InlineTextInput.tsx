@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useSaveOnLeaving } from '../frame/app/index.ts';
 import { isComposing } from '../kit/controls/index.ts';
 
 interface InlineTextInputProps {
@@ -21,6 +22,7 @@ export function InlineTextInput({ label, value, onSave, required, ...field }: In
     if (next === value || (required && !next)) setText(value);
     else onSave(next);
   };
+  const typed = useSaveOnLeaving(finish);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposing(event)) return;
     const { currentTarget } = event;
@@ -35,7 +37,10 @@ export function InlineTextInput({ label, value, onSave, required, ...field }: In
       className="text-input"
       aria-label={label}
       value={text}
-      onChange={(event) => setText(event.currentTarget.value)}
+      onChange={(event) => {
+        setText(event.currentTarget.value);
+        typed();
+      }}
       onBlur={finish}
       onKeyDown={onKeyDown}
       {...field}

@@ -50,7 +50,7 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
         </header>
         <div className="bot-panel-body">
           {(shown === 'detail' || shown === 'screen') && <WorkScreenPeek botId={entry.bot.id} />}
-          {shown === 'detail' && <DetailTab entry={entry} />}
+          {shown === 'detail' && <DetailTab key={entry.bot.id} entry={entry} />}
           {shown === 'settings' && <SettingsTab entry={entry} />}
           {shown === 'screen' && <ScreenTab entry={entry} />}
           {shown === 'files' && <FilesTab entry={entry} file={file} />}

@@ -1,13 +1,14 @@
 import type { UsageReport } from '@lumivane/ai/bots/usage';
 import { BOT_MAX, type BotListEntry, type MemoryEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
 import { ChevronRight, Plus, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { ExactText, spellOutHidden } from '../../agents/thread/index.ts';
-import { useAppStore } from '../../frame/app/index.ts';
+import { keepSaving, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
 import { money } from '../money.ts';
-import { askBots, botErrorText, tryBots, useBotsStore } from '../store/index.ts';
+import { askBots, botErrorText, botsState, tryBots, useBotsStore } from '../store/index.ts';
 import { ActivityList } from './Activity.tsx';
 import { RoutinesSection } from './Routines.tsx';
 
@@ -35,11 +36,24 @@ export function EditedElsewhere({ entry: { bot } }: { entry: BotListEntry }) {
   );
 }
 
+/** Saves a bot's duties, and keeps them while that fails. */
+const saveDuties = (id: string, instructions: string): Promise<void> =>
+  keepSaving(`duties of ${id}`, {
+    save: () =>
+      askBots('bots.update', { id, patch: { instructions } }).catch((error) => {
+        throw new Error(botErrorText(error));
+      }),
+    text: () => instructions,
+    isHomeless: () => !(id in botsState().bots),
+  });
+
 function DutySection({ entry: { bot }, readOnly }: PartProps) {
   const [text, setText] = useState(bot.instructions);
-  const box = useRef<HTMLTextAreaElement>(null);
+  const stored = useRef(bot.instructions);
   useEffect(() => {
-    if (document.activeElement !== box.current) setText(bot.instructions);
+    const before = stored.current;
+    stored.current = bot.instructions;
+    setText((now) => mergeTexts(before, now, bot.instructions));
   }, [bot.instructions]);
   // A text box draws nothing for them, and the bot would read them.
   const hidden = text
@@ -47,22 +61,18 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
     .filter((line) => spellOutHidden(line) !== line)
     .slice(0, 5)
     .join('\n');
-  async function save() {
-    if (text === bot.instructions) return;
-    try {
-      await askBots('bots.update', { id: bot.id, patch: { instructions: text } });
-    } catch (error) {
-      useAppStore.getState().showToast(botErrorText(error));
-      setText(bot.instructions);
-    }
-  }
+  const save = () => {
+    if (text === stored.current) return;
+    stored.current = text;
+    void saveDuties(bot.id, text);
+  };
+  const typed = useSaveOnLeaving(save);
   return (
     <section className="bot-block">
       <header>
         <h3>{tx('职责说明')}</h3>
       </header>
       <textarea
-        ref={box}
         className="text-input"
         rows={6}
         maxLength={BOT_MAX.instructions}
@@ -70,8 +80,11 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
         placeholder={tx('它负责什么…')}
         disabled={readOnly}
         value={text}
-        onChange={(event) => setText(event.currentTarget.value)}
-        onBlur={() => void save()}
+        onChange={(event) => {
+          setText(event.currentTarget.value);
+          typed();
+        }}
+        onBlur={save}
       />
       {hidden && (
         <div className="vibe-warning" role="alert">
@@ -87,20 +100,24 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
 }
 
 function MemoryRowEditor({ text, onDone }: { text: string; onDone: (text: string | null) => void }) {
+  const field = useRef<HTMLInputElement>(null);
   const done = useRef(false);
   const finish = (value: string | null) => {
     if (done.current) return;
     done.current = true;
     onDone(value);
   };
+  const typed = useSaveOnLeaving(() => field.current && finish(field.current.value));
   return (
     <input
+      ref={field}
       className="text-input"
       // biome-ignore lint/a11y/noAutofocus: the row was pressed to be edited
       autoFocus
       maxLength={BOT_MAX.memoryText}
       aria-label={tx('一条记忆')}
       defaultValue={text}
+      onInput={typed}
       onBlur={({ currentTarget }) => finish(currentTarget.value)}
       onKeyDown={(event) => {
         if (isComposing(event)) return;
@@ -115,7 +132,8 @@ function MemoryRowEditor({ text, onDone }: { text: string; onDone: (text: string
 
 function MemorySection({ entry: { bot }, readOnly }: PartProps) {
   const memory = useBotsStore((bots) => bots.memory[bot.id]);
-  const [editing, setEditing] = useState<string | null>(null);
+  /** The entry that is written, whose id is empty for a new one. */
+  const [editing, setEditing] = useState<{ id: string; text: string } | null>(null);
   useEffect(() => {
     askBots('memory.get', { botId: bot.id }).then(
       (loaded) => useBotsStore.setState(({ memory: all }) => ({ memory: { ...all, [bot.id]: loaded } })),
@@ -124,47 +142,44 @@ function MemorySection({ entry: { bot }, readOnly }: PartProps) {
   }, [bot.id]);
   const entries = memory?.entries ?? [];
   const put = (next: (Omit<MemoryEntry, 'id'> & { id?: string })[]) =>
-    void tryBots('memory.put', { botId: bot.id, entries: next });
-  const finish = (id: string, text: string | null) => {
+    tryBots('memory.put', { botId: bot.id, entries: next });
+  const finish = async (id: string, text: string | null) => {
     setEditing(null);
     const words = text?.trim();
-    if (words === undefined || words === entries.find((one) => one.id === id)?.text) return;
-    if (id === '') {
-      if (words) put([...entries, { tier: 'core', text: words, at: '', by: 'owner' }]);
-      return;
-    }
-    put(
-      words
-        ? entries.map((one) => (one.id === id ? { ...one, text: words } : one))
-        : entries.filter((one) => one.id !== id),
-    );
+    const old = entries.find((one) => one.id === id);
+    if (words === undefined || words === (old?.text ?? '')) return;
+    const written = { tier: 'core', at: '', by: 'owner', ...old, text: words } as const;
+    const next = old ? entries.map((one) => (one === old ? written : one)) : [...entries, written];
+    const isKept = await put(next.filter((one) => one.text));
+    // So that nobody has to write it again.
+    if (!isKept && words) setEditing({ id, text: words });
   };
   return (
     <section className="bot-block">
       <header>
         <h3>{tx('记忆')}</h3>
-        {!readOnly && (
-          <IconButton label={tx('记一条')} onClick={() => setEditing('')}>
+        {!readOnly && memory && (
+          <IconButton label={tx('记一条')} onClick={() => setEditing({ id: '', text: '' })}>
             <Plus size={16} aria-hidden />
           </IconButton>
         )}
       </header>
-      {editing === '' && <MemoryRowEditor text="" onDone={(text) => finish('', text)} />}
+      {editing?.id === '' && <MemoryRowEditor text={editing.text} onDone={(text) => void finish('', text)} />}
       {entries.length === 0 && editing === null && <p className="note">{tx('还没有')}</p>}
       <ul className="bot-memory">
         {entries.map(({ id, text, tier, tainted }) => (
           <li key={id}>
-            {editing === id ? (
-              <MemoryRowEditor text={text} onDone={(next) => finish(id, next)} />
+            {editing?.id === id ? (
+              <MemoryRowEditor text={editing.text} onDone={(next) => void finish(id, next)} />
             ) : (
               <>
-                <button type="button" disabled={readOnly} onClick={() => setEditing(id)}>
+                <button type="button" disabled={readOnly} onClick={() => setEditing({ id, text })}>
                   <ExactText text={text} />
                 </button>
                 {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
                 {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}
                 {!readOnly && (
-                  <IconButton label={tx('忘掉')} onClick={() => put(entries.filter((one) => one.id !== id))}>
+                  <IconButton label={tx('忘掉')} onClick={() => void put(entries.filter((one) => one.id !== id))}>
                     <X size={13} aria-hidden />
                   </IconButton>
                 )}
@@ -204,7 +219,7 @@ export function DetailTab({ entry }: { entry: BotListEntry }) {
     <>
       <EditedElsewhere entry={entry} />
       <RoutinesSection {...part} />
-      <DutySection key={bot.id} {...part} />
+      <DutySection {...part} />
       <MemorySection {...part} />
       <BotSpend botId={bot.id} runs={state.runs} />
       <section className="bot-block">

@@ -1,0 +1,72 @@
+import type { BotListEntry } from '@lumivane/core/bots';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { saveAll, useAppStore } from '../../frame/app/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
+import { useBotsStore } from '../store/index.ts';
+import { DetailTab } from './Detail.tsx';
+
+vi.hoisted(() => vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true));
+
+const bot = { id: 'b', name: 'Ada', instructions: 'Water the roses.', avatar: {} };
+const entry = { bot, mine: true, state: { runs: 0 } } as unknown as BotListEntry;
+let asked: [method: string, params: object][];
+let isFull: boolean;
+
+const rpc = async (method: string, params: object) => {
+  if (method === 'memory.get') return { botId: 'b', rev: 1, entries: [{ id: '1', tier: 'core', text: 'Likes tea' }] };
+  if (!/update|put/.test(method)) return { byBot: {}, routines: [], events: [] };
+  if (isFull) throw new Error('internal: no space');
+  asked.push([method, params]);
+  return {};
+};
+useAppStore.setState({ platform: { bots: { rpc, on: () => () => {} } } as unknown as Platform });
+
+async function open() {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  await act(async () => root.render(<DetailTab entry={entry} />));
+  const find = <Found extends HTMLElement>(label: string) => place.querySelector<Found>(`[aria-label="${label}"]`)!;
+  const type = (label: string, text: string) =>
+    act(async () => {
+      const field = find<HTMLInputElement | HTMLTextAreaElement>(label);
+      Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  return { place, find, type, close: () => act(async () => root.unmount()) };
+}
+
+beforeEach(() => {
+  asked = [];
+  isFull = false;
+  useBotsStore.setState({ bots: { b: entry }, memory: {} });
+});
+
+it('saves what is being written about a bot when its panel closes', async () => {
+  const { find, type, close } = await open();
+  await type('职责说明', 'Water the lilies.');
+  await act(async () => find('记一条').click());
+  await type('一条记忆', 'Likes cake');
+  await close();
+  expect(asked).toContainEqual(['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]);
+  const entries = [expect.objectContaining({ text: 'Likes tea' }), expect.objectContaining({ text: 'Likes cake' })];
+  expect(asked).toContainEqual(['memory.put', { botId: 'b', entries }]);
+});
+
+it('keeps words that could not be saved', async () => {
+  isFull = true;
+  const { find, type } = await open();
+  const leave = (label: string) =>
+    act(async () => void find(label).dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+  await type('职责说明', 'Water the lilies.');
+  await leave('职责说明');
+  await act(async () => find('记一条').click());
+  await type('一条记忆', 'Likes cake');
+  await leave('一条记忆');
+  expect(find<HTMLTextAreaElement>('职责说明').value).toBe('Water the lilies.');
+  expect(find<HTMLInputElement>('一条记忆').value).toBe('Likes cake');
+  isFull = false;
+  expect(await saveAll()).toBe(true);
+  expect(asked).toEqual([['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]]);
+});
