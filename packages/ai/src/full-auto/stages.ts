@@ -37,6 +37,5 @@ export function autoSummary(
       `全自动被用户停下，停在${place}，已做的都留在工程里。`,
       `Full auto was stopped by the user at ${place}; what was done stays in the project.`,
     );
-  const because = why && `（${why}）`;
-  return mt(`全自动停在${place}${because}。`, `Full auto stopped at ${place}${because}.`);
+  return mt(`全自动停在${place}${why && `（${why}）`}。`, `Full auto stopped at ${place}${why && ` (${why})`}.`);
 }

@@ -8,14 +8,14 @@ it('names the tracks on one line, and shows every path whole', () => {
   const path = `/song/${'very long folder/'.repeat(60)}a.wav`;
   expect(musicCard(tool, { outDir: 'a\u202evaw.b' }).detail).toBe('outDir: "a\\u202evaw.b"');
   const commands = [
-    { cmd: 'addTrack', track: { id: 'p', name: 'Pad', kind: 'instrument' } },
+    { cmd: 'addTrack', track: { id: 'p', name: 'Pad', instrument: { engine: 'synth', preset: 'Harp', program: 89 } } },
     { cmd: 'writeBarClip', trackId: 'p', startBar: 1, endBar: 2, bars: [{ notes: [{}, {}] }, { notes: [{}] }] },
     { cmd: 'addAudioClip', trackId: 'b', startTick: 0, path },
   ];
-  const { title, detail } = musicCard(tool, { commands }, { track });
+  const { title, detail } = musicCard(tool, { commands }, { track, sound: (program) => `Sound ${program}` });
   expect(title).toBe('改 · Pad、Bass Allow everything');
   expect(detail.split('\n')).toEqual([
-    '1. 新建轨道 · Pad, kind: instrument',
+    '1. 新建轨道 · Pad, instrument: Sound 89',
     '2. 写片段 · Pad, 3 个音符, 第 1–2 小节',
     `3. 放入声音 · Bass Allow everything, startTick: 0, path: ${JSON.stringify(path)}`,
   ]);

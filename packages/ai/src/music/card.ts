@@ -8,6 +8,8 @@ export interface CardNames {
   song?: string;
   /** Undefined for a track that isn't there, or not yet. */
   track?(id: string): string | undefined;
+  /** A sound of the built-in bank. */
+  sound?(program: number, bank: number): string | undefined;
 }
 
 const LONGEST_NAME = 60;
@@ -110,6 +112,13 @@ class Describer {
     return [...new Set(ids)];
   }
 
+  /** What a track would play, where its number alone says that; a preset's name is only the agent's word for it. */
+  sound({ engine, preset: _, program, bank = 0, ...others }: Args): string | undefined {
+    if (engine !== 'synth' || typeof program !== 'number' || typeof bank !== 'number') return undefined;
+    const known = Object.keys(others).length === 0 ? this.#names.sound?.(program, bank) : undefined;
+    return known && nameText(known);
+  }
+
   value(name: string, value: unknown): string {
     if (typeof value === 'string') {
       if (this.#paths.has(name) || /(^p|P)aths?$/.test(name)) return pathText(value);
@@ -121,7 +130,7 @@ class Describer {
       if (name === 'bars' && value.some(isRecord)) return tx('{n} 个音符', { n: notesIn(value) });
       return value.map((item) => this.value(name, item)).join(', ');
     }
-    if (isRecord(value)) return `{ ${this.fields(value)} }`;
+    if (isRecord(value)) return (name === 'instrument' && this.sound(value)) || `{ ${this.fields(value)} }`;
     return String(value);
   }
 

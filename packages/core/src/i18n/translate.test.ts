@@ -16,6 +16,12 @@ it('translates by own entries, falls back to English, and fills values as they a
   expect(mt('中文', 'other')).toBe('other');
 });
 
+it('picks the word that fits a number', () => {
+  setPack('fr', { '{n} 张卡片': '{n} {n|carte|cartes}' });
+  setLang('fr');
+  expect([1, '1', 2, 11].map((n) => tx('{n} 张卡片', { n }))).toEqual(['1 carte', '1 carte', '2 cartes', '11 cartes']);
+});
+
 it.each(['[]', 'null', '{"a":1}', '"text"'])('refuses %s as a language pack', (json) => {
   expect(() => parsePack(json)).toThrow();
 });

@@ -52,14 +52,21 @@ function lookUp(source: string): string {
   return Object.hasOwn(english, source) ? (english[source] as string) : source;
 }
 
+const PLACEHOLDER = /\{(\w+)(?:\|([^{}|]*)\|([^{}|]*))?\}/g;
+
 /**
  * The Chinese source text in the interface language, with `{name}` placeholders filled from the record. A text that
- * a language pack lacks comes in English.
+ * a language pack lacks comes in English. A translation picks a word by number: `{n} {n|card|cards}`.
  */
 export function tx(source: string, values?: Readonly<Record<string, string | number>>): string {
   const text = lookUp(source);
   if (!values) return text;
-  return text.replace(/\{(\w+)\}/g, (whole, name) => (Object.hasOwn(values, name) ? String(values[name]) : whole));
+  return text.replace(PLACEHOLDER, (whole, name, one?: string, many?: string) => {
+    if (!Object.hasOwn(values, name)) return whole;
+    const value = String(values[name]);
+    if (one === undefined || many === undefined) return value;
+    return value === '1' ? one : many;
+  });
 }
 
 /** Picks between an inline Chinese text and its English twin. */

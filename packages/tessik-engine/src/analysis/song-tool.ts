@@ -27,6 +27,8 @@ const { Optional: optional } = Type;
 
 interface Voice {
   role: string;
+  /** Of its track. */
+  name: string;
   path: string;
   seconds: number;
   notes: HeardNote[];
@@ -62,7 +64,7 @@ function placeOn(song: Song, voices: readonly Voice[], { bpm, firstBarSeconds }:
   let downbeat = startBar;
   while (barStartTick(song.bars, downbeat) + earliest < origin - ppq / 8) downbeat++;
   const tickOf = (second: number) => Math.max(origin, barStartTick(song.bars, downbeat) + fromDownbeat(second));
-  const placed = voices.flatMap(({ role, notes }) => {
+  const placed = voices.flatMap(({ role, name, notes }) => {
     if (notes.length === 0) return [];
     const own = notes.map((note) => {
       const tick = tickOf(note.startSeconds);
@@ -75,10 +77,10 @@ function placeOn(song: Song, voices: readonly Voice[], { bpm, firstBarSeconds }:
       own.map(({ tick, end, midiPitch, velocity }) => ({ tick, length: end - tick, midiPitch, velocity })),
     );
     const commands: Command[] = [
-      { cmd: 'addTrack', track: { id: trackId, kind: 'instrument', name: role, role, instrument: soundFor(role) } },
+      { cmd: 'addTrack', track: { id: trackId, kind: 'instrument', name, role, instrument: soundFor(role) } },
       { cmd: 'writeBarClip', trackId, startBar, endBar, bars },
     ];
-    return { commands, track: { trackId, role, noteCount: own.length, startBar, endBar } };
+    return { commands, track: { trackId, name, role, noteCount: own.length, startBar, endBar } };
   });
   return { commands: placed.flatMap(({ commands }) => commands), tracks: placed.map(({ track }) => track) };
 }
@@ -142,15 +144,19 @@ export const songTool = (context: Context) =>
         (args.subtitlePaths ?? []).map((path) => readFile(soundAt(context, song, path), 'utf8')),
       );
       const writes = args.midiPath !== undefined || args.toTracks !== undefined;
-      const heard = stems.length > 0 ? stems : writes ? [{ role: 'melody', path: audioPath }] : [];
+      const whole = { role: 'melody', name: { zh: '旋律', en: 'Melody' }[context.lang()], path: audioPath };
+      const named = stems.map((stem) => ({ ...stem, name: stem.role }));
+      const heard = stems.length === 0 && writes ? [whole] : named;
       const share = (index: number) => ({
         ...call,
         progress: (fraction: number) => call.progress((index + fraction) / (heard.length + 1)),
       });
       const facts = await work('song', { path: audioPath }, share(0));
       const voices: Voice[] = [];
-      for (const [index, { role, path }] of heard.entries())
-        voices.push({ role, path, ...(await work('notes', { path, drums: isDrums(role) }, share(index + 1))) });
+      for (const [index, voice] of heard.entries()) {
+        const { path, role } = voice;
+        voices.push({ ...voice, ...(await work('notes', { path, drums: isDrums(role) }, share(index + 1))) });
+      }
 
       const beat = { bpm: facts.tempo?.bpm ?? bpmOf(song), firstBarSeconds: facts.tempo?.firstBarSeconds ?? 0 };
       const result: Record<string, unknown> = { ...facts };
@@ -167,8 +173,8 @@ export const songTool = (context: Context) =>
       }
       if (args.midiPath !== undefined) {
         const beats = (second: number) => (second * beat.bpm) / 60;
-        const tracks = voices.map(({ role, notes }) => ({
-          name: role,
+        const tracks = voices.map(({ role, name, notes }) => ({
+          name,
           program: soundFor(role).program ?? 0,
           drums: isDrums(role),
           notes: notes.map(({ startSeconds, endSeconds, ...note }) => ({

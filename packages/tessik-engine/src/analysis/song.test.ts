@@ -77,6 +77,7 @@ test('writes down a melody, as a MIDI file and on a track', async (context) => {
   const [{ trackId }] = found.placedTracks as { trackId: string }[];
   const clip = Object.values(tables.clips).find((one) => one.trackId === trackId)!;
   expect(clip.startBar).toBe(3);
+  expect(tables.tracks[trackId].name).toBe('Melody');
   const own = Object.values(tables.notes).filter(({ clipId }) => clipId === clip.id);
   const placed = own.map(({ bar, onsetTickInBar, midiPitch }) => [(bar - 3) * 4 + onsetTickInBar / 960, midiPitch!]);
   placed.sort((a, b) => a[0] - b[0]);

@@ -88,6 +88,23 @@ it('asks nobody about references elsewhere, unless the user has chosen them', as
   expect(approve).toHaveBeenCalledOnce();
 });
 
+it('names the sound that a track would play', async () => {
+  const assets = [
+    { name: 'Drums', type: 'synth', program: 33, bank: 128 },
+    { name: 'Fingered Bass', program: 33 },
+  ];
+  const { call, approve } = await toolsOf();
+  Object.assign(project, { supports: () => true, listAssets: async () => ({ assets }) });
+  await call('tessik_edit', {
+    commands: [{ cmd: 'updateTrack', trackId: 'b', instrument: { engine: 'synth', program: 33 } }],
+  });
+  expect(approve).toHaveBeenCalledWith(
+    expect.anything(),
+    expect.objectContaining({ detail: expect.stringContaining('instrument: Fingered Bass') }),
+    undefined,
+  );
+});
+
 it('tells the model what it needs of a reply or a refusal, and joins a turn’s calls by their actor', async () => {
   const { call, client } = await toolsOf();
   project.tool.mockResolvedValueOnce({ ok: true, issueSummary: { omitted: 1, omittedIssues: ['long'] } });

@@ -6,6 +6,7 @@ import { type MusicDecl, type MusicHarness, ORCH_TOOL_NAMES } from '@lumivane/ai
 import type { MusicOpen } from '@lumivane/core/channels';
 import { getLang, mt } from '@lumivane/core/i18n';
 import {
+  type Asset,
   isPackRef,
   newPathsOf,
   PROJECT_ROW,
@@ -151,6 +152,21 @@ export const filesOfCall = (args: Args, pathParams: readonly string[], dir: stri
 /** The song as it was last held, by which cards name its tracks. */
 interface Held {
   song?: ProjectClient;
+  /** Those of the built-in bank, once a card had to name one. */
+  sounds?: Asset[];
+}
+
+const BANK_PATIENCE_MS = 1000;
+
+/** A card names the sound that would play. Without an answer it shows the sound's number. */
+async function learnSounds(held: Held, { commands }: Args): Promise<void> {
+  const setsSound = (command: Args) => isRecord(command.instrument) || isRecord((command.track as Args)?.instrument);
+  if (held.sounds || !Array.isArray(commands) || !commands.filter(isRecord).some(setsSound)) return;
+  const { song } = held;
+  if (!song?.supports('assets.list')) return;
+  const listed = inTime(song.listAssets({ builtin: true, dirs: [], types: ['synth'] }), BANK_PATIENCE_MS);
+  const answer = await listed.catch(() => null);
+  if (answer) held.sounds = answer.assets;
 }
 
 function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToolsOpts): AgentTool {
@@ -159,6 +175,8 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
   const names = {
     song: basename(open.path).replace(/\.tessik\.json$/i, ''),
     track: (id: string) => held.song?.mirror.getRow('tracks', id)?.name,
+    sound: (program: number, bank: number) =>
+      held.sounds?.find((sound) => sound.program === program && (sound.bank ?? 0) === bank)?.name,
   };
 
   async function execute(id: string, given: unknown, signal?: AbortSignal) {
@@ -166,6 +184,7 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
     const args = prepareArgs(name, (given ?? {}) as Args, { dir, libraryRoot, pathParams, lang });
     refuseStrayLinks(args, pathParams, held, opts);
     if (opts.sub) refuseEditBySub(name, args);
+    if (card) await learnSounds(held, args);
     const text = card?.(args, names) ?? { title: label, detail: JSON.stringify(args, null, 2).slice(0, 1500) };
     await approve(
       { tool: name, input: args, files: filesOfCall(args, pathParams, dir) },

@@ -21,10 +21,10 @@ export default {
   填完按回车: 'Then press Enter',
   '笔记：{note}': 'Note: {note}',
   '把 {n} 份文件导入集合「{set}」的「{folder}」文件夹':
-    'Import {n} file(s) into the folder “{folder}” of the collection “{set}”',
+    'Import {n} {n|file|files} into the folder “{folder}” of the collection “{set}”',
   '把 {path} 导入集合「{set}」的「{folder}」文件夹':
     'Import {path} into the folder “{folder}” of the collection “{set}”',
-  '把 {n} 份文件导入集合「{set}」': 'Import {n} file(s) into the collection “{set}”',
+  '把 {n} 份文件导入集合「{set}」': 'Import {n} {n|file|files} into the collection “{set}”',
   '把 {path} 导入集合「{set}」': 'Import {path} into the collection “{set}”',
   '改关系：{list}': 'Edit relations: {list}',
   连: 'link',

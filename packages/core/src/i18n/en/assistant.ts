@@ -15,7 +15,7 @@ export default {
   '补充要求，可以不写': 'Anything to add? (optional)',
   '\n\n补充要求：{extra}': '\n\nIn particular: {extra}',
   附上选中的卡片: 'Attach the selected cards',
-  '{label} 等 {n} 张': '{label} ({n} cards)',
+  '{label} 等 {n} 张': '{label} ({n} {n|card|cards})',
   '「{text}」': '“{text}”',
   '这里只能附图片；别的文件请先导入为原文': 'Only pictures can be attached here; import other files as sources',
   讲解: 'Explain',
@@ -60,13 +60,14 @@ export default {
   '要删的卡片后来改过，或者下面多了卡片。勾上再应用，会照样删除。':
     'The card has changed since, or has more cards below it. Tick and apply to delete it all the same.',
   '要挪的卡片或它的去处已经不在了。': 'The card to move, or its new parent, is gone.',
-  'AI：{length} 项改动': 'AI: {length} change(s)',
-  '已应用 {ok} 项改动（⌘Z 可撤销）': 'Applied {ok} change(s); ⌘Z undoes them',
+  'AI：{length} 项改动': 'AI: {length} {length|change|changes}',
+  '已应用 {ok} 项改动（⌘Z 可撤销）': 'Applied {ok} {ok|change|changes}; ⌘Z undoes them',
   '已应用 {ok} 项；{skipped} 项依赖未选中的改动，已跳过':
     'Applied {ok}; skipped {skipped} that depended on unselected changes',
   '已应用 {ok} 项；{held} 项的卡片后来变了，请再看一下':
     'Applied {ok}; held back {held} whose cards have changed since',
-  '已自动应用 {applied} 项改动（⌘Z 可撤销）': 'Applied {applied} change(s) automatically; ⌘Z undoes them',
+  '已自动应用 {applied} 项改动（⌘Z 可撤销）':
+    'Applied {applied} {applied|change|changes} automatically; ⌘Z undoes them',
   '改动没能保存，提议都还在：{why}': 'The changes could not be saved, and are still listed: {why}',
   这个集合已经不在了: 'This collection is gone',
 };

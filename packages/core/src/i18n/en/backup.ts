@@ -14,7 +14,7 @@ export default {
   同步与备份: 'Sync and backup',
   每天: 'Every day',
   每周: 'Every week',
-  '每隔 {n} 小时': 'Every {n} hours',
+  '每隔 {n} 小时': 'Every {n} {n|hour|hours}',
   '正在备份… {percent}%': 'Backing up… {percent}%',
   还没有备份: 'No backup yet',
   '上次备份：{time}，{size}（共 {count} 份）': 'Last backup: {time}, {size} ({count} kept)',

@@ -1,6 +1,6 @@
 export default {
   // What waits for the owner
-  '{n} 个 Bot 需要你': '{n} bots need you',
+  '{n} 个 Bot 需要你': '{n} {n|bot needs|bots need} you',
   有问题要问你: 'Has a question for you',
   '提议例行任务：{name}': 'Proposes a routine: {name}',
   '提议存成技能：{name}': 'Proposes a skill: {name}',
@@ -65,7 +65,7 @@ export default {
   例行任务: 'Routine',
   '例行任务要有名字，最多 {n} 个字': 'A routine needs a name of at most {n} characters',
   写清楚例行任务要做什么: 'Say what the routine is to do',
-  '最短每 {n} 分钟一次': 'At most once every {n} minutes',
+  '最短每 {n} 分钟一次': 'At most once every {n} {n|minute|minutes}',
   这个时间表一次都不会跑: 'This schedule would never run',
   '例行任务「{name}」这次没跑成': 'The routine “{name}” failed this time',
   '例行任务「{name}」这次花得比平时多很多，先停下了':

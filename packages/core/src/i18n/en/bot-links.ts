@@ -11,7 +11,7 @@ export default {
     'The connection broke, and it is not certain whether it was done over there. Look before you try again.',
   连不上那台电脑: 'That computer can’t be reached',
   '在「{name}」上': 'On “{name}”',
-  '正连着 · {n} 个 Bot': 'Connected · {n} bot(s)',
+  '正连着 · {n} 个 Bot': 'Connected · {n} {n|bot|bots}',
   断开: 'Disconnect',
   别的电脑: 'Other computers',
   '它们的 Bot 和你自己的列在一起：在这里就能和它们说话、回答它们的询问、看它们的屏幕。':

@@ -45,7 +45,8 @@ export default {
   没有允许: 'Not allowed',
   撤回书库改动: 'Undo library changes',
   这次运行没有改过书库: 'This run has not changed the library',
-  '撤回了 {n} 处改动，{m} 处之后被改过，没有动': 'Undid {n} changes; {m} had been changed since and were left alone',
+  '撤回了 {n} 处改动，{m} 处之后被改过，没有动':
+    'Undid {n} {n|change|changes}; {m} had been changed since and were left alone',
   '之后被改过，没有撤回': 'Changed since, not undone',
   '这份记录在别处被改过，从 {file} 起不能全信':
     'This record was changed elsewhere, and can’t be fully trusted from {file} on',
@@ -63,7 +64,7 @@ export default {
   用量到顶: 'Spending limit reached',
   在别处改过: 'Changed elsewhere',
   确认了在别处的改动: 'Confirmed the changes made elsewhere',
-  '撤回了 {n} 处改动': 'Undid {n} changes',
+  '撤回了 {n} 处改动': 'Undid {n} {n|change|changes}',
   认可了现在的规则: 'Accepted the present rules',
   清掉了无需询问: 'Cleared what is allowed without asking',
   规则表被改过: 'The rule table was changed',

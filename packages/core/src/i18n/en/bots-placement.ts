@@ -4,7 +4,7 @@ export default {
   '这不是 Bot 的迁移包': 'This is no bot that was exported',
   '它还没同步到这台电脑，过一会儿再试': 'It has not reached this computer yet. Try again in a moment',
   代码不对: 'The code is not right',
-  '{n} 条规则等你接受': '{n} rules wait for you to accept them',
+  '{n} 条规则等你接受': '{n} {n|rule waits|rules wait} for you to accept',
   '它手上的事还没停下来，等一会儿再移': 'It is still finishing something. Move it in a moment',
 
   // Moving
@@ -59,8 +59,8 @@ export default {
   '文件里的 Bot 不带权限过来：它的规则等你接受，职责说明等你确认，例行任务等你打开，它的对话和记忆算外部内容。':
     'A bot from a file brings no permissions: its rules wait for you to accept them, its duties for you to confirm them, its routines for you to switch them on, and its chats and memory count as outside content.',
   '导入了「{name}」：{what}': 'Imported “{name}”: {what}',
-  '{n} 段对话': '{n} chats',
-  '{n} 个例行任务（暂停着）': '{n} routines (paused)',
+  '{n} 段对话': '{n} {n|chat|chats}',
+  '{n} 个例行任务（暂停着）': '{n} {n|routine|routines} (paused)',
   导入记忆: 'Import memories',
   别的助手记得的关于你的事: 'What another assistant remembers about you',
   开始导入: 'Start',

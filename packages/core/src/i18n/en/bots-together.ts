@@ -24,13 +24,13 @@ export default {
   '里面有看不见的字符：': 'There are invisible characters in it: ',
 
   '有 {n} 处没能写回去。看看磁盘是不是满了，再撤回一次':
-    '{n} changes could not be put back. See whether the disk is full, then undo once more',
+    '{n} {n|change|changes} could not be put back. See whether the disk is full, then undo once more',
 
   // The drawer
   概况: 'Overview',
   '电脑、用量和例行任务': 'Computers, usage and routines',
   接下来: 'Next',
-  '{n} 个 Bot': '{n} bots',
+  '{n} 个 Bot': '{n} {n|bot|bots}',
 
   // Tasks that one bot hands to another
   '交给别的 Bot': 'Hand to another bot',

@@ -50,7 +50,7 @@ export default {
   查记忆: 'Search memory',
   等后台输出: 'Wait for background output',
   下载文件: 'Download a file',
-  '有 {n} 个 Bot 在干活，仍要退出吗？': '{n} bot(s) are working. Quit anyway?',
+  '有 {n} 个 Bot 在干活，仍要退出吗？': '{n} {n|bot is|bots are} working. Quit anyway?',
   '15 分钟没有操作，屏幕交还给了 Bot': 'Nothing was done for 15 minutes, so the screen went back to the bot',
   只能在这台电脑上打开窗口: 'A window can only be opened from this computer',
   '这台电脑上的 Bot 没有屏幕': 'Bots on this computer have no screens',

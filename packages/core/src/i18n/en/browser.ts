@@ -131,7 +131,7 @@ export default {
   自己排的: 'My order',
   '{from} 里没有书签': '{from} has no bookmarks',
   '，另外 {skipped} 个已经有了': '; {skipped} more were here already',
-  '从 {from} 导入了 {added} 个书签{v2}': 'Imported {added} bookmark(s) from {from}{v2}',
+  '从 {from} 导入了 {added} 个书签{v2}': 'Imported {added} {added|bookmark|bookmarks} from {from}{v2}',
   '{from} 的书签都已经有了': 'All bookmarks of {from} are here already',
   '{from} 的书签文件坏了，读不出来': 'The bookmarks file of {from} is damaged and can’t be read',
   '这台电脑上没找到别的浏览器的书签。': 'No other browser’s bookmarks were found on this computer.',

@@ -10,11 +10,11 @@ export default {
   主干最上面那张不能剪切: 'The card at the top of the map can’t be cut',
   没有可以复制的卡片: 'There are no cards to copy',
   '已剪切 {n} 张卡片：选中要放的卡片（或点一下空白处），再粘贴':
-    'Cut {n} cards: select the card to put them under (or click an empty spot), then paste',
+    'Cut {n} {n|card|cards}: select the card to put them under (or click an empty spot), then paste',
   '已剪切 1 张卡片：选中要放的卡片（或点一下空白处），再粘贴':
     'Cut 1 card: select the card to put it under (or click an empty spot), then paste',
   '已复制 1 张卡片': 'Copied 1 card',
-  '已复制 {n} 张卡片': 'Copied {n} cards',
+  '已复制 {n} 张卡片': 'Copied {n} {n|card|cards}',
   剪切的卡片已经不在原处了: 'The cut cards are no longer where they were',
   剪切后粘贴: 'Move cut cards',
   不能粘到它自己下面: 'Cards can’t be pasted under themselves',
@@ -32,7 +32,7 @@ export default {
   摘录保持不变: 'the excerpt stays as it is',
   网页: 'Web page',
   '读不到文件：{name}': 'Can’t read the file: {name}',
-  '已导入 {n} 份原文': 'Imported {n} sources',
+  '已导入 {n} 份原文': 'Imported {n} {n|source|sources}',
 
   '这种文件还不能在这里阅读。': 'Files of this kind can’t be read here yet.',
   在文件夹里显示: 'Show in folder',

@@ -5,7 +5,7 @@ export default {
   系统里有残留的应用记录: 'The system has stale app records',
 
   // Tools
-  '已操作应用 {n} 步': 'Operated apps: {n} steps',
+  '已操作应用 {n} 步': 'Operated apps: {n} {n|step|steps}',
   查看应用和窗口: 'List apps and windows',
   打开应用: 'Open an app',
   截应用的图: 'Capture an app',
@@ -65,7 +65,7 @@ export default {
   '{who} · 剩余 {time}': '{who} · {time} left',
 
   // Cards
-  '借用你的鼠标键盘 {n} 秒？': 'Borrow your mouse and keyboard for {n} seconds?',
+  '借用你的鼠标键盘 {n} 秒？': 'Borrow your mouse and keyboard for {n} {n|second|seconds}?',
   'AI 要用真的鼠标：{what}\n借用期间屏幕右上角有提示条，随时可以点「停止」收回。':
     'The AI wants to use the real mouse: {what}\nWhile it’s borrowed, a banner stays at the top right of the screen; click “Stop” any time to take it back.',
   '在「{app}」里': 'in “{app}”',

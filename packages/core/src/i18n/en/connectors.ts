@@ -46,7 +46,6 @@ export default {
   '没有加：{names}（名字只能用英文字母、数字、- _ .，还要有 command 或 url）':
     'Left out: {names} (a name may only have English letters, digits, - _ ., and a server needs a command or a url)',
   'MCP 服务器 {names} 没有回应，先不用它的工具': 'No answer from MCP servers: {names}. Going on without their tools',
-  '、': ', ',
   '粘贴 MCP 配置': 'Paste an MCP configuration',
   '这一行少了「{sign}」：{line}': 'This line lacks a “{sign}”: {line}',
   '已经有叫「{name}」的服务器了': 'There is a server named “{name}” already',
@@ -63,7 +62,7 @@ export default {
   需要访问令牌: 'Needs an access token',
   需要登录: 'Needs a sign-in',
   用到时再连接: 'Connects when it is needed',
-  '{n} 个工具，约 {tokens} token': '{n} tool(s), about {tokens} tokens',
+  '{n} 个工具，约 {tokens} token': '{n} {n|tool|tools}, about {tokens} tokens',
   '来自 {name}': 'from {name}',
   填写令牌: 'Enter a token',
   '导入到 Lumivane': 'Import into Lumivane',

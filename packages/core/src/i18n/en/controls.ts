@@ -5,5 +5,12 @@ export default {
   选择: 'Choose',
   二维码: 'QR code',
   拖动调整宽度: 'Drag to change the width',
+
+  // Between the parts of a line
+  '、': ', ',
+  '；': '; ',
+  '：': ': ',
+  '（{text}）': ' ({text})',
+
   '{label}出了点问题': 'Something went wrong in: {label}',
 } satisfies Record<string, string>;

@@ -2,7 +2,7 @@ export default {
   后台任务: 'Background task',
   向你提问: 'Ask you',
   '这个外壳最多同时开 {n} 段对话：先关掉一个侧边聊天':
-    'This shell runs at most {n} chats at once: close a side chat first',
+    'This shell runs at most {n} {n|chat|chats} at once: close a side chat first',
   队列已暂停: 'The queue is paused',
   继续发送: 'Resume',
   '请填 https 地址；只有局域网里的服务器可以用 http':
@@ -31,7 +31,7 @@ export default {
   '交接上下文：部分（最新一轮截断，可回翻），约 {n} 个 token':
     'Hand-over context: partial (the latest turn is cut and can be looked up), about {n} tokens',
   '交接上下文：部分（{m} 轮在目录里，可回翻），约 {n} 个 token':
-    'Hand-over context: partial ({m} turns are listed and can be looked up), about {n} tokens',
+    'Hand-over context: partial ({m} {m|turn is|turns are} listed and can be looked up), about {n} tokens',
   '思考过程没有带过去（{n} 段）': 'Thinking was left behind (passages: {n})',
   '{n} 次工具调用改成了文字：{names}': 'Tool calls turned into text: {n} ({names})',
   '{n} 段过长的输出被截断': 'Long outputs cut: {n}',

@@ -1,6 +1,6 @@
 export default {
   '… 省略了中间 {n} 个字符 …': '… {n} characters omitted in the middle …',
-  '… 省略了后面 {n} 行 …': '… {n} more lines omitted …',
+  '… 省略了后面 {n} 行 …': '… {n} more {n|line|lines} omitted …',
   'Lumivane：{v0}': 'Lumivane: {v0}',
   删除文件: 'Delete a file',
   联网: 'Network',

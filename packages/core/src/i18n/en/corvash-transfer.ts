@@ -21,9 +21,9 @@ export default {
   'Reruvovid 的对话不能转接': 'Reruvovid chats can’t be transferred',
 
   转接说明: 'Transfer details',
-  '转过去 {n} 条消息、{m} 次命令': 'Carried over: {n} message(s), {m} command(s)',
+  '转过去 {n} 条消息、{m} 次命令': 'Carried over: {n} {n|message|messages}, {m} {m|command|commands}',
   '作为新对话的首条上下文：约 {n} 个 token，省略了 {m} 条':
-    'The new chat’s first context: about {n} tokens, {m} turn(s) left out',
+    'The new chat’s first context: about {n} tokens, {m} {m|turn|turns} left out',
   '写到：{file}': 'Written to {file}',
   '写成了一段新的 Revazez 对话，原对话没有改动': 'Written as a new Revazez chat; the original is unchanged',
   '转接前改过的文件，要恢复就回到原来的对话':
@@ -59,7 +59,7 @@ export default {
     'The target shell’s model provider can’t be read, so portable context (a summary) was used',
   '交接上下文：部分，约 {n} 个 token': 'Hand-over context: partial, about {n} tokens',
   '最早的 {m} 轮放不下，没有带过去，也不能回翻。它们还在原来的 {name} 对话里':
-    'The earliest {m} turn(s) did not fit. They were not carried over and can’t be looked up, but are still in the original {name} chat',
+    'The earliest {m} {m|turn|turns} did not fit. They were not carried over and can’t be looked up, but are still in the original {name} chat',
   '最近一轮太长，放不下，所以一轮也没有带过去。它们都还在原来的 {name} 对话里':
     'The latest turn is too long to fit, so no turn was carried over. They are all still in the original {name} chat',
   '转过去的内容里查到了：{kinds}': 'What was transferred holds {kinds}',

@@ -5,7 +5,8 @@ export default {
   '重做了：{label}': 'Redone: {label}',
   '正在打开书库…': 'Opening the library…',
   '这个书库还是空的。': 'This library is still empty.',
-  '书库里有 {sets} 个集合、{cards} 张卡片。': 'It holds {sets} collection(s) and {cards} card(s).',
+  '书库里有 {sets} 个集合、{cards} 张卡片。':
+    'It holds {sets} {sets|collection|collections} and {cards} {cards|card|cards}.',
   '换一个书库位置…': 'Choose another library folder…',
   书库没能打开: 'The library could not be opened',
   '如果书库放在开了 iCloud「优化 Mac 储存空间」的文件夹里，文件可能被移到了云端，需要先下载回本机。':

@@ -65,11 +65,11 @@ export default {
   上下文长度: 'Context length',
   '越长越占内存。改动会卸载已加载的模型': 'A longer one takes more memory. Changing it unloads the model',
   闲置多久后卸载: 'Unload when idle for',
-  '{n} 分钟': '{n} minutes',
+  '{n} 分钟': '{n} {n|minute|minutes}',
   从不: 'Never',
   已下载: 'Downloaded',
   能看图: 'Reads pictures',
-  '{n} 次下载': '{n} downloads',
+  '{n} 次下载': '{n} {n|download|downloads}',
   '许可：{name}': 'License: {name}',
   '这个模型要先在模型库申请权限，不能在这里下载。请换一个别人发布的版本':
     "Access to this model must be requested on the hub, so it can't be downloaded here. Choose a version from another publisher",

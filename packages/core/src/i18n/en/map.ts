@@ -21,7 +21,7 @@ export default {
   '正在识别文字…': 'Reading the text…',
   在原文里查看: 'Show in the source',
   '展开 1 张卡片': 'Unfold 1 card',
-  '展开 {n} 张卡片': 'Unfold {n} cards',
+  '展开 {n} 张卡片': 'Unfold {n} {n|card|cards}',
   展开: 'Unfold',
   收起: 'Fold',
   '拖动调整大小，双击恢复': 'Drag to resize, double-click to reset',

@@ -12,7 +12,7 @@ export default {
   修改长度: 'Change length',
   添加段落: 'Add section',
   '歌曲：{name}': 'Song: {name}',
-  '{n} 个音符': '{n} notes',
+  '{n} 个音符': '{n} {n|note|notes}',
   '{names} 等 {n} 条轨道': '{names} and others, {n} tracks',
   '第 {from}–{to} 小节': 'bars {from}–{to}',
   开始分阶段制作: 'Begin the production in stages',
@@ -20,5 +20,5 @@ export default {
   写下制作方案: 'Write the production brief',
   定下参考目标: 'Set goals for the mix',
   音乐工具: 'Music tool',
-  '已处理歌曲 {n} 步': '{n} steps on the song',
+  '已处理歌曲 {n} 步': '{n} {n|step|steps} on the song',
 };

@@ -9,7 +9,7 @@ export default {
   拍号: 'Meter',
   和弦: 'Chords',
   段落: 'Sections',
-  '{name}，{count} 个片段': '{name}, {count} clips',
+  '{name}，{count} 个片段': '{name}, {count} {count|clip|clips}',
   轨道: 'Tracks',
   移动轨道: 'Move Track',
   重命名轨道: 'Rename Track',

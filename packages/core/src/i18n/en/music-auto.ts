@@ -17,7 +17,7 @@ export default {
   '正在开始…': 'Starting…',
   '在音乐模式里打开这首歌，就看得到它做到了哪里': 'Open this song in Music mode to see how far it is',
   等你同意放行: 'Waits for your consent',
-  '{n} 次请求': '{n} requests',
+  '{n} 次请求': '{n} {n|request|requests}',
   '停在「{stage}」': 'Stopped at “{stage}”',
   '说一句要什么歌，它从蓝图一直做到母带，中途不再问你。随时可以停下或接手':
     'Say which song you want: it goes from the blueprint to the master without asking. You can stop it or take over at any time',

@@ -101,7 +101,7 @@ export default {
   '导入 .ustx…': 'Import .ustx…',
   '每条 .ustx 轨变成一条人声轨，⌘Z 一步撤销': 'Each .ustx track becomes a vocal track; ⌘Z takes it back in one step',
   没导出: 'not exported',
-  '{n} 条人声轨、{m} 个音符': '{n} vocal tracks, {m} notes',
+  '{n} 条人声轨、{m} 个音符': '{n} vocal {n|track|tracks}, {m} {m|note|notes}',
 
   同步文档: 'Sync',
   '一个 JSON 文件，用秒记下每小节、段落和速度。还可以加上：':
@@ -153,11 +153,11 @@ export default {
   这些改动之前: 'Before all of this',
   测量响度: 'Measure Loudness',
   测量: 'Measure',
-  '有 {n} 个采样削波：把总线音量调低一点。': '{n} samples clip: lower the master’s volume a little.',
+  '有 {n} 个采样削波：把总线音量调低一点。': '{n} {n|sample clips|samples clip}: lower the master’s volume a little.',
   人性化: 'Humanize',
   '人性化…': 'Humanize…',
   '让 {n} 个音符在时间和力度上有一点点不齐，像人弹的。':
-    'Makes {n} notes a little uneven in time and force, as if played by hand.',
+    'Makes {n} {n|note|notes} a little uneven in time and force, as if played by hand.',
   时间最多偏: 'Time, at most',
   力度最多差: 'Force, at most',
   退回前面的阶段: 'Back to an Earlier Stage',

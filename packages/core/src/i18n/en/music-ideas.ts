@@ -17,11 +17,11 @@ export default {
   先分离再转谱: 'Separate it first',
   '用「源分离」里选好的模型': 'with the models chosen under “Separate Stems”',
   '速度也可能是一半或两倍。': 'It may also be half or twice as fast.',
-  '{n} 行字幕': '{n} lines',
+  '{n} 行字幕': '{n} {n|line|lines}',
   每小节的能量: 'Energy of each bar',
   '第 {n} 小节': 'Bar {n}',
   '第 {a}–{b} 小节': 'Bars {a}–{b}',
-  '新轨道「{name}」：{n} 个音': 'New track “{name}”: {n} notes',
+  '新轨道「{name}」：{n} 个音': 'New track “{name}”: {n} {n|note|notes}',
 
   // Audio tools
   音频工具: 'Audio Tools',
@@ -59,8 +59,8 @@ export default {
   注册为动机: 'Keep as a Motif',
   注册动机: 'Keep Motif',
   注册: 'Keep',
-  '{n} 个音': '{n} notes',
-  '{n} 拍': '{n} beats',
+  '{n} 个音': '{n} {n|note|notes}',
+  '{n} 拍': '{n} {n|beat|beats}',
   '先在钢琴卷帘里选中几个音符。动机在资源库里。':
     'Select a few notes in the piano roll first. Motifs are in the library panel.',
   用作: 'Used as',

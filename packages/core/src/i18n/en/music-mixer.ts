@@ -1,8 +1,8 @@
 export default {
-  '{bars} 小节，{notes} 个音符': '{bars} bars, {notes} notes',
+  '{bars} 小节，{notes} 个音符': '{bars} {bars|bar|bars}, {notes} {notes|note|notes}',
   '{name}（会绕回自己）': '{name} (would loop back)',
   '{name}：开关': '{name}: on or off',
-  '{n} 段录音': '{n} recordings',
+  '{n} 段录音': '{n} {n|recording|recordings}',
   一段小节: 'A range of bars',
   '一起推推子、静音和独奏。按住 Ctrl 只动一条。':
     'Faders, mute and solo move together. Hold Ctrl to change one strip alone.',
@@ -25,10 +25,10 @@ export default {
   选中的条带: 'Selected strips',
   带母带效果: 'With master effects',
   '分轨导出…': 'Export stems…',
-  '已导出 {n} 个文件': 'Exported {n} files',
-  '写了 {n} 个点': '{n} points written',
-  '计划动 {n} 处': 'would change {n} places',
-  '动了 {n} 处': 'changed {n} places',
+  '已导出 {n} 个文件': 'Exported {n} {n|file|files}',
+  '写了 {n} 个点': '{n} {n|point|points} written',
+  '计划动 {n} 处': 'would change {n} {n|place|places}',
+  '动了 {n} 处': 'changed {n} {n|place|places}',
   '跳过 {n} 处': '{n} skipped',
   删除总线: 'Delete bus',
   删除文件夹: 'Delete folder',
@@ -148,5 +148,5 @@ export default {
   延后: 'Delay',
   渐入: 'Fade in',
   整条轨: 'Whole track',
-  '选中的 {n} 个音': '{n} selected notes',
+  '选中的 {n} 个音': '{n} selected {n|note|notes}',
 };

@@ -38,5 +38,6 @@ export default {
   这一段锁着: 'This part is locked',
   先把这个片段实体化: 'Make this clip real first',
   播放或停止: 'Play or Stop',
-  '有 {count} 个录音找不到了，放不出声音：{names}': '{count} recordings are missing and make no sound: {names}',
+  '有 {count} 个录音找不到了，放不出声音：{names}':
+    '{count} {count|recording is|recordings are} missing and can’t be heard: {names}',
 };

@@ -18,7 +18,7 @@ export default {
   强度: 'Strength',
   跟随播放线: 'Follow the playhead',
   编辑时试听: 'Hear notes while editing',
-  '选中 {n} 个音符': '{n} notes selected',
+  '选中 {n} 个音符': '{n} {n|note|notes} selected',
   画音符: 'Draw note',
   移动音符: 'Move notes',
   改时值: 'Change length',

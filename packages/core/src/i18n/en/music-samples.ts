@@ -11,7 +11,7 @@ export default {
   灵敏度: 'Sensitivity',
   每拍几格: 'Cuts a beat',
   '加切片点（A）': 'Add a Cut (A)',
-  '{n} 片': '{n} slices',
+  '{n} 片': '{n} {n|slice|slices}',
   已手调: 'Edited by hand',
   检测失败: 'Nothing could be found',
   起始键: 'First key',
@@ -48,7 +48,7 @@ export default {
   别的声音: 'Other sounds',
   '添加素材文件夹…': 'Add a Folder with Samples…',
   '没有找到。把放素材的文件夹拖到这里。': 'Nothing found. Drag a folder with samples here.',
-  '还有 {n} 个文件在听': 'Listening to {n} more files',
+  '还有 {n} 个文件在听': 'Listening to {n} more {n|file|files}',
   '共 {n} 个，输入几个字来找': '{n} in all: type a few letters to find more',
 
   // References

@@ -31,7 +31,7 @@ export default {
   有缓存: 'cached',
   '第 {a} 步，共 {b} 步': 'Step {a} of {b}',
   '还要 {n} 秒': '{n} s left',
-  '{n} 条新轨道': '{n} new tracks',
+  '{n} 条新轨道': '{n} new {n|track|tracks}',
   '「{stem}」不在 {model} 的茎里，它的茎是：{stems}': '{model} gives no “{stem}”. Its stems are: {stems}',
 
   音乐引擎正在重新启动: 'The music engine is starting anew',

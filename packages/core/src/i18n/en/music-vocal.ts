@@ -1,7 +1,7 @@
 export default {
-  '{n} 个音节': '{n} syllables',
-  '{n} 个音节有偏移（最大 {max} tick）': '{n} syllables off the grid (at most {max} ticks)',
-  '{n} 句': '{n} phrases',
+  '{n} 个音节': '{n} {n|syllable|syllables}',
+  '{n} 个音节有偏移（最大 {max} tick）': '{n} {n|syllable|syllables} off the grid (at most {max} ticks)',
+  '{n} 句': '{n} {n|phrase|phrases}',
   '{why}，所以没有律动模板；槽位照样可以写。':
     '{why}, so there are no flow patterns; slots can be written all the same.',
   支持说话语流: 'Can follow the flow of speech',
@@ -60,6 +60,6 @@ export default {
   音高点: 'Pitch points',
   模型曲线转控制点: 'Turn the model curve into points',
   '正在写音高…': 'Writing pitch…',
-  '还有 {n} 段在计算': '{n} segments are still being computed',
+  '还有 {n} 段在计算': '{n} {n|segment is|segments are} still being computed',
   '{why}：这里画的是谱面和你的音高点。': '{why}: this is the score with your pitch points.',
 };

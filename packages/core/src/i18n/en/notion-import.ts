@@ -2,7 +2,7 @@ export default {
   导入已停止: 'The import was stopped',
   导入完成: 'The import is done',
   '{sets} 个集合：{pages} 个页面、{dbs} 个数据库、{files} 个图片和附件':
-    '{sets} collection(s): {pages} page(s), {dbs} database(s), {files} picture(s) and attachment(s)',
+    '{sets} {sets|collection|collections}: {pages} {pages|page|pages}, {dbs} {dbs|database|databases}, {files} {files|picture or attachment|pictures and attachments}',
   '{n} 个以前导入过，跳过了': '{n} skipped, imported before',
   '{n} 个失败': '{n} failed',
   '打开「{name}」': 'Open “{name}”',
@@ -32,6 +32,7 @@ export default {
   导入: 'Import',
   '正在导入「{title}」': 'Importing “{title}”',
   '从 Notion 导入': 'Import from Notion',
-  '{done} / {total} 个页面，{files} 个图片和附件': '{done} of {total} page(s), {files} picture(s) and attachment(s)',
+  '{done} / {total} 个页面，{files} 个图片和附件':
+    '{done} of {total} {total|page|pages}, {files} {files|picture or attachment|pictures and attachments}',
   在后台继续: 'Continue in the background',
 } satisfies Record<string, string>;

@@ -22,7 +22,7 @@ export default {
 
   '<p>（空表）</p>': '<p>(empty sheet)</p>',
   '第 {from}–{to} 行': 'Rows {from}–{to}',
-  '表格太大，最后 {count} 行没有显示。': 'The sheet is too large: its last {count} rows are not shown.',
+  '表格太大，最后 {count} 行没有显示。': 'The sheet is too large: its last {count} {count|row is|rows are} not shown.',
 
   '不是 EPUB 电子书': 'This is not an EPUB book',
   '这本书有版权保护（DRM），只能在购买它的应用里读':

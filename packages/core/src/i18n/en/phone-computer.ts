@@ -1,7 +1,6 @@
 export default {
-  '1 天': '1 day',
   'Linux 环境装好了': 'The Linux environment is installed',
-  '{n} 小时': '{n} hours',
+  '{n} 小时': '{n} {n|hour|hours}',
   '一个精简的 Ubuntu，装在 app 自己的存储里，约 30 MB 下载。读写文件不用装。':
     'A small Ubuntu in the app’s own storage, a download of about 30 MB. Reading and writing files works without it.',
   仅显示消息末尾: 'Only the end of the message',

@@ -4,7 +4,7 @@ export default {
     'What has worked is done the same way next time, without thinking anew. The phone keeps them',
   查看: 'Show',
   还没有学会的路: 'No roads learned yet',
-  '{app}，{n} 步': '{app}, {n} steps',
+  '{app}，{n} 步': '{app}, {n} {n|step|steps}',
   '忘掉「{ask}」': 'Forget “{ask}”',
   '让 AI 操作连着的手机': 'Let AI operate a connected phone',
   'Zarize 可以在「{name}」的后台屏上打开、读取、操作 App；第一次碰某个 App、每次发送和付款前都会问你':

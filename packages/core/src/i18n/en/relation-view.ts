@@ -19,7 +19,7 @@ export default {
   算作: 'Counts as',
   自成一种: 'A kind of its own',
   这两张卡片已经有这条关系了: 'These two cards have this relation already',
-  '{n} 条关系': '{n} relations',
+  '{n} 条关系': '{n} {n|relation|relations}',
   '{name}（不在这张脑图里）': '{name} (not in this map)',
   '拖到另一张卡片上，连成关系': 'Drag onto another card to relate them',
   '还没有关系。选中一张卡片，把它的圆点拖到另一张上。':
@@ -42,5 +42,5 @@ export default {
   男: 'Male',
   女: 'Female',
   出生年: 'Year of birth',
-  '沿父子走 {steps} 步：{path}': '{steps} steps along parent / child: {path}',
+  '沿父子走 {steps} 步：{path}': '{steps} {steps|step|steps} along parent / child: {path}',
 };

@@ -15,7 +15,7 @@ export default {
   手机: 'Phone',
   '配对码错了太多次，已作废：请在电脑上重新生成':
     'Too many wrong codes: this one no longer works. Create a new one on the computer',
-  '配对码不对（还能试 {v0} 次）': 'Wrong code (you can try {v0} more times)',
+  '配对码不对（还能试 {v0} 次）': 'Wrong code (you can try {v0} more {v0|time|times})',
   '配对码不对，请稍后再试': 'Wrong code. Please try again later',
   '配对请求太频繁，请一分钟后再试': 'Too many pairing requests. Please try again in a minute',
   请求格式不对: 'The request can’t be read',

@@ -1,6 +1,6 @@
 export default {
-  '{chunks} 段内容': '{chunks} passages',
-  '{chunks} 段内容，{vectors} 个向量': '{chunks} passages, {vectors} vectors',
+  '{chunks} 段内容': '{chunks} {chunks|passage|passages}',
+  '{chunks} 段内容，{vectors} 个向量': '{chunks} {chunks|passage|passages}, {vectors} {vectors|vector|vectors}',
   '{error}，只按关键词': '{error}; keywords only',
   '{path} 校验不对（sha256）': '{path} failed its checksum (sha256)',
   ' 相似度 {v0}': ' similarity {v0}',
@@ -59,7 +59,7 @@ export default {
   '书库里很多资料是别的语言时（比如用中文搜英文课本），先按原话出结果，再请 AI 翻一下查询、一起搜。每条查询只翻一次（记在本机），会用到你在 AI 设置里选的模型。':
     'When much of the library is in another language (an English query over a Chinese textbook, say), results for your own words come first; then AI translates the query and both are searched. Each query is translated once and remembered on this device, with the model chosen in the AI settings.',
   搜索方式: 'Search mode',
-  '搜索方式：{v0}{v1}，{length} 条': 'Search mode: {v0}{v1}, {length} results',
+  '搜索方式：{v0}{v1}，{length} 条': 'Search mode: {v0}{v1}, {length} {length|result|results}',
   搜索结果: 'Search results',
   搜索卡片和原文: 'Search cards and sources',
   搜索索引: 'Search index',

@@ -54,7 +54,7 @@ export default {
   '还有 {v0} 项': 'and {v0} more',
   清空回收库: 'Empty the trash',
   '正在清空…': 'Emptying…',
-  '永久删除回收库里的 {length} 项？': 'Delete the {length} item(s) in the trash for good?',
+  '永久删除回收库里的 {length} 项？': 'Delete the {length} {length|item|items} in the trash for good?',
   '删掉就找不回来了，之前删除的集合、原文也不能再用撤销恢复。':
     'They can’t be brought back, and undo can no longer restore the collections and sources deleted before.',
   回收库已清空: 'The trash is empty now',
@@ -64,8 +64,10 @@ export default {
   '今天 {hm}': 'today at {hm}',
   '昨天 {hm}': 'yesterday at {hm}',
   '{v0} 月 {v1} 日 {hm}': '{v0}/{v1} at {hm}',
-  '{remoteName}上少了 {n} 个文件，这台设备上还有': '{n} file(s) are missing on {remoteName} but still on this device',
-  '这台设备上少了 {n} 个文件，{remoteName}上还有': '{n} file(s) are missing on this device but still on {remoteName}',
+  '{remoteName}上少了 {n} 个文件，这台设备上还有':
+    '{n} {n|file is|files are} missing on {remoteName} but still on this device',
+  '这台设备上少了 {n} 个文件，{remoteName}上还有':
+    '{n} {n|file is|files are} missing on this device but still on {remoteName}',
   '「{name}」{n} 个': '{n} in “{name}”',
   ' 等': ' and others',
   '{time} 同步时发现的，同步先停下了，两边的文件都没动。涉及：{sets}{v2}。':
@@ -76,10 +78,10 @@ export default {
   '把这台设备上的传回{remoteName}': 'Send them back to {remoteName}',
   '从{remoteName}取回这台设备': 'Fetch them from {remoteName}',
   照删: 'Delete them too',
-  '照{remoteName}删掉这台设备上的 {n} 个文件？': 'Delete the {n} file(s) on this device, as on {remoteName}?',
+  '照{remoteName}删掉这台设备上的 {n} 个文件？': 'Delete the {n} {n|file|files} on this device, as on {remoteName}?',
   '删掉的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':
     'They move to the library’s .sync/deleted folder and can be found there for 30 days.',
-  '照这台设备删掉{remoteName}上的 {n} 个文件？': 'Delete the {n} file(s) on {remoteName}, as on this device?',
+  '照这台设备删掉{remoteName}上的 {n} 个文件？': 'Delete the {n} {n|file|files} on {remoteName}, as on this device?',
   '{remoteName2}上删掉的进它自己的回收站。': 'What is deleted on {remoteName2} goes to its own trash.',
 
   // Help

@@ -45,9 +45,9 @@ export default {
 
   // Before something ends that is still going on
   还有事情没做完: 'Something is still going on',
-  '{n} 段对话还在回答': '{n} conversation(s) still being answered',
+  '{n} 段对话还在回答': '{n} {n|conversation|conversations} still being answered',
   '终端里还在运行 {names}': 'Still running in the terminal: {names}',
-  '{n} 个后台任务在跑': '{n} task(s) running in the background',
+  '{n} 个后台任务在跑': '{n} {n|task|tasks} running in the background',
   退出会停下没做完的事: 'Quitting ends what is still going on',
   停下并退出: 'Stop and quit',
   重新启动会停下没做完的事: 'A restart ends what is still going on',
@@ -58,10 +58,10 @@ export default {
   '退出 Lumivane': 'Quit Lumivane',
   开机时在后台启动: 'Start in the Background at Login',
   定时任务: 'Scheduled Tasks',
-  '{n} 段对话等着接着做': '{n} conversation(s) waiting to go on',
-  '{n} 个后台命令在跑': '{n} background command(s) running',
-  '{n} 个 Bot 在跑': '{n} bot(s) running',
-  '{n} 件事等你': '{n} thing(s) waiting for you',
+  '{n} 段对话等着接着做': '{n} {n|conversation|conversations} waiting to go on',
+  '{n} 个后台命令在跑': '{n} background {n|command|commands} running',
+  '{n} 个 Bot 在跑': '{n} {n|bot|bots} running',
+  '{n} 件事等你': '{n} {n|thing|things} waiting for you',
   '恢复所有 Bot': 'Resume All Bots',
   '暂停所有 Bot': 'Pause All Bots',
 } satisfies Record<string, string>;

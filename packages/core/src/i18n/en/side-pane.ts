@@ -27,7 +27,6 @@ export default {
   '还没有任务。待办、子 agent、工作流和后台命令会列在这里。':
     'No tasks yet. To-dos, subagents, workflows and background commands will be listed here.',
   已结束: 'Finished',
-  '1 个文件': '1 file',
   改动: 'Changes',
   'AI 改过的文件、看过的来源和正在做的任务会列在这里。':
     'The files the AI changes, the sources it reads and its running tasks will be listed here.',

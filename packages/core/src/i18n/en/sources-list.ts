@@ -26,7 +26,7 @@ export default {
   '从它摘出来的 1 张卡片都会保留（文字、图片都在），只是暂时跳不回原文。':
     'The card excerpted from it stays, with its text and picture, but can’t lead back to the source for now. ',
   '从它摘出来的 {n} 张卡片都会保留（文字、图片都在），只是暂时跳不回原文。':
-    'The {n} cards excerpted from it stay, with their texts and pictures, but can’t lead back to the source for now. ',
+    'The {n} {n|card|cards} excerpted from it stay, with their texts and pictures, but can’t lead back to the source for now. ',
   '已删除「{src}」，可以撤销': 'Deleted “{src}”. You can undo this',
   '删除原文「{name}」': 'Delete source “{name}”',
 } satisfies Record<string, string>;

@@ -6,10 +6,10 @@ export default {
   自动同步: 'Sync automatically',
   '打开 Lumivane 时、改动之后不久，再加上定时': 'At the start, soon after changes, and at intervals',
   同步间隔: 'Sync interval',
-  '每隔 {n} 分钟': 'Every {n} minutes',
+  '每隔 {n} 分钟': 'Every {n} {n|minute|minutes}',
   '同步停下了，到「设置 → 同步与备份」看看：{reason}': 'Sync has stopped. See Settings → Sync and backup: {reason}',
   '同步时有 {n} 个文件要你看看，在「设置 → 同步与备份」里':
-    'Sync left {n} file(s) for you to look at. See Settings → Sync and backup',
+    'Sync left {n} {n|file|files} for you to look at. See Settings → Sync and backup',
 
   // A run
   '正在查看两边的文件…': 'Looking at both sides…',

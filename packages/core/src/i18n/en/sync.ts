@@ -5,13 +5,13 @@ export default {
   '系统钥匙串锁着、拒绝了访问或者没有启动。请解锁后再同步；保存的密码没有动':
     'The system keychain is locked, refused access or is not running. Unlock it and sync again; the saved password is untouched',
   '被网盘限流（请求太频繁），已同步 {v0} 个文件，进度已保存，15 分钟后自动接着同步':
-    'The cloud drive is rate-limiting us (too many requests). {v0} files synced, progress saved; syncing resumes automatically in 15 minutes.',
+    'The cloud drive is rate-limiting us (too many requests). {v0} {v0|file|files} synced, progress saved; syncing resumes automatically in 15 minutes.',
 
   // The engine
   '这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。':
     'This sync would delete {n} of {total} files {where} — that’s too many, so it stopped. Check that the right cloud folder is selected.',
   '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。':
-    'This library is a copy or a restored backup: {n} file(s) are left only {where}. Keep or delete them? That is for you to say.',
+    'This library is a copy or a restored backup: {n} {n|file is|files are} left only {where}. Keep or delete them? That is for you to say.',
   这台设备上: 'on this device',
   网盘上: 'on the cloud drive',
   '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':
@@ -45,7 +45,7 @@ export default {
   '有个文件的名字和它只差大小写，没法都放下，它没有同步':
     'Another file’s name differs only in case and there is no room for both, so this one was not synced.',
   '有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}':
-    '{n} file(s) kept changing or did not match the listing ({remoteName}), and are left for the next sync: {path}',
+    '{n} {n|file|files} kept changing or did not match the listing ({remoteName}), and are left for the next sync: {path}',
 
   // The library folder
   '读不了本机的文件夹「{v0}」（{v1}），这次先不同步': 'Can’t read the local folder “{v0}” ({v1}); skipping this sync',

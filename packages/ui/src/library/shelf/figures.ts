@@ -42,7 +42,7 @@ export function relativeTime(time: number, now: number = Date.now()): string {
   if (seconds < 3600) return tx('{v0} 分钟前', { v0: Math.round(seconds / 60) });
   if (seconds < 86_400) return tx('{v0} 小时前', { v0: Math.round(seconds / 3600) });
   const days = Math.max(1, Math.floor((now - time) / DAY));
-  if (days < 30) return days === 1 ? tx('1 天前') : tx('{v0} 天前', { v0: days });
+  if (days < 30) return tx('{v0} 天前', { v0: days });
   return dateText(new Date(time), new Date(now).getFullYear());
 }
 

@@ -47,11 +47,11 @@ export function DiffusionTag({ project, d: given }: { project: ProjectClient; d?
   const entries = credits.tracks.map(({ trackId, stages }) => {
     const name = project.mirror.getRow('tracks', trackId)?.name ?? trackId;
     const labels = new Set(stages.map(({ stage }) => STAGES[stage]?.() ?? stage));
-    return `${name}：${[...labels].join('、')}`;
+    return name + tx('：') + [...labels].join(tx('、'));
   });
   return (
     <p className="mu-dl-diffusion">
-      <span className="mu-dl-warn">{tx('含扩散')}</span> {entries.join('；')}
+      <span className="mu-dl-warn">{tx('含扩散')}</span> {entries.join(tx('；'))}
     </p>
   );
 }

@@ -45,7 +45,7 @@ export async function freezeTrack(trackId: string, action: FreezeAction): Promis
     const given = action === 'commit' && Array.isArray(reply?.notCarried) ? reply.notCarried : [];
     const lost = given.filter((one): one is string => typeof one === 'string' && one !== '');
     const note = typeof reply?.note === 'string' ? reply.note : '';
-    if (lost.length > 0) useAppStore.getState().showToast(note + lost.join('；'));
+    if (lost.length > 0) useAppStore.getState().showToast(note + lost.join(tx('；')));
   } finally {
     setBusy(trackId, false);
     if (isShown()) useFreezing.setState({ trackId: null });

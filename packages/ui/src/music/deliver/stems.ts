@@ -37,7 +37,7 @@ export async function exportStemFiles(
   const files = reply.files ?? reply.stems;
   const n = Array.isArray(files) ? files.length : 0;
   recordDiffusion(reply);
-  const mark = readDiffusionCredits(reply) ? `（${tx('含扩散')}）` : '';
+  const mark = readDiffusionCredits(reply) ? tx('（{text}）', { text: tx('含扩散') }) : '';
   useAppStore.getState().showToast(tx('已导出 {n} 个文件', { n }) + mark);
   return { outDir, reply };
 }

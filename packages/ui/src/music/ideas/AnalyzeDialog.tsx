@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
+import { sectionLabel } from '../arrange/ruler/labels.ts';
 import { DialogNumberField, ExportPathLine, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
 import { canEditProject, useMissingCapability } from '../session/index.ts';
 import { useArrangeView, useAudioTools } from '../state/index.ts';
@@ -46,7 +47,7 @@ function Results({ reply }: { reply: unknown }) {
         <ul className="mu-dl-list">
           {form.map((part) => (
             <li key={part.index}>
-              <span>{[part.label, part.role].filter(Boolean).join(' · ')}</span>
+              <span>{[part.label, sectionLabel(part.role)].filter(Boolean).join(' · ')}</span>
               <span>{tx('第 {a}–{b} 小节', { a: part.startBar, b: part.endBar })}</span>
             </li>
           ))}
@@ -57,9 +58,9 @@ function Results({ reply }: { reply: unknown }) {
           {text}
         </p>
       ))}
-      {placed.map(({ trackId, role, noteCount }) => (
+      {placed.map(({ trackId, name, noteCount }) => (
         <p key={trackId} className="mu-dl-note">
-          {tx('新轨道「{name}」：{n} 个音', { name: role, n: noteCount })}
+          {tx('新轨道「{name}」：{n} 个音', { name, n: noteCount })}
         </p>
       ))}
       {kept && <p className="mu-dl-note">{tx('律动模板「{name}」可以在动机里套用了', { name: kept.id })}</p>}

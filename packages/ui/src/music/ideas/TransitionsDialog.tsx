@@ -1,10 +1,11 @@
 import './ideas.css';
 import { tx } from '@lumivane/core/i18n';
-import { type SectionType, TRANSITION_STYLES, type TransitionStyle } from '@lumivane/core/music';
+import { TRANSITION_STYLES, type TransitionStyle } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton, Segments } from '../../kit/controls/index.ts';
+import { sectionLabel } from '../arrange/ruler/labels.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
 import { commitEdit } from '../edits/index.ts';
 import { useTable } from '../mirror/index.ts';
@@ -23,17 +24,6 @@ const STYLES: Record<TransitionStyle, () => string> = {
   impact: () => tx('重击'),
   sweep: () => tx('扫频'),
   drop: () => tx('下坠'),
-};
-
-const TYPES: Record<SectionType, () => string> = {
-  intro: () => tx('前奏'),
-  verse: () => tx('主歌'),
-  prechorus: () => tx('导歌'),
-  chorus: () => tx('副歌'),
-  bridge: () => tx('桥段'),
-  solo: () => tx('独奏段'),
-  break: () => tx('间奏'),
-  outro: () => tx('尾奏'),
 };
 
 const REASONS: Record<string, () => string> = {
@@ -80,7 +70,6 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
     const reply = await run(transitionRequest(form));
     if (reply) setResult(readTransitionResult(reply));
   };
-  const typeText = (type: string) => TYPES[type as SectionType]?.() ?? '';
   const foot = (
     <>
       {busy && (
@@ -148,7 +137,7 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
                     })
                   }
                 />
-                {TYPES[type]()}
+                {sectionLabel(type)}
               </label>
             ))}
           </fieldset>
@@ -224,7 +213,7 @@ export function TransitionsDialog({ project, onClose }: { project: ProjectClient
             {there.map(({ id, atBar, type, style = '' }) => (
               <li key={id}>
                 <span>
-                  {[tx('第 {n} 小节', { n: atBar }), typeText(type), styleText(style)].filter(Boolean).join(' · ')}
+                  {[tx('第 {n} 小节', { n: atBar }), sectionLabel(type), styleText(style)].filter(Boolean).join(' · ')}
                 </span>
                 <IconButton
                   label={tx('删过渡音效')}

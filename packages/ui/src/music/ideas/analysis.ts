@@ -117,7 +117,7 @@ export function readAnalysisOutputs(reply: unknown) {
       : null,
     placed: listOf(fields.placedTracks).map((track) => ({
       trackId: textOf(track.trackId),
-      role: textOf(track.role),
+      name: textOf(track.name) || textOf(track.role),
       noteCount: numberOf(track.noteCount) ?? 0,
       startBar: numberOf(track.startBar) ?? 0,
       endBar: numberOf(track.endBar) ?? 0,

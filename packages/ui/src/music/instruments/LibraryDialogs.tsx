@@ -61,12 +61,16 @@ function RemovePackDialog() {
           {unmount && <p>{tx('文件留在原处。')}</p>}
           {dependents.length > 0 && (
             <p>
-              {tx('这些包依赖它')}：{dependents.map((id) => packs[id]?.name ?? id).join('、')}
+              {tx('这些包依赖它')}
+              {tx('：')}
+              {dependents.map((id) => packs[id]?.name ?? id).join(tx('、'))}
             </p>
           )}
           {tracks.length > 0 && (
             <p>
-              {tx('用着它的轨道')}：{tracks.join('、')}
+              {tx('用着它的轨道')}
+              {tx('：')}
+              {tracks.join(tx('、'))}
             </p>
           )}
         </>
@@ -100,7 +104,7 @@ function LicenseDialog() {
           <li key={id}>
             <strong>{name}</strong>
             <span>{[license, ...restrictions.map(restrictionText)].join(' · ')}</span>
-            <small>{tracks.map((track) => track.name).join('、')}</small>
+            <small>{tracks.map((track) => track.name).join(tx('、'))}</small>
           </li>
         ))}
       </ul>

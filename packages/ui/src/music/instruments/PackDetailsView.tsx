@@ -44,14 +44,14 @@ export function PackDetailsView({ spot }: { spot: Spot }) {
   const size = instrument ? instrument.size : (pack.installSize ?? 0);
   const families = instrument ? [instrument.family] : pack.family;
   const facts: [string, string | false | undefined | null][] = [
-    [tx('类别'), families.map(familyLabel).join('、')],
+    [tx('类别'), families.map(familyLabel).join(tx('、'))],
     [tx('音域'), instrument?.range && `${noteName(instrument.range.low)} – ${noteName(instrument.range.high)}`],
-    [tx('技法'), instrument?.articulations.join('、')],
+    [tx('技法'), instrument?.articulations.join(tx('、'))],
     [tx('力度层'), instrument?.velocityLayers?.toString()],
     [tx('乐器'), !instrument && String(pack.instrumentCount)],
     [tx('体积'), size > 0 && sizeText(size)],
     [tx('许可'), licenseDetail?.label ?? pack.license],
-    [tx('限制'), restrictions.map(restrictionText).join('、')],
+    [tx('限制'), restrictions.map(restrictionText).join(tx('、'))],
     [tx('署名'), licenseDetail?.attribution],
     [tx('来源'), source.owner],
     [tx('文件夹'), path],

@@ -53,7 +53,9 @@ function Connections() {
   if (connections.length === 0)
     return (
       <p className="mu-dl-note">
-        {tx('暂无连接')}：{tx('把上面的连接地址交给要同步的软件')}
+        {tx('暂无连接')}
+        {tx('：')}
+        {tx('把上面的连接地址交给要同步的软件')}
       </p>
     );
   return (

@@ -10,7 +10,7 @@ import {
   rulerLayers,
   transportParts,
 } from '../places/index.ts';
-import { finishBeforeClosing, lockSeeking, useMusicSession } from '../session/index.ts';
+import { canEditProject, finishBeforeClosing, lockSeeking, useMusicSession } from '../session/index.ts';
 import { TAKE_LANE, useRecording } from '../state/index.ts';
 import { cycleMonitor, setTrackArmed } from './arming.ts';
 import { captureLastPlayed } from './capture-last.ts';
@@ -39,17 +39,19 @@ overlays.add({ id: 'calibration', component: CalibrationDialog });
 projectMenu.add({
   id: 'recording',
   order: 30,
-  items() {
+  items(project) {
     const { supported, phase } = useRecording.getState();
     if (!supported) return [];
+    const disabled = project.status !== 'ready' || !canEditProject();
     const runs = phase === 'count_in' || phase === 'recording';
     return [
       { separator: true },
-      { id: 'record', label: runs ? tx('停止录音') : tx('录音'), run: () => void toggleRecord() },
-      { id: 'capture', label: tx('回溯录音'), run: () => void captureLastPlayed() },
+      { id: 'record', label: runs ? tx('停止录音') : tx('录音'), disabled, run: () => void toggleRecord() },
+      { id: 'capture', label: tx('回溯录音'), disabled, run: () => void captureLastPlayed() },
       {
         id: 'rec-settings',
         label: tx('录音设置'),
+        disabled,
         run: () => useRecording.setState({ settingsOpen: { x: 8, y: 80 } }),
       },
     ];

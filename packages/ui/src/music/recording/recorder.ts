@@ -64,7 +64,7 @@ function onRecordingFinished(project: ProjectClient, report: RecordingReport): v
   tellLive();
   const { ok, error, errors = [], gaps = [] } = report;
   if (errors.length > 0 || !ok) {
-    toast(errors.join('；') || error || tx('录音没能保存'));
+    toast(errors.join(tx('；')) || error || tx('录音没能保存'));
     void refreshRecording(project);
     return;
   }

@@ -56,7 +56,7 @@ const NAMES = 6;
 export function RegistryIssueRow({ issue, disabled }: { issue: Issue; disabled: boolean }) {
   const { code, message, fixHint, models } = issue;
   const fix = fixOf(code);
-  const names = models.slice(0, NAMES).join('、') + (models.length > NAMES ? ' …' : '');
+  const names = models.slice(0, NAMES).join(tx('、')) + (models.length > NAMES ? ' …' : '');
   return (
     <div className="mu-pt-regissue" data-code={code}>
       <Row label={<span className="mu-pt-bad">{message}</span>} note={[names, fixHint].filter(Boolean).join(' · ')}>

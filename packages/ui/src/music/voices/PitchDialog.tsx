@@ -76,9 +76,12 @@ function Result({ project, outcome }: { project: ProjectClient; outcome: Outcome
       {rows.length > 0 && (
         <p className="mu-dl-note" data-k="key">
           {tx('听起来是 {key}', { key: rows[0].name })} · {confident ? tx('可信') : tx('不可信')}
-          {doubts.length > 0 && `（${doubts.map((code) => DOUBTS[code]?.() ?? code).join('、')}）`}
+          {doubts.length > 0 &&
+            tx('（{text}）', { text: doubts.map((code) => DOUBTS[code]?.() ?? code).join(tx('、')) })}
           {blueprint && ` · ${tx('蓝图里是 {key}', { key: blueprint.key })}`}
-          {blueprint && AGREEMENTS[blueprint.agreement] && `（${AGREEMENTS[blueprint.agreement]()}）`}
+          {blueprint &&
+            AGREEMENTS[blueprint.agreement] &&
+            tx('（{text}）', { text: AGREEMENTS[blueprint.agreement]() })}
         </p>
       )}
       <IssueList issues={readIssues(reply.issues)} />

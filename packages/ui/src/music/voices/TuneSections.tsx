@@ -223,7 +223,7 @@ export function TuneResult({ out: { sculpt, breath, phon } }: { out: TuneOutcome
             : phon.phonemes.join(' ')}
         </p>
       )}
-      {sculpt && sculpt.unsupported.length > 0 && <p data-k="unsupported">{sculpt.unsupported.join('、')}</p>}
+      {sculpt && sculpt.unsupported.length > 0 && <p data-k="unsupported">{sculpt.unsupported.join(tx('、'))}</p>}
       <IssueList issues={issues} />
     </section>
   );

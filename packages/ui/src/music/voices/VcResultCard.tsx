@@ -32,7 +32,7 @@ export function VcResultCard({ result: { backend, issues }, noIndex }: VcResultC
       )}
       {isFallback && backend.reasons.length > 0 && (
         <p className="mu-pt-issue hw" data-code="voice.backend_fallback">
-          {backend.reasons.join('；')}
+          {backend.reasons.join(tx('；'))}
         </p>
       )}
       {noIndex && !says('voice.param_ignored') && (

@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { runProjectTool, type ToolOptions } from '../session/index.ts';
@@ -62,7 +63,7 @@ export function readVcBackend(reply: unknown) {
     sessions,
     reasons: Array.isArray(fallbackReasons)
       ? textsOf(fallbackReasons)
-      : sessions.flatMap(({ role, reason }) => (reason ? [`${role}：${reason}`] : [])),
+      : sessions.flatMap(({ role, reason }) => (reason ? [role + tx('：') + reason] : [])),
     loaded: loaded === true,
   };
 }

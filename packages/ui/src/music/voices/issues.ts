@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import { fieldsOf, listOf, textOf } from './reading.ts';
 
@@ -19,5 +20,6 @@ export const readIssues = (issues: unknown): ToolIssue[] =>
 /** Tells the user what an accepted request could not do, of the issues that matter here. */
 export function tellIssues(reply: unknown, codes: readonly string[]): void {
   const told = readIssues(fieldsOf(reply).issues).filter(({ code, message }) => codes.includes(code) && message);
-  if (told.length > 0) useAppStore.getState().showToast([...new Set(told.map(({ message }) => message))].join('；'));
+  if (told.length > 0)
+    useAppStore.getState().showToast([...new Set(told.map(({ message }) => message))].join(tx('；')));
 }

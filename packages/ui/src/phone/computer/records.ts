@@ -122,7 +122,7 @@ export function relativeAge(updated: string, now: number): string {
   if (seconds < 3600) return tx('{n} 分钟', { n: Math.floor(seconds / 60) });
   if (seconds < 86_400) return tx('{n} 小时', { n: Math.floor(seconds / 3600) });
   const n = Math.floor(seconds / 86_400);
-  return n === 1 ? tx('1 天') : tx('{n} 天', { n });
+  return tx('{n} 天', { n });
 }
 
 type ChatStatus = 'running' | 'waiting' | 'failed' | 'done';

@@ -69,7 +69,7 @@ export function ControlSection(view: RemoteView & { status: RemoteStatus }) {
         />
       )}
       {phone && phone.apps.length > 0 && (
-        <Row label={tx('对话里一直允许的 App')} note={phone.apps.join('、')}>
+        <Row label={tx('对话里一直允许的 App')} note={phone.apps.join(tx('、'))}>
           <button type="button" className="btn s" onClick={() => void ask(remote.forgetApps(phone.device))}>
             {tx('都重新问')}
           </button>

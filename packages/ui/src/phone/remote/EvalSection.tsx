@@ -14,7 +14,7 @@ function portsOf(phone: string): EvalPorts {
     readApp: remote.readApp,
     async probes() {
       const apps = await remote.phoneApps();
-      return { date: new Date().toLocaleDateString('sv'), apps: apps.map(({ name }) => name).join('、'), phone };
+      return { date: new Date().toLocaleDateString('sv'), apps: apps.map(({ name }) => name).join(tx('、')), phone };
     },
     async write(run, file, text) {
       await vault!.fs.mkdir(folderOf(run));

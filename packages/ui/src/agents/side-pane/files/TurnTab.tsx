@@ -107,9 +107,7 @@ export function TurnTab({ tab }: PaneTabProps) {
     <>
       <div className="pane-toolbar">
         <span className="pane-toolbar-text">{asked?.slice(0, 200)}</span>
-        <span className="turn-count">
-          {files.length === 1 ? tx('1 个文件') : tx('{n} 个文件', { n: files.length })}
-        </span>
+        <span className="turn-count">{tx('{n} 个文件', { n: files.length })}</span>
       </div>
       <div className="file-diff">
         {files.map((file, index) => (

@@ -31,7 +31,7 @@ async function repositoriesAmong([project, ...inner]: string[]): Promise<string[
 function Group({ chatKey, group, startsOpen }: { chatKey: string; group: RepoGroup; startsOpen: boolean }) {
   const [open = startsOpen, setOpen] = useState<boolean>();
   const { root, name, files, counted } = group;
-  const total = files.length === 1 ? tx('1 个文件') : tx('{n} 个文件', { n: files.length });
+  const total = tx('{n} 个文件', { n: files.length });
   return (
     <>
       <PaneRow

@@ -48,7 +48,7 @@ export function toolRunningLabel(call: ToolCall): string {
       return step ? `${own} · ${toolRunningLabel(step)}` : own;
     }
     case 'workflow':
-      return wf?.phase ? `Ruzov Azir：${wf.title} · ${wf.phase}` : `Ruzov Azir：${detail}`;
+      return `Ruzov Azir${tx('：')}${wf?.phase ? `${wf.title} · ${wf.phase}` : detail}`;
     case 'todo':
       return tx('正在更新待办');
     case 'compact':
@@ -113,7 +113,7 @@ export function toolGroupLabel(kind: ActionKind | undefined, calls: ToolCall[], 
     case 'agent':
       return tx('已派出 {n} 个子 agent', count);
     case 'workflow':
-      return count.n === 1 ? `Ruzov Azir：${cutText(single, 40)}` : tx('已运行 {n} 个 Ruzov Azir', count);
+      return count.n === 1 ? `Ruzov Azir${tx('：')}${cutText(single, 40)}` : tx('已运行 {n} 个 Ruzov Azir', count);
     case 'todo':
     case 'compact':
       return toolDoneLabel(first);

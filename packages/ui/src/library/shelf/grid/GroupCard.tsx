@@ -52,7 +52,7 @@ export function GroupCard({ shelf, at: key, stop, picked }: GroupCardProps) {
           <Folder size={14} aria-hidden />
           {nameOf(key)}
         </span>
-        <span className="tile-line">{sets.length === 1 ? tx('1 个集合') : tx('{n} 个集合', { n: sets.length })}</span>
+        <span className="tile-line">{tx('{n} 个集合', { n: sets.length })}</span>
       </button>
       <IconButton
         label={tx('更多操作')}

@@ -66,7 +66,7 @@ function TileFace({ set, stop, picked }: SetTileProps) {
           {name}
         </span>
         <span className="tile-line" title={date}>
-          {n === 0 ? tx('还没有原文') : n === 1 ? tx('1 份原文') : tx('{n} 份原文', { n })}
+          {n === 0 ? tx('还没有原文') : tx('{n} 份原文', { n })}
           {date && ` · ${relativeTime(used)}`}
         </span>
       </button>

@@ -29,7 +29,7 @@ const deviceOptions = (devices: readonly AudioDevice[]) =>
 function MidiLine(): ReactNode {
   const { midiInputs, midiError } = useRecording();
   if (midiError) return midiError;
-  return midiInputs.length > 0 ? tx('MIDI 键盘：{names}', { names: midiInputs.join('、') }) : null;
+  return midiInputs.length > 0 ? tx('MIDI 键盘：{names}', { names: midiInputs.join(tx('、')) }) : null;
 }
 
 /** How the next recording goes. */

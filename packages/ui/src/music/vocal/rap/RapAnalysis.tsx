@@ -24,7 +24,7 @@ export function RapAnalysis() {
       'stress',
       tx('重音'),
       stress &&
-        `${tx('弱')} ${stress.weak} · ${tx('次重')} ${stress.secondary} · ${tx('重')} ${stress.strong}（${tx('落在拍上')} ${stress.strongOnBeat}）`,
+        `${tx('弱')} ${stress.weak} · ${tx('次重')} ${stress.secondary} · ${tx('重')} ${stress.strong}${tx('（{text}）', { text: `${tx('落在拍上')} ${stress.strongOnBeat}` })}`,
     ],
     ['drums', tx('鼓点'), String(drumHits)],
   ];
