@@ -27,6 +27,9 @@ const RECENT = 4;
 /** Whether what follows an open `$$` or `\[` is no formula: whole paragraphs, which would stay hidden to the end. */
 const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]*\n[ \t]*\S/.test(text);
 
+/** The browser's own test looks at letter after letter, which takes longer than all else once a text is long. */
+const beginsWith = (text: string, start: string): boolean => text.slice(0, start.length) === start;
+
 /** A line that begins so stays what it is, whatever follows in it: a paragraph, a heading, an item or a row. */
 const settledLine = /^[ >]*(?:(?:[-*+]|\d{1,9}[.)]) +|#{1,6} +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L}/u;
 /** Markup and formulas can reach over several blocks. */
@@ -67,7 +70,7 @@ export function streamMarkdown(options?: MarkdownOptions): (text: string, done?:
   /** Looks at what has come since the last call alone. False when that may have changed more than the last block. */
   function addToLine(text: string): boolean {
     const last = shown.at(-1);
-    if (!growsInLine || !last || !text.startsWith(state.text)) return false;
+    if (!growsInLine || !last || !beginsWith(text, state.text)) return false;
     const added = text.slice(state.text.length);
     if (added.includes('\n') || reachesFar.test(text.slice(state.text.length - 1))) return false;
     if (!added) return true;
