@@ -62,8 +62,8 @@ export const musicFrames = {
     for (const layer of changed) stale.add(layer);
     request();
   },
-  invalidateGroup(group: string): void {
-    for (const layer of layers) if (layer.group === group) stale.add(layer);
+  invalidateGroup(group: string, except: readonly Layer[] = []): void {
+    for (const layer of layers) if (layer.group === group && !except.includes(layer)) stale.add(layer);
     request();
   },
 };

@@ -109,6 +109,8 @@ export class PianoRollController implements Roll {
   readonly #scroll = new AutoScroll();
   readonly #ends: (() => void)[];
   readonly #scene: RollScene;
+  /** From which the bars of the scene were made. */
+  #timeline?: object;
   #stale = false;
   #drag: RollGesture | null = null;
   #waiting: { area: Area; from: Pointer; to: Pointer; isUp: boolean; isDouble?: boolean }[] = [];
@@ -271,6 +273,7 @@ export class PianoRollController implements Roll {
     const { mirror } = this.#project;
     const row = mirror.getRow('project', PROJECT_ROW);
     const timeline = row?.timelineMap ?? { totalBars: 1, meterChanges: [], tempoAutomation: [] };
+    this.#timeline = timeline;
     const map = buildBarMap(timeline, row?.metadata.ppq);
     return { map, ...readColumns(mirror, this.trackId, map) };
   }
@@ -306,11 +309,12 @@ export class PianoRollController implements Roll {
 
   #refresh(): void {
     this.#stale = false;
-    const former = this.#scene.cols;
+    const { cols, rooms, slot } = this.#scene;
+    const timeline = this.#timeline;
     Object.assign(this.#scene, this.#readSong());
     this.#readTrack();
     const { index } = this.#scene.cols;
-    const gone = former.id.some((id) => !index.has(id));
+    const gone = cols.id.some((id) => !index.has(id));
     if (gone) {
       this.sel.prune((id) => index.has(id));
       this.issues.prune((id) => index.has(id));
@@ -323,7 +327,9 @@ export class PianoRollController implements Roll {
     this.afterSel();
     this.syncPreview();
     this.scheduleLint();
-    musicFrames.invalidateGroup('roll');
+    const sameRooms = JSON.stringify(rooms) === JSON.stringify(this.#scene.rooms);
+    const sameGround = sameRooms && timeline === this.#timeline && slot === this.#scene.slot;
+    musicFrames.invalidateGroup('roll', sameGround ? [this.#layers.grid, this.#layers.ruler] : []);
   }
 
   #showStep(): void {

@@ -10,6 +10,8 @@ import { drawTransients, transientHits } from './transient-marks.ts';
 const TILE_WIDTH = 512;
 /** New pictures in one paint while the view zooms: the old ones are stretched meanwhile. */
 const ZOOM_ALLOWANCE = 3;
+/** Milliseconds for new pictures in one paint. A song that opens has hundreds, and shows its clips without them first. */
+const PICTURES_MS = 6;
 const NAME_HEIGHT = 15;
 const ROUNDED_BLOCKS = 300;
 
@@ -22,6 +24,9 @@ interface Paint extends ClipPainting {
   painter: CanvasPainter;
   scene: Scene;
   remaining: number;
+  /** When the next frame is to go on with the pictures. */
+  until: number;
+  isUnfinished: boolean;
 }
 
 const slotOf = ({ pal }: Scene, slot: number): SlotColors => pal.slots[slot % TRACK_SLOTS];
@@ -130,7 +135,8 @@ function paintPicture(
       drawTile(paint, known, onScreen);
       continue;
     }
-    if (paint.remaining <= 0) {
+    if (paint.remaining <= 0 || (stats.rasters > 0 && performance.now() > paint.until)) {
+      paint.isUnfinished = true;
       if (known) {
         drawTile(paint, known, onScreen);
         stats.stretched++;
@@ -229,19 +235,17 @@ function paintRow(paint: Paint, row: number): void {
   }
 }
 
-/** Paints the clips of the visible rows, or of some of them. */
+/** Paints the clips of the visible rows, or only those of some tracks. Gives the tracks that still lack pictures. */
 export function paintClipRows(
   painter: CanvasPainter,
   scene: Scene,
   painting: ClipPainting,
-  range?: { first: number; last: number },
-): void {
+  only?: ReadonlySet<string>,
+): string[] {
   const { context, width, height } = painter;
   const { layout, scrollY, rowH } = scene;
-  const visible = visibleRows(layout, scrollY, scrollY + height);
-  const first = Math.max(visible.first, range?.first ?? 0);
-  const last = Math.min(visible.last, range?.last ?? layout.n);
-  if (!range) {
+  const { first, last } = visibleRows(layout, scrollY, scrollY + height);
+  if (!only) {
     context.clearRect(0, 0, width, height);
     painting.cache.mark();
   }
@@ -251,12 +255,20 @@ export function paintClipRows(
     painter,
     scene,
     remaining: scene.zooming ? ZOOM_ALLOWANCE : Number.POSITIVE_INFINITY,
+    until: performance.now() + PICTURES_MS,
+    isUnfinished: false,
   };
+  const unfinished: string[] = [];
   context.font = `11px ${scene.pal.font}`;
   context.textBaseline = 'middle';
   for (let row = first; row <= last; row++) {
-    if (range) context.clearRect(0, rowTop(layout, row) - scrollY, width, rowH);
+    if (only && !only.has(layout.order[row])) continue;
+    if (only) context.clearRect(0, rowTop(layout, row) - scrollY, width, rowH);
     scene.stats.rows++;
+    paint.isUnfinished = false;
     paintRow(paint, row);
+    if (paint.isUnfinished) unfinished.push(layout.order[row]);
   }
+  // A zoom ends with a paint of everything.
+  return scene.zooming ? [] : unfinished;
 }

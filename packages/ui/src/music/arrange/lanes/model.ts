@@ -32,6 +32,7 @@ export interface TrackClips {
 }
 
 const EMPTY: TrackClips = { clips: [], audio: [], slot: 0 };
+const NONE: ReadonlySet<string> = new Set();
 
 /** The song as the lanes draw it. Follows the mirror, and builds again only the tracks that changed. */
 export class ArrangeModel {
@@ -87,17 +88,20 @@ export class ArrangeModel {
     return placed ? { ...placed, trackId, audio: audio !== undefined } : null;
   }
 
-  /** Takes in a change; tells whether anything that the lanes show has changed. */
-  update(change: MirrorChange): boolean {
+  /** Takes in a change; gives the tracks that the lanes now show otherwise, or `all`. */
+  update(change: MirrorChange): ReadonlySet<string> | 'all' {
     const { tables, tracks, reset } = change;
     const shows = ['clips', 'notes', 'audioClips', 'tracks', 'project', 'motifs'] as const;
-    if (!reset && !shows.some((table) => tables.has(table))) return false;
+    if (!reset && !shows.some((table) => tables.has(table))) return NONE;
     const content = reset || tables.has('clips') || tables.has('notes') || tables.has('audioClips');
     for (const [id, { all, lo, hi }] of tracks) {
       if (content) this.#touch(id, all ? [1, Number.POSITIVE_INFINITY] : [lo, hi]);
       this.#tracks.delete(id);
     }
     const row = this.#row();
+    const { timelineMap: timeline, trackOrder, mixer } = this.#project;
+    const sameRows = row.trackOrder === trackOrder && row.mixer?.folders === mixer?.folders;
+    const isLocal = !reset && sameRows && row.timelineMap === timeline;
     if (reset || row.timelineMap !== this.#project.timelineMap) {
       this.barMap = buildBarMap(row.timelineMap, row.metadata.ppq);
       this.tempo = tempoSegments(row.timelineMap, this.barMap);
@@ -110,14 +114,15 @@ export class ArrangeModel {
     }
     this.#project = row;
     this.#readOrder();
-    return true;
+    return isLocal ? new Set(tracks.keys()) : 'all';
   }
 
-  /** What the clip shows is to be drawn anew, such as a waveform of which more has come. */
-  redraw(clipId: string): void {
+  /** What the clip shows is to be drawn anew, such as a waveform of which more has come. Gives its track. */
+  redraw(clipId: string): string | undefined {
     this.#revs.set(clipId, (this.#revs.get(clipId) ?? 0) + 1);
     const trackId = this.#mirror.getRow('audioClips', clipId)?.trackId;
     if (trackId !== undefined) this.#tracks.delete(trackId);
+    return trackId;
   }
 
   #row = (): ProjectRow =>

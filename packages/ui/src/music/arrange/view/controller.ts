@@ -5,6 +5,7 @@ import {
   canvasDensity,
   createPainter,
   createPaletteSource,
+  type Layer,
   musicFrames,
   type PaletteSource,
 } from '../../canvas/index.ts';
@@ -56,6 +57,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   readonly edit: ClipToolHandler;
   readonly #pictures: ClipPictures;
   readonly #ends: (() => void)[] = [];
+  /** The tracks whose clips are to be painted again, and no others. */
+  readonly #edited = new Set<string>();
+  readonly #editedRows: Layer;
   #zoomEnd: ReturnType<typeof setTimeout> | undefined;
 
   constructor(project: ProjectClient, els: ArrangeElements) {
@@ -67,7 +71,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.painters = {
       grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
       content: createPainter(els.content, 'arrange', (painter) => {
-        paintClipRows(painter, this.scene, painting);
+        this.#edited.clear();
+        this.#paintAgain(paintClipRows(painter, this.scene, painting));
         if (els.lanes.dataset.painted !== undefined) return;
         els.lanes.dataset.painted = '';
         this.#endZoom();
@@ -77,6 +82,15 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       }),
       ruler: createPainter(els.ruler, 'arrange', (painter) => this.#paintRuler(painter)),
     };
+    this.#editedRows = {
+      group: 'arrange-rows',
+      paint: () => {
+        const tracks = new Set(this.#edited);
+        this.#edited.clear();
+        if (tracks.size > 0) this.#paintAgain(paintClipRows(this.painters.content, this.scene, painting, tracks));
+      },
+    };
+    this.#ends.push(musicFrames.add(this.#editedRows));
     this.edit = new ClipToolHandler(this);
     this.#follow();
   }
@@ -348,6 +362,11 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     });
   }
 
+  #paintAgain(tracks: Iterable<string>): void {
+    for (const track of tracks) this.#edited.add(track);
+    if (this.#edited.size > 0) musicFrames.invalidate(this.#editedRows);
+  }
+
   /** Keeps the canvases in step with the song, the view and the theme. */
   #follow(): void {
     const { project, model, painters } = this;
@@ -357,16 +376,22 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       musicFrames.follow(project.playhead),
       project.mirror.subscribe((change) => {
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
-        const shows = model.update(change);
-        if (shows || change.tables.has('strips')) setRowOrder(model.order, model.buses());
-        if (!shows) return;
-        this.move({});
-        all();
+        const changed = model.update(change);
+        const { tables, reset } = change;
+        if (reset || tables.has('project') || tables.has('tracks') || tables.has('strips'))
+          setRowOrder(model.order, model.buses());
+        if (changed === 'all') {
+          this.move({});
+          all();
+        } else if (changed.size > 0) {
+          this.#paintAgain(changed);
+          painters.overlay.invalidate();
+        }
       }),
       project.onPeaks(({ kind, id }) => {
         if (kind !== 'audioClip') return;
-        model.redraw(id);
-        painters.content.invalidate();
+        const track = model.redraw(id);
+        if (track !== undefined) this.#paintAgain([track]);
       }),
       this.palette.subscribe(() => {
         this.scene.pal = this.palette.get();
