@@ -38,7 +38,7 @@ it('its owner chooses from a list on the screen, and opens the page in a window'
   await click(await size('y + height + 36'));
   await expect.poll(() => site.run('/', 'size.value'), { timeout: 20_000 }).toBe('M');
 
-  await page.getByRole('button', { name: 'Open in the window' }).last().click();
+  await page.getByRole('button', { name: 'Open in window' }).last().click();
   const opened = page.getByRole('dialog', { name: 'The bot’s page' });
   await expect.poll(() => site.requests.filter((path) => path === 'site.test/').length, { timeout: 20_000 }).toBe(2);
   await opened.getByRole('button', { name: 'Close' }).click();

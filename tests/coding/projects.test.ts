@@ -92,9 +92,7 @@ it('ends a cancelled, a wrong and a killed clone clearly, and finishes at the re
   await openZarize(app.page);
   await app.page.getByRole('button', { name: 'New chat', exact: true }).first().click();
   served.stalls = false;
-  await banner()
-    .getByRole('button', { name: /Retry|Try again/ })
-    .click();
+  await banner().getByRole('button', { name: 'Retry' }).click();
   await app.page.locator('.branch-label', { hasText: 'trunk' }).waitFor();
   expect(readdirSync(`${projects}/seeds`)).toHaveLength(201);
   await expect.poll(listed, soon).not.toContain('cloning');

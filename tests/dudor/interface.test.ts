@@ -116,7 +116,7 @@ async function retryUnsent() {
   await answered(page, 'The project folder is gone');
   renameSync(away, here);
   model.reply('Going on.');
-  await button('Try again').click();
+  await button('Retry').click();
   await answered(page, 'Going on.');
   expect(history()).toMatch(/^Go on.*A spot\.\nGo on$/s);
 }

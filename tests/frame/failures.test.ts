@@ -23,7 +23,7 @@ async function plant(page: Page, change: (code: string) => string): Promise<void
 
 it.each([
   ['zh', '有功能没能启动', '练习: planted', '关闭', '搜索出了点问题', '重试'],
-  ['en', 'A feature could not start', 'Practice: planted', 'Close', 'Something went wrong in: Search', 'Try again'],
+  ['en', 'A feature could not start', 'Practice: planted', 'Close', 'Something went wrong in: Search', 'Retry'],
 ])(
   'names what fails or does not load, and all else works (%s)',
   async (language, title, named, close, crashed, retry) => {

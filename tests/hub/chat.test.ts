@@ -273,7 +273,7 @@ it(
     await other.locator('.hub-pill.warns').waitFor(PATIENT);
     await other.close();
     model.reply('Now it works.');
-    await page.locator('.vibe-pane').first().getByRole('button', { name: 'Try again', exact: true }).last().click();
+    await page.locator('.vibe-pane').first().getByRole('button', { name: 'Retry', exact: true }).last().click();
     await page.getByText('Now it works.').waitFor();
     expect([history().split('And now?').length - 1, history().includes('Start the server')]).toEqual([1, true]);
 

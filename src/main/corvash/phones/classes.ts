@@ -1,5 +1,5 @@
 import { onlyReadOnly } from '@lumivane/ai/guard';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { phoneClassOf, phoneLocalWhy } from '../mcp/index.ts';
 import { unqualifiedTool } from '../mcp-name/index.ts';
 
@@ -57,7 +57,7 @@ function ownTool(name: string): ClassOfCard {
 }
 
 function outsideTool(name: string): ClassOfCard {
-  if (MCP_COMPUTER.test(name)) return local(tx('操作电脑'));
+  if (MCP_COMPUTER.test(name)) return local(mt('操作电脑', 'controlling the computer'));
   return MCP_READISH.test(name) ? { cls: 'read' } : local(tx('外部工具的写操作'));
 }
 

@@ -113,7 +113,7 @@ it('says in the chat that there is no model', async () => {
   expect(await linesOf(process, chatId)).toEqual([
     'user Hi',
     'run failed',
-    expect.stringContaining('error No model yet'),
+    expect.stringContaining('error No model available yet'),
   ]);
 });
 

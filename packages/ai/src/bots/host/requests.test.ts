@@ -144,7 +144,7 @@ it('tells the owner once of several cards, and phones when nobody is at the comp
     await settle();
   }
   world.clock.advance(3000);
-  expect(world.notices).toMatchObject([{ kind: 'needs-you', title: 'Ada', body: '2 thing(s) waiting for you' }]);
+  expect(world.notices).toMatchObject([{ kind: 'needs-you', title: 'Ada', body: '2 things need you' }]);
   world.clock.advance(60_000);
   await settle();
   expect(pushes).toEqual([]);

@@ -49,7 +49,7 @@ export default {
   '导出…': 'Export…',
   等一台电脑接手: 'Waits for a computer',
   别的电脑这样称呼它: 'What other computers call it',
-  '当 Bot 主机': 'Keep it running for bots',
+  '当 Bot 主机': 'Act as bot host',
   '不睡眠，关掉窗口以后也一直在后台运行': 'It doesn’t sleep, and goes on in the background when its windows are closed',
 
   // Importing

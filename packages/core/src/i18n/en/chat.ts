@@ -4,7 +4,7 @@ export default {
   已停止: 'Stopped',
   继续: 'Continue',
   '设置没有生效：{why}': 'The setting didn’t take effect: {why}',
-  找不到这段会话: 'This conversation can’t be found',
+  找不到这段会话: 'Can’t find this session',
   '{title}（另一台设备）': '{title} (other device)',
   '另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话':
     'Another device went on with “{title}” too. What was said there is now a conversation of its own',

@@ -68,7 +68,7 @@ export default {
   '借用你的鼠标键盘 {n} 秒？': 'Borrow your mouse and keyboard for {n} {n|second|seconds}?',
   'AI 要用真的鼠标：{what}\n借用期间屏幕右上角有提示条，随时可以点「停止」收回。':
     'The AI wants to use the real mouse: {what}\nWhile it’s borrowed, a banner stays at the top right of the screen; click “Stop” any time to take it back.',
-  '在「{app}」里': 'in “{app}”',
+  '在「{app}」里': 'In “{app}”',
   '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',
   '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。':
     'This step: {what}\n\nIf you choose “Allow for this app”, reading and controlling “{app}” won’t ask again in this conversation (submitting, sending, deleting and the like still ask every time).',

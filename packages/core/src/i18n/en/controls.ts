@@ -1,7 +1,7 @@
 export default {
   完成: 'Done',
   取消: 'Cancel',
-  重试: 'Try again',
+  重试: 'Retry',
   选择: 'Choose',
   二维码: 'QR code',
   拖动调整宽度: 'Drag to change the width',

@@ -1,7 +1,7 @@
 export default {
   最近调用: 'Recent calls',
   '这台电脑上的 Corvash 外壳不可用': 'The Corvash shell is unavailable on this computer',
-  外壳默认: 'The shell’s default',
+  外壳默认: 'Shell default',
   外壳: 'Shells',
   'Lumivane 只启动你自己装好的命令行，不替你安装，也不读取它们的登录令牌。':
     'Lumivane only starts command lines that you installed yourself. It installs none, and never reads their sign-in tokens.',

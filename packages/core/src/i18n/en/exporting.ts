@@ -3,6 +3,6 @@ export default {
   '只有桌面应用能生成 PDF': 'Only the desktop application can make PDFs',
   '导出 PDF…': 'Export as PDF…',
   '正在编译…': 'Compiling…',
-  '编译失败，改用阅读排版导出': 'Compiling failed; exporting it as the reader shows it',
+  '编译失败，改用阅读排版导出': 'Compilation failed; exporting with the reader layout instead',
   '导出失败：{v0}': 'Export failed: {v0}',
 } satisfies Record<string, string>;

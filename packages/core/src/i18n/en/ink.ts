@@ -1,5 +1,6 @@
 export default {
   手写笔记: 'Handwritten notes',
+  手写笔记本: 'Handwritten notebook',
   手写画布: 'Handwriting canvas',
   画布: 'Canvas',
   新建手写笔记: 'New handwritten notes',

@@ -55,7 +55,7 @@ export default {
   查找卡片: 'Find cards',
   阅读卡片: 'Read cards',
   查看脑图大纲: "Look at a map's outline",
-  在窗口里打开: 'Open in the window',
+  在窗口里打开: 'Open in window',
   给窗口截图: 'Take a picture of the window',
   查看原文列表: 'List sources',
   打开的集合: 'the open collection',

@@ -1,6 +1,7 @@
 export default {
   复制: 'Copy',
   复制图片: 'Copy image',
+  图片无法显示: 'Image can’t be shown',
   '原图 {name}': 'Original: {name}',
   '加载来自 {host} 的图片': 'Load picture from {host}',
   重要: 'Important',

@@ -22,9 +22,9 @@ export default {
   '没有这个服务商：{provider}': 'There is no such provider: {provider}',
   '这不像 API key：里面不该有空格、换行或中文字符':
     'That doesn’t look like an API key: a key has no spaces, line breaks or special letters',
-  '还没有可用的模型：请在设置里登录或填写 API key': 'No model yet: sign in or enter an API key in Settings',
+  '还没有可用的模型：请在设置里登录或填写 API key': 'No model available yet. Sign in or enter an API key in Settings.',
   模型不存在: 'There is no such model',
-  已取消: 'Cancelled',
+  已取消: 'Canceled',
   '系统钥匙串锁着或拒绝了访问。请解锁后重试；已保存的 key 和登录都没有动':
     'The system keychain is locked or refused access. Unlock it and try again; your saved keys and sign-ins are untouched',
   '找不到系统钥匙串，已保存的 key 和登录要靠它才能读出。请启动钥匙串服务后重试；它们都没有动':

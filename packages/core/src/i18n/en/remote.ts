@@ -5,7 +5,7 @@ export default {
   能操作: 'Can operate',
   能审批: 'Can approve',
 
-  '电脑上不能远程调用 {ch}': 'The computer does not take {ch} from other devices',
+  '电脑上不能远程调用 {ch}': '{ch} can’t be called remotely on the computer',
   '这台设备的权限不够（要「{need}」）：在电脑上的「设置 → 手机远程」里调整':
     'This device may not do that (it needs “{need}”): change it on the computer, under Settings → Phone remote',
   '这个页面和电脑上的版本对不上，请重新打开它（{ch}，第 {n} 项）':
@@ -35,7 +35,7 @@ export default {
     '[remote] The device “{name}” connects from elsewhere than it asked for its ticket (signed, so only noted: phones with IPv4 and IPv6 do that)',
   '电脑上的界面文件不完整：请重新安装 Lumivane':
     'Files of the interface are missing on the computer: please reinstall Lumivane',
-  电脑上没打开语义搜索: 'Search by meaning is switched off on the computer',
+  电脑上没打开语义搜索: 'Semantic search isn’t on on the computer',
   '[remote] 拒绝 {request}：{why}不合格（Host={host} Origin={origin}）':
     '[remote] Refused {request}: bad {why} (Host={host} Origin={origin})',
   配对失败: 'Pairing failed',

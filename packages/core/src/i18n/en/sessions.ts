@@ -1,5 +1,5 @@
 export default {
-  上一条还在进行中: 'The last message is still being answered',
+  上一条还在进行中: 'The previous message is still running',
   先选一个项目文件夹: 'Choose a project folder first',
   '全自动没有打开，不能接着跑': 'Full auto is off, so there is nothing to continue',
   'Corvash 的对话缺少外壳设置': 'This Corvash chat has no shell set',

@@ -61,7 +61,7 @@ export default {
   '{n} 段对话等着接着做': '{n} {n|conversation|conversations} waiting to go on',
   '{n} 个后台命令在跑': '{n} background {n|command|commands} running',
   '{n} 个 Bot 在跑': '{n} {n|bot|bots} running',
-  '{n} 件事等你': '{n} {n|thing|things} waiting for you',
-  '恢复所有 Bot': 'Resume All Bots',
-  '暂停所有 Bot': 'Pause All Bots',
+  '{n} 件事等你': '{n} {n|thing needs|things need} you',
+  '恢复所有 Bot': 'Resume all bots',
+  '暂停所有 Bot': 'Pause all bots',
 } satisfies Record<string, string>;

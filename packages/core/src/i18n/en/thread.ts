@@ -29,7 +29,7 @@ export default {
   方案: 'Plan',
   '批准，用自动模式做': 'Approve and use auto mode',
   '批准，每次修改都问我': 'Approve and ask before each change',
-  '对方案的意见（可选）': 'Your comments on the plan (optional)',
+  '对方案的意见（可选）': 'Feedback on the plan (optional)',
   '{n} 个 token': '{n} tokens',
   估算: 'estimated',
   '前面还有 {n} 条': 'Show earlier ({n})',

@@ -85,7 +85,7 @@ export default {
   已置顶: 'Pinned',
   日常聊天: 'Everyday chats',
   已归档: 'Archived',
-  从列表移除: 'Remove from the list',
+  从列表移除: 'Remove from list',
   '在「{name}」里开新聊天': 'New chat in “{name}”',
   '还有 {n} 段': '{n} more',
   添加项目: 'Add a project',

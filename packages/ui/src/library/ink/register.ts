@@ -3,6 +3,6 @@ import { registerReader } from '../reading/index.ts';
 
 registerReader(
   ['inkbook'],
-  () => tx('手写笔记'),
+  () => tx('手写笔记本'),
   () => import('./notebook/NotebookReader.tsx'),
 );

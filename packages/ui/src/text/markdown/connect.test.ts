@@ -32,3 +32,19 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
   click('.wikilink');
   expect(showToast).toHaveBeenCalledTimes(1);
 });
+
+test('a picture that can’t be shown says so, outside the text, until it loads after all', async () => {
+  useAppStore.setState({ vault: { readAsset: async () => null } as never });
+  const root = document.createElement('div');
+  root.innerHTML = mdToHtml('![plan](assets/gone.png) ![](https://a.example/b.png)');
+  connectMarkdown(root, { set: 's' });
+  const notes = () => [...root.querySelectorAll<HTMLElement>('.broken')].map(({ dataset }) => dataset.note);
+  const hear = (event: string) => root.querySelector('img[src]')?.dispatchEvent(new Event(event));
+
+  await vi.waitFor(() => expect(notes()).toEqual(['图片无法显示 · plan']));
+  hear('error');
+  expect(notes()).toEqual(['图片无法显示 · plan', '图片无法显示']);
+  hear('load');
+  expect(notes()).toHaveLength(1);
+  expect(root.textContent?.trim()).toBe('');
+});

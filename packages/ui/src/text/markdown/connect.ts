@@ -38,16 +38,30 @@ function holdBack(image: HTMLImageElement, source: string): void {
   framed.replaceWith(button);
 }
 
+const frameOf = (image: Element) => image.closest<HTMLElement>('.md-img-wrap');
+
+/** Says in a picture's place that it can't be shown. The style draws the words, so that no search or excerpt meets them. */
+export function markBroken(image: HTMLImageElement): void {
+  const frame = frameOf(image);
+  if (!frame) return;
+  frame.dataset.note = [tx('图片无法显示'), image.alt].filter(Boolean).join(' · ');
+  frame.classList.add('broken');
+}
+
 /** Gives the images below `root` their addresses, library pictures as soon as they are read. */
 export function loadImages(root: ParentNode, { set, askForImages }: MarkdownPlace): void {
   for (const image of root.querySelectorAll<HTMLImageElement>('img[data-src]')) {
     const source = image.dataset.src as string;
+    image.onerror = () => markBroken(image);
+    image.onload = () => frameOf(image)?.classList.remove('broken');
     const mustAsk = askForImages ? /^http/i.test(source) : loadsOnClick(source);
     if (mustAsk && !askedFor.has(source)) holdBack(image, source);
     else if (isWholeAddress(source)) image.src = source;
     else if (set) {
       void writtenAssetUrl(set, source).then((url) => {
-        if (url && image.dataset.src === source) image.src = url;
+        if (image.dataset.src !== source) return;
+        if (url) image.src = url;
+        else if (!image.src) markBroken(image);
       });
     }
   }

@@ -15,7 +15,7 @@ export { decodeAddress, isLocalPath, looksLikeFile, shortUrl } from './chat/addr
 export { cleanHtml } from './clean.ts';
 export { codeSpan, fencedCode } from './code.ts';
 export { codeRanges } from './code-ranges.ts';
-export { connectMarkdown, type MarkdownPlace } from './connect.ts';
+export { connectMarkdown, type MarkdownPlace, markBroken } from './connect.ts';
 export { CopyButton, type CopyButtonProps } from './copy-button.tsx';
 export { escapeMarkdown } from './escape.ts';
 export { finishMarkdown } from './finish.ts';

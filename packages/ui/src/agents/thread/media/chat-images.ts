@@ -1,5 +1,5 @@
 import { useAppStore } from '../../../frame/app/index.ts';
-import { decodeAddress, isWholeAddress, writtenAssetUrl } from '../../../text/markdown/index.ts';
+import { decodeAddress, isWholeAddress, markBroken, writtenAssetUrl } from '../../../text/markdown/index.ts';
 import { localImagePath } from '../paths.ts';
 import { agentBridge, type ChatPlace, serveProject } from '../place.ts';
 import { projectFileUrl } from './project-files.ts';
@@ -74,7 +74,10 @@ export function createImageLoader() {
           const reference = image.dataset.src!;
           const key = `${place.root}|${reference}`;
           if (!urls.has(key)) urls.set(key, imageUrlAt(place, reference));
-          void urls.get(key)!.then((url) => url && image.setAttribute('src', url));
+          void urls.get(key)!.then((url) => {
+            if (url) image.src = url;
+            else if (!image.src) markBroken(image);
+          });
         }
       }
     },
