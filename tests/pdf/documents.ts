@@ -36,12 +36,12 @@ const verses = [
   '清晨的雾还没有散，渡口已经有人等船。',
   '老人把书翻到昨天折角的那一页，轻声念了起来。',
   '「读过的句子要能找得回来，」他说，「不然就像没有读过。」',
-  '船家听不懂，只笑着点头，把缆绳收进舱里。',
+  '船家听不懂，只笑着点头，把长长的缆绳收进舱里。',
 ];
 
 const chinese = `<style>body { margin: 0; font: 13pt/1.9 "Noto Serif CJK SC", serif; text-align: justify }
   h1 { font-size: 20pt; text-align: center }</style>
-  <h1>渡口读书记</h1>${Array.from({ length: 9 }, () => `<p>　　${verses.join('')}</p>`).join('')}`;
+  <h1>渡口读书记</h1><p style="font-family: Liberation Serif">From a diary</p>${Array.from({ length: 9 }, () => `<p>　　${verses.join('')}</p>`).join('')}`;
 
 /** A Chinese text as it is printed, with its text. */
 export const essay = (browser: Browser): Promise<Uint8Array> => print(browser, chinese);

@@ -255,6 +255,14 @@ it('finds a text over line ends, marks the same hits as it lists, and shows cont
   await page.keyboard.press('Control+f');
   await field.fill('轻声念了起来');
   await page.locator('.read-hit').nth(8).waitFor();
+  await page.keyboard.press('Escape');
+
+  // Such a font is as wide in every character as one for code, and its PDFs hold a radical for one of these.
+  await select(page, '船家听不懂', '收进舱里');
+  await page.getByRole('button', { name: '蓝' }).click();
+  await expect.poll(() => cards(page)).toMatchObject([{ excerpt: '船家听不懂，只笑着点头，把长长的缆绳收进舱里' }]);
+  // The renderer leaves a canvas below the page, into which the whole window could scroll.
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
 });
 
 it('brings every hit into sight, also in a narrow and zoomed view, and does not take the limit for the count', async () => {

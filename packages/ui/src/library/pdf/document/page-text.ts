@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { asTypedHan } from '@lumivane/core/text';
 import type { PdfDocument } from './open.ts';
 
 type TextContent = Awaited<ReturnType<Awaited<ReturnType<PdfDocument['getPage']>>['getTextContent']>>;
@@ -46,15 +47,12 @@ export function pageText(opened: PdfDocument, number: number): Promise<PageText>
   return reading;
 }
 
-/** Signs that look like Chinese characters; many programs write them into PDFs in place of those. */
-const LOOKALIKES = /[\u2e80-\u2fdf\uf900-\ufaff]/g;
-
 async function read(opened: PdfDocument, number: number): Promise<PageText> {
   const page = await opened.getPage(number);
   const { items, styles, lang } = await page.getTextContent();
   const { width, height, transform } = page.getViewport({ scale: 1 });
   const runs = items.filter((item) => 'str' in item);
-  for (const run of runs) run.str = run.str.replace(LOOKALIKES, (sign) => sign.normalize('NFKC'));
+  for (const run of runs) run.str = asTypedHan(run.str);
   return { runs, styles, lang, width, height, toPage: transform };
 }
 

@@ -42,8 +42,9 @@ export function selectedLines(page: Element, selected: Range): SelectedLine[] {
     if (text.item.hasEOL) lines.push([]);
   }
   const written = lines.map((line) => line.filter(({ item }) => item.str.trim()));
-  const isFixed = (texts: LaidText[]) => texts.every(({ isFixedWidth }) => isFixedWidth);
-  const isTyped = written.every(isFixed);
+  const isFixed = (texts: LaidText[]) =>
+    texts.some(({ isFixedWidth }) => isFixedWidth) && !texts.some(({ isFixedWidth }) => isFixedWidth === false);
+  const isTyped = written.every((texts) => texts.length === 0 || isFixed(texts));
   return lines.flatMap((line, at) => {
     const [first] = written[at]!;
     const pieces = line.map((text) => pieceOf(text, selected)).filter((piece) => piece !== null);

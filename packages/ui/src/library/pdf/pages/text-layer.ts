@@ -10,14 +10,28 @@ export interface LaidText {
   run: TextRun;
   /** Its middle, as a share of the page's height. */
   y: number;
-  /** All characters of its font are equally wide. */
-  isFixedWidth: boolean;
+  /** All characters of its font are equally wide; null for Chinese fonts, whose always are. */
+  isFixedWidth: boolean | null;
 }
 
 const laid = new WeakMap<Element, LaidText[]>();
 
 /** What was laid into a layer, in the order of the page's content. */
 export const laidTexts = (container: Element): readonly LaidText[] => laid.get(container) ?? [];
+
+const EAST_ASIAN =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/gu;
+
+/** The fonts of a page in which mostly Chinese, Japanese or Korean is written. */
+function eastAsianFonts(runs: readonly TextRun[]): Set<string> {
+  const balance = new Map<string, number>();
+  for (const { str, fontName } of runs) {
+    const wide = str.match(EAST_ASIAN)?.length ?? 0;
+    const all = str.replace(/\s/g, '').length;
+    balance.set(fontName, (balance.get(fontName) ?? 0) + 2 * wide - all);
+  }
+  return new Set([...balance].filter(([, lead]) => lead > 0).map(([name]) => name));
+}
 
 /** Text is measured this large, where no rounding to pixels shows. */
 const MEASURED_AT = 8;
@@ -36,12 +50,15 @@ export async function layText(container: HTMLElement, page: PdfPage, text: PageT
   const layer = new TextLayer({ textContentSource: { items, styles, lang }, container, viewport });
   await layer.render();
   stretchBlanks(layer.textDivs, items, styles);
+  const eastAsian = eastAsianFonts(runs);
+  const isFixedWidth = ({ fontName }: TextRun) =>
+    eastAsian.has(fontName) ? null : styles[fontName]?.fontFamily === 'monospace';
   const middleOf = ({ transform: [, , upX, upY, x, y] }: TextRun) => onPage(text, x + 0.3 * upX, y + 0.3 * upY).y;
   laid.set(
     container,
     layer.textDivs.map((span, index) => {
       const { run, item } = cut[index]!;
-      return { span, run, item, y: middleOf(item), isFixedWidth: styles[run.fontName]?.fontFamily === 'monospace' };
+      return { span, run, item, y: middleOf(item), isFixedWidth: isFixedWidth(run) };
     }),
   );
 }

@@ -1,4 +1,5 @@
 import type { PageRect } from '@lumivane/core/formats';
+import { asTypedHan } from '@lumivane/core/text';
 import { cleanQuote, type Match, matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
 import { findRunningRuns } from '../analysis/running-lines.ts';
 import { loadPageFonts } from '../document/glyph-places.ts';
@@ -52,7 +53,7 @@ export async function findOverBreak(
 
 /** Finds a quotation in a PDF: first near the hinted page, then anywhere when it is long enough to be sure. */
 export async function findQuoteInPdf(opened: PdfDocument, quote: string, hint?: number): Promise<QuoteOnPage | null> {
-  const wanted = normalise(cleanQuote(quote)).norm;
+  const wanted = normalise(asTypedHan(cleanQuote(quote))).norm;
   if (wanted.length < SHORTEST_QUOTE) return null;
   const inside = (page: number) => Number.isInteger(page) && page >= 1 && page <= opened.numPages;
   const near = hint !== undefined && inside(hint) ? [0, 1, -1, 2, -2].map((step) => hint + step).filter(inside) : [];

@@ -3,6 +3,7 @@ import type { PdfJob, PdfJobResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, sourceKindOf } from '@lumivane/core/library';
 import type { PdfPageText } from '@lumivane/core/semantic';
+import { asTypedHan } from '@lumivane/core/text';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import { converterFor } from '../../documents/index.ts';
 import { closePdf, openPdf, type PdfDocument } from '../../pdf/index.ts';
@@ -45,7 +46,7 @@ const pdfPageTexts = (bridge: Bridge, path: string) =>
       const { width, height } = page.getViewport({ scale: 1 });
       const { items } = await page.getTextContent().catch(() => ({ items: [] }));
       const text = items.map((run) => ('str' in run ? run.str + (run.hasEOL ? '\n' : '') : '')).join('');
-      pages.push({ n, text, w: Math.round(width), h: Math.round(height) });
+      pages.push({ n, text: asTypedHan(text), w: Math.round(width), h: Math.round(height) });
       page.cleanup();
     }
     return { pages };
