@@ -1,5 +1,5 @@
 // Computer use: agents and bots read and operate other programs.
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type DesktopPreview, normalizeDesktopSettings } from '@lumivane/ai/desktop';
@@ -159,6 +159,7 @@ function refusePhone({ window }: Sender, channel: keyof DesktopRequests): void {
 /** Whether an earlier run was ended before it had tidied up. */
 function hasLeftovers(): boolean {
   const { dir } = desktopPaths();
+  if (existsSync(join(dir, 'dragging'))) return true;
   try {
     if (readdirSync(join(dir, 'shots')).length > 0) return true;
   } catch {

@@ -17,6 +17,7 @@ import {
 } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { resolvedVaultRoot } from '../library/index.ts';
+import { releaseSongsWith } from '../sync/index.ts';
 import {
   exportRevealable,
   loopPreviewPath,
@@ -188,11 +189,13 @@ function registerDelivery(list: Projects): void {
 /** Music belongs to the computer's own library windows. Nothing here starts the engine. */
 export function registerMusic(): void {
   setMusicVault(resolvedVaultRoot);
+  const closeProject = async (path: string) => supervisorIfAny()?.closeProject(path);
+  releaseSongsWith(closeProject);
   const list = createProjects({
     vaultRoot: resolvedVaultRoot,
     userData: () => getFolder('userData'),
     untitled: () => tx('未命名工程'),
-    closeProject: async (path) => supervisorIfAny()?.closeProject(path),
+    closeProject,
   });
   projects = list;
 

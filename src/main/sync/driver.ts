@@ -26,6 +26,7 @@ export interface DriverPorts extends CloudHost {
   missingRoot(): string | null;
   tellWindows(paths: string[]): void;
   sourceMoved?(set: string, from: string, to: string): void;
+  releaseSong?(path: string): Promise<void>;
   /** Cuts off the files that are on their way. */
   stopTransfers(): void;
 }
@@ -109,6 +110,7 @@ export function createDriver(ports: DriverPorts) {
       },
       tellWindows: (paths) => paths.length > 0 && ports.root() === root && ports.tellWindows(paths),
       sourceMoved: ports.sourceMoved,
+      releaseSong: ports.releaseSong,
     }).catch((error) => {
       const status = statusOf(error);
       if (status === 401 && !own.isDisconnected && stateKey() === own.key) markRefused(chosen, true);

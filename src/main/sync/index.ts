@@ -16,6 +16,13 @@ let loading: Promise<Driver> | undefined;
 /** What a run has changed calls for no further run. */
 let isOwnChange = false;
 
+let releaseSong = async (_path: string): Promise<void> => {};
+
+/** Lets music save and close a song before a run takes its file away. */
+export function releaseSongsWith(release: typeof releaseSong): void {
+  releaseSong = release;
+}
+
 function quietly(tell: () => void): void {
   isOwnChange = true;
   try {
@@ -26,7 +33,9 @@ function quietly(tell: () => void): void {
 }
 
 function driver(): Promise<Driver> {
-  loading ??= import('./service.ts').then(({ createSyncService }) => createSyncService(quietly));
+  loading ??= import('./service.ts').then(({ createSyncService }) =>
+    createSyncService(quietly, (path) => releaseSong(path)),
+  );
   return loading;
 }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { SyncProgress, SyncResolve, SyncRun } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -11,6 +12,7 @@ import {
   type SyncState,
   syncOnce,
 } from '@lumivane/core/sync';
+import { toDiskPath } from '../disk-names/index.ts';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
 import type { stateFile } from './state-file.ts';
@@ -29,6 +31,8 @@ export interface RunPorts {
   onProgress(progress: SyncProgress): void;
   tellWindows(paths: string[]): void;
   sourceMoved: SyncOptions['onSourceMoved'];
+  /** By its place on the disk. */
+  releaseSong?(path: string): Promise<void>;
 }
 
 const MOST_GROUPS = 8;
@@ -90,6 +94,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       onProgress,
       onNotesArrived: tellWindows,
       onSourceMoved: ports.sourceMoved,
+      releaseSong: async (path) => ports.releaseSong?.(join(root, toDiskPath(path))),
       stopReason: ports.stopReason,
       onCheckpoint: (state) => store(state, former),
     });

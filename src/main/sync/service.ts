@@ -16,7 +16,7 @@ function explainRefusal(error: unknown): never {
 }
 
 /** The driver, wired to the application. `quietly` runs what tells of the sync's own changes. */
-export function createSyncService(quietly: (tell: () => void) => void) {
+export function createSyncService(quietly: (tell: () => void) => void, releaseSong: (path: string) => Promise<void>) {
   const dataFolder = getFolder('userData');
   const host = {
     settings: createSettings(loadConfig, saveConfig),
@@ -37,6 +37,7 @@ export function createSyncService(quietly: (tell: () => void) => void) {
       return vaultPath && resolve(vaultPath) !== resolvedVaultRoot() ? vaultPath : null;
     },
     stopTransfers,
+    releaseSong,
     sourceMoved: (...move) => broadcast('vault:sourceMoved', ...move),
     tellWindows: (paths) => quietly(() => broadcastChanged(paths)),
   });

@@ -10,10 +10,19 @@ export * from './errors.ts';
 export * from './events.ts';
 export * from './grid.ts';
 export * from './library-args.ts';
+export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-songs.ts';
 export * from './motifs.ts';
 export * from './pitches.ts';
 export * from './requests.ts';
 export * from './rows.ts';
+export {
+  type Foreign,
+  SONG_FORMAT,
+  SONG_VERSION,
+  type SongFile,
+  sameValue,
+  writeSong,
+} from './song-file.ts';
 export * from './stages.ts';
 export * from './timeline.ts';
 export * from './transitions.ts';

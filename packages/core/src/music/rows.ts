@@ -432,6 +432,14 @@ export interface Rows {
   motifs: MotifRow;
 }
 
+/** A row and what it belongs to: without that it would be nowhere. */
+export const ROW_OWNERS: Partial<Record<TableName, [field: string, table: TableName]>> = {
+  clips: ['trackId', 'tracks'],
+  audioClips: ['trackId', 'tracks'],
+  notes: ['clipId', 'clips'],
+  controlPoints: ['laneId', 'lanes'],
+};
+
 export type Tables = { [T in TableName]: Record<string, Rows[T]> };
 
 /** One change of one row. `set` without a value (null) removes the field. */

@@ -323,6 +323,45 @@ it('keeps two canvases apart that two devices made under one name', async () => 
   expect(one.texts()).toEqual(other.texts());
 });
 
+const songOf = (tracks: Record<string, string>) =>
+  JSON.stringify({
+    format: 'tessik-project',
+    version: 1,
+    tables: {
+      project: { _: { trackOrder: Object.keys(tracks) } },
+      tracks: Object.fromEntries(Object.entries(tracks).map(([id, name]) => [id, { id, name }])),
+    },
+  });
+const tracksIn = (text = '{}') =>
+  Object.values<{ name: string }>(JSON.parse(text).tables?.tracks).map(({ name }) => name);
+
+it('joins what two devices did in a song, and keeps two songs apart that have one name', async () => {
+  const { one, other } = await inStep();
+  const path = '.music/Song/Song.tessik.json';
+  one.save(path, songOf({ a: 'Bass' }));
+  other.save(path, songOf({ b: 'Harp' }));
+  await one.sync();
+  await other.sync();
+  await one.sync();
+  expect(one.texts()).toEqual(other.texts());
+  const songs = Object.entries(one.texts()).filter(([name]) => name.startsWith('.music/'));
+  expect(songs.map(([name, text]) => [name.replace(/ \(.*\)/, ' (…)'), tracksIn(text)])).toEqual([
+    [path, ['Bass']],
+    ['.music/Song/Song (…).tessik.json', ['Harp']],
+  ]);
+
+  one.save(path, songOf({ a: 'Low bass' }));
+  one.save(path.replace('json', 'history.json'), 'one');
+  other.save(path, songOf({ a: 'Bass', c: 'Bells' }));
+  other.save(path.replace('json', 'history.json'), 'other');
+  await one.sync();
+  await other.sync();
+  await one.sync();
+  expect(one.texts()).toEqual(other.texts());
+  expect(tracksIn(one.texts()[path])).toEqual(['Low bass', 'Bells']);
+  expect(Object.keys(one.texts()).filter((name) => name.startsWith('.conflicts'))).toEqual([]);
+});
+
 it('keeps a copy of the words typed into a note on a board that the other device has deleted', async () => {
   const { one, other } = await inStep();
   const board = (text: string) => JSON.stringify({ ink: [], items: [{ id: 'n', data: { text } }] });

@@ -1,8 +1,9 @@
 import { tx } from '../i18n/index.ts';
+import { baseName } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
-import { citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
+import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
-import { conflictPath, hasOneWriter, isConflictCopy, isShard } from './paths.ts';
+import { conflictPath, hasOneWriter, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult } from './state.ts';
@@ -19,6 +20,8 @@ export interface FilePorts {
   isOwnCard(entry: Entry): boolean;
   /** A card of the other side with the names that its sources have here; null when they are the same. */
   withOwnNames(path: string, card: Uint8Array): Uint8Array | null;
+  /** Has whoever holds a song save and close it, before its file is taken away. */
+  releaseSong?(path: string): Promise<void>;
   now(): number;
 }
 
@@ -41,7 +44,8 @@ const changedMeanwhile = (path: string) => new StatusError(path, 412);
 /** The file is no longer as it was listed: the run must look again, never force its way. */
 export const isOvertaken = (error: unknown): boolean => statusOf(error) === 412;
 
-function conflictText(merged: Exclude<Merged, Uint8Array>): string {
+function conflictText(path: string, merged: Exclude<Merged, Uint8Array>): string {
+  if (isSong(path)) return tx('两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边');
   if (!merged) return tx('两边的内容不一样：这里留的是这台设备的，那边的版本存进了冲突文件夹');
   if (merged.dropped) return tx('两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹');
   return tx('另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹');
@@ -156,6 +160,26 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     return { data: theirs.bytes!, partial: true, dropped: { mine: true, theirs: false } };
   }
 
+  async function releaseSong(path: string): Promise<void> {
+    if (!isSong(path)) return;
+    await ports.releaseSong?.(path).catch(() => {
+      throw changedMeanwhile(path);
+    });
+  }
+
+  /** Of two new songs with one name this device's gets another, in the same folder, where its sounds are. */
+  async function moveSongAside({ path, stat }: Listed<LocalStat>, { hash }: Version): Promise<void> {
+    await releaseSong(path);
+    const to = conflictPath(path, stat.mtime, hash);
+    if (await local.move(path, to, stat)) {
+      result.changed.push(path, to);
+      result.conflicts.push(
+        `${path} — ${tx('另一台设备有一首同名的歌：这台设备的现在叫「{name}」', { name: baseName(to) })}`,
+      );
+    }
+    throw changedMeanwhile(path);
+  }
+
   async function mergeBoth(entry: Entry, mine: Version, theirs: Version, mtime: number | null): Promise<void> {
     const { key, record } = entry;
     const remote = entry.remote!;
@@ -165,10 +189,12 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
     const merged = (isOpen && (await mergeByAge(mine, theirs))) || joined;
     if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
+    if (!merged && !record && mine.bytes && theirs.bytes && areTwoSongs(key, mine.bytes, theirs.bytes))
+      await moveSongAside(own, mine);
     const isWhole = merged instanceof Uint8Array;
-    if (!isWhole && !isShard(key)) {
+    if (!isWhole && !isShard(key) && !isSongHistory(key)) {
       const { dropped = { mine: false, theirs: true } } = merged ?? {};
-      const what = conflictText(merged);
+      const what = conflictText(key, merged);
       if (dropped.theirs) await keepCopy(remote, theirs, what);
       if (dropped.mine) await keepCopy(own, mine, what);
     }
@@ -269,6 +295,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     async deleteLocal({ key, local: own }: Entry): Promise<void> {
       const { path, stat } = own!;
       if (await dav.has?.(path)) throw changedMeanwhile(path);
+      await releaseSong(path);
       if (!(await (isShard(path) ? local.remove(path, stat) : local.trash(path, stat)))) throw changedMeanwhile(path);
       records.delete(key);
       result.changed.push(path);

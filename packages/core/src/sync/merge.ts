@@ -15,10 +15,11 @@ import {
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
 import { mergeMap3, parentOf, withMovedSources } from '../library/index.ts';
+import { isSameSong, mergeSongTexts } from '../music/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
 import { mergeInk, needsInkBase } from './merge-ink.ts';
-import { textMergeable } from './paths.ts';
+import { isSong, textMergeable } from './paths.ts';
 
 /**
  * `partial`: where both changed the same, the preferred side's stands, and the other must be kept as a copy. Where it
@@ -41,7 +42,7 @@ const LARGEST_CHAT = 2 * 2 ** 20;
 export function needsBase(path: string, agreed?: Uint8Array): boolean {
   if (mergeableInk(path)) return !agreed || needsInkBase(path, agreed);
   if (isChat(path)) return !agreed || agreed.length <= LARGEST_CHAT;
-  return textMergeable(path) || isMap(path) || isSetFile(path) || path === LIB_FILE;
+  return textMergeable(path) || isSong(path) || isMap(path) || isSetFile(path) || path === LIB_FILE;
 }
 
 /** Null for another encoding, which decoding would destroy. A byte-order mark stays. */
@@ -128,11 +129,22 @@ function mergeLibFile(texts: Texts, preferSecond: boolean): TextMerge {
   return { text: libToJson({ ...other, ...preferred, order, kids: Object.fromEntries(kids) }), conflicts: 0 };
 }
 
+function mergeSong([base, mine, theirs]: Texts, preferSecond: boolean): TextMerge {
+  return (preferSecond ? mergeSongTexts(base, theirs, mine) : mergeSongTexts(base, mine, theirs)) ?? null;
+}
+
+/** Whether these are two songs that each device has made under the same name. */
+export function areTwoSongs(path: string, mine: Uint8Array, theirs: Uint8Array): boolean {
+  const [one, other] = [decode(mine), decode(theirs)];
+  return isSong(path) && one !== null && other !== null && !isSameSong(one, other);
+}
+
 function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMerge {
   const prefer = preferSecond ? 'theirs' : 'mine';
   if (isMap(path)) return mergeMap(path, texts, preferSecond);
   if (path === LIB_FILE) return mergeLibFile(texts, preferSecond);
   if (isSetFile(path)) return mergeSetFile(path, texts, preferSecond);
+  if (isSong(path)) return mergeSong(texts, preferSecond);
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
 

@@ -24,8 +24,14 @@ export const textMergeable = (path: string): boolean => TEXTS.has(extOf(path));
 /** The search index can be made again: no copy of it is worth keeping. */
 export const isShard = (path: string): boolean => path.includes('/.semantic/');
 
+export const isSong = (path: string): boolean => /\.tessik\.json$/i.test(path);
+
+/** A song's steps of undo fit only the version of the song that they were written with. */
+export const isSongHistory = (path: string): boolean => /\.tessik\.history\.json$/i.test(path);
+
 /** Two devices never write one such file, and some of them change all day long: a former version is worth nothing. */
-export const hasOneWriter = (path: string): boolean => isShard(path) || path.startsWith('.browser/');
+export const hasOneWriter = (path: string): boolean =>
+  isShard(path) || isSongHistory(path) || path.startsWith('.browser/');
 
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
@@ -42,11 +48,14 @@ export function syncTrashAge(name: string, now: number): number {
   return Number.isFinite(time) && timeName(time) === name ? now - time : 0;
 }
 
-/** The same version always gets the same name, so a repeated run makes no second copy. */
+/**
+ * The same version always gets the same name, so a repeated run makes no second copy. A song's stays beside it, where it
+ * finds its sounds and is listed.
+ */
 export function conflictPath(path: string, mtime: number, hash: string): string {
   const name = baseName(path);
-  const extension = /(?<=.)\.\w{1,12}$/.exec(name)?.[0] ?? '';
+  const extension = /(?<=.)(?:\.tessik)?\.\w{1,12}$/i.exec(name)?.[0] ?? '';
   const stem = [...name.slice(0, name.length - extension.length)].slice(0, 50).join('');
   const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)})${extension}`;
-  return joinPath(isConflictCopy(path) ? '' : CONFLICTS, parentOf(path), copy);
+  return joinPath(isConflictCopy(path) || isSong(path) ? '' : CONFLICTS, parentOf(path), copy);
 }

@@ -2,14 +2,17 @@ import { createHash } from 'node:crypto';
 import {
   DEFAULT_PPQ,
   DEFAULT_SAMPLE_RATE,
+  type Foreign,
   MASTER,
   type Params,
   PROJECT_ROW,
   REFUSALS,
-  type Rows,
+  SONG_FORMAT,
+  SONG_VERSION,
+  type SongFile,
   TABLES,
-  type TableName,
   type Tables,
+  writeSong,
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { checkerOf, refusal } from '../engine/index.ts';
@@ -19,8 +22,6 @@ import { emptyTables } from './store.ts';
 import { readTables } from './stored-rows.ts';
 
 export const ENDING = '.tessik.json';
-const FORMAT = 'tessik-project';
-const VERSION = 1;
 
 export const hashOf = (content: Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
@@ -55,15 +56,7 @@ export function newTables(wanted: Params<'project.create'>['new']): Tables {
   return tables;
 }
 
-/** What a file holds beside the tables that this version knows, so that it is written back. */
-export interface Foreign {
-  fields: Record<string, unknown>;
-  tables: Record<string, unknown>;
-}
-
-export interface ProjectFile {
-  tables: Tables;
-  foreign: Foreign;
+export interface ProjectFile extends SongFile {
   /** Rows that can't be used and are left out. */
   damaged: string[];
 }
@@ -91,10 +84,10 @@ export function readProject(content: Uint8Array): ProjectFile {
   } catch {
     throw broken();
   }
-  if (!isRecord(file) || file.format !== FORMAT || !Number.isFinite(file.version) || !isRecord(file.tables))
+  if (!isRecord(file) || file.format !== SONG_FORMAT || !Number.isFinite(file.version) || !isRecord(file.tables))
     throw broken();
   const { format: _, version, tables: stored, ...fields } = file;
-  if ((version as number) > VERSION)
+  if ((version as number) > SONG_VERSION)
     throw refusal(
       REFUSALS.newerProject,
       '这个工程是更新版本的 Lumivane 存的：先更新',
@@ -108,31 +101,8 @@ export function readProject(content: Uint8Array): ProjectFile {
   return { ...read, tables, foreign: { fields, tables: Object.fromEntries(unknown) } };
 }
 
-const lines = new WeakMap<object, string>();
-
-/** Rows are replaced, never changed, so each is put into words once. */
-function lineOf(id: string, row: object): string {
-  const known = lines.get(row);
-  if (known) return known;
-  const line = `${JSON.stringify(id)}: ${JSON.stringify(row)}`;
-  lines.set(row, line);
-  return line;
-}
-
-/** One row per line, in the order of their ids: so versions of a song can be compared. */
-export function writeProject(tables: Tables, { fields, tables: unknown }: Foreign): Uint8Array {
-  const parts = TABLES.map((table) => {
-    const rows = tables[table] as Record<string, Rows[TableName]>;
-    const written = Object.keys(rows)
-      .sort()
-      .map((id) => lineOf(id, rows[id]));
-    return `"${table}": {${written.length > 0 ? `\n${written.join(',\n')}\n` : ''}}`;
-  });
-  for (const [name, rows] of Object.entries(unknown)) parts.push(`${JSON.stringify(name)}: ${JSON.stringify(rows)}`);
-  const rest = Object.entries(fields).map(([name, value]) => `${JSON.stringify(name)}: ${JSON.stringify(value)}`);
-  const head = [`"format": "${FORMAT}"`, `"version": ${VERSION}`, `"tables": {\n${parts.join(',\n')}\n}`];
-  return new TextEncoder().encode(`{\n${[...head, ...rest].join(',\n')}\n}\n`);
-}
+export const writeProject = (tables: Tables, foreign: Foreign): Uint8Array =>
+  new TextEncoder().encode(writeSong({ tables, foreign }));
 
 /**
  * The steps that fit exactly this content of the project; nothing when they belong to another one. They are written before

@@ -1,7 +1,7 @@
-import type { HistoryItem, RowPatch, TableName } from '@lumivane/core/music';
+import { type HistoryItem, type RowPatch, sameValue, type TableName } from '@lumivane/core/music';
 import { actorOf } from './actor.ts';
 import { swapped } from './reorder.ts';
-import { patchesOf, type RowChange, type Store, sameValue } from './store.ts';
+import { patchesOf, type RowChange, type Store } from './store.ts';
 import { isUsable } from './stored-rows.ts';
 
 const LIMIT = 200;
@@ -59,11 +59,34 @@ export class History {
       // A turn that has put everything back leaves nothing to undo.
       if (changes.length > 0) this.done.push({ ...last, time: step.time, changes });
     } else this.done.push(step);
-    if (this.done.length > LIMIT) {
-      this.done.shift();
-      this.settled = Math.max(0, this.settled - 1);
-      this.trimmed = true;
+    this.trim();
+  }
+
+  /**
+   * Takes in a step that came from elsewhere, below those that have nothing to do with it: what the user undoes next is
+   * their own.
+   */
+  addBeneath(step: Step, rowOf: RowOf): void {
+    this.undone = [];
+    const order = [...this.done, step];
+    let at = order.length - 1;
+    for (const lowest = Math.max(0, at - FARTHEST); at > lowest; at--) {
+      const own = order[at - 1];
+      const steps = swapped(own.changes, order[at].changes, rowOf);
+      if (!steps) break;
+      order[at - 1] = { ...step, changes: steps.first };
+      order[at] = { ...own, changes: steps.second };
     }
+    this.done = order;
+    if (at < this.settled) this.settled++;
+    this.trim();
+  }
+
+  private trim(): void {
+    if (this.done.length <= LIMIT) return;
+    this.done.shift();
+    this.settled = Math.max(0, this.settled - 1);
+    this.trimmed = true;
   }
 
   /**

@@ -8,9 +8,10 @@ import {
   PROJECT_ROW,
   type ProjectRow,
   type StripRow,
+  sameValue,
   type TableName,
 } from '@lumivane/core/music';
-import { type RowChange, sameValue } from './store.ts';
+import type { RowChange } from './store.ts';
 
 type Fields = Record<string, unknown>;
 type RowOf = (table: TableName, id: string) => object | undefined;

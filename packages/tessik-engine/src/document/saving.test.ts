@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,9 +28,14 @@ function openSongs(): OpenSongs {
   const save: EnginePorts['save'] = async (target, content, options) => {
     if (full) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
     await whileWriting(target);
-    await options?.beforeReplacing();
-    await rm(target, { force: true });
-    await writeFile(target, content);
+    const whole = join(folder, `.${randomUUID()}.partial`);
+    await writeFile(whole, content);
+    try {
+      await options?.beforeReplacing();
+      await rename(whole, target);
+    } finally {
+      await rm(whole, { force: true });
+    }
   };
   return new OpenSongs({
     options: { nativePath: '', libraryRoot: '', idleExitMs: 0 },
@@ -87,6 +93,31 @@ test('what a sync brings while the song is open is kept beside it', async () => 
   expect(await titleIn(path)).toBe('Here too');
   expect(states()).toEqual(['conflict']);
   await songs.shutdown();
+});
+
+test('two programs with one song open follow each other, and leave no copies', async () => {
+  const [one, other] = [openSongs(), openSongs()];
+  const first = await one.create({ path, new: wanted });
+  const second = await other.open(path);
+  const named = (song: typeof first) => Object.values(song.tables.tracks).map((track) => track.name);
+  const add = (name: string): Command[] => [{ cmd: 'addTrack', track: { name, kind: 'audio' } }];
+  first.transact(add('Bass'));
+  await one.save(first.id);
+  await vi.waitFor(() => expect(named(second)).toEqual(['Bass']), { timeout: 10_000 });
+  for (let round = 0; round < 5; round++) {
+    first.transact(add(`One ${round}`));
+    second.transact(add(`Other ${round}`));
+    await Promise.all([one.save(first.id), other.save(second.id)]);
+  }
+  await vi.waitFor(() => expect(named(first)).toHaveLength(11), { timeout: 10_000 });
+  await vi.waitFor(() => expect(second.tables).toEqual(first.tables), { timeout: 10_000 });
+  // The user's next undo takes back their own edit.
+  second.undo();
+  expect(named(second)).not.toContain('Other 4');
+  expect(named(second)).toHaveLength(10);
+  await other.shutdown();
+  await one.shutdown();
+  expect((await readdir(folder)).sort()).toEqual(['Song.tessik.history.json', 'Song.tessik.json']);
 });
 
 test('what a sync brings while the song is being written is kept too, and a link stays one', async () => {

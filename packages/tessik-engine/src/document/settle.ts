@@ -11,13 +11,14 @@ import {
   REFUSALS,
   type Rows,
   type StripRow,
+  sameValue,
   type TrackRow,
 } from '@lumivane/core/music';
 import { refusal } from '../engine/index.ts';
 import type { Edit } from './edit.ts';
 import { type NewNote, replaceNotes } from './notes.ts';
 import { MAX_BARS } from './schemas.ts';
-import { type RowChange, sameValue } from './store.ts';
+import type { RowChange } from './store.ts';
 
 const touchedIn = (edit: Edit, table: RowChange['table']): RowChange[] =>
   [...edit.store.pending()].filter((change) => change.table === table);

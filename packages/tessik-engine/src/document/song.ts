@@ -5,10 +5,14 @@ import {
   type Command,
   type Commit,
   type Flags,
+  type Foreign,
   type HistoryItem,
+  mergeSongs,
   type PatchEvent,
   REFUSALS,
   type Rows,
+  type SongFile,
+  TABLES,
   type Tables,
   type Transacted,
 } from '@lumivane/core/music';
@@ -158,6 +162,41 @@ export class OpenSong implements Song {
       outputs,
     };
     return { commit, version: this.revision, ...this.flags };
+  }
+
+  /**
+   * Takes in what another device or program has made of the song since `base`. While nothing here `isOwn` since then,
+   * all of theirs counts. Gives what now stands beside the tables, and whether all of theirs is in the song; nothing when
+   * the two don't go together.
+   */
+  join(
+    base: SongFile,
+    theirs: SongFile,
+    { foreign, isOwn }: { foreign: Foreign; isOwn: boolean },
+  ): { foreign: Foreign; isWhole: boolean } | undefined {
+    const merged = mergeSongs(base, { tables: this.tables, foreign }, theirs);
+    if (!merged) return undefined;
+    try {
+      for (const table of TABLES) {
+        const rows = merged.song.tables[table];
+        for (const id of Object.keys(this.tables[table])) if (!(id in rows)) this.store.remove(table, id);
+        for (const [id, row] of Object.entries(rows))
+          if (row !== this.store.get(table, id)) this.store.put(table, id, row);
+      }
+      if (isOwn) settle(new Edit(this.store));
+    } catch (error) {
+      this.store.rollBack();
+      this.options.log(`${this.path}: ${error}`);
+      return undefined;
+    }
+    const changes = this.store.takeChanges();
+    if (changes.length > 0) {
+      const label = this.options.lang() === 'zh' ? '别处的修改' : 'Changes from elsewhere';
+      const step: Step = { label, actor: 'human', time: Date.now(), changes };
+      this.history.addBeneath(step, (table, id) => this.store.get(table, id));
+      this.announce(changes, 'redo', 'edit', 'human');
+    }
+    return { foreign: merged.song.foreign, isWhole: !isOwn || merged.conflicts === 0 };
   }
 
   undo(actor = 'human'): Flags {

@@ -4,6 +4,8 @@ import { basename, dirname, join } from 'node:path';
 import {
   ENGINE_ERRORS,
   type EngineEvent,
+  type Foreign,
+  lacksChanges,
   type OpenProject,
   type Params,
   PROJECT_ROW,
@@ -14,10 +16,10 @@ import { type Context, freeName, refusal, type Songs } from '../engine/index.ts'
 import { checkAgent } from './agents.ts';
 import {
   ENDING,
-  type Foreign,
   hashOf,
   historyPathOf,
   newTables,
+  type ProjectFile,
   readHistory,
   readProject,
   writeProject,
@@ -53,6 +55,28 @@ async function keyOf(path: string): Promise<string> {
   if (!folder) throw refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
   const inside = join(folder, basename(path));
   return realpath(inside).catch(() => inside);
+}
+
+/** Nothing for a file that can't be read whole. */
+function readWhole(content: Uint8Array): ProjectFile | undefined {
+  try {
+    const file = readProject(content);
+    return file.damaged.length === 0 ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Brings what another device or program has made of a song's file into the open song. */
+function joinFile(song: OpenSong, foreign: Foreign, known: Uint8Array, found: Uint8Array, isOwn: boolean): boolean {
+  const file = readWhole(found);
+  const joined = file && song.join(readProject(known), file, { foreign, isOwn });
+  if (!joined) return false;
+  const { fields, tables } = joined.foreign;
+  for (const [name, record] of Object.entries(fields))
+    if (record !== song.record(name)) song.keep(name, record as object);
+  foreign.tables = tables;
+  return joined.isWhole;
 }
 
 /** The songs that are open, each once, and their files. */
@@ -101,7 +125,7 @@ export class OpenSongs implements Songs {
       const content = writeProject(tables, foreign);
       await this.write(path, content);
       this.drop(this.withKey(key));
-      return this.add({ path, key, tables, foreign, hash: hashOf(content) });
+      return this.add({ path, key, tables, foreign, known: content });
     });
   }
 
@@ -170,12 +194,11 @@ export class OpenSongs implements Songs {
       throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
     });
     const { tables, foreign, damaged } = readProject(content);
-    const hash = hashOf(content);
     const steps = await readFile(historyPathOf(path)).catch(() => undefined);
-    const history = steps && readHistory(steps, hash);
+    const history = steps && readHistory(steps, hashOf(content));
     if (damaged.length > 0) this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
     const isWhole = damaged.length === 0;
-    return this.add({ path, key, tables, foreign, ...(isWhole && { hash }), ...(history && { history }) });
+    return this.add({ path, key, tables, foreign, ...(isWhole && { known: content }), ...(history && { history }) });
   }
 
   private add(options: {
@@ -183,12 +206,12 @@ export class OpenSongs implements Songs {
     key: string;
     tables: Tables;
     foreign: Foreign;
-    /** Of a file of which all could be read. */
-    hash?: string;
+    /** A file of which all could be read. */
+    known?: Uint8Array;
     history?: ReturnType<typeof readHistory>;
   }): OpenSong {
     const { ports, lang } = this.context;
-    const { path, key, tables, foreign, hash, history } = options;
+    const { path, key, tables, foreign, known, history } = options;
     const id = `p${++this.last}`;
     const emit = (event: EngineEvent) => ports.emit(event);
     const song = new OpenSong({
@@ -213,11 +236,16 @@ export class OpenSongs implements Songs {
     });
     const saving = new Saving({
       path,
-      hash,
+      known,
       save: ports.save,
       log: ports.log,
       content: () => writeProject(song.tables, foreign),
       history: song.history,
+      join: (known, found, isOwn) => joinFile(song, foreign, known, found, isOwn),
+      lacks(former, known, found) {
+        const file = readWhole(found);
+        return file !== undefined && lacksChanges(readProject(former), readProject(known), file);
+      },
       tell: (state, zh, en) => emit({ ev: 'project', project: id, state, message: lang() === 'zh' ? zh : en }),
     });
     this.entries.set(id, { song, saving, foreign, key });

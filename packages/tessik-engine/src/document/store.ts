@@ -7,6 +7,7 @@ import {
   type RowName,
   type RowPatch,
   type Rows,
+  sameValue,
   TABLES,
   type TableName,
   type Tables,
@@ -41,17 +42,6 @@ const ownerOf = (table: OwnedTable, row: Rows[OwnedTable]): string =>
   (OWNERS[table] as (row: Rows[OwnedTable]) => string)(row);
 
 const isOwned = (table: TableName): table is OwnedTable => table in OWNERS;
-
-/** Whether two values of a row hold the same, lists in their order. */
-export function sameValue(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true;
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false;
-  const keys = Object.keys(a);
-  return (
-    keys.length === Object.keys(b).length &&
-    keys.every((key) => Object.hasOwn(b, key) && sameValue(a[key as never], b[key as never]))
-  );
-}
 
 /**
  * The tables of a song. Every change goes through `put` and `remove`, which note what was there before: so a failed edit

@@ -4,6 +4,8 @@ import {
   MASTER,
   PROJECT_ROW,
   type ProjectRow,
+  ROW_OWNERS,
+  sameValue,
   TABLES,
   type TableName,
   type Tables,
@@ -26,7 +28,7 @@ import {
   tick,
   ticks,
 } from './schemas.ts';
-import { emptyTables, sameValue } from './store.ts';
+import { emptyTables } from './store.ts';
 
 const number = Type.Number();
 const count = Type.Integer({ minimum: 0, maximum: 1e12 });
@@ -74,14 +76,6 @@ const mixer = row({
   groups: optional(anyOf(row({ members: list(text) }))),
 });
 
-/** A row and what it belongs to: without that it would be nowhere. */
-const OWNERS: Partial<Record<TableName, [field: string, table: TableName]>> = {
-  clips: ['trackId', 'tracks'],
-  audioClips: ['trackId', 'tracks'],
-  notes: ['clipId', 'clips'],
-  controlPoints: ['laneId', 'lanes'],
-};
-
 type Stored = Record<string, unknown>;
 const isRecord = (value: unknown): value is Stored =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -113,7 +107,7 @@ function usableRows(table: Exclude<TableName, 'project'>, stored: unknown, table
   const rows: Stored = Object.setPrototypeOf(stored, null);
   const keys = validatorOf(id);
   const shape = validatorOf(ROWS[table]);
-  const [field, owners] = OWNERS[table] ?? [];
+  const [field, owners] = ROW_OWNERS[table] ?? [];
   for (const key in rows) {
     const value = rows[key];
     const row = isRecord(value) ? withoutNulls(value) : {};
@@ -176,7 +170,7 @@ export function isUsable(
     const damaged: string[] = [];
     return key === PROJECT_ROW && sameValue(projectOf(row, damaged), row) && damaged.length === 0;
   }
-  const [field, owners] = OWNERS[table] ?? [];
+  const [field, owners] = ROW_OWNERS[table] ?? [];
   const stored = row as Stored;
   return (
     stored.id === key && fits(ROWS[table], stored) && (!field || !owners || !!rowOf(owners, String(stored[field])))

@@ -72,11 +72,14 @@ test('what comes into a pack while it moves is not deleted with the old files', 
 });
 
 test('after a kill the old files stay until the new ones can be reached', async () => {
+  await locations.add(disk);
+  await put(join(disk, '.arriving-strings/a.wav'));
   await put(join(root, '.leaving-strings/a.wav'));
   await rm(join(root, 'strings'), { recursive: true });
   await symlink(join(disk, 'strings'), join(root, 'strings'));
   await locations.tidy();
   expect(existsSync(join(root, '.leaving-strings/a.wav'))).toBe(true);
+  expect(existsSync(join(disk, '.arriving-strings'))).toBe(false);
   await put(join(disk, 'strings/a.wav'));
   await start().tidy();
   expect(existsSync(join(root, '.leaving-strings'))).toBe(false);

@@ -249,6 +249,12 @@ export class Locations {
   private async settle(): Promise<void> {
     const names = this.root ? await readdir(this.root).catch(() => []) : [];
     for (const name of names) if (name.startsWith(LEAVING)) await this.settlePack(name.slice(LEAVING.length));
+    // Copies that were never finished: nobody would look for the room that they take.
+    for (const { path } of this.root ? await this.all() : []) {
+      const begun = (await readdir(path).catch(() => [])).filter((name) => name.startsWith(ARRIVING));
+      for (const name of begun)
+        if (!this.moving.has(name.slice(ARRIVING.length))) await rm(join(path, name), { recursive: true, force: true });
+    }
   }
 
   private async settlePack(pack: string): Promise<void> {

@@ -29,6 +29,7 @@ export function createDesktopCore(deps: CoreDeps) {
   const screen = createScreen(context, status);
   const hits = createHits(context);
   const targets = createTargets(context, hits);
+  const mouse = createPointer(context, hits, targets);
   const snapOf = (key: string, id: string) => keys.find(key)?.snaps.get(snapIdOf(id));
 
   return {
@@ -42,7 +43,7 @@ export function createDesktopCore(deps: CoreDeps) {
     screenshot: notices.told('screenshot', pictures.screenshot),
     preview: pictures.preview,
     screen: notices.told('screen', screen.screen),
-    pointer: notices.told('pointer', createPointer(context, hits, targets)),
+    pointer: notices.told('pointer', mouse.pointer),
     pointerTargets: targets.pointerTargets,
     pointerApp: targets.pointerApp,
     /** Like `sameStill`, for the elements that the real mouse is to press. */
@@ -57,7 +58,10 @@ export function createDesktopCore(deps: CoreDeps) {
     screenUi: screen.screenUi,
     moveBackUi: screen.moveBackUi,
     installDriver: screen.installDriver,
-    startup: screen.startup,
+    async startup(): Promise<void> {
+      await mouse.endBrokenDrag();
+      await screen.startup();
+    },
     bringHome: screen.bringHome,
     busy: screen.busy,
     quit: screen.quit,

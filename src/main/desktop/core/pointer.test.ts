@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AdError, DESKTOP_DEFAULTS, type DesktopPointerOpts } from '@lumivane/ai/desktop';
@@ -87,11 +87,14 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
       close() {},
     }),
   });
+  writeFileSync(at('calls'), '');
+  const hasNote = () => existsSync(at('dragging'));
+  const crashInDrag = () => writeFileSync(at('dragging'), '');
   const calls = (name: string) =>
     readFileSync(at('calls'), 'utf8')
       .split('\n')
       .filter((line) => line.startsWith(name)).length;
-  return { core, calls };
+  return { core, calls, hasNote, crashInDrag };
 }
 
 it.each([
@@ -108,4 +111,14 @@ it.each([
   expect(result).toContain(clicks === 2 ? 'click e1 button' : 'ACTION_FAILED');
   expect([calls('click'), calls('get')]).toEqual([clicks, clicks - 1]);
   core.lease.endLease();
+});
+
+it('lets go of the button at the start after a crash in the middle of a drag', async () => {
+  const { core, calls, hasNote, crashInDrag } = covered(error('ACTION_FAILED', report));
+  await core.startup();
+  expect(calls('mouse-up')).toBe(0);
+  crashInDrag();
+  await core.startup();
+  await core.startup();
+  expect([calls('mouse-up'), hasNote()]).toEqual([1, false]);
 });

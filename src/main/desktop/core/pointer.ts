@@ -1,3 +1,5 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import {
   type AdError,
   adErrorText,
@@ -19,6 +21,9 @@ import { CLICK_MS, type Clear, type Hits, spot } from './hits.ts';
 import { type KeyState, sigOf } from './keys.ts';
 import { errOf } from './lookups.ts';
 import type { Target, Targets } from './targets.ts';
+
+/** There while the mouse drags: a crash ends the tool too, and leaves the button down. */
+const dragNote = (dir: string): string => join(dir, 'dragging');
 
 const recordOf = (value: unknown): Record<string, unknown> | undefined =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
@@ -131,6 +136,20 @@ export function createPointer(
     await host.run(['mouse-up', `--xy=${pair(at)}`, ...button], { headed: true, timeoutMs: 3000 });
   }
 
+  async function noted<T>(drag: () => Promise<T>): Promise<T> {
+    const note = dragNote(context.paths().dir);
+    try {
+      writeFileSync(note, '');
+    } catch (error) {
+      context.log('dragging', String(error));
+    }
+    try {
+      return await drag();
+    } finally {
+      rmSync(note, { force: true });
+    }
+  }
+
   async function pointer(
     key: string,
     options: DesktopPointerOpts,
@@ -201,7 +220,8 @@ export function createPointer(
     }
     if (!lease.activeLease(key)) throw new Error(leaseStoppedText());
 
-    const send = () => sessions.runIn(state, args, { headed: true, timeoutMs: 20_000, signal, by });
+    const press = () => sessions.runIn(state, args, { headed: true, timeoutMs: 20_000, signal, by });
+    const send = options.action === 'drag' ? () => noted(press) : press;
     let answer = await send();
     const mayRetry = () => !signal.aborted && !isLate();
     const isCovered = !answer.ok && targets.some(({ ref }) => ref) && occluded(answer.error);
@@ -230,9 +250,19 @@ export function createPointer(
     );
   }
 
-  return (...args: Parameters<typeof pointer>): Promise<string> => {
-    const result = pointer(...args);
-    lease.track(result);
-    return result;
+  return {
+    pointer(...args: Parameters<typeof pointer>): Promise<string> {
+      const result = pointer(...args);
+      lease.track(result);
+      return result;
+    },
+
+    /** Lets go of what was being dragged when the application crashed. */
+    async endBrokenDrag(): Promise<void> {
+      const note = dragNote(context.paths().dir);
+      if (!existsSync(note)) return;
+      await releaseButton({ action: 'drag' }, { x: 0, y: 0 });
+      rmSync(note, { force: true });
+    },
   };
 }

@@ -49,14 +49,17 @@ export default {
   '磁盘读写出错，请检查它是否还连着': 'The disk reports an error. Please check that it is still connected',
   '文件正被别的程序占用，请先关掉那个程序': 'Another program holds the file. Please close that program first',
   '名字太长了，请换一个短一些的': 'The name is too long. Please choose a shorter one',
+  '改动都还留着，一能保存就会保存。': 'Your changes are kept, and are saved as soon as that is possible.',
   '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
   '窗口和 Lumivane 的主程序断开了': 'This window has lost contact with Lumivane’s main process',
   '窗口和主程序断开了一下，不知道有没有做完，请看一看':
     'The window lost contact with the main process for a moment. Please check whether this was done',
   复制文字: 'Copy text',
   还有文字没能保存: 'Some text could not be saved',
+  还有改动没能保存: 'Some changes could not be saved',
   '还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。':
     'Some text could not be saved. Get it saved first, or copy it and close this window.',
+  '现在关闭，没保存的改动就没有了。': 'If you close now, the unsaved changes are lost.',
   '现在关闭，没保存的文字就没有了。': 'If you close now, the unsaved text is lost.',
   仍然关闭: 'Close anyway',
   这个磁盘放不下这么大的文件: 'This disk can’t take a file of that size',

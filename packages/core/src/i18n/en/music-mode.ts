@@ -1,4 +1,6 @@
 export default {
+  '「{title}」关上了：它在别处改了名、搬走了或者删掉了':
+    '“{title}” was closed: it was renamed, moved or deleted elsewhere',
   '引擎还没准备好，请等一会儿再试。': 'The engine isn’t ready yet. Please try again in a moment.',
   '选的输出设备用不了，换回系统默认': 'The chosen output can’t be used. Back to the system’s default',
   这台电脑上的引擎不会唱歌: 'The engine on this computer can’t sing',

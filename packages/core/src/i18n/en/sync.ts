@@ -22,6 +22,10 @@ export default {
     'The two sides differ. This device’s version is kept here; the other was saved to the conflicts folder.',
   '一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置':
     'It was deleted or moved on one side, but changed on the other. The changed file stays in its old place.',
+  '两台设备同时改了这首歌的同一处：这里留的是这台设备的，那边的版本放在它旁边':
+    'Both devices changed the same place in this song: this device keeps its own, and the other version lies beside it',
+  '另一台设备有一首同名的歌：这台设备的现在叫「{name}」':
+    'Another device has a song of this name: the one of this device is now called “{name}”',
   '两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹':
     'Two devices changed the same text. The version that was not kept was saved to the conflicts folder.',
   '一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了':

@@ -6,12 +6,12 @@ import {
   type LaneRow,
   type NewPoint,
   REFUSALS,
+  sameValue,
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import { flag, id, ids, LEVEL_DB, list, optional, PAN, points, record, target, tick } from '../schemas.ts';
-import { sameValue } from '../store.ts';
 
 const SWITCH = { minimum: 0, maximum: 1 };
 const RANGES: Record<string, typeof SWITCH> = {

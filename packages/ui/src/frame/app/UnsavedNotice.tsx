@@ -45,6 +45,8 @@ export function UnsavedNotice() {
   }, [platform, isAsked]);
 
   if (!reason) return null;
+  // A song, for instance, is nothing to copy.
+  const hasText = unsavedText() !== '';
   const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {
     const isCopied = await copyText(unsavedText());
@@ -58,19 +60,21 @@ export function UnsavedNotice() {
         <div>
           <strong>{reason.startsWith(notSaved('')) ? reason : notSaved(reason)}</strong>
           <br />
-          {tx('写下的文字都还留着，一能保存就会保存。')}
+          {hasText ? tx('写下的文字都还留着，一能保存就会保存。') : tx('改动都还留着，一能保存就会保存。')}
         </div>
-        <button type="button" className="btn s" onClick={() => void copy()}>
-          {tx('复制文字')}
-        </button>
+        {hasText && (
+          <button type="button" className="btn s" onClick={() => void copy()}>
+            {tx('复制文字')}
+          </button>
+        )}
         <button type="button" className="btn s" onClick={() => void saveAll()}>
           {tx('重试')}
         </button>
       </div>
       {asking && (
         <ConfirmDialog
-          title={tx('还有文字没能保存')}
-          message={`${reason}\n${tx('现在关闭，没保存的文字就没有了。')}`}
+          title={hasText ? tx('还有文字没能保存') : tx('还有改动没能保存')}
+          message={`${reason}\n${hasText ? tx('现在关闭，没保存的文字就没有了。') : tx('现在关闭，没保存的改动就没有了。')}`}
           ok={tx('仍然关闭')}
           danger
           cancelFirst

@@ -1,6 +1,7 @@
 import { EngineClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { endAudio } from './audio.ts';
+import { followSaving } from './saving.ts';
 import { currentProject, useMusicSession } from './store.ts';
 
 let client: EngineClient | null = null;
@@ -47,6 +48,7 @@ export function musicClient(): EngineClient {
     made.onState((conn) => set(conn === 'ready' ? { conn, wasReady: true } : { conn })),
     bridge.onStatus((status) => set({ status })),
     bridge.connect(made),
+    followSaving(made),
     useAppStore.subscribe((now, before) => {
       if (before.musicOn && !now.musicOn) void shutDown();
     }),

@@ -14,6 +14,7 @@ import {
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
 import { tellLostSounds } from './lost-sounds.ts';
+import { leaveWhenTaken, letGoOfSong } from './saving.ts';
 import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
 
 export interface NewProject {
@@ -56,11 +57,12 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
     error: null,
     silent: null,
   });
+  leaveWhenTaken(project);
   lastProject.set(entry.path);
   void tellLostSounds(project);
   const { status } = useMusicSession.getState();
   if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
-  if (former && former !== project) former.close();
+  if (former && former !== project) letGoOfSong(former);
   await bridge()
     ?.projects.touch(entry.path, title)
     .catch(() => {});
@@ -137,7 +139,7 @@ export async function closeMusicProject(): Promise<void> {
   await finishProject();
   lastProject.set('');
   useMusicSession.setState({ project: null, entry: null, playPending: 0 });
-  project.close();
+  letGoOfSong(project);
 }
 
 export async function renameProject(given: string): Promise<void> {

@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest';
+import { mergeSongTexts } from './merge-songs.ts';
+
+type Rows = Record<string, Record<string, unknown>>;
+type Song = Record<'project' | 'tracks' | 'clips' | 'notes', Rows>;
+
+/** A song of one track with one clip, after one side's edits. */
+function song(edit: (song: Song) => void = () => {}): string {
+  const tables: Song = {
+    project: { _: { metadata: { title: 'Song' }, timelineMap: { totalBars: 8 }, trackOrder: ['bass'] } },
+    tracks: { bass: { id: 'bass', name: 'Bass', colorSlot: 1 } },
+    clips: { c: { id: 'c', trackId: 'bass', startBar: 1, endBar: 2 } },
+    notes: { n: { id: 'n', clipId: 'c', bar: 1, onsetTickInBar: 0 } },
+  };
+  edit(tables);
+  return JSON.stringify({ format: 'tessik-project', version: 1, tables });
+}
+
+const withTrack = (id: string, totalBars: number) =>
+  song(({ project, tracks }) => {
+    tracks[id] = { id };
+    project._ = { ...project._, timelineMap: { totalBars }, trackOrder: ['bass', id] };
+  });
+const withNote = (id: string, fields: object) =>
+  song(({ notes }) => Object.assign(notes, { [id]: { ...notes.n, id, ...fields } }));
+const withClip = (startBar: number) =>
+  song(
+    ({ clips }) => void (clips[`c${startBar}`] = { ...clips.c, id: `c${startBar}`, startBar, endBar: startBar + 2 }),
+  );
+
+it.each([
+  [
+    'tracks of both, and the longer song',
+    withTrack('own', 12),
+    withTrack('other', 9),
+    0,
+    {
+      project: { _: { timelineMap: { totalBars: 12 }, trackOrder: ['bass', 'own', 'other'] } },
+      tracks: { own: {}, other: {} },
+    },
+  ],
+  [
+    'two fields of one track',
+    song(({ tracks }) => Object.assign(tracks.bass!, { name: 'Low' })),
+    song(({ tracks }) => Object.assign(tracks.bass!, { colorSlot: 5 })),
+    0,
+    { tracks: { bass: { name: 'Low', colorSlot: 5 } } },
+  ],
+  [
+    'a note that both moved, where it was moved to here',
+    withNote('n', { bar: 2 }),
+    withNote('n', { onsetTickInBar: 480 }),
+    1,
+    { notes: { n: { bar: 2, onsetTickInBar: 0 } } },
+  ],
+  [
+    'no note in a clip that is gone',
+    song((tables) => Object.assign(tables, { clips: {}, notes: {} })),
+    withNote('new', { bar: 2 }),
+    1,
+    { clips: {}, notes: {} },
+  ],
+])('joins %s', (_, mine, theirs, conflicts, tables) => {
+  const merged = mergeSongTexts(song(), mine, theirs);
+  expect(merged?.conflicts).toBe(conflicts);
+  expect(JSON.parse(merged!.text).tables).toMatchObject(tables);
+  // Once both have it, nothing is left to join.
+  expect(mergeSongTexts(theirs, merged!.text, merged!.text)).toEqual({ text: merged!.text, conflicts: 0 });
+});
+
+it('leaves apart what makes no song together', () => {
+  expect(mergeSongTexts(song(), withClip(4), withClip(5))).toBeUndefined();
+  expect(mergeSongTexts(song(), withClip(4), '{"format":')).toBeUndefined();
+});

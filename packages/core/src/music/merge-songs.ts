@@ -1,0 +1,117 @@
+import { ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
+import { type Foreign, isValues, parseSong, type SongFile, sameValue, type Values, writeSong } from './song-file.ts';
+
+/** Rows whose fields say one thing each. Of others, such as a note's place, a mixture would be neither version. */
+const BY_FIELD = new Set<TableName>(['project', 'tracks', 'strips']);
+
+const isNames = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((name) => typeof name === 'string');
+
+/** With what either side put in and without what either took out, in the order of the side that changed it. */
+function mergeNames(was: string[], own: string[], other: string[]): string[] {
+  const gone = new Set(was.filter((name) => !own.includes(name) || !other.includes(name)));
+  const remaining = (names: string[]) => names.filter((name) => was.includes(name) && !gone.has(name));
+  const [first, second] = sameValue(remaining(own), remaining(was)) ? [other, own] : [own, other];
+  const merged = first.filter((name) => !gone.has(name));
+  second.forEach((name, at) => {
+    if (!merged.includes(name) && !gone.has(name)) merged.splice(merged.indexOf(second[at - 1]!) + 1, 0, name);
+  });
+  return merged;
+}
+
+/** Whether clips lie beside each other and have the motifs that they follow. */
+function isWhole({ clips, motifs }: Tables): boolean {
+  const byTrack = Map.groupBy(Object.values(clips), ({ trackId }) => trackId);
+  for (const beside of byTrack.values()) {
+    beside.sort((one, other) => one.startBar - other.startBar);
+    if (beside.some(({ startBar }, at) => at > 0 && startBar <= beside[at - 1]!.endBar)) return false;
+  }
+  return Object.values(clips).every(({ motifRef }) => !motifRef || motifRef.motifId in motifs);
+}
+
+/**
+ * Three-way merge of a song, row by row. Where both changed the same, `mine` stands and `conflicts` counts it. Nothing
+ * when the two make no song together.
+ */
+export function mergeSongs(
+  base: SongFile,
+  mine: SongFile,
+  theirs: SongFile,
+): { song: SongFile; conflicts: number } | undefined {
+  let conflicts = 0;
+
+  function merge(was: unknown, own: unknown, other: unknown, depth = 0): unknown {
+    if (sameValue(own, other) || sameValue(was, other)) return own;
+    if (sameValue(was, own)) return other;
+    if (depth > 0 && isValues(own) && isValues(other)) {
+      const before = isValues(was) ? was : {};
+      const fields = Object.keys({ ...own, ...other }).map((name): [string, unknown] => {
+        // Each side's song has grown with its own content.
+        if (name === 'totalBars') return [name, Math.max(Number(own[name]), Number(other[name]))];
+        return [name, merge(before[name], own[name], other[name], depth - 1)];
+      });
+      return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+    }
+    if (isNames(was) && isNames(own) && isNames(other)) return mergeNames(was, own, other);
+    conflicts++;
+    return own;
+  }
+
+  function mergeAll(was: Values, own: Values, other: Values, depth?: number): Values {
+    const merged: Values = Object.create(null);
+    for (const name of new Set([...Object.keys(own), ...Object.keys(other)])) {
+      const value = merge(was[name], own[name], other[name], depth);
+      if (value !== undefined) merged[name] = value;
+    }
+    return merged;
+  }
+
+  const tables = {} as Record<TableName, Values>;
+  for (const table of TABLES) {
+    const sides = [base, mine, theirs].map((song) => song.tables[table] as Values);
+    const depth = table === 'project' ? Number.POSITIVE_INFINITY : Number(BY_FIELD.has(table));
+    const rows = mergeAll(sides[0]!, sides[1]!, sides[2]!, depth);
+    const [field, owners] = ROW_OWNERS[table] ?? [];
+    for (const [id, row] of field && owners ? Object.entries(rows) : []) {
+      if (String((row as Values)[field!]) in tables[owners!]) continue;
+      // One side has added to what the other has deleted.
+      delete rows[id];
+      conflicts++;
+    }
+    tables[table] = rows;
+  }
+  const song = { tables: tables as unknown as Tables, foreign: { fields: {}, tables: {} } as Foreign };
+  for (const part of ['fields', 'tables'] as const)
+    song.foreign[part] = mergeAll(base.foreign[part], mine.foreign[part], theirs.foreign[part]);
+  return isWhole(song.tables) ? { song, conflicts } : undefined;
+}
+
+/** Whether nothing of what was done between two versions of a song is in a third one: that was made from the first. */
+export function lacksChanges(first: SongFile, second: SongFile, third: SongFile): boolean {
+  const changed = TABLES.filter((table) => table !== 'project').flatMap((table) => {
+    const [before, after, now] = [first, second, third].map((song) => song.tables[table] as Values);
+    return Object.keys({ ...before, ...after })
+      .filter((id) => !sameValue(before![id], after![id]))
+      .map((id) => sameValue(before![id], now![id]));
+  });
+  return changed.length > 0 && changed.every(Boolean);
+}
+
+/** Whether two files are versions of one song, and not two that happen to have one name. Every track has an id of its own. */
+export function isSameSong(one: string, other: string): boolean {
+  const [first, second] = [parseSong(one)?.tables.tracks, parseSong(other)?.tables.tracks];
+  if (!first || !second) return true;
+  const ids = Object.keys(first);
+  return ids.some((id) => id in second) || ids.length + Object.keys(second).length === 0;
+}
+
+/** The same for the texts of files that no engine has open. */
+export function mergeSongTexts(
+  base: string,
+  mine: string,
+  theirs: string,
+): { text: string; conflicts: number } | undefined {
+  const [before, own, other] = [parseSong(base), parseSong(mine), parseSong(theirs)];
+  const merged = before && own && other && mergeSongs(before, own, other);
+  return merged && { text: writeSong(merged.song), conflicts: merged.conflicts };
+}

@@ -1,0 +1,41 @@
+import { tx } from '@lumivane/core/i18n';
+import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
+import { keepSaving, useAppStore } from '../../frame/app/index.ts';
+import { currentProject, isMusicReadOnly, useMusicSession } from './store.ts';
+
+/** Says for as long as it lasts that a song can't be saved, and asks before the window closes over it. */
+const keepSavingSong = (project: ProjectClient, afterwards = () => {}): Promise<void> =>
+  keepSaving(`song ${project.path}`, {
+    text: () => '',
+    async save() {
+      if (project.status !== 'closed') await project.save();
+      afterwards();
+    },
+  });
+
+/** Follows what the engine says of the open song's file. */
+export function followSaving(client: EngineClient): () => void {
+  return client.onEvent((event) => {
+    const project = currentProject();
+    if (event.ev !== 'project' || event.project !== project?.handle) return;
+    if (event.state === 'conflict' && event.message) useAppStore.getState().showToast(event.message);
+    if (event.state === 'saveFailed' || event.state === 'saved') void keepSavingSong(project);
+  });
+}
+
+/** Lets go of a song as soon as it is saved. */
+export function letGoOfSong(project: ProjectClient): void {
+  if (isMusicReadOnly()) project.close();
+  else void keepSavingSong(project, () => project.close());
+}
+
+/** A song that a sync or another window takes away must not stay on the screen, where nothing in it would work. */
+export function leaveWhenTaken(project: ProjectClient): void {
+  project.onStatus((status) => {
+    const { entry } = useMusicSession.getState();
+    if (status !== 'closed' || currentProject() !== project) return;
+    useMusicSession.setState({ project: null, entry: null, playPending: 0 });
+    const title = entry?.title ?? '';
+    useAppStore.getState().showToast(tx('「{title}」关上了：它在别处改了名、搬走了或者删掉了', { title }));
+  });
+}
