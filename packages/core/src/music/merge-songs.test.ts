@@ -24,9 +24,10 @@ const withTrack = (id: string, totalBars: number) =>
 const withNote = (id: string, fields: object) =>
   song(({ notes }) => Object.assign(notes, { [id]: { ...notes.n, id, ...fields } }));
 const withClip = (startBar: number) =>
-  song(
-    ({ clips }) => void (clips[`c${startBar}`] = { ...clips.c, id: `c${startBar}`, startBar, endBar: startBar + 2 }),
-  );
+  song(({ clips }) => {
+    const id = `c${startBar}`;
+    clips[id] = { ...clips.c, id, startBar, endBar: startBar + 2 };
+  });
 
 it.each([
   [
