@@ -51,10 +51,12 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
     files: { 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
   });
   const laptop = await startApplication({ env: { KQ_BOT_HWID: 'laptop' } });
-  const { config } = await ask<{ config: { primaryChat: string; workspace: string } }>(host.page, 'bots.create', {
-    name: 'Ada',
-  });
-  const { primaryChat: chatId, workspace } = config;
+  const { config } = await ask<{ config: { botId: string; primaryChat: string; workspace: string } }>(
+    host.page,
+    'bots.create',
+    { name: 'Ada' },
+  );
+  const { botId, primaryChat: chatId, workspace } = config;
   const log = () => readFileSync(`${workspace}/log.txt`, 'utf8');
 
   const line = await createLine(port);
@@ -71,6 +73,10 @@ it('two computers pair, and what one is asked the other answers, once', { timeou
   await laptop.page.getByRole('textbox', { name: '配对码' }).fill(code);
   await laptop.page.getByRole('button', { name: '连接', exact: true }).click();
   await laptop.page.getByText('正连着 · 1 个 Bot').waitFor();
+  await laptop.page.getByRole('combobox', { name: '这些设置属于' }).selectOption({ index: 1 });
+  await laptop.page.getByRole('combobox', { name: 'Ada' }).selectOption({ label: '手动审核' });
+  const settings = () => ask<{ permissions?: string }>(host.page, 'bots.config.get', { id: botId });
+  await expect.poll(async () => (await settings()).permissions).toBe('ask');
   await laptop.page.keyboard.press('Escape');
   const link = await laptop.page.evaluate(async () => (await window.kq.botLinks!.list())[0]!.id);
   const cardOf = async () => {

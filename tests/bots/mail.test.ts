@@ -60,7 +60,7 @@ it.each([
       return last.includes('Write to Eve') ? mail('send_email', toEve) : 'Done';
     });
     const { application, page, botId, chatId } = await startBot(model, post.server);
-    await rpc(page, 'bots.config.set', { id: botId, patch: { perm } });
+    await rpc(page, 'bots.config.set', { id: botId, patch: { permissions: perm } });
     await rpc(page, 'chat.send', { chatId, text: 'Write to Eve' });
     if (perm === 'auto') {
       await expect.poll(() => openCards(page)).toMatchObject([{ kind: 'draft' }]);

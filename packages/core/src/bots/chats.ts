@@ -155,6 +155,13 @@ export interface ApprovalCard extends CardBase {
   rule?: { text: string; match: RuleMatch };
 }
 
+/** What a bot hands to its owner: a file, or a page to be looked at. */
+export type FileCard = CardBase &
+  (
+    | { kind: 'file'; path: string; size: number }
+    | { kind: 'page'; path: string; title?: string; supersededBy?: string }
+  );
+
 export type BotChatCard =
   | ApprovalCard
   | (CardBase & { kind: 'question'; steps: QuestionStep[] })
@@ -185,7 +192,7 @@ export type BotChatCard =
         sentBy?: string;
       })
   | (CardBase & { kind: 'routine'; routineId: string; summary: string })
-  | (CardBase & { kind: 'page'; path: string; supersededBy?: string });
+  | FileCard;
 
 /** A card that waits for the owner, with its place. */
 export interface PendingCard {

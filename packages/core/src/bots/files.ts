@@ -83,7 +83,8 @@ export interface BotConfig {
   effort?: string;
   /** For runs that nobody watches. */
   unattendedModel?: ModelRef;
-  perm: BotPermMode;
+  /** Absent for `auto`. */
+  permissions?: BotPermMode;
   tools: BotTools;
   notify: 'all' | 'needs-you' | 'off';
   /** Its work folder, absolute. */
@@ -93,3 +94,11 @@ export interface BotConfig {
   /** Its place in the list of bots. */
   organize?: { pinned?: true; pinnedAt?: number; hidden?: true; section?: string };
 }
+
+/** A configuration that an earlier version wrote, in today's words. */
+export function readConfig(stored: BotConfig): BotConfig {
+  const { perm, ...config } = stored as BotConfig & { perm?: BotPermMode };
+  return perm === undefined ? config : { permissions: perm, ...config };
+}
+
+export const permissionsOf = ({ permissions = 'auto' }: BotConfig): BotPermMode => permissions;

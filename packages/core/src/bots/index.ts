@@ -1,7 +1,7 @@
 export type * from './chats.ts';
 export * from './claims.ts';
 export * from './constants.ts';
-export type * from './files.ts';
+export * from './files.ts';
 export type * from './host.ts';
 export * from './ids.ts';
 export {

@@ -1,3 +1,4 @@
+import type { ContextBreakdown } from '../channels/index.ts';
 import { botMethods, type DevicePerm } from '../device-rights/index.ts';
 import type { BotChat, BotEvent } from './chats.ts';
 import type { BotAvatar, BotCard, BotConfig, BotId, BotMemory, MemoryEntry, RunId } from './files.ts';
@@ -83,7 +84,7 @@ export interface BotRequests {
   'chat.stop': (params: { chatId: string; runId?: RunId; zarize?: string }) => void;
   /** Goes on with what a crash or a stop interrupted. */
   'chat.resume': (params: { chatId: string; runId: RunId }) => { runId: RunId };
-  'chat.context': (params: { chatId: string }) => unknown;
+  'chat.context': (params: { chatId: string }) => ContextBreakdown;
   'chat.widgetState': (params: { chatId: string; id: string; state?: Record<string, unknown>; h?: number }) => void;
   'chats.create': (params: { botId: BotId }) => BotChat;
   'chats.update': (params: { chatId: string; title?: string; pinned?: boolean; archived?: boolean }) => BotChat;

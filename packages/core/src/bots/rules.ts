@@ -43,4 +43,6 @@ export interface RulesView {
   /** Changed outside the host, so that nothing is allowed until the owner has looked at it. */
   broken?: { at: number; why: 'missing' | 'key' | 'mac' };
   rev?: string;
+  /** The library's collections, which rules can name. */
+  sets?: { id: string; name: string }[];
 }

@@ -1,18 +1,29 @@
 import '../agents/chat-frame/index.ts';
 import { type BotChat, type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { Archive, ChevronDown, MessageCircle, Monitor, PanelRight, Plus, SquarePen, Trash2 } from 'lucide-react';
+import {
+  Archive,
+  ChevronDown,
+  Layers,
+  MessageCircle,
+  Monitor,
+  PanelRight,
+  Plus,
+  SquarePen,
+  Trash2,
+} from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
-import { useChatLayoutStyle } from '../agents/thread/index.ts';
+import { openContextInspector, useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
 import { askForNewBot, BotAvatar, BotDialogs, GroupAvatar, groupItems } from './list/index.ts';
-import { BotPanel, openPanel } from './panel/index.ts';
+import { BotPanel, EditedElsewhere, openPanel } from './panel/index.ts';
 import { PlacementDialogs, PlacementNotice } from './placement/index.ts';
 import {
+  askBots,
   chatsOf,
   connectBots,
   connectOthers,
@@ -33,7 +44,7 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
   const [at, setAt] = useState<DOMRect | null>(null);
   const [asking, setAsking] = useState<'rename' | 'remove' | null>(null);
   const chats = useBotsStore((bots) => bots.chats);
-  const title = chats[chatId]?.title || tx('对话');
+  const { title = '', archived } = chats[chatId] ?? {};
   const own = chatsOf(chats, botId).slice(0, 12);
   const items = (): MenuItem[] => [
     ...own.map((chat) => ({
@@ -45,12 +56,18 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
     })),
     { separator: true },
     { id: 'new', label: tx('新对话'), icon: <SquarePen size={15} />, run: () => void newBotChat(botId) },
+    {
+      id: 'context',
+      label: tx('上下文'),
+      icon: <Layers size={15} />,
+      run: () => openContextInspector(`bot:${botId}:${chatId}`, () => askBots('chat.context', { chatId })),
+    },
     { id: 'rename', label: tx('重命名…'), run: () => setAsking('rename') },
     {
       id: 'archive',
-      label: tx('归档'),
+      label: archived ? tx('取消归档') : tx('归档'),
       icon: <Archive size={15} />,
-      run: () => void tryBots('chats.update', { chatId, archived: true }),
+      run: () => void tryBots('chats.update', { chatId, archived: !archived }),
     },
     {
       id: 'remove',
@@ -69,7 +86,7 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
         aria-expanded={at !== null}
         onClick={({ currentTarget }) => setAt(currentTarget.getBoundingClientRect())}
       >
-        <span>{title}</span>
+        <span>{title || tx('对话')}</span>
         <ChevronDown size={14} aria-hidden />
       </button>
       {at && <PopupMenu x={at.left} y={at.bottom + 4} items={items()} onClose={() => setAt(null)} />}
@@ -86,7 +103,7 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
       )}
       {asking === 'remove' && (
         <ConfirmDialog
-          title={tx('删除「{name}」？', { name: title })}
+          title={tx('删除「{name}」？', { name: title || tx('对话') })}
           message={tx('这段对话会被删除，不能恢复。')}
           ok={tx('删除')}
           danger
@@ -144,6 +161,7 @@ function Chat({ entry }: { entry: BotListEntry }) {
         </div>
       </header>
       <PlacementNotice entry={entry} />
+      {entry.mine && <EditedElsewhere entry={entry} onLook={() => openPanel('detail')} />}
       <BotThread
         key={chatId}
         botId={bot.id}

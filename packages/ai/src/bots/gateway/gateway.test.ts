@@ -9,7 +9,7 @@ const web: TaintEntry = { kind: 'web', ref: 'x.example', at: 1 };
 
 interface Situation {
   origin?: string;
-  perm?: BotConfig['perm'];
+  perm?: BotConfig['permissions'];
   rules?: Pick<BotRule, 'list' | 'match' | 'text'>[];
   said?: string;
   taint?: TaintEntry[];
@@ -76,7 +76,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     {
       run: run as unknown as BotRun,
       bot: {} as BotCard,
-      config: { perm } as BotConfig,
+      config: { permissions: perm } as BotConfig,
       grants: { chatId: 'c', grants, okHosts: [], taint: [], at: 1 },
       judge: asked,
     },

@@ -1,4 +1,4 @@
-import type { ApprovalCard, BotChatCard, BotRule, RuleBook } from '@lumivane/core/bots';
+import { type ApprovalCard, type BotChatCard, type BotRule, permissionsOf, type RuleBook } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { approvalCard, cardTags, outboundDraft } from '../cards/index.ts';
 import type { AskReason, Gateway, GatewayCall, GatewayContext, GatewayDecision } from '../ports/index.ts';
@@ -73,7 +73,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     if (allowing) return { verdict: 'allow', why: 'rule', ...decided(allowing) };
     if (action.grantKey && grants.grants.includes(action.grantKey)) return { verdict: 'allow', why: 'grant' };
     // Its owner trusts this bot, not every other that may hand something to it.
-    const perm = config.perm === 'bypass' && run.origin === 'handoff' ? 'auto' : config.perm;
+    const mode = permissionsOf(config);
+    const perm = mode === 'bypass' && run.origin === 'handoff' ? 'auto' : mode;
     if (perm === 'bypass') return { verdict: 'allow', why: 'bypass' };
 
     const draft = action.effect === 'outbound_message' && outboundDraft(run, callId, action, args);

@@ -5,6 +5,7 @@ import {
   type BotListEntry,
   type BotRoutine,
   isRealBot,
+  readConfig,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from '../../schedules/index.ts';
@@ -115,8 +116,8 @@ async function importConfig(library: VaultState, { bot }: BotEntry, pack: BotPac
   const { vs, host } = library;
   let config = (await vs.config.get(bot.id)) ?? defaultConfig(host, bot);
   const fields = ['model', 'effort', 'notify'] as const;
-  const more = ['unattendedModel', 'perm', 'tools', 'organize'] as const;
-  const given = pack.config as unknown as Params;
+  const more = ['unattendedModel', 'permissions', 'tools', 'organize'] as const;
+  const given = readConfig(pack.config) as unknown as Params;
   for (const field of mode === 'file' ? fields : [...fields, ...more])
     if (given[field] !== undefined || mode === 'handover')
       config = await changedConfig(library, config, { [field]: given[field] }).catch(() => config);

@@ -1,4 +1,5 @@
-import type { BotChatCard, BotEvent, BotId, CardAnswer, PendingCard } from '@lumivane/core/bots';
+import type { BotChatCard, BotEvent, BotId, BotMessage, CardAnswer, PendingCard } from '@lumivane/core/bots';
+import { reduceChatEvents } from '../lines/index.ts';
 import type { HostClient } from './clients.ts';
 import { answerDraft, noteDraft } from './drafts.ts';
 import { botOf, isWaitingCard, type VaultState } from './engine.ts';
@@ -70,15 +71,34 @@ function ruleBotsOf(library: VaultState, value: unknown): 'all' | BotId[] | unde
 const answersOf = (value: unknown): string[][] | undefined =>
   Array.isArray(value) ? value.slice(0, 20).map((texts) => textsOf(texts, 50, 10_000)) : undefined;
 
+/** A card whose wait expired before the last start stands only in its chat. */
+async function findExpired(
+  { vs, chats }: VaultState,
+  chatId: string,
+  cardId: string,
+): Promise<PendingCard | undefined> {
+  const chat = chats.get(chatId)?.chat;
+  if (!chat) return undefined;
+  const messages: BotMessage[] = [];
+  for (const line of await vs.chats.events(chat.botId, chatId, { limit: 2000 })) reduceChatEvents(messages, line);
+  for (const message of messages) {
+    const card = message.role === 'assistant' && message.cards?.find(({ id }) => id === cardId);
+    const isLate = card && card.status === 'expired' && (card as { choice?: string }).choice !== 'always';
+    if (isLate) return { botId: message.bot ?? chat.botId, chatId, card };
+  }
+  return undefined;
+}
+
 /** Carries out what the owner chose on a card. */
 export async function answerCard(library: VaultState, client: HostClient, params: Params): Promise<CardAnswer> {
   const cardId = idOf(params.cardId);
   const choice = textOf(params.choice, 50);
   const extra = recordOf(params.extra);
   const pending = library.cards.get(cardId);
-  const late = library.expired.get(cardId);
-  if (late && choice === 'always')
-    return alwaysAllowExpired(library, late, ruleBotsOf(library, extra.ruleBots), client.device);
+  if (choice === 'always' && !pending) {
+    const late = library.expired.get(cardId) ?? (await findExpired(library, idOf(extra.chatId), cardId));
+    if (late) return alwaysAllowExpired(library, late, ruleBotsOf(library, extra.ruleBots), client.device);
+  }
   if (!pending || library.answering.has(cardId)) return { ok: false, why: 'answered' };
   const { botId, chatId, card } = pending;
   const entry = botOf(library, botId);

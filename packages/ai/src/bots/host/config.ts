@@ -10,7 +10,6 @@ const TOOL_SWITCHES = ['web', 'screen', 'desktop', 'phone', 'widget'] as const;
 
 export const defaultConfig = ({ options }: Engine, { id, name }: BotDef): BotConfig => ({
   botId: id,
-  perm: 'auto',
   tools: {},
   notify: 'all',
   workspace: options.workspace(name),
@@ -58,7 +57,10 @@ export async function changedConfig(library: VaultState, old: BotConfig, patch: 
   if (has('model')) next.model = modelRefOf(patch.model);
   if (has('unattendedModel')) next.unattendedModel = modelRefOf(patch.unattendedModel);
   if (has('effort')) next.effort = textOf(patch.effort, 50) || undefined;
-  if (has('perm')) next.perm = choiceOf(patch.perm, ['auto', 'ask', 'bypass'], 'perm');
+  if (has('permissions')) {
+    const mode = choiceOf(patch.permissions ?? 'auto', ['auto', 'ask', 'bypass'], 'permissions');
+    next.permissions = mode === 'auto' ? undefined : mode;
+  }
   if (has('notify')) next.notify = choiceOf(patch.notify, ['all', 'needs-you', 'off'], 'notify');
   if (has('tools')) next.tools = toolsOf(patch.tools);
   if (has('organize')) next.organize = organizeOf(patch.organize);

@@ -150,7 +150,7 @@ it('proposes a routine, remembers, and makes another bot, each as far as its own
   ];
   const process = await world.start({ replies, toolset: undefined, gateway: undefined });
   const { botId, chatId } = await newBot(process);
-  await process.ask('bots.config.set', { id: botId, patch: { perm: 'bypass' } });
+  await process.ask('bots.config.set', { id: botId, patch: { permissions: 'bypass' } });
   await process.ask('chat.send', { chatId, text: 'Help me with my mail' });
   await settle();
   expect(await process.ask('memory.get', { botId })).toMatchObject({

@@ -23,7 +23,7 @@ import { handleRequest } from './requests.ts';
 import { runDueRoutines } from './routine-runs.ts';
 import { stopWatching } from './screen-frames.ts';
 import { createScreenDesk, onScreenState, screenInput, screensOf } from './screens.ts';
-import { summaryOf } from './status.ts';
+import { summaryChanged, summaryOf } from './status.ts';
 import { resumeAll, stopAll } from './stopping.ts';
 import { jobDone } from './wakes.ts';
 
@@ -79,8 +79,17 @@ export function createBotHost(options: HostOptions): BotHost {
   const mounting = createQueue();
   const ticking = createQueue();
 
+  let wasSoon = false;
+  /** A routine comes near with time alone, and the computer must not fall asleep before it. */
+  function watchDue(): void {
+    const { dueSoon } = summaryOf(host);
+    if (dueSoon !== wasSoon) summaryChanged(host);
+    wasSoon = dueSoon;
+  }
+
   const tick = () =>
     ticking(async () => {
+      watchDue();
       if (!host.current) return;
       remindOwner(host.current);
       await runDueRoutines(host.current);

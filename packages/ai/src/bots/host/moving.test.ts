@@ -1,4 +1,4 @@
-import type { HostSnapshot } from '@lumivane/core/bots';
+import { type HostSnapshot, permissionsOf } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import { createComputers, type FakeComputer } from './fake-computers.ts';
@@ -102,7 +102,10 @@ it('releases a bot once its work has stopped, and takes it back with that work',
 it('gives a bot from a file no rights, and takes what it brings for outside content', async () => {
   const { desk, lap, botId, chatId } = await setUp();
   const app = await desk.app();
-  await app.ask('bots.config.set', { id: botId, patch: { perm: 'bypass', notify: 'off', extraRead: ['/home/me'] } });
+  await app.ask('bots.config.set', {
+    id: botId,
+    patch: { permissions: 'bypass', notify: 'off', extraRead: ['/home/me'] },
+  });
   await app.ask('rules.upsert', { rule: { list: 'allow', text: 'Anything', match: { tools: ['bash'] } } });
   const pack = JSON.parse(JSON.stringify(await app.ask('bots.export', { id: botId })));
   const other = createComputers('other').computers[0]!;
@@ -111,9 +114,10 @@ it('gives a bot from a file no rights, and takes what it brings for outside cont
   expect(imported).toEqual({ chats: 1, routines: 1, rules: 0, pendingRules: 2 });
   expect(entry).toMatchObject({
     mine: true,
-    config: { perm: 'auto', notify: 'off', extraRead: [], primaryChat: chatId },
+    config: { notify: 'off', extraRead: [], primaryChat: chatId },
     bot: { externalEdit: { file: 'bot.md' } },
   });
+  expect(permissionsOf(entry.config!)).toBe('auto');
   expect((await there.ask('rules.get')).book).toMatchObject({ ask: [], allow: [], pending: [{ bots: [botId] }, {}] });
   expect(await there.ask('routines.list')).toMatchObject([{ paused: { why: 'import' }, afterWeb: true }]);
   expect(await there.ask('memory.get', { botId })).toMatchObject({ entries: [{ text: 'Likes tea', tainted: true }] });

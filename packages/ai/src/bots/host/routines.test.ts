@@ -44,6 +44,17 @@ it('runs when it is due, and puts its result before the owner and before the nex
   expect(transcript).toContain('Two mails.');
 });
 
+it('keeps the computer awake from ten minutes before it is due', async () => {
+  let isSoon = false;
+  const process = await world.start({ changed: ({ dueSoon }) => (isSoon = dueSoon) });
+  const { botId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(45 * 60_000);
+  expect(isSoon).toBe(false);
+  await pass(6 * 60_000);
+  expect(isSoon).toBe(true);
+});
+
 it('finds its owner after their conversation was deleted', async () => {
   const process = await world.start({ replies: [says('Two mails.')] });
   const { botId, chatId } = await newBot(process);

@@ -6,7 +6,11 @@ import type { Handlers } from './requests.ts';
 import { acceptRules, readRuleText, removeRule, resolveSeal, rulesView, saveRule } from './rules.ts';
 
 export const ruleRequests: Handlers = {
-  'rules.get': (host) => rulesView(currentLibrary(host)),
+  async 'rules.get'(host) {
+    const library = currentLibrary(host);
+    const sets = await host.options.sets?.(library.v);
+    return { ...(await rulesView(library)), ...(sets && { sets }) };
+  },
 
   'rules.read'(host, { text, list }) {
     if (list !== 'ask' && list !== 'allow') throw new HostError('invalid', 'list');

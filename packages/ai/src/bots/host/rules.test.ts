@@ -31,7 +31,7 @@ it('remembers what the owner always allows, but takes no rule that somebody else
   const cleaning = ['a', 'b', 'c'].flatMap((card) => [calls('delete_card', { card }), says('Done.')]);
   const process = await world.start({ replies: cleaning, gateway: undefined, seal });
   const { botId, chatId } = await newBot(process);
-  await process.ask('bots.config.set', { id: botId, patch: { perm: 'ask' } });
+  await process.ask('bots.config.set', { id: botId, patch: { permissions: 'ask' } });
   await say(process, chatId);
   const [asked] = (await snapshotOf(process)).pending;
   expect(asked?.card).toMatchObject({ kind: 'approval', choices: ['once', 'always', 'deny'] });
@@ -55,4 +55,29 @@ it('remembers what the owner always allows, but takes no rule that somebody else
   await expect(process.ask('rules.remove', { id: book.allow[0]!.id })).rejects.toThrow('conflict');
   await process.ask('rules.resolveSeal', { trust: false });
   expect((await process.ask('rules.get')).book.allow).toEqual([]);
+});
+
+it('lets the owner allow in the morning what nobody answered at night, also after a new start', async () => {
+  const night = await world.start({
+    replies: [calls('delete_card', { card: 'a' }), says('Nobody answered.')],
+    gateway: undefined,
+    seal,
+  });
+  const { botId } = await newBot(night);
+  await night.ask('bots.config.set', { id: botId, patch: { permissions: 'ask' } });
+  const { id } = await night.ask('routines.create', { botId, name: 'Tidy', prompt: 'Clean up', spec: { kind: 'every', minutes: 600 } });
+  await night.ask('routines.runNow', { id });
+  await settle();
+  const [asked] = (await snapshotOf(night)).pending;
+  world.clock.advance(3 * 60 * 60_000);
+  await settle();
+  expect(world.deleted).toEqual([]);
+  expect((await snapshotOf(night)).pending).toEqual([]);
+  night.die();
+
+  const morning = await world.start({ gateway: undefined, seal });
+  const answer = { cardId: asked!.card.id, choice: 'always', extra: { chatId: asked!.chatId } };
+  expect(await morning.ask('cards.answer', answer)).toEqual({ ok: true });
+  expect((await morning.ask('rules.get')).book.allow).toMatchObject([{ source: 'card', bots: [botId] }]);
+  expect(await morning.ask('cards.answer', answer)).toEqual({ ok: false, why: 'answered' });
 });

@@ -1,5 +1,5 @@
 import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
-import type { BotTodo, BotWidget, NewBotLine, SubEvent, ToolStatus } from '@lumivane/core/bots';
+import type { BotTodo, BotWidget, FileCard, NewBotLine, SubEvent, ToolStatus } from '@lumivane/core/bots';
 import { type AssistantMessage, textOf } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import { isCurrent, type RunContext } from './context.ts';
@@ -9,6 +9,7 @@ type Emit = (line: NewBotLine) => void;
 interface ShownDetails {
   todos?: BotTodo[];
   widget?: BotWidget;
+  card?: FileCard;
 }
 
 export interface EndedCall {
@@ -29,9 +30,10 @@ export function showCall(context: RunContext, emit: Emit, call: EndedCall): void
   const action = context.facts.get(id);
   const detail = action && approvalTarget(action);
   emit({ t: 'tool', id, name, status: statusOf(context, call), ...(detail && detail !== name && { detail }) });
-  const { todos, widget } = (result?.details ?? {}) as ShownDetails;
+  const { todos, widget, card } = (result?.details ?? {}) as ShownDetails;
   if (todos) emit({ t: 'todos', todos });
   if (widget && !isError) emit({ t: 'widget', call: id, widget });
+  if (card && !isError) emit({ t: 'card', card });
 }
 
 /** Shows what the agent does as lines of its chat. */

@@ -14,7 +14,7 @@ import { createRunQueue } from './queue.ts';
 const settle = () => new Promise<void>((done) => setImmediate(done));
 
 const bot = { id: 'b_one', name: 'One', instructions: 'Help.' } as BotCard;
-const config = { botId: 'b_one', model: { provider: 'p', model: 'm' }, perm: 'auto' } as BotConfig;
+const config = { botId: 'b_one', model: { provider: 'p', model: 'm' }, permissions: 'auto' } as BotConfig;
 
 type Reply = { text: string } | { calls: [name: string, args: object, id?: string][] };
 

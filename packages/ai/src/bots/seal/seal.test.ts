@@ -123,7 +123,7 @@ it('takes no right from a configuration, permission or routine that was written 
   });
   const config = {
     botId: 'b_one',
-    perm: 'auto',
+    permissions: 'auto',
     tools: { mcp: ['mail'] },
     extraRead: ['/x'],
     notify: 'all',
@@ -144,12 +144,14 @@ it('takes no right from a configuration, permission or routine that was written 
     grants,
     [routine],
   ]);
-  await files.config.put({ ...(await files.config.get('b_one'))!, perm: 'bypass', workspace: '/home/me' });
+  await files.config.put({ ...(await files.config.get('b_one'))!, permissions: 'bypass', workspace: '/home/me' });
+  await store.config.put({ botId: 'b_old', tools: {}, perm: 'bypass', extraRead: [] } as unknown as BotConfig);
+  expect(await store.config.get('b_old')).toMatchObject({ permissions: 'bypass' });
   // A seal holds only for the chat that it was made for.
   await files.grants.put({ ...(await files.grants.get('c'))!, chatId: 'other' });
   await files.saveRoutines([{ ...(await files.routines())[0]!, prompt: 'theirs' }]);
   expect(await store.config.get('b_one')).toMatchObject({
-    perm: 'ask',
+    permissions: 'ask',
     tools: { mcp: 'none' },
     extraRead: [],
     workspace: '/bots/b_one',

@@ -1,4 +1,4 @@
-import type { BotConfig, BotRoutine, ChatGrants } from '@lumivane/core/bots';
+import { type BotConfig, type BotRoutine, type ChatGrants, readConfig } from '@lumivane/core/bots';
 import type { SealPort, VaultRef, VaultStore } from '../ports/index.ts';
 import { recordSeal } from './seal.ts';
 
@@ -22,7 +22,7 @@ function isOneIn(home: string, folder: string): boolean {
 const safeConfig = (config: BotConfig, home: string): BotConfig => ({
   ...config,
   workspace: isOneIn(home, config.workspace) ? config.workspace : `${home}/${config.botId}`,
-  perm: 'ask',
+  permissions: 'ask',
   tools: { ...config.tools, mcp: 'none' },
   extraRead: [],
 });
@@ -63,14 +63,15 @@ export function sealedRecords(
     return safe(plain as unknown as Value);
   }
 
-  const readConfig = (config: BotConfig) => read('config', config.botId, config, (found) => safeConfig(found, home));
+  const configOf = async (config: BotConfig) =>
+    readConfig(await read('config', config.botId, config, (found) => safeConfig(found, home)));
 
   return {
     config: {
-      list: async () => Promise.all((await store.config.list()).map(readConfig)),
+      list: async () => Promise.all((await store.config.list()).map(configOf)),
       async get(bot) {
         const config = await store.config.get(bot);
-        return config && readConfig({ ...config, botId: bot });
+        return config && configOf({ ...config, botId: bot });
       },
       put: async (config) => store.config.put(await write('config', config.botId, config)),
       remove: (bot) => store.config.remove(bot),

@@ -23,7 +23,7 @@ const bot: BotCard = {
 const config: BotConfig = {
   botId: BOT,
   model: { provider: 'p', model: 'm' },
-  perm: 'auto',
+  permissions: 'auto',
   tools: {},
   notify: 'all',
   workspace: '/w',

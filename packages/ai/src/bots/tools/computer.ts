@@ -121,6 +121,32 @@ export const fileTools = ({ computer: { fs }, bot }: ComputerContext): BotTool[]
   ),
 ];
 
+/** Puts a finished file before the owner. */
+export const handingTool = ({ computer: { fs }, bot, run }: ComputerContext): BotTool =>
+  botTool<{ path: string; title?: string }>(
+    {
+      name: 'hand_over_file',
+      label: tx('交出文件'),
+      description: mt(
+        '把做好的文件交给主人：它出现在对话里，一按就能看。网页（.html）会直接显示成页面，不能联网，也不运行脚本。',
+        'Hand a finished file to your owner: it shows in the chat and opens with one press. A web page (.html) shows as a page, without network or scripts.',
+      ),
+      parameters: parameters({ path: path() }, { title: text(mt('页面的标题', 'Title of a page')) }),
+    },
+    reads,
+    async ({ path: given, title }, { id }) => {
+      const { size } = await fs.bytes(given, { offset: 0, length: 0 }, bot);
+      const file = { id: `cf${id}`, runId: run, status: 'done', path: given.replace(/^\.\//, '') };
+      const isPage = /\.html?$/i.test(given);
+      return {
+        text: mt(`交出去了：${given}`, `Handed over: ${given}`),
+        details: {
+          card: isPage ? { ...file, kind: 'page', ...(title && { title }) } : { ...file, kind: 'file', size },
+        },
+      };
+    },
+  );
+
 const jobId = () => text(mt('后台命令的编号，例如 bg1', 'Id of the background command, such as bg1'));
 
 const LONGEST_WAIT = 10 * 60;

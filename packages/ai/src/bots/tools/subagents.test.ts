@@ -47,7 +47,7 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
     },
   } as unknown as AgentTool;
   const lines: NewBotLine[] = [];
-  const config = { model: { provider: 'p', model: 'm' }, perm: 'auto' } as BotConfig;
+  const config = { model: { provider: 'p', model: 'm' }, permissions: 'auto' } as BotConfig;
   const bot = { id: 'b_one', name: 'One', instructions: '' } as BotCard;
   const card = { kind: 'approval', id: 'c1', status: 'pending', choices: ['once'] } as unknown as BotChatCard;
 

@@ -1,5 +1,5 @@
 import type { AgentTool, AgentToolResult } from '@earendil-works/pi-agent-core';
-import type { BotTodo, MemoryEntry } from '@lumivane/core/bots';
+import type { BotTodo, FileCard, MemoryEntry } from '@lumivane/core/bots';
 import type { ActionTarget, DesktopAct, PageAct, PermAction, PermEffect, ToolBinding } from '../../guard/index.ts';
 import type { ActionFacts, Provenance } from '../ports/index.ts';
 import type { ProposalRequest } from '../proposals/index.ts';
@@ -16,6 +16,8 @@ export interface ResultDetails {
   urls?: string[];
   todos?: BotTodo[];
   widget?: unknown;
+  /** Stands in the chat from now on. */
+  card?: FileCard;
 }
 
 /** How a tool that only this engine has is judged. */

@@ -11,7 +11,7 @@ import { memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { browserTools } from './browser.ts';
-import { commandTools, fileTools } from './computer.ts';
+import { commandTools, fileTools, handingTool } from './computer.ts';
 import { desktopTools } from './desktop.ts';
 import { dudorTool } from './dudor.ts';
 import { libraryTools } from './library.ts';
@@ -24,6 +24,7 @@ import { screenPage } from './screen-page.ts';
 import { subagentTool } from './subagents.ts';
 import type { Args, BotTool } from './tool.ts';
 import { webTools } from './web.ts';
+import { widgetTools } from './widgets.ts';
 
 export interface ToolsetOptions {
   ports: Pick<BotPorts, 'computer' | 'library' | 'mcp' | 'web' | 'clock' | 'log' | 'models'>;
@@ -97,6 +98,8 @@ export function createToolset({
     ];
     const tools: BotTool[] = [
       ...ownWork,
+      handingTool(place),
+      ...(config.tools.widget === false ? [] : widgetTools(session)),
       subagentTool(
         context,
         ports,

@@ -36,6 +36,9 @@ export default {
   你在对话里: 'You are in the chat',
   '别的 Bot 交来的事': 'Work from other bots',
 
+  这些设置属于: 'These settings are for',
+  没有连着的电脑: 'That computer is not connected',
+  '连接超时，请重试': 'The connection timed out. Try again',
   系统没有接受这项更改: 'The system did not accept this change',
 
   // What bots do

@@ -123,6 +123,9 @@ export default {
   操作失败: 'Operation failed',
   已经回答过了: 'Already answered',
   已经过期了: 'It has expired',
-  '规则表满了，先在 Bot 的设置里删掉一条': 'The rule table is full. Delete a rule in the bots’ settings first',
+  规则表满了: 'The rule table is full',
+  交出文件: 'Hand over a file',
+  下面有新版: 'Newer version below',
+  '以后总是允许…': 'Always allow from now on…',
   '现在答不了，再试一次': 'Can’t be answered just now. Try again',
 };

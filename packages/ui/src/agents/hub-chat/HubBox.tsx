@@ -8,6 +8,7 @@ import { ComposerBox, draftOf, setDraftText, useDraft } from '../composer/index.
 import { corvash } from '../hub/index.ts';
 import { useAnswer } from '../thread/index.ts';
 import { matchingFiles, mentionQuery, useComposerHistory, useHubSlashCommands, withMention } from './aids.ts';
+import { useShell } from './choice.ts';
 import { HubDials } from './HubDials.tsx';
 
 interface HubAtFileMenuProps {
@@ -87,11 +88,21 @@ export function HubBox({ suggestions, ...props }: EngineBoxProps) {
   const commands = useHubSlashCommands(slashText, shell, root);
   const { onKey, ...mentions } = useFileMentions(sessionKey, root);
   const browse = useComposerHistory(sessionKey);
+  const running = useSession(sessionKey, (session) => session.running);
+  const hasOwnKey = useShell(sessionKey)?.caps.alternateSendShortcut === true;
+  /** The key by which this shell's own users speak into a running turn. */
+  function interject(event: KeyboardEvent): boolean {
+    const { altKey, ctrlKey, metaKey, code } = event;
+    if (!running || !hasOwnKey || !altKey || ctrlKey || metaKey || code !== 'KeyM' || isComposing(event)) return false;
+    event.preventDefault();
+    props.onSend('steer');
+    return true;
+  }
   return (
     <ComposerBox
       {...props}
       suggestions={[...suggestions, ...commands.filter(({ name }) => !suggestions.some((own) => own.name === name))]}
-      onKey={(event, busy) => onKey(event) || browse(event, busy)}
+      onKey={(event, busy) => onKey(event) || interject(event) || browse(event, busy)}
       chips={<HubAtFileMenu {...mentions} />}
       end={<HubDials sessionKey={sessionKey} />}
     />

@@ -13,6 +13,6 @@ export default function ThreadDialogs({ dialog }: { dialog: ThreadDialog }) {
     case 'turn':
       return <TurnDiffDialog {...dialog} onClose={close} />;
     case 'context':
-      return <ContextInspector sessionKey={dialog.sessionKey} onClose={close} />;
+      return <ContextInspector {...dialog} onClose={close} />;
   }
 }

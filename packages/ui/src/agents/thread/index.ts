@@ -39,7 +39,7 @@ export {
   usePanelModel,
 } from './panel/panel-model.ts';
 export { localImagePath, mediaKindOf, normalizePath, pathInProject, resolveInRoot, shortPath } from './paths.ts';
-export type { ChatPlace } from './place.ts';
+export type { ChatPlace, WidgetKeeper } from './place.ts';
 export {
   agentBridge,
   ChatPlaceContext,

@@ -1,4 +1,4 @@
-import type { ChangedFile } from '@lumivane/core/channels';
+import type { ChangedFile, ContextBreakdown } from '@lumivane/core/channels';
 import { create } from 'zustand';
 import { routePageRequest } from '../../frame/app/index.ts';
 
@@ -23,7 +23,7 @@ export const registerChatOpener = <Kind extends keyof OpenRequests>(kind: Kind, 
 export type ThreadDialog = { sessionKey: string } & (
   | { kind: 'file'; path: string }
   | { kind: 'turn'; turn: string; files: ChangedFile[] }
-  | { kind: 'context' }
+  | { kind: 'context'; describe?: () => Promise<ContextBreakdown> }
 );
 
 export const useThreadDialog = create<{ dialog: ThreadDialog | null }>(() => ({ dialog: null }));
@@ -46,4 +46,6 @@ export function openChatUrl(sessionKey: string, url: string): void {
 export const openChatMap = (sessionKey: string, map: string): boolean =>
   useOpeners.getState().map?.(sessionKey, { map }) ?? false;
 
-export const openContextInspector = (sessionKey: string): void => showThreadDialog({ kind: 'context', sessionKey });
+/** `describe` asks whoever else knows what the next request carries. */
+export const openContextInspector = (sessionKey: string, describe?: () => Promise<ContextBreakdown>): void =>
+  showThreadDialog({ kind: 'context', sessionKey, ...(describe && { describe }) });

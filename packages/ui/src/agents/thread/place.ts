@@ -3,6 +3,12 @@ import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { splitKey, useSession } from '../chat/index.ts';
 
+export interface WidgetKeeper {
+  report(id: string, report: { state?: Record<string, unknown>; h?: number }): void;
+  /** A button in a widget wants to say this in the user's name. */
+  prompt(id: string, text: string): void;
+}
+
 /** Where a message stands: what its paths, pictures and links are resolved against. */
 export interface ChatPlace {
   sessionKey: string;
@@ -10,6 +16,8 @@ export interface ChatPlace {
   /** The project folder. */
   root?: string;
   botId?: string;
+  /** Takes what its widgets report, where no conversation of an agent keeps it. */
+  widgets?: WidgetKeeper;
   /** The one player of each video, so that drawing a message anew does not restart it. */
   videos?: Map<string, HTMLVideoElement>;
 }

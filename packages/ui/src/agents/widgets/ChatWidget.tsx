@@ -5,12 +5,14 @@ import { useChatPlace } from '../thread/index.ts';
 import { Widget } from './Widget.tsx';
 
 export default memo(function ChatWidget({ record, live }: WidgetSlotProps) {
-  const { sessionKey } = useChatPlace();
+  const { sessionKey, widgets } = useChatPlace();
   return (
     <Widget
       {...{ record, live }}
-      onReport={(report) => setWidgetState(sessionKey, record.id, report)}
-      onPrompt={(text) => widgetPrompt(sessionKey, record.id, text)}
+      onReport={(report) =>
+        widgets ? widgets.report(record.id, report) : setWidgetState(sessionKey, record.id, report)
+      }
+      onPrompt={(text) => (widgets ? widgets.prompt(record.id, text) : widgetPrompt(sessionKey, record.id, text))}
     />
   );
 });

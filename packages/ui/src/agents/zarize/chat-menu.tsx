@@ -6,6 +6,7 @@ import { ConfirmDialog, type MenuAction, type MenuItem, PromptDialog } from '../
 import { setChatOptions } from '../chat/index.ts';
 import { chatPlaces, offeredFor } from '../chat-places/index.ts';
 import { attempt } from '../composer/index.ts';
+import { isPhonePage, TurnPicker } from '../thread/index.ts';
 import { exportChat, openFolder, ownFolderOf, removeChat } from './actions.ts';
 import type { ChatEntry } from './list/reader.ts';
 
@@ -52,6 +53,8 @@ export function chatMenuItems(key: string, chat: Partial<ChatEntry>): MenuItem[]
     { separator: true },
     ...openFolderItems(project),
     menuAction(tx('导出为 Markdown'), Download, () => exportChat(key)),
+    // A computer's scroll bar and search lead there sooner.
+    ...(isPhonePage() ? [{ render: (close: () => void) => <TurnPicker sessionKey={key} close={close} /> }] : []),
     ...offeredFor(key, chatPlaces.chatMenu).map(({ label, icon, run }) => menuAction(label(), icon, () => run(key))),
     { separator: true },
     deleteItem(key, title),

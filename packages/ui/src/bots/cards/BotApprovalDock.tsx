@@ -59,7 +59,7 @@ export function BotApprovalDock() {
         </button>
         {others.length > 0 && <span>{tx('还有 {v0} 个在等', { v0: others.length })}</span>}
       </div>
-      <BotCard key={id} botId={botId} card={card} docked />
+      <BotCard key={id} botId={botId} chatId={chatId} card={card} docked />
     </div>
   );
 }

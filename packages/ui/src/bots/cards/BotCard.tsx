@@ -1,8 +1,9 @@
+import { readAvatar } from '@lumivane/ai/bots/files';
 import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { describeSchedule } from '@lumivane/ai/schedules';
-import type { BotChatCard, BotId, QuestionStep } from '@lumivane/core/bots';
+import type { BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { CalendarClock, Check } from 'lucide-react';
+import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import {
   CardDetail,
@@ -14,8 +15,11 @@ import {
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
-import { isSendKey } from '../../frame/app/index.ts';
-import { openBotChat, useBotsStore } from '../store/index.ts';
+import { isSendKey, useMayDo } from '../../frame/app/index.ts';
+import { BotAvatar } from '../list/index.ts';
+import { fileSize, openPanel } from '../panel/index.ts';
+import { MatchPills, RoutineTargets, RulesFullDialog } from '../settings/index.ts';
+import { botsState, openBotChat, selectBot, useBotsStore, useHostOfBot } from '../store/index.ts';
 import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
 import { ComputerCard, SecretCard } from './ScreenCards.tsx';
@@ -30,37 +34,61 @@ const FIELDS: Record<string, () => string> = {
 };
 const fieldName = (field: string): string => FIELDS[field]?.() ?? field;
 
+interface AlwaysAllowProps extends ViewProps<'approval'> {
+  /** For a card that no longer waits. */
+  chatId?: string;
+  onCancel: () => void;
+}
+
+/** Asks for how many bots the proposed rule holds. */
+function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps) {
+  const [busy, answer] = useCardAnswer(card);
+  const [all, setAll] = useState(false);
+  const [full, setFull] = useState(false);
+  const name = useBotName(botId);
+  const host = useHostOfBot(botId);
+  const { title, rule } = card;
+  async function allow(): Promise<void> {
+    const result = await answer('always', { ...(all && { ruleBots: 'all' }), ...(chatId && { chatId }) });
+    setFull(result?.ok === false && result.why === 'rules-full');
+  }
+  return (
+    <Waiting
+      card={card}
+      title={rule?.text ?? title}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('取消')} run={onCancel} />
+          <Main label={tx('总是允许')} run={allow} />
+        </>
+      }
+    >
+      {rule && (
+        <p className="bot-tags">
+          <MatchPills match={rule.match} />
+        </p>
+      )}
+      <div className="card-options">
+        {[false, true].map((value) => (
+          <label key={String(value)}>
+            <input type="radio" checked={all === value} onChange={() => setAll(value)} />
+            {value ? tx('所有 Bot') : tx('只有 {name}', { name })}
+          </label>
+        ))}
+      </div>
+      {full && <RulesFullDialog host={host} list="allow" onClose={() => setFull(false)} />}
+    </Waiting>
+  );
+}
+
 function Approval({ botId, card, docked }: ViewProps<'approval'>) {
   const [busy, answer] = useCardAnswer(card);
   const [always, setAlways] = useState(false);
-  const [all, setAll] = useState(false);
-  const name = useBotName(botId);
-  const { title, detail, choices, rule } = card;
+  const { title, detail, choices } = card;
   const may = (choice: (typeof choices)[number]) => choices.includes(choice);
-  if (always)
-    return (
-      <Waiting
-        card={card}
-        title={rule?.text ?? title}
-        busy={busy}
-        docked={docked}
-        actions={
-          <>
-            <Plain label={tx('取消')} run={() => setAlways(false)} />
-            <Main label={tx('总是允许')} run={() => answer('always', all ? { ruleBots: 'all' } : undefined)} />
-          </>
-        }
-      >
-        <div className="card-options">
-          {[false, true].map((value) => (
-            <label key={String(value)}>
-              <input type="radio" checked={all === value} onChange={() => setAll(value)} />
-              {value ? tx('所有 Bot') : tx('只有 {name}', { name })}
-            </label>
-          ))}
-        </div>
-      </Waiting>
-    );
+  if (always) return <AlwaysAllow botId={botId} card={card} docked={docked} onCancel={() => setAlways(false)} />;
   return (
     <Waiting
       card={card}
@@ -162,7 +190,7 @@ function Question({ botId, card, docked }: ViewProps<'question'>) {
 
 function RoutineProposal({ botId, card, docked }: ViewProps<'routine-proposal'>) {
   const [busy, answer] = useCardAnswer(card);
-  const { name: routine, prompt, spec } = card.draft;
+  const { name: routine, prompt, spec, allow } = card.draft;
   return (
     <Waiting
       card={card}
@@ -181,8 +209,21 @@ function RoutineProposal({ botId, card, docked }: ViewProps<'routine-proposal'>)
         <CalendarClock size={14} aria-hidden />
         {describeSchedule(spec)}
       </p>
+      <RoutineTargets allow={allow} />
       <CardDetail tool="" detail={prompt} />
     </Waiting>
+  );
+}
+
+function AvatarChange({ before, after }: { before: string; after: string }) {
+  const shown = (text: string) => {
+    const avatar = readAvatar(text);
+    return avatar ? <BotAvatar avatar={avatar} size={32} /> : text || '—';
+  };
+  return (
+    <p className="bot-line">
+      {shown(before)} → {shown(after)}
+    </p>
   );
 }
 
@@ -191,6 +232,9 @@ const Change = ({ before, after }: { before: string; after: string }) => (
     <DiffHunks hunks={compareTexts(before, after)} />
   </CardScroll>
 );
+
+const CardChange = ({ card: { field, before, after } }: { card: Extract<BotChatCard, { kind: 'bot-update' }> }) =>
+  field === 'avatar' ? <AvatarChange before={before} after={after} /> : <Change before={before} after={after} />;
 
 function Proposal({ botId, card, docked }: ViewProps<'bot-update' | 'skill-proposal'>) {
   const [busy, answer] = useCardAnswer(card);
@@ -213,7 +257,7 @@ function Proposal({ botId, card, docked }: ViewProps<'bot-update' | 'skill-propo
       }
     >
       {card.kind === 'bot-update' ? (
-        <Change before={card.before} after={card.after} />
+        <CardChange card={card} />
       ) : (
         <>
           <p>{card.description}</p>
@@ -320,6 +364,28 @@ function RoutineResult({ botId, card }: ViewProps<'routine'>) {
   );
 }
 
+function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
+  const { path } = card;
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const isPage = card.kind === 'page';
+  const Mark = isPage ? Globe : FileText;
+  const open = () => {
+    // It opens beside the bot's own chat, also from a group.
+    if (botsState().bot !== botId) selectBot(botId);
+    openPanel('files', { path, page: isPage });
+  };
+  return (
+    <button type="button" className="bot-file" title={path} onClick={open}>
+      <Mark size={18} aria-hidden />
+      <span>
+        <b>{(isPage && card.title) || name}</b>
+        <small>{isPage ? tx('打开') : fileSize(card.size)}</small>
+      </span>
+      {isPage && card.supersededBy && <span className="chat-tag">{tx('下面有新版')}</span>}
+    </button>
+  );
+}
+
 function titleOf(card: BotChatCard): string {
   switch (card.kind) {
     case 'approval':
@@ -347,16 +413,28 @@ function titleOf(card: BotChatCard): string {
 
 function detailsOf(card: BotChatCard): ReactNode {
   if (card.kind === 'approval' && card.detail) return <CardDetail tool="" detail={card.detail} />;
-  if (card.kind === 'bot-update') return <Change before={card.before} after={card.after} />;
+  if (card.kind === 'bot-update') return <CardChange card={card} />;
   if (card.kind === 'skill-proposal') return <CardDetail tool="" detail={card.body} />;
   if (card.kind === 'routine-proposal') return <CardDetail tool="" detail={card.draft.prompt} />;
   return card.kind === 'draft' ? <CardDetail tool="" detail={card.body} /> : null;
 }
 
-function ClosedCard({ card }: { card: BotChatCard }) {
+interface ClosedCardProps {
+  botId: BotId;
+  chatId: string;
+  card: BotChatCard & { choice?: string };
+}
+
+function ClosedCard({ botId, chatId, card }: ClosedCardProps) {
   const [open, setOpen] = useState(false);
+  const [always, setAlways] = useState(false);
+  const mayAnswer = useMayDo('approve');
   const details = detailsOf(card);
   const Mark = ICONS[card.kind] ?? Check;
+  // Nobody was there to answer. Next time it need not be asked.
+  const isMissed = card.kind === 'approval' && card.status === 'expired' && card.rule && card.choice !== 'always';
+  if (always && isMissed)
+    return <AlwaysAllow botId={botId} chatId={chatId} card={card} onCancel={() => setAlways(false)} />;
   return (
     <div className="chip">
       <button
@@ -372,15 +450,27 @@ function ClosedCard({ card }: { card: BotChatCard }) {
         {details && <Caret />}
       </button>
       {open && <div className="chip-nested">{details}</div>}
+      {isMissed && mayAnswer && (
+        <div className="card-actions">
+          <Plain label={tx('以后总是允许…')} run={() => setAlways(true)} />
+        </div>
+      )}
     </div>
   );
 }
 
+interface BotCardProps {
+  botId: BotId;
+  chatId: string;
+  card: BotChatCard;
+  docked?: boolean;
+}
+
 /** A card in a bot's chat, or over the window while it waits there. */
-export function BotCard({ botId, card, docked }: { botId: BotId; card: BotChatCard; docked?: boolean }) {
+export function BotCard({ botId, chatId, card, docked }: BotCardProps) {
   if (card.kind === 'routine') return <RoutineResult botId={botId} card={card} />;
-  if (card.kind === 'page') return null;
-  if (!isOpenCard(card)) return <ClosedCard card={card} />;
+  if (card.kind === 'file' || card.kind === 'page') return <HandedOver botId={botId} card={card} />;
+  if (!isOpenCard(card)) return <ClosedCard botId={botId} chatId={chatId} card={card} />;
   const props = { botId, docked };
   switch (card.kind) {
     case 'approval':

@@ -10,7 +10,6 @@ const REASONS: Record<string, () => string> = {
   expired: () => tx('已经过期了'),
   'not-found': () => tx('已经不在了'),
   busy: () => tx('有人在操作它的屏幕，交还后再填。'),
-  'rules-full': () => tx('规则表满了，先在 Bot 的设置里删掉一条'),
 };
 
 export const refusalText = (why = ''): string => REASONS[why]?.() ?? tx('现在答不了，再试一次');
@@ -36,7 +35,8 @@ export function useCardAnswer({ id }: BotChatCard) {
     setBusy(true);
     const result = await tryBots('cards.answer', { cardId: id, choice, ...(extra && { extra }) });
     setBusy(false);
-    if (result && !result.ok) useAppStore.getState().showToast(refusalText(result.why));
+    // Who asked for a rule then offers the full list.
+    if (result && !result.ok && result.why !== 'rules-full') useAppStore.getState().showToast(refusalText(result.why));
     return result;
   }
   return [busy, answer] as const;

@@ -1,4 +1,5 @@
 import { isOpenCard } from '@lumivane/ai/bots/lines';
+import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { type BotAnswer, type BotMessage, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -18,6 +19,7 @@ import {
   Users,
 } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { draftOf, setDraftText } from '../../agents/composer/index.ts';
 import {
   Caret,
   ChatPlaceContext,
@@ -29,6 +31,7 @@ import {
   type ThreadScrolling,
   TodoList,
   useChatLayoutStyle,
+  type WidgetKeeper,
 } from '../../agents/thread/index.ts';
 import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
@@ -46,6 +49,7 @@ import {
   useBotsStore,
 } from '../store/index.ts';
 import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
+import { draftKey } from './send.ts';
 
 const BLOCK = 40;
 
@@ -217,7 +221,7 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
       <MessageBody message={{ text, tools: tools.map(toolCall) }} live={message.live !== undefined} />
       {open && <TodoList todos={todos as never} />}
       {cards.map((card) => (
-        <BotCard key={card.id} botId={speaker ?? botId} card={card} />
+        <BotCard key={card.id} botId={speaker ?? botId} chatId={chatId} card={card} />
       ))}
       {error && (
         <p className="chat-note" role="alert">
@@ -240,7 +244,7 @@ function Answer({ botId, chatId, message }: { botId: string; chatId: string; mes
       )}
       {!status && text && (
         <footer className="message-foot">
-          <CopyButton text={text} />
+          <CopyButton text={stripWidgetMarkers(text)} />
         </footer>
       )}
     </article>
@@ -260,6 +264,15 @@ const Message = memo(function Message({ botId, chatId, message }: MessageProps) 
   return <BotUserTurn botId={botId} message={message} />;
 });
 
+const widgetKeeper = (botId: string, chatId: string): WidgetKeeper => ({
+  report: (id, report) => void askBots('chat.widgetState', { chatId, id, ...report }).catch(() => {}),
+  // The bot has written it. What it takes for its owner's words, the owner sends.
+  prompt(_, text) {
+    const key = draftKey(botId, chatId);
+    setDraftText(key, [draftOf(key).text, text].filter(Boolean).join('\n\n'));
+  },
+});
+
 interface BotThreadProps {
   botId: string;
   chatId: string;
@@ -275,7 +288,13 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
   const [scrolling, setScrolling] = useState<ThreadScrolling>();
   const [away, setAway] = useState(false);
   const [most, setMost] = useState(BLOCK);
-  const [place] = useState(() => ({ sessionKey: `bot:${botId}:${chatId}`, collection: '', botId, videos: new Map() }));
+  const [place] = useState(() => ({
+    sessionKey: `bot:${botId}:${chatId}`,
+    collection: '',
+    botId,
+    videos: new Map(),
+    widgets: widgetKeeper(botId, chatId),
+  }));
   useLayoutEffect(() => {
     const started = startScrolling(place.sessionKey, box.current!, setAway);
     setScrolling(started);

@@ -1,15 +1,17 @@
 import { isActiveRun } from '@lumivane/ai/bots/lines';
+import type { WidgetRecord } from '@lumivane/ai/widgets';
 import type { BotAnswer, BotMessage, BotPhrase, BotToolEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import type { ToolCall } from '../../agents/chat/index.ts';
 import { toolRunningLabel } from '../../agents/thread/index.ts';
 
 /** A call as the conversations of the agents show it. */
-export const toolCall = ({ id, name, status, detail, sub }: BotToolEntry): ToolCall => ({
+export const toolCall = ({ id, name, status, detail, sub, widget }: BotToolEntry): ToolCall => ({
   id,
   name,
   status: status === 'blocked' ? 'err' : status,
   ...(detail !== undefined && { detail }),
+  ...(widget && { widget: widget as unknown as WidgetRecord }),
   ...(sub && { sub: { ...sub, tools: sub.tools.map(toolCall) } }),
 });
 

@@ -2,11 +2,12 @@ import type { BotRoutine } from '@lumivane/core/bots';
 import { langTag, tx } from '@lumivane/core/i18n';
 import { Coins, Monitor, Plus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { openSettings, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useFocusInside, useLayer } from '../../kit/controls/index.ts';
 import { BotAvatar, closeDrawer, openDialog, useDrawer } from '../list/index.ts';
 import { money } from '../money.ts';
 import { openPanel } from '../panel/index.ts';
+import { openBotSettings } from '../settings/index.ts';
 import { askBots, LOCAL_HOST, openBotChat, useBotsStore } from '../store/index.ts';
 import './drawer.css';
 
@@ -88,7 +89,7 @@ function OpenDrawer() {
         </header>
         <h3>{tx('电脑')}</h3>
         {computers.map(({ id, name, count, online }) => (
-          <button key={id} type="button" className="menu-item" onClick={leadTo(() => openSettings('bots'))}>
+          <button key={id} type="button" className="menu-item" onClick={leadTo(() => openBotSettings(id))}>
             <Monitor size={16} aria-hidden />
             <b>{name}</b>
             <i className={online ? 'bot-dot online' : 'bot-dot'} aria-hidden />
@@ -102,7 +103,7 @@ function OpenDrawer() {
           </button>
         )}
         <h3>{tx('今天')}</h3>
-        <button type="button" className="menu-item" onClick={leadTo(() => openSettings('bots'))}>
+        <button type="button" className="menu-item" onClick={leadTo(() => openBotSettings(LOCAL_HOST))}>
           <Coins size={16} aria-hidden />
           <b>{tx('用量')}</b>
           {today !== undefined && <small>{money(today)}</small>}

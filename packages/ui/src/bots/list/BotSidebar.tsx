@@ -1,15 +1,16 @@
 import '../../agents/chat-frame/index.ts';
 import { type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Trash2, Users } from 'lucide-react';
+import { EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Search, Trash2, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
-import { ConfirmDialog, IconButton, type MenuItem, PromptDialog } from '../../kit/controls/index.ts';
+import { ConfirmDialog, IconButton, isComposing, type MenuItem, PromptDialog } from '../../kit/controls/index.ts';
 import { exportItem, placementItems, setPrimaryBot } from '../placement/index.ts';
 import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
+import { BotSearchResults } from './BotSearch.tsx';
 import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
 import { askForNewBot, openDialog, useDialog } from './dialog-state.ts';
 import { openDrawer } from './drawer-state.ts';
@@ -182,6 +183,7 @@ export function BotSidebar() {
   const mayWrite = useMayDo('operate');
   const now = useMinute();
   const [showHidden, setShowHidden] = useState(false);
+  const [query, setQuery] = useState('');
   const layout = useMemo(() => {
     const all = Object.values(chats);
     const otherHost = ({ bot }: BotListEntry) => (via[bot.id] === LOCAL_HOST ? undefined : hosts[via[bot.id] ?? '']);
@@ -195,6 +197,49 @@ export function BotSidebar() {
         <BotRow key={row.entry.bot.id} row={row} selected={row.entry.bot.id === selected} now={now} />
       ))}
     </ul>
+  );
+  const words = query.trim();
+  const everybody = (
+    <>
+      {error && <p className="chat-none">{error}</p>}
+      {list(layout.pins)}
+      {groups.length > 0 && (
+        <section aria-label={tx('群聊')}>
+          <h3 className="bot-section">{tx('群聊')}</h3>
+          <ul>
+            {groups.map((chat) => (
+              <GroupChatRow key={chat.id} chat={chat} selected={chat.id === selectedGroup} now={now} />
+            ))}
+          </ul>
+        </section>
+      )}
+      {layout.sections.map(([name, rows]) => (
+        <section key={name} aria-label={name}>
+          <h3 className="bot-section">{name}</h3>
+          {list(rows)}
+        </section>
+      ))}
+      {list(layout.loose)}
+      {layout.computers.map(([name, rows]) => (
+        <section key={name} aria-label={name}>
+          <h3 className="bot-section">{name}</h3>
+          {list(rows)}
+        </section>
+      ))}
+      {layout.hidden.length > 0 && (
+        <>
+          <button
+            type="button"
+            className="chat-link bot-section"
+            aria-expanded={showHidden}
+            onClick={() => setShowHidden(!showHidden)}
+          >
+            {tx('隐藏的 {n} 个', { n: layout.hidden.length })}
+          </button>
+          {showHidden && list(layout.hidden)}
+        </>
+      )}
+    </>
   );
   return (
     <nav className="chat-sidebar">
@@ -230,46 +275,20 @@ export function BotSidebar() {
           </button>
         </div>
       )}
-      <div className="chat-groups">
-        {error && <p className="chat-none">{error}</p>}
-        {list(layout.pins)}
-        {groups.length > 0 && (
-          <section aria-label={tx('群聊')}>
-            <h3 className="bot-section">{tx('群聊')}</h3>
-            <ul>
-              {groups.map((chat) => (
-                <GroupChatRow key={chat.id} chat={chat} selected={chat.id === selectedGroup} now={now} />
-              ))}
-            </ul>
-          </section>
-        )}
-        {layout.sections.map(([name, rows]) => (
-          <section key={name} aria-label={name}>
-            <h3 className="bot-section">{name}</h3>
-            {list(rows)}
-          </section>
-        ))}
-        {list(layout.loose)}
-        {layout.computers.map(([name, rows]) => (
-          <section key={name} aria-label={name}>
-            <h3 className="bot-section">{name}</h3>
-            {list(rows)}
-          </section>
-        ))}
-        {layout.hidden.length > 0 && (
-          <>
-            <button
-              type="button"
-              className="chat-link bot-section"
-              aria-expanded={showHidden}
-              onClick={() => setShowHidden(!showHidden)}
-            >
-              {tx('隐藏的 {n} 个', { n: layout.hidden.length })}
-            </button>
-            {showHidden && list(layout.hidden)}
-          </>
-        )}
-      </div>
+      {Object.keys(chats).length > 0 && (
+        <label className="chat-search">
+          <Search size={14} aria-hidden />
+          <input
+            type="search"
+            placeholder={tx('搜索对话')}
+            aria-label={tx('搜索对话')}
+            value={query}
+            onChange={(event) => setQuery(event.currentTarget.value)}
+            onKeyDown={(event) => event.key === 'Escape' && !isComposing(event) && setQuery('')}
+          />
+        </label>
+      )}
+      <div className="chat-groups">{words ? <BotSearchResults query={words} now={now} /> : everybody}</div>
     </nav>
   );
 }

@@ -18,13 +18,18 @@ interface PartProps {
 }
 
 /** Shown while an edit from outside the application waits for the owner. */
-export function EditedElsewhere({ entry: { bot } }: { entry: BotListEntry }) {
+export function EditedElsewhere({ entry: { bot }, onLook }: { entry: BotListEntry; onLook?: () => void }) {
   if (!bot.externalEdit) return null;
   const { file, hash } = bot.externalEdit;
   return (
     <div className="vibe-warning" role="alert">
       <TriangleAlert size={14} aria-hidden />
       <span>{file === 'bot.md' ? tx('职责说明在别处改过') : tx('记忆在别处改过')}</span>
+      {onLook && (
+        <button type="button" className="dial" onClick={onLook}>
+          {tx('查看')}
+        </button>
+      )}
       <button
         type="button"
         className="dial"

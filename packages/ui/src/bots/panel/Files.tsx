@@ -23,7 +23,7 @@ const useOpenFolders = create<Record<string, boolean>>(() => ({}));
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 const choose = (path: string) => openPanel('files', { path, page: PAGE.test(path) });
 
-function sizeText(bytes = 0): string {
+export function fileSize(bytes = 0): string {
   if (bytes < 1000) return `${bytes} B`;
   return bytes < 1_000_000 ? `${(bytes / 1000).toFixed(0)} KB` : `${(bytes / 1_000_000).toFixed(1)} MB`;
 }
@@ -53,7 +53,7 @@ function FolderTree({ botId, path, depth }: { botId: string; path: string; depth
           type="button"
           className="vibe-row-open"
           style={{ paddingInlineStart: 10 + 14 * depth }}
-          title={dir ? undefined : sizeText(size)}
+          title={dir ? undefined : fileSize(size)}
           aria-expanded={dir ? open[key] === true : undefined}
           onClick={() => (dir ? useOpenFolders.setState({ [key]: !open[key] }) : choose(place))}
         >
@@ -75,12 +75,15 @@ function FolderTree({ botId, path, depth }: { botId: string; path: string; depth
 function Outputs({ botId }: { botId: string }) {
   const views = useBotsStore((bots) => bots.views);
   const chats = useBotsStore((bots) => bots.chats);
-  const found = new Map<string, number>();
+  const found = new Map<string, { at: number; page: boolean; name: string }>();
   for (const [chatId, { messages }] of Object.entries(views)) {
     if (chats[chatId]?.botId !== botId) continue;
     for (const message of messages)
       for (const card of (message.role === 'assistant' && message.cards) || [])
-        if (card.kind === 'page' && !card.supersededBy && !found.has(card.path)) found.set(card.path, message.at);
+        if ((card.kind === 'file' || (card.kind === 'page' && !card.supersededBy)) && !found.has(card.path)) {
+          const page = card.kind === 'page';
+          found.set(card.path, { at: message.at, page, name: (page && card.title) || nameOf(card.path) });
+        }
   }
   if (found.size === 0) return null;
   return (
@@ -89,17 +92,17 @@ function Outputs({ botId }: { botId: string }) {
         <h3>{tx('交出来的')}</h3>
       </header>
       {[...found]
-        .sort(([, a], [, b]) => b - a)
-        .map(([path]) => (
+        .sort(([, a], [, b]) => b.at - a.at)
+        .map(([path, { page, name }]) => (
           <button
             key={path}
             type="button"
             className="vibe-row-open"
             title={path}
-            onClick={() => openPanel('files', { path, page: true })}
+            onClick={() => openPanel('files', { path, page })}
           >
-            <Globe size={14} aria-hidden />
-            <span className="vibe-row-title">{nameOf(path)}</span>
+            {page ? <Globe size={14} aria-hidden /> : <FileText size={14} aria-hidden />}
+            <span className="vibe-row-title">{name}</span>
           </button>
         ))}
     </section>

@@ -5,6 +5,7 @@ import { Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { specOf, WhenFields, whenOf } from '../../agents/schedules/index.ts';
 import { ConfirmDialog, IconButton } from '../../kit/controls/index.ts';
+import { RoutineTargetFields, RoutineTargets } from '../settings/index.ts';
 import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
 import { closePanel } from './panel-state.ts';
 
@@ -35,6 +36,7 @@ const PAUSES: Record<string, () => string> = {
   crash: () => tx('让程序崩溃过，停下了'),
   failures: () => tx('连着出错，停下了'),
   import: () => tx('从文件导入的，看过再打开'),
+  edited: () => tx('在别处改过，看过再打开'),
   'cost-spike': () => tx('花费突然变高，停下了'),
 };
 
@@ -48,13 +50,19 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
   const [name, setName] = useState(routine?.name ?? '');
   const [prompt, setPrompt] = useState(routine?.prompt ?? '');
   const [when, setWhen] = useState(() => whenOf(routine?.spec));
+  const [allow, setAllow] = useState(routine?.allow ?? { hosts: [], sets: [] });
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   async function save(event: FormEvent) {
     event.preventDefault();
     setBusy(true);
     try {
-      const fields = { name: name.trim() || [...prompt.trim()].slice(0, 30).join(''), prompt, spec: specOf(when) };
+      const fields = {
+        name: name.trim() || [...prompt.trim()].slice(0, 30).join(''),
+        prompt,
+        spec: specOf(when),
+        allow,
+      };
       if (routine) await askBots('routines.update', { id: routine.id, patch: fields });
       else await askBots('routines.create', { ...fields, botId, enabled: true });
       onDone();
@@ -84,6 +92,7 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
         onChange={(event) => setName(event.currentTarget.value)}
       />
       <WhenFields when={when} onChange={setWhen} />
+      <RoutineTargetFields allow={allow} onChange={setAllow} />
       {error && (
         <p className="approval-note" role="alert">
           {error}
@@ -104,7 +113,7 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
 function RoutineDetail({ routine, readOnly }: { routine: BotRoutine; readOnly: boolean }) {
   const [editing, setEditing] = useState(false);
   const [removing, setRemoving] = useState(false);
-  const { id, botId, runs, prompt } = routine;
+  const { id, botId, runs, prompt, allow } = routine;
   if (editing) return <RoutineForm botId={botId} routine={routine} onDone={() => setEditing(false)} />;
   const open = (chatId: string) => {
     closePanel();
@@ -113,6 +122,7 @@ function RoutineDetail({ routine, readOnly }: { routine: BotRoutine; readOnly: b
   return (
     <div className="bot-routine-detail">
       <p>{prompt}</p>
+      <RoutineTargets allow={allow} />
       {!readOnly && (
         <div className="card-actions">
           <button type="button" className="btn s" onClick={() => void tryBots('routines.runNow', { id, test: true })}>

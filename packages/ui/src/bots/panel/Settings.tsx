@@ -1,12 +1,15 @@
-import { BOT_MAX, type BotConfig, type BotListEntry, type BotPermMode } from '@lumivane/core/bots';
+import { BOT_MAX, type BotConfig, type BotListEntry, type BotPermMode, permissionsOf } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { effortLabel } from '../../agents/models/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { AvatarPicker } from '../list/index.ts';
-import { type BotPatch, hostOf, tryBots, useBotsStore } from '../store/index.ts';
+import { PermissionsRow } from '../PermissionsRow.tsx';
+import { type BotPatch, hostOf, LOCAL_HOST, tryBots, useBotsStore, useHostOfBot } from '../store/index.ts';
 import { useBotModels } from './bot-models.ts';
+import { ConnectorRows } from './ConnectorRows.tsx';
 
 const permNotes: Record<BotPermMode, () => string> = {
   auto: () => tx('寻常的事由模型审，拿不准的问你。沙箱外的命令每条都问'),
@@ -16,6 +19,62 @@ const permNotes: Record<BotPermMode, () => string> = {
 
 /** Null takes a setting away. */
 type ConfigPatch = { [Key in keyof BotConfig]?: BotConfig[Key] | null };
+
+interface FoldersProps {
+  config: BotConfig;
+  set: (patch: ConfigPatch) => Promise<void>;
+}
+
+function FoldersSection({ config: { botId, workspace, extraRead }, set }: FoldersProps) {
+  const isHere = useHostOfBot(botId) === LOCAL_HOST;
+  const platform = useAppStore((app) => app.platform);
+  const choose = isHere && !platform?.viaRemote ? platform?.agent?.chooseFolder : undefined;
+  const ask = async (use: (path: string) => Promise<void>) => {
+    const path = await choose?.();
+    if (path) await use(path);
+  };
+  // Elsewhere no sandbox keeps commands from reading.
+  const isConfined = platform?.os === 'mac' && isHere;
+  return (
+    <>
+      <Section title={tx('工作文件夹')} note={tx('它在这里读写文件，不用问你。')}>
+        <Row label={<code className="bot-path">{workspace}</code>}>
+          {choose && (
+            <button type="button" className="btn s" onClick={() => void ask((path) => set({ workspace: path }))}>
+              {tx('换一个…')}
+            </button>
+          )}
+        </Row>
+      </Section>
+      {isConfined && (
+        <Section title={tx('命令还能读的文件夹')}>
+          {extraRead.map((path) => (
+            <Row key={path} label={<code className="bot-path">{path}</code>}>
+              <button
+                type="button"
+                className="btn s"
+                onClick={() => void set({ extraRead: extraRead.filter((one) => one !== path) })}
+              >
+                {tx('移除')}
+              </button>
+            </Row>
+          ))}
+          {choose && (
+            <Row label={tx('别的文件夹')}>
+              <button
+                type="button"
+                className="btn s"
+                onClick={() => void ask((path) => set({ extraRead: [...new Set([...extraRead, path])] }))}
+              >
+                {tx('选择文件夹…')}
+              </button>
+            </Row>
+          )}
+        </Section>
+      )}
+    </>
+  );
+}
 
 export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const { bot, mine } = entry;
@@ -77,21 +136,21 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
       </Section>
       {config && (
         <>
-          <Section title={tx('权限')} note={permNotes[config.perm]()}>
-            <PickerRow
+          <Section title={tx('权限')} note={permNotes[permissionsOf(config)]()}>
+            <PermissionsRow
               label={tx('什么时候问你')}
-              value={config.perm}
-              options={[
-                { value: 'auto', label: tx('自动审核') },
-                { value: 'ask', label: tx('手动审核') },
-                { value: 'bypass', label: tx('跳过权限确认') },
-              ]}
-              onChange={(perm) => void set({ perm })}
+              config={config}
+              onChange={(permissions) => void set({ permissions })}
             />
             <SwitchRow
               label={tx('可以看网页')}
               checked={tools.web !== false}
               onChange={(web) => void set({ tools: { ...tools, web } })}
+            />
+            <SwitchRow
+              label={tx('可以在回答里放图表和组件')}
+              checked={tools.widget !== false}
+              onChange={(widget) => void set({ tools: { ...tools, widget } })}
             />
             {hasScreens && (
               <SwitchRow
@@ -114,14 +173,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
                 onChange={(phone) => void set({ tools: { ...tools, phone } })}
               />
             )}
-            <SwitchRow
-              label={tx('可以用连接器（MCP）')}
-              checked={tools.mcp !== 'none'}
-              onChange={(on) => {
-                const { mcp: _, ...rest } = tools;
-                void set({ tools: on ? rest : { ...rest, mcp: 'none' } });
-              }}
-            />
+            <ConnectorRows botId={bot.id} tools={tools} onChange={(next) => void set({ tools: next })} />
           </Section>
           <Section title={tx('模型')}>
             <PickerRow
@@ -160,9 +212,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
               onChange={(notify) => void set({ notify })}
             />
           </Section>
-          <Section title={tx('工作文件夹')} note={tx('它在这里读写文件，不用问你。')}>
-            <Row label={<code className="bot-path">{config.workspace}</code>} />
-          </Section>
+          <FoldersSection config={config} set={set} />
         </>
       )}
     </fieldset>

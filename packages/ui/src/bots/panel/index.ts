@@ -1,2 +1,4 @@
 export { BotPanel } from './BotPanel.tsx';
+export { EditedElsewhere } from './Detail.tsx';
+export { fileSize } from './Files.tsx';
 export { openPanel } from './panel-state.ts';

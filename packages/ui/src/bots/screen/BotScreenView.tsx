@@ -6,18 +6,16 @@ import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { ExactText } from '../../agents/thread/index.ts';
 import { forwardInput } from '../../browser/guest/index.ts';
-import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, useFocusInside, useLayer } from '../../kit/controls/index.ts';
 import { BotAvatar } from '../list/index.ts';
-import { isAwake, isHeldHere, newestFrame, sendInput, tryBots, useBotsStore } from '../store/index.ts';
+import { isAwake, isHeldHere, newestFrame, tryBots, useBotsStore } from '../store/index.ts';
 import { closeScreenView, useScreenView } from '../watching.ts';
 import { ScreenActions } from './ScreenActions.tsx';
 import { ScreenCanvas, ScreenVeil } from './ScreenCanvas.tsx';
-import { TypingBox } from './TypingBox.tsx';
+import { TypingBox, typeOnScreen } from './TypingBox.tsx';
 import './screen.css';
 
 const WISH = { fps: 30, maxWidth: 1280, quality: 75 };
-const MAX_TEXT = 10_000;
 
 /** The screen knows places by fractions of its size, and has no use for what an input method only shows. */
 function eventOf(input: GuestInput, { clientWidth, clientHeight }: HTMLElement): InputEvent | undefined {
@@ -42,9 +40,7 @@ function Hands({ botId }: { botId: string }) {
       {
         async input(input) {
           const event = eventOf(input, view.current!);
-          if (event?.t === 'text' && event.text.length > MAX_TEXT)
-            useAppStore.getState().showToast(tx('一次最多粘贴 {n} 个字', { n: MAX_TEXT }));
-          else if (event) sendInput(botId, event);
+          if (event) typeOnScreen(botId, event);
           if (event?.t === 'mouse') field.current?.style.setProperty('translate', `${pointer.x}px ${pointer.y}px`);
           await nextFrame();
         },

@@ -2,6 +2,7 @@ import type { BotId, InputEvent } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { ClipboardPaste } from 'lucide-react';
 import { useRef } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
 import { sendInput } from '../store/index.ts';
 
@@ -20,6 +21,15 @@ export function typedEvents(value: string): InputEvent[] {
   return [...(value.startsWith(SENTINEL) ? [] : press('Backspace')), ...(text ? [{ t: 'text' as const, text }] : [])];
 }
 
+const MAX_TEXT = 10_000;
+
+/** The screen takes no longer texts, which would vanish without a word. */
+export function typeOnScreen(botId: BotId, ...events: InputEvent[]): void {
+  if (events.some((event) => event.t === 'text' && event.text.length > MAX_TEXT))
+    useAppStore.getState().showToast(tx('一次最多粘贴 {n} 个字', { n: MAX_TEXT }));
+  else if (events.length > 0) sendInput(botId, ...events);
+}
+
 /** Types on a screen that is held here: for keyboards on glass, and for input methods that need a box. */
 export function TypingBox({ botId }: { botId: BotId }) {
   const box = useRef<HTMLInputElement>(null);
@@ -27,12 +37,12 @@ export function TypingBox({ botId }: { botId: BotId }) {
     const { current } = box;
     if (!current) return;
     const events = typedEvents(current.value);
-    if (events.length > 0) sendInput(botId, ...events);
+    typeOnScreen(botId, ...events);
     current.value = SENTINEL;
   };
   const paste = () =>
     navigator.clipboard.readText().then(
-      (text) => text && sendInput(botId, { t: 'text', text }),
+      (text) => text && typeOnScreen(botId, { t: 'text', text }),
       () => {},
     );
   return (

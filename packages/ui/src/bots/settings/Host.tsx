@@ -7,8 +7,10 @@ import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts'
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
+import { PermissionsRow } from '../PermissionsRow.tsx';
 import './settings.css';
-import { askBots, botErrorText, connectBots, LOCAL_HOST, tryBots, useBotsStore } from '../store/index.ts';
+import { askBots, askHost, LOCAL_HOST, tryBots, tryHost, useBotsStore } from '../store/index.ts';
+import { HostError, useBotsOf, useChosenComputer, useHostAnswer } from './computer.tsx';
 
 interface HostAnswer {
   settings: HostSettings;
@@ -19,16 +21,13 @@ interface HostAnswer {
 const choices = (usual: number[], present: number, label: (n: number) => string) =>
   [...new Set([...usual, present])].sort((a, b) => a - b).map((n) => ({ value: String(n), label: label(n) }));
 
-function UsageSection() {
-  const bots = useBotsStore((state) => state.bots);
-  const [usage, setUsage] = useState<UsageReport>();
-  useEffect(() => {
-    askBots('usage.get', { days: 1 }).then(
-      (answer) => setUsage(answer as UsageReport),
-      () => {},
-    );
-  }, []);
-  const spent = Object.values(bots)
+function UsageSection({ host }: { host: string }) {
+  const bots = useBotsOf(host);
+  const { answer: usage } = useHostAnswer(
+    host,
+    () => askHost(host, 'usage.get', { days: 1 }) as Promise<unknown> as Promise<UsageReport>,
+  );
+  const spent = bots
     .map(({ bot }) => ({ bot, own: usage?.byBot[bot.id] }))
     .filter(({ own }) => (own?.month.usd ?? 0) > 0)
     .sort((a, b) => b.own!.month.usd - a.own!.month.usd);
@@ -111,20 +110,39 @@ function LockScreenRows() {
   );
 }
 
-/** How this computer runs its bots. */
+function PermissionsSection({ host }: { host: string }) {
+  const own = useBotsOf(host).filter(({ mine, config }) => mine && config);
+  if (own.length === 0) return null;
+  return (
+    <Section title={tx('什么时候问你')}>
+      {own.map(({ bot, config }) => (
+        <PermissionsRow
+          key={bot.id}
+          label={
+            <span className="bot-line">
+              <BotAvatar avatar={bot.avatar} size={22} />
+              {bot.name}
+            </span>
+          }
+          config={config!}
+          onChange={(permissions) => void tryHost(host, 'bots.config.set', { id: bot.id, patch: { permissions } })}
+        />
+      ))}
+    </Section>
+  );
+}
+
+/** How the chosen computer runs its bots. */
 export function BotHostSettings() {
-  const [answer, setAnswer] = useState<HostAnswer>();
-  const [error, setError] = useState('');
-  useEffect(() => {
-    connectBots()
-      .then(() => askBots('host.settings.get'))
-      .then(setAnswer, (failure) => setError(botErrorText(failure)));
-  }, []);
-  if (!answer) return <p className="note">{error}</p>;
+  const host = useChosenComputer();
+  const name = useBotsStore(({ hosts }) => hosts[host]?.name);
+  const { answer, error, retry, change } = useHostAnswer<HostAnswer>(host, () => askHost(host, 'host.settings.get'));
+  if (!answer) return <HostError error={error} retry={retry} />;
   const { settings, limits } = answer;
+  const isHere = host === LOCAL_HOST;
   const save = async (patch: { settings?: Partial<HostSettings>; limits?: Partial<BotLimits> }) => {
-    const next = await tryBots('host.settings.set', patch);
-    if (next) setAnswer(next);
+    const next = await tryHost(host, 'host.settings.set', patch);
+    if (next) change(next);
   };
   const notify = (key: keyof HostSettings['notify'], label: string) => (
     <SwitchRow
@@ -135,14 +153,15 @@ export function BotHostSettings() {
   );
   return (
     <>
+      <PermissionsSection host={host} />
       <Section title={tx('通知')}>
         {notify('needsYou', tx('需要你'))}
         {notify('result', tx('有新结果'))}
         {notify('problem', tx('出问题'))}
-        <LockScreenRows />
+        {isHere && <LockScreenRows />}
       </Section>
       <Section
-        title={tx('这台电脑')}
+        title={isHere ? tx('这台电脑') : name || tx('电脑')}
         note={tx(
           'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
         )}
@@ -164,7 +183,7 @@ export function BotHostSettings() {
           checked={settings.dedicated}
           onChange={(dedicated) => void save({ settings: { dedicated } })}
         />
-        <KeepAliveRow />
+        {isHere && <KeepAliveRow />}
         <PickerRow
           label={tx('你不在时的询问')}
           value={String(limits.approvalExpiryMin)}
@@ -180,7 +199,7 @@ export function BotHostSettings() {
           onChange={(value) => void save({ settings: { auditDays: Number(value) } })}
         />
       </Section>
-      <UsageSection />
+      <UsageSection host={host} />
     </>
   );
 }

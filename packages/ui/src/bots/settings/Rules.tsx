@@ -1,11 +1,19 @@
 import { dayAndTime } from '@lumivane/ai/schedules';
-import { BOT_MAX, type BotRule, type RuleMatch, type RulesView } from '@lumivane/core/bots';
+import {
+  BOT_MAX,
+  type BotListEntry,
+  type BotRule,
+  permissionsOf,
+  type RuleMatch,
+  type RulesView,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { Plus, TriangleAlert } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, Fragment, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { ConfirmDialog, Picker, Section } from '../../kit/controls/index.ts';
-import { askBots, botErrorText, connectBots, tryBots, useBotsStore } from '../store/index.ts';
+import { ConfirmDialog, Modal, Picker, Section } from '../../kit/controls/index.ts';
+import { askHost, botErrorText, tryHost, useBotsStore } from '../store/index.ts';
+import { HostError, SettingsHost, useBotsOf, useChosenComputer, useHostAnswer, useSettingsHost } from './computer.tsx';
 import { effectLabel, formOf, type MatchForm, matchOf, matchPills, type ObjectKind, RULE_EFFECTS } from './matches.ts';
 import './settings.css';
 
@@ -17,30 +25,25 @@ const REASONS = {
   key: () => tx('规则表要重新确认'),
 };
 
-/** The rules as the host keeps them, read anew whenever they change. */
-function useRules(): [RulesView | undefined, string, () => void] {
-  const [view, setView] = useState<RulesView>();
-  const [error, setError] = useState('');
-  const changes = useBotsStore((bots) => bots.rulesRev);
-  const load = () =>
-    void connectBots()
-      .then(() => askBots('rules.get'))
-      .then(setView, (failure) => setError(botErrorText(failure)));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the host tells of each change
-  useEffect(load, [changes]);
-  return [view, error, load];
-}
+/** The rules as a computer keeps them, read anew whenever they change. */
+const useRules = (host: string) =>
+  useHostAnswer(
+    host,
+    () => askHost(host, 'rules.get'),
+    useBotsStore((bots) => bots.rulesRev[host]),
+  );
 
 function BrokenRulesBanner({ view, reload }: { view: RulesView; reload: () => void }) {
   const [asking, setAsking] = useState(false);
   const [busy, setBusy] = useState(false);
+  const host = useSettingsHost();
   const { broken, book, rev } = view;
   if (!broken) return null;
   const resolve = async (trust: boolean) => {
     setAsking(false);
     setBusy(true);
     // The owner confirms what stands here, not what somebody has written since.
-    await tryBots('rules.resolveSeal', { trust, ...(rev && { rev }) });
+    await tryHost(host, 'rules.resolveSeal', { trust, ...(rev && { rev }) });
     setBusy(false);
     reload();
   };
@@ -80,9 +83,15 @@ function BrokenRulesBanner({ view, reload }: { view: RulesView; reload: () => vo
   );
 }
 
-function MatchFields({ form, onChange }: { form: MatchForm; onChange: (form: MatchForm) => void }) {
-  const vault = useAppStore((app) => app.vault);
-  const sets = [...(vault?.sets.values() ?? [])].map(({ id, meta }) => ({ value: id, label: meta.name || id }));
+type Sets = RulesView['sets'];
+
+interface MatchFieldsProps {
+  form: MatchForm;
+  sets: Sets;
+  onChange: (form: MatchForm) => void;
+}
+
+function MatchFields({ form, sets = [], onChange }: MatchFieldsProps) {
   const examples: Partial<Record<ObjectKind | '', string>> = {
     hosts: 'example.com',
     commandPrefixes: 'git status',
@@ -119,7 +128,7 @@ function MatchFields({ form, onChange }: { form: MatchForm; onChange: (form: Mat
         <Picker
           title={tx('集合')}
           value={form.value}
-          options={[{ value: '', label: '—' }, ...sets]}
+          options={[{ value: '', label: '—' }, ...sets.map(({ id, name }) => ({ value: id, label: name }))]}
           onChange={(value) => onChange({ ...form, value })}
         />
       ) : (
@@ -137,9 +146,11 @@ function MatchFields({ form, onChange }: { form: MatchForm; onChange: (form: Mat
   );
 }
 
-function MatchPills({ match }: { match: RuleMatch | null }) {
+/** What exactly a rule covers. */
+export function MatchPills({ match, sets }: { match: RuleMatch | null; sets?: Sets }) {
   const vault = useAppStore((app) => app.vault);
-  return matchPills(match, vault).map(({ text, code }) => (
+  const nameOf = (id: string) => sets?.find((set) => set.id === id)?.name ?? vault?.sets.get(id)?.meta.name;
+  return matchPills(match, nameOf).map(({ text, code }) => (
     <span key={text} className="chat-tag">
       {code ? <code>{text}</code> : text}
     </span>
@@ -152,8 +163,16 @@ const READ_NOTES = {
   unclear: () => tx('没能把这句话读成确切的条件。'),
 };
 
-function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone: () => void }) {
-  const bots = useBotsStore((state) => state.bots);
+interface RuleEditorProps {
+  list: List;
+  rule?: BotRule;
+  sets: Sets;
+  onDone: () => void;
+}
+
+function RuleEditor({ list, rule, sets, onDone }: RuleEditorProps) {
+  const host = useSettingsHost();
+  const bots = useBotsOf(host);
   const [text, setText] = useState(rule?.text ?? '');
   const [match, setMatch] = useState(rule?.match ?? null);
   const [form, setForm] = useState(() => formOf(match));
@@ -173,7 +192,7 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
   }
   /** The owner sees what was made of the sentence before it counts. */
   async function read(sentence: string): Promise<void> {
-    const found = await askBots('rules.read', { text: sentence, list });
+    const found = await askHost(host, 'rules.read', { text: sentence, list });
     setReadText(sentence);
     setMatch(found.match);
     setForm(formOf(found.match));
@@ -190,7 +209,7 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
     setError('');
     try {
       if (readText !== null && readText !== sentence) return await read(sentence);
-      await askBots('rules.upsert', {
+      await askHost(host, 'rules.upsert', {
         rule: {
           ...(rule && { id: rule.id }),
           ...{ list, text: sentence, match, source: 'editor' },
@@ -225,10 +244,10 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
         </p>
       )}
       {form ? (
-        <MatchFields form={form} onChange={choose} />
+        <MatchFields form={form} sets={sets} onChange={choose} />
       ) : (
         <p className="bot-tags">
-          <MatchPills match={match} />
+          <MatchPills match={match} sets={sets} />
           <button type="button" className="btn s" onClick={() => choose({ effect: '', kind: '', value: '' })}>
             {tx('重新选')}
           </button>
@@ -238,11 +257,9 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
         title={tx('哪些 Bot')}
         value={chosen}
         options={[
-          ...(named.length > 1
-            ? [{ value: named.join(), label: named.map((id) => bots[id]?.bot.name ?? id).join(tx('、')) }]
-            : []),
+          ...(named.length > 1 ? [{ value: named.join(), label: namesOf(named, bots) }] : []),
           { value: '', label: tx('所有 Bot') },
-          ...Object.values(bots).map(({ bot }) => ({ value: bot.id, label: bot.name })),
+          ...bots.map(({ bot }) => ({ value: bot.id, label: bot.name })),
         ]}
         onChange={setChosen}
       />
@@ -263,28 +280,31 @@ function RuleEditor({ list, rule, onDone }: { list: List; rule?: BotRule; onDone
   );
 }
 
+const namesOf = (ids: string[], bots: BotListEntry[]): string =>
+  ids.map((id) => bots.find(({ bot }) => bot.id === id)?.bot.name ?? id).join(tx('、'));
+
 interface RuleRowProps {
   rule: BotRule;
+  sets: Sets;
   busy: boolean;
   locked: boolean;
   onEdit: () => void;
 }
 
-function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
-  const bots = useBotsStore((state) => state.bots);
+function RuleRow({ rule, sets, busy, locked, onEdit }: RuleRowProps) {
+  const host = useSettingsHost();
+  const bots = useBotsOf(host);
   const { id, list, text, match, hits } = rule;
-  const own = Object.values(bots).filter(({ bot }) => !rule.bots || rule.bots.includes(bot.id));
-  const isReviewed = own.some(({ config }) => !config || config.perm === 'auto');
+  const own = bots.filter(({ bot }) => !rule.bots || rule.bots.includes(bot.id));
+  const isReviewed = own.some(({ config }) => !config || permissionsOf(config) === 'auto');
   const byWords = list === 'ask' ? tx('按关键词') : isReviewed ? tx('自动审核') : tx('未生效');
   return (
     <div className={!match && list === 'allow' && !isReviewed ? 'bot-rule idle' : 'bot-rule'}>
       <div>
         <span>{text}</span>
         <p className="bot-tags">
-          <MatchPills match={match} />
-          {rule.bots && (
-            <span className="chat-tag">{rule.bots.map((bot) => bots[bot]?.bot.name ?? bot).join(tx('、'))}</span>
-          )}
+          <MatchPills match={match} sets={sets} />
+          {rule.bots && <span className="chat-tag">{namesOf(rule.bots, bots)}</span>}
           {!match && <span className="chat-tag">{byWords}</span>}
           {hits > 0 && <small>{tx('用过 {n} 次', { n: hits })}</small>}
         </p>
@@ -292,7 +312,12 @@ function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
       <button type="button" className="btn s" disabled={busy || locked} onClick={onEdit}>
         {tx('编辑')}
       </button>
-      <button type="button" className="btn s" disabled={locked} onClick={() => void tryBots('rules.remove', { id })}>
+      <button
+        type="button"
+        className="btn s"
+        disabled={locked}
+        onClick={() => void tryHost(host, 'rules.remove', { id })}
+      >
         {tx('删除')}
       </button>
     </div>
@@ -302,6 +327,7 @@ function RuleRow({ rule, busy, locked, onEdit }: RuleRowProps) {
 function RuleTable({ list, view }: { list: List; view: RulesView }) {
   const [editing, setEditing] = useState<string | null>(null);
   const rules = view.book[list];
+  const { sets } = view;
   const locked = view.broken !== undefined;
   const full = rules.length >= BOT_MAX.rules;
   const open = locked ? null : editing;
@@ -314,12 +340,19 @@ function RuleTable({ list, view }: { list: List; view: RulesView }) {
           : tx('说到的事不再问你。付款、密码和安全设置仍然会问。')
       }
     >
-      {open === '' && <RuleEditor list={list} onDone={() => setEditing(null)} />}
+      {open === '' && <RuleEditor list={list} sets={sets} onDone={() => setEditing(null)} />}
       {rules.map((rule) =>
         open === rule.id ? (
-          <RuleEditor key={rule.id} list={list} rule={rule} onDone={() => setEditing(null)} />
+          <RuleEditor key={rule.id} list={list} rule={rule} sets={sets} onDone={() => setEditing(null)} />
         ) : (
-          <RuleRow key={rule.id} rule={rule} busy={open !== null} locked={locked} onEdit={() => setEditing(rule.id)} />
+          <RuleRow
+            key={rule.id}
+            rule={rule}
+            sets={sets}
+            busy={open !== null}
+            locked={locked}
+            onEdit={() => setEditing(rule.id)}
+          />
         ),
       )}
       <button
@@ -337,10 +370,11 @@ function RuleTable({ list, view }: { list: List; view: RulesView }) {
 }
 
 function PendingRules({ view, reload }: { view: RulesView; reload: () => void }) {
+  const host = useSettingsHost();
   const pending = view.book.pending ?? [];
   if (pending.length === 0) return null;
   const answer = async (accept: boolean) => {
-    await tryBots('rules.accept', { ids: pending.map(({ id }) => id), accept });
+    await tryHost(host, 'rules.accept', { ids: pending.map(({ id }) => id), accept });
     reload();
   };
   const locked = view.broken !== undefined;
@@ -353,7 +387,7 @@ function PendingRules({ view, reload }: { view: RulesView; reload: () => void })
             <small>{list === 'ask' ? tx('始终询问') : tx('无需询问直接允许')}</small>
             {/* The sentence may say less than the rule does. */}
             <p className="bot-tags">
-              <MatchPills match={match} />
+              <MatchPills match={match} sets={view.sets} />
             </p>
           </div>
         </div>
@@ -372,14 +406,32 @@ function PendingRules({ view, reload }: { view: RulesView; reload: () => void })
 
 /** What bots must ask for, and what they need not. */
 export function BotRules() {
-  const [view, error, reload] = useRules();
-  if (!view) return <p className="note">{error}</p>;
+  const host = useChosenComputer();
+  const { answer: view, error, retry } = useRules(host);
   return (
-    <>
-      <BrokenRulesBanner view={view} reload={reload} />
-      <RuleTable list="ask" view={view} />
-      <RuleTable list="allow" view={view} />
-      <PendingRules view={view} reload={reload} />
-    </>
+    <SettingsHost value={host}>
+      <HostError error={error} retry={retry} />
+      {view && (
+        <Fragment key={host}>
+          <BrokenRulesBanner view={view} reload={retry} />
+          <RuleTable list="ask" view={view} />
+          <RuleTable list="allow" view={view} />
+          <PendingRules view={view} reload={retry} />
+        </Fragment>
+      )}
+    </SettingsHost>
+  );
+}
+
+/** Lets the owner make room for another rule right where there was none. */
+export function RulesFullDialog({ host, list, onClose }: { host: string; list: List; onClose: () => void }) {
+  const { answer: view, error, retry } = useRules(host);
+  return (
+    <Modal title={tx('规则表满了')} onClose={onClose} width={480} closeButton>
+      <SettingsHost value={host}>
+        <HostError error={error} retry={retry} />
+        {view && <RuleTable list={list} view={view} />}
+      </SettingsHost>
+    </Modal>
   );
 }

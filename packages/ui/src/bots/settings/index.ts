@@ -1,3 +1,5 @@
 export { BotComputers } from './Computers.tsx';
+export { BotSettingsComputer, openBotSettings } from './computer.tsx';
 export { BotHostSettings } from './Host.tsx';
-export { BotRules } from './Rules.tsx';
+export { RoutineTargetFields, RoutineTargets } from './RoutineTargets.tsx';
+export { BotRules, MatchPills, RulesFullDialog } from './Rules.tsx';

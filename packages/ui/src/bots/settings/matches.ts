@@ -1,6 +1,5 @@
 import type { RuleMatch } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import type { Vault } from '@lumivane/core/library';
 import { toolLabel } from '../../agents/thread/index.ts';
 
 const EFFECTS: Record<string, () => string> = {
@@ -39,7 +38,7 @@ const EFFECTS: Record<string, () => string> = {
 
 export const effectLabel = (effect: string): string => EFFECTS[effect]?.() ?? effect;
 
-/** What bots can do now; the others come with their screens. */
+/** What rules are made for; a rule for one of the others keeps it. */
 export const RULE_EFFECTS = [
   ...['read_external', 'write_workspace', 'write_app', 'delete', 'exec_sandboxed', 'exec_net', 'exec_unsandboxed'],
   ...[
@@ -47,10 +46,13 @@ export const RULE_EFFECTS = [
     'browser_open',
     'browser_interact',
     'browser_commit',
+    'desktop_interact',
+    'desktop_commit',
     'mcp_read',
     'mcp_write',
     'outbound_message',
     'memory_write',
+    'delegate',
     'bot_admin',
   ],
 ];
@@ -67,7 +69,8 @@ const TRIGGERS: Record<string, () => string> = {
   handoff: () => tx('别的 Bot 交来的事'),
 };
 
-export function matchPills(match: RuleMatch | null, vault: Vault | null): MatchPill[] {
+/** `setName` names a collection of the library. */
+export function matchPills(match: RuleMatch | null, setName: (id: string) => string | undefined): MatchPill[] {
   const { effects = [], tools = [], hosts = [], commandPrefixes = [], paths = [], sets = [] } = match ?? {};
   const { mcp = [], triggers = [] } = match ?? {};
   const code = (text: string): MatchPill => ({ kind: 'obj', text, code: true });
@@ -77,7 +80,7 @@ export function matchPills(match: RuleMatch | null, vault: Vault | null): MatchP
     ...hosts.map((text): MatchPill => ({ kind: 'obj', text })),
     ...commandPrefixes.map(code),
     ...paths.map(code),
-    ...sets.map((set): MatchPill => ({ kind: 'obj', text: vault?.sets.get(set)?.meta.name || set })),
+    ...sets.map((set): MatchPill => ({ kind: 'obj', text: setName(set) || set })),
     ...mcp.map(({ server, tool }): MatchPill => ({ kind: 'obj', text: tool ? `${server} · ${tool}` : server })),
     ...triggers.map((trigger): MatchPill => ({ kind: 'when', text: TRIGGERS[trigger]?.() ?? trigger })),
   ];

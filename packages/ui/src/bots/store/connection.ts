@@ -16,11 +16,10 @@ const merge = createMerging();
 
 /** Shows what the computers say as one list. */
 function publish(): void {
-  const { rulesRev } = hosts.get(LOCAL_HOST)?.fields ?? noFields;
   const stopped = [...hosts.values()].find(({ fields }) => fields.status !== 'ok');
   useBotsStore.setState({
     status: stopped?.fields.status ?? 'ok',
-    rulesRev,
+    rulesRev: Object.fromEntries([...hosts].map(([key, { fields }]) => [key, fields.rulesRev])),
     ...merge([...hosts].map(([key, { fields }]) => [key, fields])),
   });
 }

@@ -9,6 +9,7 @@ export {
   hostsKnowing,
   tryBots,
   tryEverywhere,
+  tryHost,
 } from './requests.ts';
 export {
   canUseScreens,

@@ -112,14 +112,20 @@ export async function tryEverywhere(method: 'host.stopAll' | 'host.resumeAll'): 
 }
 
 /** The same for a press of a button: a failure shows as a notice, and gives undefined. */
-export async function tryBots<Method extends BotMethod>(
+export async function tryHost<Method extends BotMethod>(
+  key: string,
   method: Method,
   ...params: Params<Method>
 ): Promise<ReturnType<BotRequests[Method]> | undefined> {
   try {
-    return await askBots(method, ...params);
+    return await askHost(key, method, ...params);
   } catch (error) {
     useAppStore.getState().showToast(botErrorText(error));
     return undefined;
   }
 }
+
+export const tryBots = <Method extends BotMethod>(
+  method: Method,
+  ...params: Params<Method>
+): Promise<ReturnType<BotRequests[Method]> | undefined> => tryHost(hostForMethod(method, params[0]), method, ...params);

@@ -44,8 +44,8 @@ export interface BotsFields {
   /** Why it has not. */
   error: string | null;
   status: HostStatus;
-  /** Rises whenever the rules have changed. */
-  rulesRev: number;
+  /** By computer, rises whenever its rules have changed. */
+  rulesRev: Record<string, number>;
   bots: Record<BotId, BotListEntry>;
   chats: Record<string, BotChat>;
   routines: Record<string, BotRoutine>;
@@ -73,7 +73,7 @@ export const useBotsStore = create<BotsFields>(() => ({
   ready: false,
   error: null,
   status: 'ok',
-  rulesRev: 0,
+  rulesRev: {},
   bots: {},
   chats: {},
   routines: {},

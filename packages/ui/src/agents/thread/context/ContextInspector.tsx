@@ -16,7 +16,7 @@ import { ContextFileRow, ContextItemRow, ContextRow, ContextToolGroups, oneLine 
 
 const ITEMS_AT_ONCE = 100;
 
-async function describe(sessionKey: string): Promise<ContextBreakdown | undefined> {
+async function describeSession(sessionKey: string): Promise<ContextBreakdown | undefined> {
   // The main process hears of a reopened conversation, and of new choices, only before a turn.
   if (!sessionOf(sessionKey).running) {
     await handOverHistory(sessionKey);
@@ -119,9 +119,15 @@ function Breakdown({ sessionKey, estimated }: { sessionKey: string; estimated: C
   );
 }
 
+interface ContextInspectorProps {
+  sessionKey: string;
+  describe?: () => Promise<ContextBreakdown>;
+  onClose: () => void;
+}
+
 /** What the next request of a conversation sends to the model, and what each piece of it costs. */
-export function ContextInspector({ sessionKey, onClose }: { sessionKey: string; onClose: () => void }) {
-  const answer = useAnswer(sessionKey, () => describe(sessionKey));
+export function ContextInspector({ sessionKey, describe, onClose }: ContextInspectorProps) {
+  const answer = useAnswer(sessionKey, describe ?? (() => describeSession(sessionKey)));
   return (
     <Modal title={tx('上下文')} width={760} closeButton onClose={onClose}>
       {answer?.value ? (

@@ -68,6 +68,7 @@ const TOOLS = new Map<string, [kind: ActionKind | undefined, label: () => string
   ['glob', ['find', () => tx('查找文件')]],
   ['grep', ['find', () => tx('搜索文件内容')]],
   ['list_dir', ['list', () => tx('查看目录')]],
+  ['hand_over_file', [undefined, () => tx('交出文件')]],
   ['task', ['agent', () => tx('子 agent')]],
   ['zarize_start', [undefined, () => tx('把任务交给 Zarize')]],
   ['zarize_control', [undefined, () => tx('跟进 Zarize 的任务')]],

@@ -1,0 +1,48 @@
+import type { BotTools } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
+import { useEffect, useState } from 'react';
+import { SwitchRow } from '../../kit/controls/index.ts';
+import { askHost, useHostOfBot } from '../store/index.ts';
+
+interface ConnectorRowsProps {
+  botId: string;
+  tools: BotTools;
+  onChange: (tools: BotTools) => void;
+}
+
+/** Which connectors a bot may use: all, also those to come, unless some are left out. */
+export function ConnectorRows({ botId, tools: { mcp, ...others }, onChange }: ConnectorRowsProps) {
+  const host = useHostOfBot(botId);
+  const [servers, setServers] = useState<string[]>([]);
+  useEffect(() => {
+    askHost(host, 'catalog.get').then(
+      (catalog) => setServers((catalog as { mcp?: string[] }).mcp ?? []),
+      () => {},
+    );
+  }, [host]);
+  const allows = (server: string) => mcp !== 'none' && (mcp?.includes(server) ?? true);
+  function allow(server: string, on: boolean): void {
+    const next = servers.filter((one) => (one === server ? on : allows(one)));
+    if (next.length === servers.length) onChange(others);
+    else onChange({ ...others, mcp: next.length > 0 ? next : 'none' });
+  }
+  return (
+    <>
+      <SwitchRow
+        label={tx('可以用连接器（MCP）')}
+        checked={mcp !== 'none'}
+        onChange={(on) => onChange(on ? others : { ...others, mcp: 'none' })}
+      />
+      {mcp !== 'none' &&
+        servers.length > 1 &&
+        servers.map((server) => (
+          <SwitchRow
+            key={server}
+            label={<span className="bot-connector">{server}</span>}
+            checked={allows(server)}
+            onChange={(on) => allow(server, on)}
+          />
+        ))}
+    </>
+  );
+}
