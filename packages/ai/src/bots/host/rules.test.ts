@@ -65,7 +65,12 @@ it('lets the owner allow in the morning what nobody answered at night, also afte
   });
   const { botId } = await newBot(night);
   await night.ask('bots.config.set', { id: botId, patch: { permissions: 'ask' } });
-  const { id } = await night.ask('routines.create', { botId, name: 'Tidy', prompt: 'Clean up', spec: { kind: 'every', minutes: 600 } });
+  const { id } = await night.ask('routines.create', {
+    botId,
+    name: 'Tidy',
+    prompt: 'Clean up',
+    spec: { kind: 'every', minutes: 600 },
+  });
   await night.ask('routines.runNow', { id });
   await settle();
   const [asked] = (await snapshotOf(night)).pending;

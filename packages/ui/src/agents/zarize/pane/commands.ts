@@ -73,7 +73,12 @@ const BUILT_IN: SlashCommand[] = [
       send(key, withWish(prompt, text), command);
     },
   },
-  { name: 'context', desc: () => tx('看看模型现在读到了什么'), when: hasOwnContext, run: (key) => openContextInspector(key) },
+  {
+    name: 'context',
+    desc: () => tx('看看模型现在读到了什么'),
+    when: hasOwnContext,
+    run: (key) => openContextInspector(key),
+  },
   { name: 'search', desc: () => tx('搜索对话'), when: isMain, run: searchChats },
   {
     name: 'rename',
