@@ -53,7 +53,7 @@ function libraryFiles({ readPacked, spliceText, listMany, linkTargets: _, ...fs 
       if (!expected || expected.length < LARGE_TEXT) return fs.writeText(...args);
       return spliceText(path, spliceBetween(expected, text));
     },
-    textsPerRequest: 200,
+    textsPerRequest: 64,
     async readTexts(paths) {
       const { sizes, bytes } = await readPacked(paths);
       let end = 0;

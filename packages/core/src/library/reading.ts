@@ -3,7 +3,7 @@ import { baseName, joinPath, parentOf } from './paths.ts';
 import type { ListEntry, VaultFS } from './types.ts';
 
 /** Requests under way: enough to hide the time that each takes, and few enough to leave room for others. */
-const AT_ONCE = { single: 64, batch: 8 };
+const AT_ONCE = { single: 64, batch: 3 };
 const PER_REQUEST = 32;
 
 /** So often is a write tried again whose file changed meanwhile, or that must not fail. */
