@@ -38,7 +38,7 @@ import {
   pushPort,
   skillText,
 } from './services/index.ts';
-import { createBotStore, createDefinitions, machineName, vaultRef } from './store/index.ts';
+import { createBotStore, createDefinitions, machineName, meetLibrary, vaultRef } from './store/index.ts';
 import type { Running } from './summary.ts';
 import { webPort } from './web/index.ts';
 
@@ -174,7 +174,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
   });
   let opened = '';
   running.openLibrary = async () => {
-    const vault = vaultRef(resolvedVaultRoot());
+    const vault = await meetLibrary(join(folder, 'vaults'), resolvedVaultRoot());
     if (vault.root !== opened) sessions.stopBotZarize();
     opened = vault.root;
     closeUiHost();

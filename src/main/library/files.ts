@@ -2,14 +2,13 @@ import { isUtf8 } from 'node:buffer';
 import type { Dirent } from 'node:fs';
 import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { tx } from '@lumivane/core/i18n';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { readRegular, versionOf } from '../regular-files/index.ts';
 import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
-import type { PageLoad, Roots } from './roots.ts';
+import { type PageLoad, type Roots, requireFolder } from './roots.ts';
 
 export type WriteKind = 'write' | 'remove' | 'rename';
 /** Runs after the write that it was returned for. */
@@ -69,11 +68,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   }
 
   /** A library whose disk is away must not be begun anew: all that it held would look deleted. */
-  async function requireRoot(asker: A): Promise<void> {
-    const root = roots.place('', asker);
-    if (!(await orNull(stat(root))))
-      throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
-  }
+  const requireRoot = (asker: A) => requireFolder(roots.place('', asker));
 
   /** One change of the library, in its turn; told to the others once it has happened. */
   async function change(
@@ -83,7 +78,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   ): Promise<boolean> {
     const places = paths.map((path) => roots.placeBelow(path, asker));
     return inOrder(places, async (writing) => {
-      await requireRoot(asker);
+      requireRoot(asker);
       if (!(await mayStart(places))) return false;
       const after = await ports.before(asker, paths, kind);
       try {
@@ -209,7 +204,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
 
     async makeFolder(asker: A, path: string) {
       const folder = roots.place(path, asker);
-      await requireRoot(asker);
+      requireRoot(asker);
       ports.markOwn([path]);
       await makeFolder(folder);
     },

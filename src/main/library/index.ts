@@ -4,17 +4,18 @@ import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windo
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { inOrder, makeFolder, setAside } from '../save/index.ts';
+import { inOrder, makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { markOwn, watchSources } from '../watching/index.ts';
 import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { createNews, type LibraryChange } from './news.ts';
-import { createRoots } from './roots.ts';
+import { createRoots, requireFolder } from './roots.ts';
 
 export type { AfterWrite, WriteKind } from './files.ts';
 export type { LibraryChange } from './news.ts';
+export { requireFolder } from './roots.ts';
 
 /** A source or a folder of them, by its set and its path there. */
 const SOURCE = /^([^/]+)\/(sources(?:\/[^./][^/]*)+)$/;
@@ -82,7 +83,8 @@ export function broadcastChanged(paths: string[]): void {
   broadcast('vault:changed', paths);
 }
 
-function watchLibrary(root: string): void {
+function follow(root: string): void {
+  neverMakeAnew(root, requireFolder);
   watchSources(root, (paths) => {
     broadcast('vault:changed', paths);
     changeNews.tell({ paths, by: 'outside' });
@@ -93,8 +95,9 @@ async function openCurrent(sender: Sender): Promise<string> {
   const { page, window } = sender;
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
   const root = roots.open(sender);
+  if (roots.isBehind(sender)) return root;
   await makeFolder(root);
-  watchLibrary(root);
+  follow(root);
   return root;
 }
 
@@ -108,7 +111,7 @@ async function choose(sender: Sender): Promise<string | null> {
   if (!folder) return null;
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
-  watchLibrary(root);
+  follow(root);
   for (const other of allWindows()) if (other.id !== sender.page && !isUnseen(other)) reloadWhenSaved(other);
   rootNews.tell(root);
   return root;

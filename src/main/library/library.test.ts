@@ -16,11 +16,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { disk, diskNow } from '../save/disk.ts';
-import { makeFolder, setAside } from '../save/index.ts';
+import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
-import { createRoots } from './roots.ts';
+import { createRoots, requireFolder } from './roots.ts';
 
 let folder = '';
 beforeEach(() => {
@@ -134,6 +134,21 @@ describe('library files', () => {
       await expect(attempt()).rejects.toThrow('找不到书库文件夹');
     renameSync(`${standard}-away`, standard);
     expect(await files.list(a, 'set')).toEqual([{ name: 'a.md', dir: false }]);
+  });
+
+  it('lets no other library take the place of one that was renamed while it is open', async () => {
+    const { roots, files, standard, choose } = library();
+    const own = join(folder, 'Own');
+    mkdirSync(own);
+    choose(own);
+    roots.open(a);
+    renameSync(own, `${own}-new`);
+    expect(roots.open(a)).toBe(own);
+    expect(() => roots.open(b)).toThrow('找不到书库文件夹');
+    await expect(files.writeText(a, 'set/a.md', 'new')).rejects.toThrow('找不到书库文件夹');
+    neverMakeAnew(own, requireFolder);
+    await expect(makeFolder(join(own, '.bots-local/b'))).rejects.toThrow('找不到书库文件夹');
+    expect([roots.current(), existsSync(own), readdirSync(standard)]).toEqual([own, false, []]);
   });
 
   it('refuses what is no text, no bytes or too much at once', async () => {

@@ -55,6 +55,13 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
     return path && isFolder(path) ? resolve(path) : standard();
   }
 
+  /** Where a page begins that asks for the first time. No other library takes the place of one that has gone away. */
+  function firstFor(asker: PageLoad): string {
+    const root = resolve(stored());
+    if (current !== null && current !== root && root === resolve(standard())) requireFolder(current);
+    return give(asker, root);
+  }
+
   function rootFor(asker?: PageLoad): string {
     const root = givenTo(asker) ?? current;
     if (!root) throw new Error(tx('尚未打开书库'));
@@ -73,8 +80,8 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
     current: () => current,
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
-    /** Gives a page the stored root, which becomes that of the process. */
-    open: (asker: PageLoad) => give(asker, stored()),
+    /** Gives a page the stored root, which becomes that of the process. Who has one already goes on with it. */
+    open: (asker: PageLoad) => givenTo(asker) ?? firstFor(asker),
     choose: (asker: PageLoad, root: string) => give(asker, root),
     knows: (page: number) => given.has(page),
     forget: (page: number) => void given.delete(page),
@@ -97,5 +104,10 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
 }
 
 export type Roots = ReturnType<typeof createRoots>;
+
+/** Throws for a library whose folder was renamed or deleted, or whose disk is away. */
+export function requireFolder(root: string): void {
+  if (!isFolder(root)) throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
+}
 
 const outside = (rel: string) => new Error(tx('路径越界：{rel}', { rel }));

@@ -108,6 +108,16 @@ export function versionAt(path: string): string {
   return info ? versionOf(info) : '';
 }
 
+/** Differs for every copy of a folder, and stays when it is renamed. Empty for one that can't be examined. */
+export function identityOfFolder(path: string): string {
+  try {
+    const { ino, birthtimeNs } = statSync(path, { bigint: true });
+    return `${ino} ${birthtimeNs}`;
+  } catch {
+    return '';
+  }
+}
+
 /** Follows links. Nothing for a path that is missing or can't be examined. */
 export function statOf(path: string): Stats | undefined {
   try {

@@ -1,14 +1,7 @@
-import { statSync } from 'node:fs';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import type { Memory, SyncState } from '@lumivane/core/sync';
-import { openRegular, readMany } from '../regular-files/index.ts';
+import { identityOfFolder, openRegular, readMany } from '../regular-files/index.ts';
 import { saveFile } from '../save/index.ts';
-
-/** Differs for every copy of a folder, and stays when it is renamed. */
-function identityOf(root: string): string {
-  const { ino, birthtimeNs } = statSync(root, { bigint: true });
-  return `${ino} ${birthtimeNs}`;
-}
 
 /** A library may have come from anywhere. */
 function stateIn(found: unknown): Omit<SyncState, 'time'> | null {
@@ -37,7 +30,7 @@ export function folderMemory(root: string, place: () => string, makeFolder: () =
         const [bytes] = await readMany([place()]);
         const found = parseJson(Buffer.from(bytes!).toString());
         const state = isRecord(found) && stateIn(found.state);
-        return state ? { state: { ...state, time }, isCopy: found.folder !== identityOf(root) } : null;
+        return state ? { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root) } : null;
       } catch {
         return null;
       }
@@ -45,7 +38,7 @@ export function folderMemory(root: string, place: () => string, makeFolder: () =
     async write({ time, ...state }) {
       try {
         await makeFolder();
-        await saveFile(place(), Buffer.from(JSON.stringify({ time, folder: identityOf(root), state })));
+        await saveFile(place(), Buffer.from(JSON.stringify({ time, folder: identityOfFolder(root), state })));
         return true;
       } catch {
         return false;

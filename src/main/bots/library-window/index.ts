@@ -3,7 +3,7 @@ import { libraryProvenance } from '@lumivane/ai/bots/taint';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
-import { recordWrites } from '../../library/index.ts';
+import { recordWrites, requireFolder } from '../../library/index.ts';
 import { readImports } from './imports.ts';
 import { createUndoLedger, isRunId, type Run } from './ledger.ts';
 import { createLibraryWindow } from './window.ts';
@@ -45,6 +45,7 @@ export function registerUiHost(deps: Deps) {
       if (signal?.aborted) throw new Error(mt('已停止', 'Stopped'));
       const { paths, path: _, ...rest } = given;
       const args = tool === 'app_import_source' ? { ...rest, files: await readImports(paths) } : given;
+      requireFolder(root);
       await library.open();
       if (deps.vaultRoot() !== root)
         throw new Error(mt('书库换了，这一步没有执行', 'The library was switched; this step was not run'));

@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto';
 import { hostname } from 'node:os';
-import { join, resolve } from 'node:path';
-import type { BotStore, PresenceLog, UsageRow, VaultRef, VaultStore } from '@lumivane/ai/bots/ports';
+import { join } from 'node:path';
+import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/bots/ports';
 import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
 import { saveFileNow } from '../../save/index.ts';
 import {
@@ -22,12 +21,6 @@ import { createVaultStore } from './vault-store.ts';
 type Fields = Record<string, unknown>;
 const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
-
-/** Reached by another path, a library is another one. */
-export function vaultRef(root: string): VaultRef {
-  const path = resolve(root);
-  return { key: createHash('sha256').update(path).digest('hex').slice(0, 12), root: path };
-}
 
 export const machineName = (): string => hostname().replace(/\.local$/, '') || 'Mac';
 
@@ -65,7 +58,7 @@ function limitsFromEnvironment(): unknown {
 export function createBotStore(folder: string): BotStore {
   const file = (name: string) => join(folder, name);
   const usage = file('usage');
-  const vaults = new Map<string, VaultStore>();
+  const vaults = new Map<string, { root: string; store: VaultStore }>();
   let lock: HostLock | undefined;
 
   const settings = async () => hostSettingsOf(fieldsOf(await readJson(file('host.json'))).settings);
@@ -132,9 +125,9 @@ export function createBotStore(folder: string): BotStore {
     },
     vault({ key, root }) {
       const known = vaults.get(key);
-      if (known) return known;
+      if (known?.root === root) return known.store;
       const store = createVaultStore(join(folder, 'vaults', safe(key)), root, async () => (await settings()).auditDays);
-      vaults.set(key, store);
+      vaults.set(key, { root, store });
       return store;
     },
   };

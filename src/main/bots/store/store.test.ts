@@ -1,11 +1,21 @@
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory';
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
 import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createBotStore, createDefinitions, vaultRef } from './index.ts';
+import { createBotStore, createDefinitions, meetLibrary, vaultRef } from './index.ts';
 
 let folder = '';
 const at = (...names: string[]) => join(folder, ...names);
@@ -233,4 +243,23 @@ it('finds the last lines of a long chat, however the lines and the reads fall', 
   const last = await chats.events('b_one', 'long', { limit: 7 });
   expect(last).toEqual([34, 35, 36, 37, 38, 39, 40].map(long));
   expect((await chats.events('b_one', 'long', { before: 4, limit: 7 })).map(({ seq }) => seq)).toEqual([1, 2, 3]);
+});
+
+it('knows a library again whose folder was renamed, and takes neither a copy nor its successor for it', async () => {
+  const meet = (name: string) => meetLibrary(at('bots/vaults'), at(name));
+  mkdirSync(at('old'));
+  const { key } = await meet('old');
+  expect(key).toBe(vaultRef(at('old')).key);
+  cpSync(at('old'), at('copy'), { recursive: true });
+  renameSync(at('old'), at('new'));
+  mkdirSync(at('old'));
+  const store = createBotStore(at('bots'));
+  expect([(await meet('new')).key, vaultRef(at('new')).key]).toEqual([key, key]);
+  expect(new Set([key, (await meet('copy')).key, (await meet('old')).key]).size).toBe(3);
+  expect((await meet('new')).key).toBe(key);
+  // What stands in the library is then read where it is now.
+  const chats = () => store.vault(vaultRef(at('new'))).chats;
+  store.vault({ key, root: at('old') });
+  await chats().put(chat('c1', '2026-01-01'));
+  expect(readdirSync(at('new'))).toEqual(['.bots-local']);
 });

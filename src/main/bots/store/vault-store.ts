@@ -53,7 +53,6 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const chatFile = (bot: string, chat: string, ...names: string[]) =>
     join(root, '.bots-local', botSafe(bot), 'chats', safe(chat), ...names);
   const effects = file('effects');
-  void writeJson(file('vault.json'), { path: root }).catch(() => {});
 
   async function allIn<Value>(kind: string, read = readJson): Promise<Value[]> {
     const names = (await namesIn(file(kind))).filter((name) => name.endsWith('.json') && isSafe(name));

@@ -30,7 +30,8 @@ export interface SafeStore {
 
 /** Made once for each library, since the seal remembers the last book that was the owner's. */
 export function safeStore(host: Engine, library: VaultRef): SafeStore {
-  const known = host.stores.get(library.key);
+  const id = `${library.key} ${library.root}`;
+  const known = host.stores.get(id);
   if (known) return known;
   const { store, seal: port, clock, log } = host.ports;
   const { now } = clock;
@@ -46,7 +47,7 @@ export function safeStore(host: Engine, library: VaultRef): SafeStore {
     made.seal = seal;
     made.store = { ...read, ...sealedRecords(read, { ...common, home }), rules: seal.rules, saveRules: seal.saveRules };
   }
-  host.stores.set(library.key, made);
+  host.stores.set(id, made);
   return made;
 }
 
