@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { mergeMemoryFiles } from '@lumivane/ai/bots/files';
 import type { SyncProgress, SyncResolve, SyncRun } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import {
@@ -41,6 +42,15 @@ const MOST_GROUPS = 8;
 const withSets = (paths: string[]): string[] => [
   ...new Set([...paths, ...paths.filter((path) => path.endsWith('/.set.json')).map((path) => path.split('/')[0]!)]),
 ];
+
+const BOT_MEMORY = /^\.bots\/([^/]+)\/memory\.md$/;
+
+const merge: typeof mergeSyncedFile = (path, mine, theirs, preferTheirs, base) => {
+  const [, bot] = BOT_MEMORY.exec(path) ?? [];
+  if (!bot) return mergeSyncedFile(path, mine, theirs, preferTheirs, base);
+  const [agreed, own, others] = [base ?? Buffer.alloc(0), mine, theirs].map((bytes) => Buffer.from(bytes).toString());
+  return Buffer.from(mergeMemoryFiles(bot, agreed!, own!, others!));
+};
 
 function succeeded(result: SyncResult): SyncRun {
   const { uploaded, downloaded, conflicts, ms, limited } = result;
@@ -87,7 +97,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       dav,
       state: previous,
       remoteName,
-      merge: mergeSyncedFile,
+      merge,
       keepBase: needsBase,
       resolve,
       asked: former?.guard,

@@ -6,6 +6,7 @@ import {
   memoryPrompt,
   memoryShown,
   memoryUpdateNote,
+  mergeMemoryFiles,
   putMemoryEntry,
   readBotFile,
   readMemoryFile,
@@ -115,4 +116,18 @@ it('shows the entries that fit, and what changed since', () => {
   expect(note?.entries.map(({ id }) => id)).toEqual(['m3']);
   expect(note?.text).toContain('No longer in core memory: m1');
   expect(memoryUpdateNote({ own }, { own })).toBeNull();
+});
+
+it.each([
+  ['both noted something under one number', ['tea'], ['tea', 'mine'], ['tea', 'theirs'], ['tea', 'mine', 'theirs']],
+  ['there is nothing they agreed on', [], ['tea', 'mine'], ['theirs', 'tea'], ['tea', 'mine', 'theirs']],
+  ['one rewrote what the other deleted', ['tea', 'jam'], ['milk', 'jam'], ['', 'jam'], ['milk', 'jam']],
+  ['one deleted a note', ['tea', 'jam'], ['tea', 'jam'], ['', 'jam', 'new'], ['jam', 'new']],
+  ['both rewrote one note', ['tea'], ['milk'], ['water'], ['milk', 'water']],
+])('joins the memories of two computers where %s', (_, base, mine, theirs, expected) => {
+  const write = (texts: string[]) =>
+    writeMemoryFile(memory(texts.flatMap((text, at) => (text ? entry(`m${at + 1}`, text) : []))));
+  const { entries } = readMemoryFile(mergeMemoryFiles('b_one', write(base), write(mine), write(theirs)), 'b_one');
+  expect(entries.map(({ text }) => text)).toEqual(expected);
+  expect(new Set(entries.map(({ id }) => id)).size).toBe(expected.length);
 });

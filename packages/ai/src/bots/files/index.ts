@@ -11,3 +11,4 @@ export {
   putMemoryEntry,
 } from './memory.ts';
 export { memoryText, numbered, readMemoryFile, writeMemoryFile } from './memory-file.ts';
+export { mergeMemoryFiles } from './merge-memory.ts';
