@@ -5,7 +5,7 @@ import { charCount, oneLine } from '../texts/index.ts';
 import { newChat } from './chats.ts';
 import { removeBot } from './claims.ts';
 import { changedConfig, defaultConfig } from './config.ts';
-import { writeDefinition } from './definitions.ts';
+import { readChange, writeDefinition } from './definitions.ts';
 import { type BotEntry, botOf, ownBotOf, saveChat, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { HostError, isRecord, type Params, textOf } from './params.ts';
 import { updateRoutines } from './routines.ts';
@@ -100,6 +100,8 @@ export const updateBot = (
   change: (card: BotDef) => CardPatch & Pick<BotDef, 'primary'>,
 ): Promise<BotListEntry> =>
   library.defQ(async () => {
+    ownBotOf(library, id);
+    await readChange(library, `${id}/bot.md`);
     const entry = ownBotOf(library, id);
     const { host, externalEdit, ...old } = entry.bot;
     const updated = new Date(library.host.ports.clock.now()).toISOString();

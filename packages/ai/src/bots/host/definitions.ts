@@ -193,7 +193,8 @@ export async function checkAllEdits(library: VaultState): Promise<void> {
 export const onDefinitionChanged = (library: VaultState, path: string): Promise<void> =>
   library.defQ(() => readChange(library, path));
 
-async function readChange(library: VaultState, path: string): Promise<void> {
+/** Takes up what stands in a file of `.bots`. Call it on the library's `defQ`, also before that file is replaced. */
+export async function readChange(library: VaultState, path: string): Promise<void> {
   const [botId = '', file = ''] = path.split('/');
   const isMemory = file === 'memory.md';
   if (!library.active || !(isRealBot(botId) || (botId === SHARED_MEMORY && isMemory))) return;
@@ -219,6 +220,10 @@ async function readChange(library: VaultState, path: string): Promise<void> {
   else if (entry.mine && file === 'bot.md') await checkOutsideEdit(library, botId, file, await library.defs.read(path));
   botChanged(library, entry);
 }
+
+/** The same before a memory is changed: what sync has just brought is somebody's edit, though nobody has told of it yet. */
+export const checkMemory = async (library: VaultState, botId: BotId): Promise<void> =>
+  void (await checkEditOf(library, botId, library.bots.get(botId), await library.defs.read(keyOf(botId, 'memory.md'))));
 
 const checkEditOf = async (library: VaultState, botId: BotId, loaded: BotEntry | undefined, text: string | null) =>
   loaded?.mine !== false && (await checkOutsideEdit(library, botId, 'memory.md', text));

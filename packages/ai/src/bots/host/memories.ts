@@ -1,6 +1,6 @@
 import { type BotId, type BotMemory, SHARED_MEMORY } from '@lumivane/core/bots';
 import { readMemoryFile, writeMemoryFile } from '../files/index.ts';
-import { writeDefinition } from './definitions.ts';
+import { checkMemory, writeDefinition } from './definitions.ts';
 import type { VaultState } from './engine.ts';
 
 /** The memory of a bot, or the one that all bots share. */
@@ -21,6 +21,7 @@ export const changeMemory = (
   change: (memory: BotMemory) => BotMemory,
 ): Promise<BotMemory> =>
   library.memoryQ(async () => {
+    await checkMemory(library, botId);
     const old = await readMemory(library, botId);
     const next = change(old);
     if (next === old) return old;

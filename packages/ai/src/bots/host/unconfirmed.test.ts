@@ -73,3 +73,17 @@ it('marks what has changed while a bot was away, when it is taken back or its cl
   await app.ask('bots.claim', { id });
   expect(await marks(desk)).toEqual([[true, 'bot.md']]);
 });
+
+it('keeps and marks what sync has brought a moment before the same files are written here', async () => {
+  const { desk, app, id, marks, duties } = await setUp();
+  const bring = (path: string, text: string) => desk.disk.files.set(`.bots/${path}`, JSON.stringify({ path, text }));
+  bring(duties, '---\nname: Ada\n---\nWater the roses');
+  await app.ask('bots.update', { id, patch: { name: 'Bea' } });
+  const { bots } = (await app.ask('host.snapshot')) as HostSnapshot;
+  expect(bots[0]!.bot).toMatchObject({ name: 'Bea', instructions: 'Water the roses' });
+  expect(await marks(desk)).toEqual([[true, 'bot.md']]);
+  await app.ask('bots.confirmEdit', { id });
+  bring(`${id}/memory.md`, '- [m1] likes roses');
+  await app.ask('memory.put', { botId: id, entries: [{ text: 'likes tea' }] });
+  expect(await marks(desk)).toEqual([[true, 'memory.md']]);
+});

@@ -47,6 +47,7 @@ interface RoutineFormProps {
 }
 
 function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
+  const [opened] = useState(routine);
   const [name, setName] = useState(routine?.name ?? '');
   const [prompt, setPrompt] = useState(routine?.prompt ?? '');
   const [when, setWhen] = useState(() => whenOf(routine?.spec));
@@ -63,7 +64,11 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
         spec: specOf(when),
         allow,
       };
-      if (routine) await askBots('routines.update', { id: routine.id, patch: fields });
+      // What stayed as it was here may have been changed in another window.
+      const isChanged = ([name, value]: [string, unknown]) =>
+        JSON.stringify(value) !== JSON.stringify(opened?.[name as keyof BotRoutine]);
+      const patch = Object.fromEntries(Object.entries(fields).filter(isChanged));
+      if (routine) await askBots('routines.update', { id: routine.id, patch });
       else await askBots('routines.create', { ...fields, botId, enabled: true });
       onDone();
     } catch (failure) {
