@@ -59,7 +59,8 @@ export interface PendingApproval {
 
 export interface ApprovalRequests {
   /** A question is answered with `allow` and the picked or typed text, and cancelled with `deny`. */
-  'agent:approve-result': (id: number, decision: Decision, value?: string) => void;
+  /** Gives the decision that counts, which is another window's where that was faster. */
+  'agent:approve-result': (id: number, decision: Decision, value?: string) => Decision;
   /** The cards that wait for the asking window, oldest first, with those whose own window is gone. */
   'agent:pending-approvals': () => PendingApproval[];
   /** The conversations in which the user has allowed everything; `end` takes one of them out first. */

@@ -56,9 +56,9 @@ test('what is no decision is refused, and the card waits on', async () => {
   for (const answer of [undefined, 'yes', true, ['allow']])
     expect(() => cards.answer(1, answer)).toThrow('不认识的回答');
   expect(cards.approvalInfo(1)).toEqual({ sid: 'a', ...card });
-  cards.answer(1, 'deny');
-  cards.answer(1, 'allow');
-  expect([await asked, cards.approvalInfo(1), settled[0]]).toEqual([false, null, '1 deny']);
+  // The second window hears which answer counted.
+  expect([cards.answer(1, 'deny'), cards.answer(1, 'allow')]).toEqual(['deny', 'deny']);
+  expect([await asked, cards.approvalInfo(1), ...settled]).toEqual([false, null, '1 deny', '1 deny']);
 });
 
 test('a withdrawn card is denied, and closes with the decision of another window', async () => {

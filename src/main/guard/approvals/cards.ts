@@ -34,6 +34,8 @@ interface Waiting {
   complete(answer: Answer): void;
 }
 
+const KEPT_DECISIONS = 500;
+
 const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
@@ -45,7 +47,15 @@ const cardFor = (page: CardWindow, owner: CardWindow, card: Approval): Approval 
 export function createCards({ show, libraryWindows, phones, onGone, settled, trustChanged }: CardPorts) {
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
+  /** What became of the latest cards. */
+  const decisions = new Map<number, Decision>();
   let lastId = 0;
+
+  function settle(id: number, decision: Decision): void {
+    decisions.set(id, decision);
+    decisions.delete(id - KEPT_DECISIONS);
+    settled(id, decision);
+  }
 
   function ask(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<Answer> {
     if (signal?.aborted) return Promise.resolve({ decision: 'deny' });
@@ -61,7 +71,7 @@ export function createCards({ show, libraryWindows, phones, onGone, settled, tru
     function withdraw(): void {
       complete({ decision: 'deny' });
       // A decision as the reason means that the same question was answered so in another window.
-      settled(id, isDecision(signal?.reason) ? signal.reason : 'deny');
+      settle(id, isDecision(signal?.reason) ? signal.reason : 'deny');
     }
     /** The others follow the turn of a closed window, and may never have heard of it. */
     function passOn(): void {
@@ -112,11 +122,17 @@ export function createCards({ show, libraryWindows, phones, onGone, settled, tru
       return decision === 'deny' ? null : (value ?? null);
     },
 
-    /** An answer from any window. One that is no decision is refused, and the card waits on. */
-    answer(id: number, decision: unknown, value?: unknown): void {
+    /**
+     * An answer from any window. One that is no decision is refused, and the card waits on. Gives the decision that
+     * counts: of two windows that answer at once, the first one's.
+     */
+    answer(id: number, decision: unknown, value?: unknown): Decision {
       if (!isDecision(decision)) throw new Error(tx('不认识的回答'));
-      waiting.get(id)?.complete({ decision, value: typeof value === 'string' ? value : undefined });
-      settled(id, decision);
+      const card = waiting.get(id);
+      card?.complete({ decision, value: typeof value === 'string' ? value : undefined });
+      const counting = card ? decision : (decisions.get(id) ?? decision);
+      settle(id, counting);
+      return counting;
     },
 
     /** A library window also gets the cards whose own window is gone, or their turns would wait out of sight. */

@@ -1,6 +1,6 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 import { type Message, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, ChatToSave, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type { Approval, ChatToSave, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import { MemoryFS } from '@lumivane/core/library';
 import { vi } from 'vitest';
 import type { ChatEvent } from './events/index.ts';
@@ -90,7 +90,7 @@ export function fakeHost(file: object | string = SAVED) {
     unqueue: vi.fn(async () => true),
     abort: vi.fn(async () => {}),
     reset: vi.fn(async () => {}),
-    approve: vi.fn(async () => {}),
+    approve: vi.fn(async (_id: number, decision: Decision) => decision),
     toolResult: vi.fn(async () => {}),
     toolsReady: async () => {},
     copyTurnFiles: async () => {},

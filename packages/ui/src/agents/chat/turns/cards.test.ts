@@ -47,6 +47,16 @@ it('lets the model hear the reason of a refusal with its very next request', asy
   expect(page.session().messages[3]?.approvals).toMatchObject([{ status: 'deny', reason: 'Use git' }]);
 });
 
+it('shows the answer that counted where another window was faster', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  page.showCard(1);
+  host.agent.approve.mockResolvedValueOnce('allow');
+  await page.answerApproval(KEY, 1, 'deny', undefined, 'No');
+  expect(page.session().messages[3]?.approvals).toMatchObject([{ status: 'allow', reason: undefined }]);
+});
+
 it('brings a waiting card back after a reload, once, in a conversation that was not opened', async () => {
   const host = fakeHost();
   const before = await host.openChat();

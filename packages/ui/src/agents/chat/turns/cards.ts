@@ -122,24 +122,42 @@ export function settleApproval(
   }
 }
 
+/** Puts the answer on a card that counts: another window was faster than this one. */
+function correctAnswer(key: string, id: number, decision: Decision): void {
+  const { messages } = sessionOf(key);
+  const index = messages.findLastIndex(({ approvals }) => approvals?.some((card) => card.id === id));
+  const message = messages[index];
+  if (!message) return;
+  const status = decision === 'deny' ? 'deny' : 'allow';
+  const corrected = { status, reason: undefined, answer: undefined } as const;
+  const approvals = message.approvals!.map((card) => (card.id === id ? { ...card, ...corrected } : card));
+  const correct = () => patchSession(key, { messages: messages.with(index, { ...message, approvals }) });
+  if (turns.has(key)) correct();
+  else withoutPublishing(correct);
+  if (turns.has(key) || !sessionOf(key).running) saveChatSoon(key);
+}
+
 /** What a phone's user has answered, until the computer has heard of it. */
 export const usePhoneAnswers = create<Record<number, { busy: boolean; error?: string }>>(() => ({}));
 
 /** Long enough for a slow line, short enough to be still about this press. */
 const PATIENCE = 15_000;
 
-/** A phone may be out of reach: its card stays until the computer has taken the answer, and says why it did not. */
-async function sendFromPhone(id: number, send: () => Promise<unknown>): Promise<boolean> {
-  if (usePhoneAnswers.getState()[id]?.busy) return false;
+/**
+ * A phone may be out of reach: its card stays until the computer has taken the answer, and says why it did not. Gives
+ * the decision that counts.
+ */
+async function sendFromPhone(id: number, send: () => Promise<Decision>): Promise<Decision | null> {
+  if (usePhoneAnswers.getState()[id]?.busy) return null;
   usePhoneAnswers.setState({ [id]: { busy: true } });
   const slow = setTimeout(() => toastError(new Error(tx('电脑没有回应，请检查连接后再试'))), PATIENCE);
   try {
-    await send();
+    const counting = await send();
     usePhoneAnswers.setState(({ [id]: _, ...others }) => others, true);
-    return true;
+    return counting;
   } catch (error) {
     usePhoneAnswers.setState({ [id]: { busy: false, error: cleanErrorText(error) } });
-    return false;
+    return null;
   } finally {
     clearTimeout(slow);
   }
@@ -155,14 +173,16 @@ export async function answerApproval(
 ): Promise<void> {
   const why = (decision === 'deny' && reason?.trim()) || undefined;
   const { agent, viaRemote } = platform();
-  if (viaRemote && !(await sendFromPhone(id, () => agent.approve(id, decision, value)))) return;
-  settleApproval(id, decision, { reason: why, answer: value });
+  const heard = viaRemote && (await sendFromPhone(id, () => agent.approve(id, decision, value)));
+  if (heard === null) return;
+  settleApproval(id, heard || decision, heard && heard !== decision ? {} : { reason: why, answer: value });
   // Given while the call still waits, the reason stands right behind the refusal in the model's next request.
   if (why && sessionOf(key).engine === 'harness') await agent.corvash.denyReason(key, why).catch(toastError);
   else if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
   if (viaRemote) return;
   try {
-    await agent.approve(id, decision, value);
+    const counting = await agent.approve(id, decision, value);
+    if ((counting === 'deny') !== (decision === 'deny')) correctAnswer(key, id, counting);
   } catch (error) {
     toastError(error);
     const pending = await agent.pendingApprovals().catch(() => []);
