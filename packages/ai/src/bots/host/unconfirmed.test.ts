@@ -84,6 +84,6 @@ it('keeps and marks what sync has brought a moment before the same files are wri
   expect(await marks(desk)).toEqual([[true, 'bot.md']]);
   await app.ask('bots.confirmEdit', { id });
   bring(`${id}/memory.md`, '- [m1] likes roses');
-  await app.ask('memory.put', { botId: id, entries: [{ text: 'likes tea' }] });
+  await app.ask('memory.put', { botId: id, entries: [{ text: 'likes tea', tier: 'core', at: '', by: 'owner' }] });
   expect(await marks(desk)).toEqual([[true, 'memory.md']]);
 });
