@@ -190,10 +190,18 @@ it('makes a conversation of its own of what another computer wrote before any no
   const host = fakeHost();
   const page = await host.openChat();
   await host.begin(page).then(() => page.saveChat(KEY));
-  const theirs = { ...SAVED, updated: 'later', transcript: [...SAVED.transcript, said('there')] };
-  await host.fs.writeText(PATH, JSON.stringify(theirs));
+  const write = (file: object) => host.fs.writeText(PATH, JSON.stringify(file));
+  const copies = async () => (await host.fs.list('.vibe/.ai/chats')).filter(({ name }) => name !== 'chat1.json');
+  // Another window of this computer has saved what this one knows.
+  await write({ ...SAVED, updated: 'later' });
   await page.saveChat(KEY);
-  const copy = (await host.fs.list('.vibe/.ai/chats')).find(({ name }) => name !== 'chat1.json')!;
+  expect(await copies()).toEqual([]);
+
+  const messages = [...SAVED.messages, { role: 'user', text: 'there', tools: [] }];
+  const theirs = { ...SAVED, updated: 'even later', messages, transcript: [...SAVED.transcript, said('there')] };
+  await write(theirs);
+  await page.saveChat(KEY);
+  const copy = (await copies())[0]!;
   const id = copy.name.replace('.json', '');
   const stored = JSON.parse((await host.fs.readText(`.vibe/.ai/chats/${copy.name}`))!);
   expect(stored).toEqual({ ...theirs, id, title: 'Old（另一台设备）' });

@@ -172,6 +172,14 @@ export const saveInFlight = (key: string): Promise<boolean> | undefined =>
 
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;
 
+/** Whether all that the file says stands in the window too, as when another window of this computer has just saved it. */
+const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
+  stored.every(({ role, cp, text, tools }, index) => {
+    const message = own[index];
+    const isSame = message?.role === role && message.cp === cp;
+    return isSame && message.text.startsWith(text) && message.tools.length >= tools.length;
+  });
+
 /**
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
  * one of its own in the list; what is damaged stays beside it under another name.
@@ -190,8 +198,8 @@ async function setAside(key: string): Promise<void> {
     return showToast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', { kept }));
   }
   const { fields, transcript } = stored;
-  const { title = '', updated } = sessionOf(key);
-  if (fields.updated === updated) return;
+  const { title = '', updated, messages } = sessionOf(key);
+  if (fields.updated === updated || holdsAll(messages, fields.messages)) return;
   const copy = sessionKey(splitKey(key).collection, newChatId());
   const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
   session.title = tx('{title}（另一台设备）', { title: fields.title || title });
