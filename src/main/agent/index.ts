@@ -1,5 +1,6 @@
 import { provideDuties } from '../background/index.ts';
-import { readDudorWith } from '../corvash/index.ts';
+import { corvashIfLoaded, readDudorWith } from '../corvash/index.ts';
+import { onLibraryChosen } from '../library/index.ts';
 import { onVirtualKeepAlive } from '../remote/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
@@ -7,7 +8,7 @@ import { registerFolderRequests } from './folder-requests.ts';
 import { registerPageCalls } from './page-calls/index.ts';
 import { registerToolRequests } from './tool-requests.ts';
 import { registerTurnRequests } from './turn-requests.ts';
-import { hasTurn, runningTurns } from './turns/index.ts';
+import { hasTurn, runningTurns, stopTurns } from './turns/index.ts';
 
 export type { AppToolOptions } from './app-tools/index.ts';
 export { turnOf } from './turns/index.ts';
@@ -38,6 +39,8 @@ export function registerAgent(): void {
   // A phone that was locked meanwhile finds its answer where it left off.
   onVirtualKeepAlive(hasTurn);
   readDudorWith(async (sid) => (await import('./dudor/index.ts')).dudorEngine.history(sid) ?? []);
+  // Their conversations lie in the library that has been left, and no window follows them any more.
+  onLibraryChosen(() => stopTurns((sid) => corvashIfLoaded()?.corvashAbort(sid)));
   for (const install of installers) install();
   provideDuties({ answering: runningTurns });
 }

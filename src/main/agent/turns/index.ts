@@ -1,2 +1,2 @@
 export type { ConversationEngine, Interjection, Prompt } from './engine.ts';
-export { beginTurn, busyError, hasTurn, refuseWhileBusy, runningTurns, type Turn, turnOf } from './turn.ts';
+export { beginTurn, busyError, hasTurn, refuseWhileBusy, runningTurns, stopTurns, type Turn, turnOf } from './turn.ts';

@@ -54,6 +54,14 @@ export const turnOf = (sid: string): Turn | undefined => turns.get(sid);
 /** Conversations whose turn has not ended. */
 export const runningTurns = (): number => turns.size;
 
+/** Stops all turns; `also` ends what the engines of outside programs do for them. */
+export function stopTurns(also: (sid: string) => void): void {
+  for (const [sid, turn] of turns) {
+    turn.stop();
+    also(sid);
+  }
+}
+
 /** Whether a window waits for an answer. */
 export const hasTurn = (window: AppWindow): boolean => [...turns.values()].some((turn) => turn.window === window);
 

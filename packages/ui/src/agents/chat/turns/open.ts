@@ -115,6 +115,15 @@ export function newVibeChat(wanted?: string | null, chatId = newChatId()): strin
 }
 
 /**
+ * Whether a conversation without a file has a history all the same: then it lies in the library that the window has left,
+ * and the model would remember it here.
+ */
+async function isElsewhere(key: string): Promise<boolean> {
+  const [history, running] = await Promise.all([readHistory(key), platform().agent.running(key)]).catch(() => []);
+  return !running && (history?.length ?? 0) > 0;
+}
+
+/**
  * Shows the Zarize conversation that was last shown, or else a new one. One that was reloaded before its first message
  * keeps its id, and so the tabs and terminals beside it.
  */
@@ -129,6 +138,7 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
       if (!(error instanceof MissingChat)) toastError(error);
       else if (own) unbegun = chatId;
     });
+    if (unbegun && (await isElsewhere(sessionKey(VIBE, unbegun)))) unbegun = undefined;
   }
   if (!isTaken()) newVibeChat(project ?? defaultProject, unbegun);
 }
