@@ -2,7 +2,7 @@ import type { MusicProjectEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { AudioLines } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useFilesChanged } from '../../frame/app/index.ts';
 import { createMusicProject, isMusicReadOnly, pickMusicProject, useMusicSession } from '../session/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
 import { noteProjects } from './navigation.ts';
@@ -17,6 +17,12 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
   const readOnly = useMusicSession(isMusicReadOnly);
   const [recent, setRecent] = useState<MusicProjectEntry[]>([]);
   const [changes, setChanges] = useState(0);
+
+  // A sync brings songs, too.
+  useFilesChanged(
+    (path) => path.startsWith('.music/'),
+    () => setChanges((count) => count + 1),
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read again after each of these
   useEffect(() => {
