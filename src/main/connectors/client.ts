@@ -110,7 +110,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     }
     const tail = child?.stderrTail.trim().split(/\r?\n/).slice(-3).join(' / ');
     const cause = flooded || child?.flooded ? tx('服务器的输出太多，已把它停掉') : message.slice(0, 1000);
-    return { error: tail ? `${cause}（${tail}）` : cause, needsAuth: false };
+    return { error: tail ? cause + tx('（{text}）', { text: tail }) : cause, needsAuth: false };
   }
 
   const close = () => client.close().catch(() => {});

@@ -15,7 +15,7 @@ const PRESSES: PointerAction[] = ['click', 'double_click', 'drag'];
 /** Milliseconds; a card that was answered sooner has changed nothing. */
 const NOTICEABLE = 300;
 
-const joined = (apps: readonly string[]): string => apps.join('、');
+const joined = (apps: readonly string[]): string => apps.join(tx('、'));
 
 function distinctApps(targets: readonly PointerTarget[]): string[] {
   const byKey = new Map<string, string>();

@@ -52,7 +52,7 @@ function hasRun(event: KvEvent): boolean {
 
 function crashEvents({ session, strictResume }: TurnRequest, tail: string, failure?: Error): KvEvent[] {
   if (session && claudeSessionLost(tail)) return lostSession(strictResume);
-  const message = tx('Claude Code 意外退出了') + (failure ? `：${failure.message}` : tail && `\n${tail}`);
+  const message = tx('Claude Code 意外退出了') + (failure ? tx('：') + failure.message : tail && `\n${tail}`);
   return [{ type: 'error', ...(classifyClaudeStderr(tail) ?? { kind: 'crash', message }) }];
 }
 

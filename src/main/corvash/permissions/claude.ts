@@ -100,7 +100,7 @@ export function claudeToPerm(name: string, input: Input, subagent?: string, move
   const tool = INTERNAL_TOOLS.has(name) ? 'todo_write' : claudeToolName(name);
   const args = claudeToolArgs(name, input);
   const [title, detail] = cardOf(tool, name, args, input);
-  const shown = subagent ? `${title}（${subagent}）` : title;
+  const shown = subagent ? title + tx('（{text}）', { text: subagent }) : title;
   if (tool !== 'bash' || !moved) return gated(tool, args, shown, detail);
   return gated(tool, { ...args, command: folderChange(moved) + asText(args.command) }, shown, `${detail}\n${moved}`);
 }

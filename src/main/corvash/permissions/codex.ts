@@ -67,7 +67,8 @@ const UNSEEN_INPUT = '<stdin>';
 export function codexCommandToPerm({ command, cwd, reason, network }: CodexCommand, root?: string): Gated {
   const raw = asText(command);
   const judged = raw.trim() ? folderChange(asText(cwd), root) + unwrapShell(raw) : UNSEEN_INPUT;
-  const host = network?.host && `${tx('联网')}：${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
+  const host =
+    network?.host && `${tx('联网')}${tx('：')}${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
   const detail = [raw || tx('向运行中的命令输入'), host, reason, cwd].filter(Boolean).join('\n');
   return gated('bash', { command: judged }, tx('运行命令'), clip(detail, 4000));
 }

@@ -33,7 +33,9 @@ export function createScreen(context: Context, { status }: Pick<Status, 'status'
     }
     if (open && display) {
       const { x, y, width, height } = display.bounds;
-      const list = windows.map(({ id, title, app }) => `${id} ${quoted(title || app)}（${app}）`).join(mt('、', ', '));
+      const list = windows
+        .map(({ id, title, app }) => `${id} ${quoted(title || app)}${tx('（{text}）', { text: app })}`)
+        .join(mt('、', ', '));
       return mt(
         `工作屏开着：${width}×${height}，左上角在 (${x}, ${y})。里面的窗口：${list || '没有'}`,
         `The work screen is open: ${width}×${height}, top-left corner at (${x}, ${y}). Windows in it: ${list || 'none'}`,

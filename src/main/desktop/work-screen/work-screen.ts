@@ -195,7 +195,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
         }
         settled.add(moved);
       } catch (error) {
-        failed.push(`${named(moved)}：${messageOf(error)}`);
+        failed.push(named(moved) + mt('：', ': ') + messageOf(error));
       }
     }
     record.set(record.all().filter((moved) => !settled.has(moved)));
