@@ -1,5 +1,5 @@
 import type { BotId } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { isAwake, newestFrame, tryBots, useBotsStore } from '../store/index.ts';
 import { ScreenCanvas, ScreenVeil } from './ScreenCanvas.tsx';
@@ -44,7 +44,7 @@ export function ScreenThumb({ botId, onOpen, style, flag }: ScreenThumbProps) {
       {flag && <span className="screen-flag">{flag}</span>}
       {at !== undefined && status !== 'live' && status !== 'starting' && (
         <time className="screen-time">
-          {new Date(at).toLocaleString([], { dateStyle: 'short', timeStyle: 'short' })}
+          {new Date(at).toLocaleString(langTag(), { dateStyle: 'short', timeStyle: 'short' })}
         </time>
       )}
     </button>
