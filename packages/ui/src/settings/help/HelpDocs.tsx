@@ -1,8 +1,8 @@
 import guideEnglish from '@lumivane/core/guide/all.en.md?raw';
 import guideChinese from '@lumivane/core/guide/all.zh.md?raw';
 import { getLang, mt, tx } from '@lumivane/core/i18n';
-import { useEffect, useMemo, useState } from 'react';
-import { Segments } from '../../kit/controls/index.ts';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { Picker, Segments } from '../../kit/controls/index.ts';
 import { ownBindings } from '../../kit/shortcuts/index.ts';
 import { MarkdownView } from '../../text/markdown/index.ts';
 import { helpDoc } from './chosen-doc.ts';
@@ -35,14 +35,27 @@ export function HelpDocs() {
   const source = loaded?.[doc.id] ?? doc.text();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text names the keys in force
   const text = useMemo(() => prepareHelp(source), [source, bindings]);
+  const section = useRef<HTMLElement>(null);
+  const chapters = text.match(/^## .+/gm) ?? [];
   return (
-    <section className="help-docs">
-      <Segments
-        label={tx('帮助')}
-        value={doc.id}
-        options={DOCS.map(({ id, name }) => ({ value: id, label: name() }))}
-        onChange={(id) => helpDoc.set(id)}
-      />
+    <section className="help-docs" ref={section}>
+      <div className="help-head">
+        <Segments
+          label={tx('帮助')}
+          value={doc.id}
+          options={DOCS.map(({ id, name }) => ({ value: id, label: name() }))}
+          onChange={(id) => helpDoc.set(id)}
+        />
+        <Picker
+          title={tx('章节')}
+          value=""
+          options={[
+            { value: '', label: tx('章节') },
+            ...chapters.map((line, at) => ({ value: String(at), label: line.slice(3) })),
+          ]}
+          onChange={(at) => at && section.current?.querySelectorAll('h2')[Number(at)]?.scrollIntoView()}
+        />
+      </div>
       <MarkdownView text={text} />
     </section>
   );
