@@ -39,6 +39,28 @@ async function fromRowMenu(page: Page, title: string, action: string): Promise<v
   await item(page, action).click();
 }
 
+it('makes the text larger from the menu of a chat, and in a narrow window leads to its turns', async () => {
+  const { page } = await start('Tea');
+  const answer = page.locator('.chat-thread .md', { hasText: 'Tea it is.' });
+  const size = () => answer.evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await row(page, 'Tea').click();
+  await answer.waitFor();
+  const before = await size();
+  await button('Chat menu').click();
+  await button('Larger text').click();
+  await expect.poll(size, soon).toBeGreaterThan(before);
+  await page.keyboard.press('Escape');
+
+  await say(page, `A long question${' word'.repeat(2000)}`);
+  await answered(page, 'Fine.');
+  await page.setViewportSize({ width: 420, height: 700 });
+  await button('Chat menu').click();
+  await page.getByRole('menuitem', { name: 'Go to turn' }).click();
+  await page.getByText('Turn 1 · About Tea').click();
+  await expect.poll(() => answer.evaluate((element) => element.getBoundingClientRect().top > 0), soon).toBe(true);
+});
+
 it('leads to the settings while there is no model, and keeps what was typed', async () => {
   const { page } = await startApplication({ language: 'en' });
   await openZarize(page);

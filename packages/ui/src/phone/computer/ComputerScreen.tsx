@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { useNarrow } from '../../kit/appearance/index.ts';
 import { ConfirmDialog, IconButton, lazy } from '../../kit/controls/index.ts';
+import { useOverlay } from '../frame/index.ts';
 import { ChatList } from './ChatList.tsx';
 import {
   beginComputer,
@@ -80,7 +81,9 @@ function Computer() {
 function PagePlace() {
   const place = useRef<HTMLDivElement>(null);
   const narrow = useNarrow();
-  const covered = useAppStore((app) => app.settingsOpen || app.searchOpen || (narrow && app.sidebarOpen));
+  const overlay = useOverlay();
+  const panel = useAppStore((app) => app.settingsOpen || app.searchOpen || (narrow && app.sidebarOpen));
+  const covered = overlay || panel;
   const pane = useAppStore((app) => app.platform!.webPane!);
   useEffect(() => {
     const measure = () => {

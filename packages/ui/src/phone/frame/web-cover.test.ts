@@ -1,5 +1,10 @@
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { overlayGeometry, phoneWebCover } from './index.ts';
+import { overlayGeometry, phoneWebCover, useOverlay } from './index.ts';
+
+const seen: boolean[] = [];
+const Probe = () => void seen.push(useOverlay());
 
 beforeEach(() => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
@@ -28,4 +33,19 @@ it('joins what panels over the page cover', () => {
   }
   const drawer = { left: 150, top: 0, right: 300, bottom: 500 };
   expect(overlayGeometry()).toEqual({ modal: false, inspScrim: false, drawer });
+});
+
+it('tells while a dialog is open', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const place = document.createElement('div');
+  document.body.replaceChildren(place);
+  const root = createRoot(place);
+  await act(async () => root.render(createElement(Probe)));
+  const dialog = document.createElement('div');
+  dialog.className = 'modal-backdrop';
+  await act(async () => document.body.append(dialog));
+  expect(seen.at(-1)).toBe(true);
+  await act(async () => dialog.remove());
+  expect(seen.at(-1)).toBe(false);
+  await act(async () => root.unmount());
 });

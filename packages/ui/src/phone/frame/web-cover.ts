@@ -1,3 +1,5 @@
+import { useEffect, useState } from 'react';
+
 /** Where panels take the whole width, and where they lie over the page. */
 const PANEL_FILLS = '(max-width: 760px)';
 const PANEL_OVERLAPS = '(max-width: 760px)';
@@ -42,4 +44,20 @@ export function overlayGeometry(): OverlayGeometry {
             bottom: Math.max(...boxes.map(({ bottom }) => bottom)),
           },
   };
+}
+
+/** Whether a dialog, a menu or a drawer of the page is open, which the native pane would hide. */
+export function useOverlay(): boolean {
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    const look = () => {
+      const { modal, inspScrim, drawer } = overlayGeometry();
+      setOpen(modal || inspScrim || drawer !== null);
+    };
+    const observer = new MutationObserver(look);
+    observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['class'] });
+    look();
+    return () => observer.disconnect();
+  }, []);
+  return isOpen;
 }

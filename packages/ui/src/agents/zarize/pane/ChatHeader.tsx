@@ -2,9 +2,11 @@ import { tx } from '@lumivane/core/i18n';
 import { Check, ChevronDown, Ellipsis, MessageCircle, Pin, SquarePen } from 'lucide-react';
 import { useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { isNarrow } from '../../../kit/appearance/index.ts';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { sessionOf, useSession } from '../../chat/index.ts';
 import { ChatViews } from '../../composer/index.ts';
+import { ChatFontSizeButtons, TurnPicker } from '../../thread/index.ts';
 import { showChat, startChat } from '../actions.ts';
 import { chatMenuItems, menuAction } from '../chat-menu.tsx';
 import { keyOf, reloadChatList, useVibeStore } from '../list/chat-list.ts';
@@ -49,6 +51,21 @@ export function ChatTitleMenu({ sessionKey, title }: { sessionKey: string; title
   );
 }
 
+/** In a narrow window a long chat takes much scrolling, so its menu leads to each turn. */
+const headerMenuItems = (key: string): MenuItem[] => [
+  ...(isNarrow() ? [{ render: (close: () => void) => <TurnPicker sessionKey={key} close={close} /> }] : []),
+  ...chatMenuItems(key, sessionOf(key)),
+  { separator: true },
+  {
+    render: () => (
+      <div className="menu-heading">
+        {tx('字号')}
+        <ChatFontSizeButtons />
+      </div>
+    ),
+  },
+];
+
 /** `splitOk` tells whether the chat area has room for several chats. */
 export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitOk: boolean }) {
   const title = useSession(sessionKey, (session) => session.title) || tx('新聊天');
@@ -69,7 +86,7 @@ export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitO
         <SideChatButton sessionKey={sessionKey} />
         {splitOk && <SplitMenuButton />}
         {begun && (
-          <MenuButton label={tx('对话菜单')} items={() => chatMenuItems(sessionKey, sessionOf(sessionKey))}>
+          <MenuButton label={tx('对话菜单')} items={() => headerMenuItems(sessionKey)}>
             <Ellipsis size={16} aria-hidden />
           </MenuButton>
         )}
