@@ -44,6 +44,10 @@ export function keyAt(sections: Iterable<SectionRow>, bar: number): Key {
   return { root: 'C', scale: 'major' };
 }
 
+/** The key in which a motif is read at a bar. Drums are keys of a kit, which follow no key of the song. */
+export const motifKeyAt = ({ role }: Pick<MotifRow, 'role'>, sections: Iterable<SectionRow>, bar: number): Key =>
+  role === 'drum_groove' ? { root: 'C', scale: 'major' } : keyAt(sections, bar);
+
 export interface CapturedNote {
   start: number;
   dur: number;

@@ -4,8 +4,8 @@ import {
   type ClipRow,
   type ControlPointRow,
   expandMotif,
-  keyAt,
   type LaneRow,
+  motifKeyAt,
   type NoteRow,
   type ProjectRow,
   REFUSALS,
@@ -43,7 +43,7 @@ function followMotifs(edit: Edit): void {
   for (const clip of derived) {
     if (!clip.motifRef) continue;
     const motif = edit.need('motifs', clip.motifRef.motifId);
-    const key = keyAt(Object.values(sections), clip.startBar);
+    const key = motifKeyAt(motif, Object.values(sections), clip.startBar);
     const expanded = expandMotif(motif, clip.motifRef.transforms ?? [], key, edit.store.project.grooves);
     if (!expanded)
       throw refusal(

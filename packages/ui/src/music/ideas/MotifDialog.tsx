@@ -6,7 +6,7 @@ import { DialogSelectField, MusicDialog } from '../dialogs/index.ts';
 import { useTable } from '../mirror/index.ts';
 import { canEditProject } from '../session/index.ts';
 import { showPanelPage } from '../state/index.ts';
-import { registerMotif, selectedNotes } from './motifs.ts';
+import { MOTIF_ROLES, registerMotif, selectedNotes } from './motifs.ts';
 
 /** Keeps the selected notes as a motif, which can be placed anywhere in the key of the place. */
 export function MotifDialog({ project, onClose }: { project: ProjectClient; onClose: () => void }) {
@@ -48,12 +48,7 @@ export function MotifDialog({ project, onClose }: { project: ProjectClient; onCl
       <DialogSelectField
         label={tx('用作')}
         value={role}
-        options={[
-          ['synth_lead', tx('主音')],
-          ['bass_riff', tx('贝斯')],
-          ['drum_groove', tx('鼓')],
-          ['vocal_hook', tx('人声')],
-        ]}
+        options={Object.entries(MOTIF_ROLES).map(([id, label]) => [id, label()] as const)}
         onChange={setRole}
       />
       {taken && (

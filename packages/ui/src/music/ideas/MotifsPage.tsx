@@ -12,6 +12,7 @@ import { openMusicDialog, useArrangeView } from '../state/index.ts';
 import {
   auditionMotif,
   deleteMotif,
+  MOTIF_ROLES,
   placeMotifOnNewTrack,
   placeMotifOnTrack,
   setChain,
@@ -44,6 +45,9 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
     if (selTrack !== null && takesNotes(selTrack)) void placeMotifOnTrack(m.id, { trackId: selTrack, startBar: bar });
     else void placeMotifOnNewTrack(m.id, bar);
   };
+  const role = m.role && (MOTIF_ROLES[m.role]?.() ?? m.role);
+  const beats = Math.round((m.lengthTicks / ppq) * 100) / 100;
+  const facts = [...(role ? [role] : []), tx('{n} 拍', { n: beats }), tx('{n} 个音', { n: m.events.length })];
   return (
     <li
       className={on ? 'mu-mo-row on' : 'mu-mo-row'}
@@ -72,8 +76,7 @@ function MotifRow({ project, m, ppq, on, playing, edit, n }: MotifRowProps) {
       <button type="button" className="mu-mo-name" aria-pressed={on}>
         {m.id}
         <small>
-          {tx('{n} 个音', { n: m.events.length })} ·{' '}
-          {tx('{n} 拍', { n: Math.round((m.lengthTicks / ppq) * 100) / 100 })}
+          {facts.join(' · ')}
           {n > 0 && ` +${n}`}
         </small>
       </button>

@@ -1,4 +1,4 @@
-import { buildBarMap, inGroove } from '@lumivane/core/music';
+import { buildBarMap, captureMotif, expandMotif, inGroove, motifKeyAt, type SectionRow } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
 import { analyzeAudioRequest, guessStemRole, readAnalysisMusic } from './analysis.ts';
 import { type AudioToolForm, audioToolRequest } from './audio-tool.ts';
@@ -86,6 +86,23 @@ it('ends a motif with the song', () => {
   expect(barsOfMotif(motif, [], map, 2)).toEqual({ startBar: 2, endBar: 2 });
   expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 2)).toEqual({ startBar: 2, endBar: 3 });
   expect(barsOfMotif(motif, [{ op: 'rhythmic_scale', factor: 2 }], map, 9)).toEqual({ startBar: 4, endBar: 5 });
+});
+
+it('moves a motif into the key of its place, but no drum to another one', () => {
+  const sections = [
+    { startBar: 1, endBar: 4 },
+    { startBar: 5, endBar: 8, keySignature: { root: 'G', scale: 'major' } },
+  ];
+  const pitchesOf = (role: string, pitches: number[]) => {
+    const keyAt = (bar: number) => motifKeyAt({ role }, sections as SectionRow[], bar);
+    const motif = captureMotif(
+      pitches.map((pitch, at) => ({ start: at, dur: 1, pitch })),
+      keyAt(1),
+    )!;
+    return expandMotif(motif, [], keyAt(5))!.map(({ pitch }) => pitch);
+  };
+  expect(pitchesOf('synth_lead', [60, 64, 65])).toEqual([67, 71, 72]);
+  expect(pitchesOf('drum_groove', [36, 38, 42])).toEqual([36, 38, 42]);
 });
 
 it('leans on the beat as a groove does, and never turns notes round', () => {

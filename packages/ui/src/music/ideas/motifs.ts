@@ -9,9 +9,9 @@ import {
   type Command,
   captureMotif,
   expandMotif,
-  keyAt,
   type MotifRow,
   type MotifTransform,
+  motifKeyAt,
   PROJECT_ROW,
   type TrackRow,
 } from '@lumivane/core/music';
@@ -20,7 +20,16 @@ import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import { commitEdit } from '../edits/index.ts';
 import { currentProject } from '../session/index.ts';
+import { DRUMS, familyOf } from '../sounds/index.ts';
 import { clamp, currentRoll, useArrangeView } from '../state/index.ts';
+
+/** What a motif can be for. */
+export const MOTIF_ROLES: Record<string, () => string> = {
+  synth_lead: () => tx('主音'),
+  bass_riff: () => tx('贝斯'),
+  drum_groove: () => tx('鼓'),
+  vocal_hook: () => tx('人声'),
+};
 
 interface MotifPanel {
   sel: string | null;
@@ -58,7 +67,7 @@ export async function registerMotif(
   { id, role, replace }: { id: string; role: string; replace: boolean },
 ): Promise<boolean> {
   const { notes, bar } = selectedNotes(project);
-  const content = captureMotif(notes, keyAt(project.mirror.list('sections'), bar));
+  const content = captureMotif(notes, motifKeyAt({ role }, project.mirror.list('sections'), bar));
   if (!content) return false;
   const motif = { id, role, ...content };
   const done = await commitEdit([{ cmd: 'setMotif', motif, replace }], tx('注册动机'));
@@ -82,13 +91,14 @@ function after(ms: number, run: () => void): void {
   timers.add(timer);
 }
 
-/** The selected track if it can play notes, else the first one that can. */
-function auditionTrack({ mirror }: ProjectClient): string | undefined {
+/** The selected track if it can play the motif, else the first one that can. Drums take any if there is no kit. */
+function auditionTrack({ mirror }: ProjectClient, { role }: MotifRow): string | undefined {
   const order = mirror.trackOrder();
   const { selTrack } = useArrangeView.getState();
-  return [selTrack, ...order].find(
-    (id): id is string => id !== null && mirror.getRow('tracks', id)?.kind === 'instrument',
-  );
+  const tracks = [selTrack, ...order].flatMap((id) => (id && mirror.getRow('tracks', id)) || []);
+  const playing = tracks.filter(({ kind }) => kind === 'instrument');
+  const isKit = ({ instrument }: TrackRow) => familyOf(instrument)?.id === 'drums';
+  return (playing.find((track) => isKit(track) === (role === 'drum_groove')) ?? playing[0])?.id;
 }
 
 /** Plays a motif in the key at the playhead; asked for again, it stops. */
@@ -96,7 +106,7 @@ export function auditionMotif(motif: MotifRow): void {
   const before = useMotifPanel.getState().playing;
   stopAudition();
   const project = currentProject();
-  const track = project && auditionTrack(project);
+  const track = project && auditionTrack(project, motif);
   const song = project && songOf(project);
   if (before === motif.id || !project) return;
   if (!track || !song) {
@@ -104,7 +114,7 @@ export function auditionMotif(motif: MotifRow): void {
     return;
   }
   const { bar } = barAt(song.map, project.playhead.read().tick);
-  const key = keyAt(project.mirror.list('sections'), bar);
+  const key = motifKeyAt(motif, project.mirror.list('sections'), bar);
   const notes = expandMotif(motif, motif.transforms ?? [], key, song.row.grooves);
   if (!notes) {
     useAppStore.getState().showToast(tx('这条变换链展开不出来'));
@@ -151,7 +161,12 @@ const ROLES: Record<string, Partial<TrackRow> & Pick<TrackRow, 'kind'>> = {
     voicing: 'mono',
     instrument: { engine: 'synth', preset: 'Lead/Saw Stack' },
   },
-  drum_groove: { role: 'drums', kind: 'instrument', voicing: 'poly' },
+  drum_groove: {
+    role: 'drums',
+    kind: 'instrument',
+    voicing: 'poly',
+    instrument: { engine: 'synth', program: 0, bank: DRUMS },
+  },
 };
 
 /** The track that a motif gets when it is dropped below the others. */

@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 
 /** General MIDI orders its sounds in families of eight; drums have a bank of their own. */
 const FAMILY = 8;
-const DRUMS = 128;
+export const DRUMS = 128;
 
 export interface SoundFamily {
   id: string;
