@@ -16,6 +16,8 @@ export interface Wire {
   touched?: string[];
   /** The fields that the receivers keep as they have them, since the sender may not set them. */
   keeps?: string[];
+  /** Messages that have left the queue where the wire comes from. */
+  left?: string[];
   [field: string]: unknown;
 }
 

@@ -59,7 +59,7 @@ export function fakeHost(file: object | string = SAVED) {
     load: vi.fn(async (_key: string, json: Uint8Array, replace?: boolean) => {
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
-    transcript: vi.fn(async () => state.history),
+    transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
     saveChat: vi.fn(async (_key: string, path: string, chat: ChatToSave) => {
       const { fields, kept, messages, question, keepHistory } = chat;
       const former = (await fs.readText(path)) ?? '{}';

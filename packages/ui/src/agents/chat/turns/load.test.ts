@@ -138,11 +138,10 @@ it('returns to the last conversation, or for an empty one to its project', async
   expect(reloaded.useChatStore.getState().active['.vibe']).toBe(unbegun);
 
   // Its file stayed in another library, and its model's memory must stay there too.
-  host.state.history = [said('there')] as never;
+  host.agent.transcript.mockResolvedValue([said('there')] as never);
   const moved = await host.openPage();
   await moved.restoreVibeChat();
   expect(moved.useChatStore.getState().active['.vibe']).not.toBe(unbegun);
-  host.state.history = null;
 
   sessionStorage.clear();
   const third = await host.openPage();

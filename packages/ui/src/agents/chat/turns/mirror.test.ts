@@ -49,6 +49,26 @@ it('shows a message from a watching window where the engine takes it', async () 
   await vi.waitFor(() => expect([second.texts().at(-2), second.session().queued]).toEqual(['three', []]));
 });
 
+it('queues what a phone has written without a line, and nothing that has left the queue meanwhile', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  await host.begin(first);
+  await vi.waitUntil(() => second.session().running);
+  const queue = async (text: string) => {
+    await first.sendTurn(KEY, text);
+    await vi.waitUntil(() => second.session().queued.at(-1)?.text === text);
+    return first.session().queued.at(-1)!;
+  };
+  const old = await queue('old');
+  await first.unqueueMessage(KEY, old.id);
+  await queue('meanwhile');
+  const queued = [old, { ...old, id: 'new', text: 'new' }];
+  const wire = { sender: 'phone', ver: 5, base: 4, mode: 'delta', from: 4, msgs: [], touched: ['queued'], queued };
+  for (const page of [first, second]) page.handlers.state?.(KEY, wire);
+  for (const page of [first, second])
+    expect(page.session().queued.map(({ text }) => text)).toEqual(['new', 'meanwhile']);
+});
+
 it('asks once for the whole state when a delta does not fit, and changes nothing', async () => {
   const page = await fakeHost().openChat();
   const before = page.session();

@@ -19,6 +19,8 @@ const PUBLISH_DELAY = 60;
 const REQUEST_PAUSE = 1000;
 /** The library's notice of a changed file comes within this time. */
 const NOTICE_DELAY = 2000;
+/** So many messages leave a queue while a phone is away. */
+const MOST_LEFT = 50;
 
 /** What this window knows of one conversation's exchange with the others. */
 interface Mirror {
@@ -33,6 +35,8 @@ interface Mirror {
   /** When the whole state was asked for, until it comes. */
   requestedAt?: number;
   savedElsewhereAt?: number;
+  /** The messages that have left the queue. A phone that was without a line still has them in its own. */
+  left: Set<string>;
 }
 
 const mirrors = new Map<string, Mirror>();
@@ -41,7 +45,7 @@ let windowCount = 1;
 let silent = false;
 
 function mirrorOf(key: string): Mirror {
-  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set() });
+  if (!mirrors.has(key)) mirrors.set(key, { ver: 0, touched: new Set(), left: new Set() });
   return mirrors.get(key)!;
 }
 
@@ -91,6 +95,7 @@ function send(key: string, whole: boolean): void {
     from,
     msgs: messages.slice(from),
     ...(!whole && { touched }),
+    ...(touched.includes('queued') && { left: [...mirror.left].slice(-MOST_LEFT) }),
   };
   platform().agent.sync.publish(key, wire).catch(console.warn);
 }
@@ -103,11 +108,14 @@ export function publishChat(key: string, whole = false): void {
 
 /** Collects this window's changes for a moment, so that a streaming answer makes few wires. */
 export function noteChanges(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
-  if (silent || windowCount < 2 || sessions === before) return;
+  if (windowCount < 2 || sessions === before) return;
   for (const [key, session] of Object.entries(sessions)) {
     const old = before[key];
     if (session === old || !session.loaded) continue;
     const mirror = mirrorOf(key);
+    if (session.queued !== old?.queued)
+      for (const { id } of old?.queued ?? []) if (!session.queued.some((item) => item.id === id)) mirror.left.add(id);
+    if (silent) continue;
     for (const name of MIRRORED_FIELDS) if (session[name] !== old?.[name]) mirror.touched.add(name);
     if (mirror.touched.size > 0) mirror.timer ??= setTimeout(() => publishChat(key), PUBLISH_DELAY);
   }
@@ -133,6 +141,14 @@ const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting', 't
 const sentBy = ({ touched, keeps }: Wire): Field[] =>
   MIRRORED_FIELDS.filter((name) => touched?.includes(name) !== false && !keeps?.includes(name));
 
+/** What waits in either window, without what has left the queue of one. */
+function joinQueues(key: string, { queued, left = [] }: Wire): QueueItem[] {
+  const [sent, own] = [(queued ?? []) as QueueItem[], sessionOf(key).queued];
+  const hasLeft = ({ id }: QueueItem) => mirrorOf(key).left.has(id) || left.includes(id);
+  const others = own.filter(({ id }) => !sent.some((item) => item.id === id));
+  return [...sent, ...others].filter((item) => !hasLeft(item));
+}
+
 /** Takes what another window changed in a conversation whose turn runs here, but never its copy of the messages. */
 function applyToOwnTurn(key: string, wire: Wire): void {
   const names = wire.touched ? sentBy(wire).filter((name) => !TURN_FIELDS.includes(name)) : [];
@@ -140,7 +156,7 @@ function applyToOwnTurn(key: string, wire: Wire): void {
   const fields = pickFields(wire, names);
   const { messages } = sessionOf(key);
   const isTaken = ({ id }: QueueItem) => messages.some(({ cp }) => cp === id);
-  if (fields.queued) fields.queued = fields.queued.filter((item) => !isTaken(item));
+  if (fields.queued) fields.queued = joinQueues(key, wire).filter((item) => !isTaken(item));
   withoutPublishing(() => patchSession(key, fields));
   saveChatSoon(key);
 }
@@ -169,6 +185,7 @@ export function applyMirror(key: string, wire: Wire): void {
   // The sender's other fields may be older than this window's, and what was changed here a moment ago is newer.
   const names = sentBy(wire).filter((name) => name !== 'messages' && !mirror.touched.has(name));
   const fields = pickFields(wire, names);
+  if (wire.touched && fields.queued) fields.queued = joinQueues(key, wire);
   if (hasMessages) {
     fields.messages = [...session.messages.slice(0, wire.from), ...(wire.msgs as ChatMessage[])];
     mirror.touched.delete('messages');
