@@ -85,6 +85,18 @@ test('repeated places fill together, and undo goes back to what was typed', asyn
   expect(await note()).toBe('$tayl¦$');
 });
 
+test('Control with N and M puts in formulas, also in a title', async () => {
+  await press('Control+n');
+  await type('x');
+  expect(await note()).toBe('$x¦$');
+  await press('End', 'Enter', 'Control+m');
+  expect(await note()).toBe('$x$\n$$¦$$');
+
+  await page.locator('#title').fill('area ab');
+  await press('Control+Shift+ArrowLeft', 'Control+n');
+  expect(await page.locator('#title').inputValue()).toBe('area $ab$');
+});
+
 test('an input method is never disturbed', async () => {
   await type('**粗** ');
   await compose("sum'pi", '和');

@@ -1,7 +1,8 @@
 import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands';
 import { indentUnit } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
-import { type Command, drawSelection, dropCursor, EditorView, keymap } from '@codemirror/view';
+import { type Command, drawSelection, dropCursor, EditorView, type KeyBinding, keymap } from '@codemirror/view';
+import { formulaMarkers, wrapSelection } from '../text-fields/index.ts';
 import { blockKeys } from './block-keys.ts';
 import { codeColors } from './code-colors.ts';
 import { followLinks } from './follow-links.ts';
@@ -21,6 +22,11 @@ const inLists =
     return (listLine.test(line.text) || selection.main.to > line.to) && command(view);
   };
 
+const formulaKeys = Object.entries(formulaMarkers).map(([letter, marker]): KeyBinding => {
+  const key = `Ctrl-${letter}`;
+  return { linux: key, win: key, run: (view) => wrapSelection(view.contentDOM, marker) };
+});
+
 /** Everything that makes a code editor an editor for markdown notes. */
 export const markdownEditing = (place?: NotePlace): Extension => [
   mathTyping,
@@ -36,6 +42,7 @@ export const markdownEditing = (place?: NotePlace): Extension => [
   EditorView.lineWrapping,
   keymap.of([
     ...markKeys,
+    ...formulaKeys,
     { key: 'Tab', run: inLists(indentMore), shift: inLists(indentLess) },
     ...historyKeymap,
     ...defaultKeymap,

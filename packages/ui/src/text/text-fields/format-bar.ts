@@ -1,5 +1,7 @@
+import { isMac } from '../../kit/shortcuts/index.ts';
 import { isTextField, isWritable, replaceInField, type TextField, textLeft } from './field-text.ts';
 import { enclosingFormat, peelFormats, type TextFormat, textFormats } from './format-marks.ts';
+import { formulaMarkers, wrapSelection } from './wrap-selection.ts';
 
 const rounds = 8;
 
@@ -116,6 +118,9 @@ const keys: Record<string, { id: TextFormat['id']; shift: boolean }> = {
   KeyH: { id: 'highlight', shift: true },
 };
 
+const isFormulaKey = (event: KeyboardEvent): boolean =>
+  event.ctrlKey && !(event.metaKey || event.altKey || event.shiftKey || isMac());
+
 let installed = false;
 
 /** Gives text fields that show markdown the format bar and the formatting keys. */
@@ -137,6 +142,13 @@ export function installInputFormatting(): void {
     (event) => {
       const key = keys[event.code];
       const field = event.target;
+      const marker =
+        isFormulaKey(event) &&
+        Object.entries(formulaMarkers).find(([letter]) => `Key${letter.toUpperCase()}` === event.code)?.[1];
+      if (marker && takesFormats(field) && wrapSelection(field, marker)) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
       if (!key || !(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey !== key.shift) return;
       if (!takesFormats(field) || field.selectionStart === field.selectionEnd) return;
       event.preventDefault();

@@ -12,4 +12,4 @@ export { installMathCopy } from './math-copy.ts';
 export { MathInput, type MathInputProps } from './math-input.tsx';
 export { showMathPreview } from './math-preview.ts';
 export { activeSnippets, ownSnippets } from './snippet-table.ts';
-export { registerEditorFinder, wrapSelection } from './wrap-selection.ts';
+export { formulaMarkers, registerEditorFinder, wrapSelection } from './wrap-selection.ts';

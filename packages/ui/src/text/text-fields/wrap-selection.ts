@@ -8,6 +8,9 @@ export function registerEditorFinder(find: typeof findEditor): void {
   findEditor = find;
 }
 
+/** What a letter with the Control key puts around the selection. On macOS these keys move the cursor. */
+export const formulaMarkers = { n: '$', m: '$$' };
+
 /** Puts a marker before and after the selection of an editor, a text field or an editable element. */
 export function wrapSelection(target: HTMLElement, marker: string): boolean {
   if (target.closest('.cm-editor')) return wrapInEditor(findEditor(target), marker);
