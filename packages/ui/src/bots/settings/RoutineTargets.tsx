@@ -16,6 +16,9 @@ export function RoutineTargets({ allow: { hosts, sets } }: { allow: Allow }) {
   );
 }
 
+/** Whole addresses are pasted as well. */
+const hostOf = (text: string): string => URL.parse(text.includes('://') ? text : `https://${text}`)?.hostname || text;
+
 interface TargetFieldsProps {
   allow: Allow;
   onChange: (allow: Allow) => void;
@@ -34,7 +37,13 @@ export function RoutineTargetFields({ allow: { hosts, sets }, onChange }: Target
         placeholder="example.com, example.org"
         defaultValue={hosts.join(', ')}
         onChange={({ currentTarget: { value } }) =>
-          onChange({ sets, hosts: value.split(/[\s,，、]+/).filter(Boolean) })
+          onChange({
+            sets,
+            hosts: value
+              .split(/[\s,，、]+/)
+              .filter(Boolean)
+              .map(hostOf),
+          })
         }
       />
       <div className="card-options">
