@@ -14,6 +14,7 @@ export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-so
 export * from './motifs.ts';
 export * from './pitches.ts';
 export * from './requests.ts';
+export * from './role-sounds.ts';
 export * from './rows.ts';
 export {
   type Foreign,

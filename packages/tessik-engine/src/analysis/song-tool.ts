@@ -2,7 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
-import { barAt, barStartTick, type Command, type InstrumentSetting, PROJECT_ROW, REFUSALS } from '@lumivane/core/music';
+import {
+  barAt,
+  barStartTick,
+  type Command,
+  type InstrumentSetting,
+  PROJECT_ROW,
+  REFUSALS,
+  soundOfRole,
+} from '@lumivane/core/music';
 import Type from 'typebox';
 import { inFolder } from '../delivery/index.ts';
 import {
@@ -37,15 +45,8 @@ interface Voice {
 const isDrums = (role: string) => /drum|perc|鼓/i.test(role);
 
 /** A sound of the built-in bank for what was heard. */
-function soundFor(role: string): InstrumentSetting {
-  if (isDrums(role)) return { engine: 'synth', program: 0, bank: 128 };
-  const programs: [RegExp, number][] = [
-    [/bass/i, 33],
-    [/guitar/i, 25],
-    [/vocal|voice|melody/i, 73],
-  ];
-  return { engine: 'synth', program: programs.find(([pattern]) => pattern.test(role))?.[1] ?? 0 };
-}
+const soundFor = (role: string): InstrumentSetting =>
+  soundOfRole(role) ?? { engine: 'synth', program: /vocal|voice|melody/i.test(role) ? 73 : 0 };
 
 /** When the music's beats fall. */
 interface Beat {

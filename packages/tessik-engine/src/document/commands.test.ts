@@ -108,6 +108,11 @@ const cases: Case[] = [
     [['lead', 'pad', 'voice', 'tape', 'bass'], { id: 'pad', kind: 'track', faderDb: 0 }],
   ],
   [
+    { cmd: 'addTrack', track: { id: 'kit', role: 'drums', kind: 'instrument' } },
+    (t) => t.tracks.kit!.instrument,
+    { engine: 'synth', program: 0, bank: 128 },
+  ],
+  [
     { cmd: 'removeTrack', trackId: 'lead' },
     (t) => [
       ['n1', 'c1', 'lead', laneId].map((id) => id in t.notes || id in t.clips || id in t.tracks || id in t.strips),

@@ -1,4 +1,4 @@
-import { REFUSALS, type TrackCommand, type TrackRow } from '@lumivane/core/music';
+import { REFUSALS, soundOfRole, type TrackCommand, type TrackRow } from '@lumivane/core/music';
 import { refusal } from '../../engine/index.ts';
 import { type Commands, type Edit, withFields, withoutNulls } from '../edit.ts';
 import { each, erasable, id, optional, record, trackFields, trackRecord } from '../schemas.ts';
@@ -32,7 +32,9 @@ export const trackCommands: Commands<TrackCommand['cmd']> = {
       const colorSlot = trackOrder.length % 12;
       const name = track.name?.trim() || track.role || trackId;
       const given = withoutNulls({ ...track, name, id: trackId });
-      edit.put('tracks', withFields({ id: trackId, name, kind: track.kind, voicing, colorSlot }, given));
+      const instrument = track.kind === 'instrument' ? soundOfRole(track.role ?? name) : undefined;
+      const usual = { id: trackId, name, kind: track.kind, colorSlot, ...(instrument && { instrument }) };
+      edit.put('tracks', withFields({ ...usual, voicing }, given));
       edit.put('strips', { id: trackId, kind: 'track', faderDb: 0 });
       edit.setProject({ trackOrder: insertBefore(edit, trackOrder, trackId, before) });
     },
