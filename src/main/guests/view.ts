@@ -9,6 +9,8 @@ export const VIEW_WORLD = 'view';
 
 /** A window that paints nothing, such as a minimised one, still gets a frame now and then. */
 const PAINT_PATIENCE = 1000;
+/** One is made, one on its way and one being drawn. */
+const FRAMES_AHEAD = 3;
 /** For how long a docked page stays above a menu, while its picture is on the way. */
 const HANDOVER = 150;
 const COPY_DELAYS = [30, 600];
@@ -121,7 +123,7 @@ export function createView(guest: Guest, window: AppWindow) {
     }
     if (stopStream) return;
     const first = Promise.withResolvers<void>();
-    stopStream = guest.stream((jpeg) => paint(jpeg).then(first.resolve));
+    stopStream = guest.stream((jpeg) => paint(jpeg).then(first.resolve), { ahead: FRAMES_AHEAD });
     if (canDock) await Promise.race([first.promise, sleep(HANDOVER)]);
     await guest.dock(null);
   }

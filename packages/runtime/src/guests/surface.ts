@@ -110,7 +110,7 @@ export function createSurface(
     },
 
     /** Frames have single density, which keeps them flowing; a sharp picture follows when all is still. */
-    stream(show, { quality = 85, maxWidth } = {}) {
+    stream(show, { quality = 85, maxWidth, ahead = 2 } = {}) {
       let last = '';
       let resting: NodeJS.Timeout | undefined;
       async function sharpen(): Promise<void> {
@@ -129,7 +129,7 @@ export function createSurface(
         await send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       }
       onFrame = own;
-      const options = { format: 'jpeg', quality, maxWidth, maxFramesInFlight: 2, sendLastFrame: true };
+      const options = { format: 'jpeg', quality, maxWidth, maxFramesInFlight: ahead, sendLastFrame: true };
       // It is refused while the page passes from one document to the next.
       void (async () => {
         for (let tries = 0; tries < START_TRIES && onFrame === own; tries++)

@@ -86,8 +86,11 @@ export interface Guest {
   capture(format?: 'png' | 'jpeg', quality?: number): Promise<Uint8Array>;
   /** Gives the page this size. Resolves to the page's CSS pixels in one of the place's, before zoom. */
   resize(place: Pick<GuestPlace, 'width' | 'height' | 'scale' | 'fullScreen'>): Promise<number>;
-  /** Sends JPEG frames while it is awake, at most two ahead of those shown; the result stops them. */
-  stream(show: (jpeg: Uint8Array) => Promise<void>, options?: { quality?: number; maxWidth?: number }): () => void;
+  /** Sends JPEG frames while it is awake, at most `ahead` (two) before those shown; the result stops them. */
+  stream(
+    show: (jpeg: Uint8Array) => Promise<void>,
+    options?: { quality?: number; maxWidth?: number; ahead?: number },
+  ): () => void;
   /** Lays the page's own window over the place, where `session.canDock`. Null takes it away. */
   dock(at: { window: AppWindow; place: GuestPlace } | null): Promise<void>;
   on<K extends keyof GuestEvents>(event: K, listener: (...args: GuestEvents[K]) => void): () => void;
