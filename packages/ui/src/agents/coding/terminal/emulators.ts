@@ -6,6 +6,7 @@ import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { onThemeChange } from '../../../kit/appearance/index.ts';
 import { copyText } from '../../../kit/controls/index.ts';
 import { comboOf, isMac } from '../../../kit/shortcuts/index.ts';
+import { blinkCursor } from './blink.ts';
 import { prefills } from './open.ts';
 import { createWriter, SCROLLBACK, unseen } from './output.ts';
 import { terminalTheme } from './theme.ts';
@@ -80,7 +81,6 @@ function createEmulator(key: string): Emulator {
     fontFamily: "ui-monospace, 'SF Mono', Menlo, 'Cascadia Mono', Consolas, 'PingFang SC', monospace",
     fontSize: 12.5,
     lineHeight: 1.15,
-    cursorBlink: true,
     scrollback: SCROLLBACK,
     macOptionIsMeta: true,
     theme: terminalTheme(),
@@ -91,6 +91,7 @@ function createEmulator(key: string): Emulator {
       leave: () => host.removeAttribute('title'),
     },
   });
+  blinkCursor(term, host);
   const fit = new FitAddon();
   term.loadAddon(fit);
   const show = createWriter((text, done) => term.write(text, done));
