@@ -17,7 +17,7 @@ import {
   VolumeX,
 } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { IconButton, PopupMenu } from '../../kit/controls/index.ts';
+import { IconButton, isComposing, PopupMenu } from '../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../kit/shortcuts/index.ts';
 import { musicFrames } from '../canvas/index.ts';
 import { useRow } from '../mirror/index.ts';
