@@ -13,7 +13,7 @@ it.runIf(process.platform === 'linux')('saves among the documents first, then wh
   const [documents, elsewhere, asked] = ['Dokumente', 'elsewhere', 'asked'].map((name) => join(home, name));
   for (const folder of [documents!, elsewhere!]) mkdirSync(folder);
   writeFileSync(join(home, 'user-dirs.dirs'), 'XDG_DOCUMENTS_DIR="$HOME/Dokumente"\n');
-  const script = `#!/bin/sh\nfor arg; do echo "$arg"; done | grep filename >> ${asked}\necho ${elsewhere}/a.pdf\n`;
+  const script = `#!/bin/sh\nfor arg; do echo "$arg"; done | grep -e title -e filename >> ${asked}\necho ${elsewhere}/a.pdf\n`;
   writeFileSync(join(home, 'zenity'), script, { mode: 0o755 });
   const env = {
     HOME: home,
@@ -27,5 +27,5 @@ it.runIf(process.platform === 'linux')('saves among the documents first, then wh
   expect(await showSaveDialog(null, { defaultPath: 'Map.pdf' })).toBe(`${elsewhere}/a.pdf`);
   await showSaveDialog(null, { defaultPath: 'Map.pdf' });
   const begun = readFileSync(asked!, 'utf8').trim().split('\n');
-  expect(begun).toEqual([documents, elsewhere].map((folder) => `--filename=${folder}/Map.pdf`));
+  expect(begun).toEqual([documents, elsewhere].flatMap((folder) => ['--title=Save', `--filename=${folder}/Map.pdf`]));
 });

@@ -3,6 +3,7 @@ import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
 import { hasDisplay } from '../browser/index.ts';
 import { powershell, quoted, run } from '../shell/index.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../types.ts';
+import { dialogTexts } from './texts.ts';
 
 /** File dialogs of the system, where a program shows them. They reject when it can't. */
 export interface SystemDialogs {
@@ -32,7 +33,8 @@ async function runWithLetters(program: string, args: string[]): Promise<string> 
 const zenityArgs = (options: OpenDialog & SaveDialog, saving: boolean): string[] => [
   '--file-selection',
   '--separator=\n',
-  ...(options.title ? [`--title=${options.title}`] : []),
+  // Without one it shows its own name.
+  `--title=${options.title ?? options.button ?? (saving ? dialogTexts().save : dialogTexts().open)}`,
   ...(options.defaultPath ? [`--filename=${options.defaultPath}`] : []),
   ...(options.multiple ? ['--multiple'] : []),
   ...(options.folders ? ['--directory'] : []),
