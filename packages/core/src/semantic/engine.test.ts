@@ -5,7 +5,7 @@ import { KeywordIndex } from './keyword-index.ts';
 import { calibrate, offsetBetween } from './languages.ts';
 import { MODEL_KEY } from './model.ts';
 import { decodeShard, encodeShard, quantise, shardOf, usableShard } from './shard.ts';
-import { tokenize } from './tokens.ts';
+import { tokenize, wordPattern } from './tokens.ts';
 import { VectorStore } from './vector-store.ts';
 
 const item = (id: string, text: string, set = 'S'): IndexItem => ({
@@ -25,11 +25,16 @@ const cards = (hits: { item: { card?: string } }[]) => hits.map((hit) => hit.ite
 
 it.each([
   ['猫 线性代数', '猫 线性 性代 代数'],
+  ['合上书\n  本', '合上 上书 书本'],
   ['a 7 Euler’s ＡＢ', '7 euler ab'],
   ['C++17, C# 和 F#; i + + # a', '和 c++ c# f# 17'],
   ['\\Alpha\\x 𠀀𠀁', '\\alpha 𠀀𠀁'],
   ['cafés running noted studies', 'cafés cafe running run noted note studies study'],
 ])('tokenizes %s', (text, tokens) => expect(tokenize(text).join(' ')).toBe(tokens));
+
+it('shows a Chinese word that runs over the end of a line', () => {
+  expect('合上书\n本'.match(wordPattern('书本')!)).toEqual(['书\n本']);
+});
 
 it('scores by BM25, completes unknown words, and forgets removed documents', () => {
   const index = new KeywordIndex();

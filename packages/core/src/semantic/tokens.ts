@@ -1,5 +1,7 @@
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}ー';
 const RUN = new RegExp(`[${CJK}]+`, 'gu');
+/** The same over the ends of lines, where a word may be broken anywhere. */
+const RUN_OVER_LINES = new RegExp(`[${CJK}]+(?:[ \\t]*\\n[ \\t]*[${CJK}]+)*`, 'gu');
 const ONE = new RegExp(`^[${CJK}]$`, 'u');
 const PAIR = new RegExp(`^[${CJK}]{2}$`, 'u');
 /** An apostrophe ends a word, and the `s` after it is too short to count. */
@@ -54,8 +56,8 @@ export function tokenize(text: string): string[] {
     for (const command of text.match(/\\[A-Za-z]{2,}/g) ?? []) tokens.push(command.toLowerCase());
     rest = rest.replace(/\\[A-Za-z]+/g, ' ');
   }
-  rest = rest.replace(RUN, (run) => {
-    addPairs(run, tokens);
+  rest = rest.replace(RUN_OVER_LINES, (run) => {
+    addPairs(run.replace(/\s+/g, ''), tokens);
     return ' ';
   });
   if (/\+\+|#/.test(rest)) tokens.push(...(rest.toLowerCase().match(SIGNED) ?? []));
@@ -74,6 +76,8 @@ export function wordPattern(query: string): RegExp | null {
   const words = [...new Set([...phrases, ...tokenize(query)])].sort((a, b) => b.length - a.length).slice(0, 60);
   const sources = words
     .map((found) => found.replace(/[\\+]/g, '\\$&'))
-    .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word));
+    .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word))
+    // A line may end within it.
+    .map((word) => (word.search(RUN) === 0 ? [...word].join('\\s?') : word));
   return words.length > 0 ? new RegExp(sources.join('|'), 'gi') : null;
 }

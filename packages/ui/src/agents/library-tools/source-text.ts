@@ -87,16 +87,13 @@ function boxAround(rects: PageRect[]): PageRect {
 }
 
 async function pdfText(opened: PdfDocument): Promise<SourceText> {
-  const { pageText, pageJpegBlob, findQuoteInPdf, renderPageRegion } = await loadPdf();
+  const { pageText, pageJpegBlob, findQuoteInPdf, renderPageRegion, wordsOf } = await loadPdf();
   return {
     unit: 'page',
     count: opened.numPages,
     async text(page) {
       const { runs } = await pageText(opened, page);
-      return runs
-        .map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ''))
-        .join('')
-        .trim();
+      return wordsOf(runs).trim();
     },
     picture: (page) => pageJpegBlob(opened, page),
     async find(quote, hint) {

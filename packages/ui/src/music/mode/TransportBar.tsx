@@ -105,6 +105,7 @@ function Title({ title, readOnly }: { title: string; readOnly: boolean }) {
       onChange={(event) => setText(event.target.value)}
       onBlur={() => (text.trim() ? void renameProject(text) : setText(title))}
       onKeyDown={(event) => {
+        if (isComposing(event)) return;
         if (event.key === 'Enter') event.currentTarget.blur();
         if (event.key !== 'Escape') return;
         event.stopPropagation();

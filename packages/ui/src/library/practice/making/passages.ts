@@ -34,12 +34,12 @@ export function htmlToPracticeText(element: Element): string {
 type Unit = Omit<Passage, 'path'>;
 
 async function pdfUnits({ set, path, name }: SourceEntry): Promise<Unit[]> {
-  const { closePdf, openPdf, pageText, sourceBytes } = await import('../../pdf/index.ts');
+  const { closePdf, openPdf, pageText, sourceBytes, wordsOf } = await import('../../pdf/index.ts');
   const pdf = await openPdf(sourceBytes(set, path));
   try {
     const units: Unit[] = [];
     for (let p = 1; p <= Math.min(pdf.numPages, MOST_UNITS); p++) {
-      const text = (await pageText(pdf, p)).runs.map((run) => run.str + (run.hasEOL ? '\n' : '')).join('');
+      const text = wordsOf((await pageText(pdf, p)).runs);
       units.push({ unit: p, label: tx('{name} 第 {p} 页', { name, p }), text });
     }
     return units;

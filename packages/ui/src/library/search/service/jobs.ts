@@ -3,10 +3,9 @@ import type { PdfJob, PdfJobResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, sourceKindOf } from '@lumivane/core/library';
 import type { PdfPageText } from '@lumivane/core/semantic';
-import { asTypedHan } from '@lumivane/core/text';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import { converterFor } from '../../documents/index.ts';
-import { closePdf, openPdf, type PdfDocument } from '../../pdf/index.ts';
+import { closePdf, openPdf, type PdfDocument, wordsOf } from '../../pdf/index.ts';
 import { documentText } from './document-text.ts';
 
 type Bridge = Pick<Api, 'fs'>;
@@ -45,8 +44,7 @@ const pdfPageTexts = (bridge: Bridge, path: string) =>
       if (!page) continue;
       const { width, height } = page.getViewport({ scale: 1 });
       const { items } = await page.getTextContent().catch(() => ({ items: [] }));
-      const text = items.map((run) => ('str' in run ? run.str + (run.hasEOL ? '\n' : '') : '')).join('');
-      pages.push({ n, text: asTypedHan(text), w: Math.round(width), h: Math.round(height) });
+      pages.push({ n, text: wordsOf(items), w: Math.round(width), h: Math.round(height) });
       page.cleanup();
     }
     return { pages };
