@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { fakeHost, KEY, SAVED } from '../fake-host.ts';
+import { fakeHost, KEY, PATH, SAVED } from '../fake-host.ts';
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -97,6 +97,22 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   await sleep(50);
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
   expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
+});
+
+it('keeps a question of another window that this one did not know when it began its own turn', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  const question = { role: 'user', text: 'at the same moment', cp: 'x', tools: [] };
+  const theirs = { ...SAVED, updated: 'later', messages: [...SAVED.messages, question] };
+  await host.fs.writeText(PATH, JSON.stringify(theirs));
+  const touched = ['messages', 'updated'];
+  const wire = { sender: 'phone', ver: 5, base: 4, mode: 'delta', from: 2, msgs: [question], touched };
+  page.handlers.state?.(KEY, { ...wire, updated: 'later' });
+  await page.saveChat(KEY);
+  const chats = await host.fs.list('.vibe/.ai/chats');
+  const texts = await Promise.all(chats.map(({ name }) => host.fs.readText(`.vibe/.ai/chats/${name}`)));
+  expect([chats.length, texts.join().includes(question.text)]).toEqual([2, true]);
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {

@@ -134,8 +134,8 @@ export function requestState(key: string, again = false): void {
 export const savedElsewhereJustNow = (key: string): boolean =>
   Date.now() - (mirrors.get(key)?.savedElsewhereAt ?? 0) < NOTICE_DELAY;
 
-/** Only the window that runs a turn knows these. */
-const TURN_FIELDS: readonly Field[] = ['messages', 'running', 'reconnecting', 'turnOpen', 'turnMarker'];
+/** Only the window that runs a turn knows these, and which version of the file its messages are. */
+const TURN_FIELDS: readonly Field[] = ['messages', 'updated', 'running', 'reconnecting', 'turnOpen', 'turnMarker'];
 
 /** The fields that a wire brings; all of them where it is the whole state. */
 const sentBy = ({ touched, keeps }: Wire): Field[] =>
