@@ -2,23 +2,27 @@ import { expect, it } from 'vitest';
 import { mergeSongTexts } from './merge-songs.ts';
 
 type Rows = Record<string, Record<string, unknown>>;
-type Song = Record<'project' | 'tracks' | 'clips' | 'notes', Rows>;
+type Song = Record<'project' | 'tracks' | 'strips' | 'clips' | 'notes' | 'lanes' | 'motifs', Rows>;
 
 /** A song of one track with one clip, after one side's edits. */
 function song(edit: (song: Song) => void = () => {}): string {
   const tables: Song = {
     project: { _: { metadata: { title: 'Song' }, timelineMap: { totalBars: 8 }, trackOrder: ['bass'] } },
     tracks: { bass: { id: 'bass', name: 'Bass', colorSlot: 1 } },
+    strips: { bass: { id: 'bass', kind: 'track', faderDb: 0 } },
     clips: { c: { id: 'c', trackId: 'bass', startBar: 1, endBar: 2 } },
     notes: { n: { id: 'n', clipId: 'c', bar: 1, onsetTickInBar: 0 } },
+    lanes: {},
+    motifs: { constructor: { id: 'constructor' } },
   };
   edit(tables);
   return JSON.stringify({ format: 'tessik-project', version: 1, tables });
 }
 
 const withTrack = (id: string, totalBars: number) =>
-  song(({ project, tracks }) => {
+  song(({ project, tracks, strips }) => {
     tracks[id] = { id };
+    strips[id] = { id, kind: 'track', faderDb: 0 };
     project._ = { ...project._, timelineMap: { totalBars }, trackOrder: ['bass', id] };
   });
 const withNote = (id: string, fields: object) =>
@@ -61,10 +65,19 @@ it.each([
     1,
     { clips: {}, notes: {} },
   ],
+  [
+    'what one has deleted, whatever its name',
+    song((tables) => Object.assign(tables, { motifs: {} })),
+    withTrack('other', 9),
+    0,
+    { motifs: {}, tracks: { other: {} } },
+  ],
 ])('joins %s', (_, mine, theirs, conflicts, tables) => {
   const merged = mergeSongTexts(song(), mine, theirs);
   expect(merged?.conflicts).toBe(conflicts);
-  expect(JSON.parse(merged!.text).tables).toMatchObject(tables);
+  const joined = JSON.parse(merged!.text).tables;
+  expect(joined).toMatchObject(tables);
+  if ('motifs' in tables) expect(Object.keys(joined.motifs)).toEqual([]);
   // Once both have it, nothing is left to join.
   expect(mergeSongTexts(theirs, merged!.text, merged!.text)).toEqual({ text: merged!.text, conflicts: 0 });
 });
@@ -72,4 +85,16 @@ it.each([
 it('leaves apart what makes no song together', () => {
   expect(mergeSongTexts(song(), withClip(4), withClip(5))).toBeUndefined();
   expect(mergeSongTexts(song(), withClip(4), '{"format":')).toBeUndefined();
+  const withoutTrack = song((tables) => {
+    Object.assign(tables, { tracks: {}, strips: {}, clips: {}, notes: {} });
+    tables.project._ = { ...tables.project._, trackOrder: [] };
+  });
+  const louder = song(({ strips }) => Object.assign(strips.bass!, { faderDb: 3 }));
+  const automated = song(({ lanes }) => Object.assign(lanes, { l: { id: 'l', target: { stripId: 'bass' } } }));
+  const renamed = song(({ tracks }) => Object.assign(tracks.bass!, { name: 'Low' }));
+  for (const changed of [louder, automated, renamed])
+    expect(mergeSongTexts(song(), changed, withoutTrack)).toBeUndefined();
+  // Somebody else's nonsense must not end a sync.
+  const nonsense = song(({ clips }) => Object.assign(clips.c!, { trackId: { toString: 1, valueOf: 1 } }));
+  expect(mergeSongTexts(song(), withNote('new', {}), nonsense)).toBeUndefined();
 });

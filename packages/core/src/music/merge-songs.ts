@@ -1,4 +1,4 @@
-import { ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
+import { PROJECT_ROW, ROW_OWNERS, TABLES, type TableName, type Tables } from './rows.ts';
 import { type Foreign, isValues, parseSong, type SongFile, sameValue, type Values, writeSong } from './song-file.ts';
 
 /** Rows whose fields say one thing each. Of others, such as a note's place, a mixture would be neither version. */
@@ -19,15 +19,37 @@ function mergeNames(was: string[], own: string[], other: string[]): string[] {
   return merged;
 }
 
-/** Whether clips lie beside each other and have the motifs that they follow. */
-function isWhole({ clips, motifs }: Tables): boolean {
+/** What can't be in a song: clips over each other, and names of what is not there. */
+function faultsIn({ project, tracks, strips, clips, motifs, lanes }: Tables): Set<string> {
+  const faults = new Set<string>();
+  function expect(rows: object, id: string | undefined, by: string): void {
+    if (id !== undefined && !Object.hasOwn(rows, id)) faults.add(`${by} without ${id}`);
+  }
   const byTrack = Map.groupBy(Object.values(clips), ({ trackId }) => trackId);
   for (const beside of byTrack.values()) {
     beside.sort((one, other) => one.startBar - other.startBar);
-    if (beside.some(({ startBar }, at) => at > 0 && startBar <= beside[at - 1]!.endBar)) return false;
+    for (const [at, { id, startBar }] of beside.entries())
+      if (at > 0 && startBar <= beside[at - 1]!.endBar) faults.add(`${beside[at - 1]!.id} over ${id}`);
   }
-  return Object.values(clips).every(({ motifRef }) => !motifRef || motifRef.motifId in motifs);
+  for (const { id, motifRef } of Object.values(clips)) expect(motifs, motifRef?.motifId, id);
+  const order = new Set(project[PROJECT_ROW]?.trackOrder);
+  for (const id of Object.keys(tracks)) {
+    expect(strips, id, 'track');
+    if (!order.has(id)) faults.add(`${id} without a place`);
+  }
+  for (const { id, kind, output, sends = [], inserts = [] } of Object.values(strips)) {
+    if (kind === 'track') expect(tracks, id, 'strip');
+    if (typeof output === 'object') expect(strips, output.bus, id);
+    for (const { bus } of sends) expect(strips, bus, id);
+    for (const { sidechain } of inserts) expect(strips, sidechain?.strip, id);
+  }
+  for (const { id, target } of Object.values(lanes))
+    if ('stripId' in target) expect(strips, target.stripId, id);
+    else expect(tracks, target.trackId, id);
+  return faults;
 }
+
+const valueIn = (values: Values, name: string): unknown => (Object.hasOwn(values, name) ? values[name] : undefined);
 
 /**
  * Three-way merge of a song, row by row. Where both changed the same, `mine` stands and `conflicts` counts it. Nothing
@@ -48,7 +70,7 @@ export function mergeSongs(
       const fields = Object.keys({ ...own, ...other }).map((name): [string, unknown] => {
         // Each side's song has grown with its own content.
         if (name === 'totalBars') return [name, Math.max(Number(own[name]), Number(other[name]))];
-        return [name, merge(before[name], own[name], other[name], depth - 1)];
+        return [name, merge(valueIn(before, name), valueIn(own, name), valueIn(other, name), depth - 1)];
       });
       return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
     }
@@ -60,7 +82,7 @@ export function mergeSongs(
   function mergeAll(was: Values, own: Values, other: Values, depth?: number): Values {
     const merged: Values = Object.create(null);
     for (const name of new Set([...Object.keys(own), ...Object.keys(other)])) {
-      const value = merge(was[name], own[name], other[name], depth);
+      const value = merge(valueIn(was, name), valueIn(own, name), valueIn(other, name), depth);
       if (value !== undefined) merged[name] = value;
     }
     return merged;
@@ -83,7 +105,9 @@ export function mergeSongs(
   const song = { tables: tables as unknown as Tables, foreign: { fields: {}, tables: {} } as Foreign };
   for (const part of ['fields', 'tables'] as const)
     song.foreign[part] = mergeAll(base.foreign[part], mine.foreign[part], theirs.foreign[part]);
-  return isWhole(song.tables) ? { song, conflicts } : undefined;
+  const faults = faultsIn(song.tables);
+  const isWhole = faults.size === 0 || faults.isSubsetOf(faultsIn(mine.tables).union(faultsIn(theirs.tables)));
+  return isWhole ? { song, conflicts } : undefined;
 }
 
 /** Whether nothing of what was done between two versions of a song is in a third one: that was made from the first. */
@@ -112,6 +136,11 @@ export function mergeSongTexts(
   theirs: string,
 ): { text: string; conflicts: number } | undefined {
   const [before, own, other] = [parseSong(base), parseSong(mine), parseSong(theirs)];
-  const merged = before && own && other && mergeSongs(before, own, other);
-  return merged && { text: writeSong(merged.song), conflicts: merged.conflicts };
+  try {
+    const merged = before && own && other && mergeSongs(before, own, other);
+    return merged && { text: writeSong(merged.song), conflicts: merged.conflicts };
+  } catch {
+    // Their rows may hold anything.
+    return undefined;
+  }
 }

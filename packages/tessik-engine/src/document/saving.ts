@@ -36,6 +36,9 @@ export interface SavingOptions {
 
 const OVERTAKEN = new Error('the file has changed');
 
+/** Some disks give a name back in other letters than it was asked for. */
+const plainName = (path: string) => basename(path).normalize('NFC').toLowerCase();
+
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** `Song (2026-12-27 23-05).tessik.json`, or the next free name. */
@@ -88,7 +91,10 @@ export class Saving {
     this.savedStep = options.history.last;
     try {
       // Without it, what comes from elsewhere is found at the next save.
-      this.watcher = watch(dirname(options.path), { persistent: false }, () => this.follow());
+      const own = plainName(options.path);
+      this.watcher = watch(dirname(options.path), { persistent: false }, (_, name) => {
+        if (name === null || plainName(name) === own) this.follow();
+      });
       this.watcher.on('error', () => this.watcher?.close());
     } catch (error) {
       options.log(`watch ${options.path}: ${error}`);
