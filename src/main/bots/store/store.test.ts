@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   cpSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -15,7 +16,10 @@ import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
 import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { identityOfFolder } from '../../regular-files/index.ts';
 import { createBotStore, createDefinitions, meetLibrary, vaultRef } from './index.ts';
+
+vi.mock('../../regular-files/index.ts', { spy: true });
 
 let folder = '';
 const at = (...names: string[]) => join(folder, ...names);
@@ -262,4 +266,13 @@ it('knows a library again whose folder was renamed, and takes neither a copy nor
   store.vault({ key, root: at('old') });
   await chats().put(chat('c1', '2026-01-01'));
   expect(readdirSync(at('new'))).toEqual(['.bots-local']);
+});
+
+it('gives the library of one disk nothing of another disk’s where folders have no lasting identity', async () => {
+  vi.mocked(identityOfFolder).mockImplementation((path) => (existsSync(path) ? '1 0' : ''));
+  for (const name of ['one', 'two']) mkdirSync(at(name));
+  const { key } = await meetLibrary(at('bots/vaults'), at('one'));
+  rmSync(at('one'), { recursive: true });
+  expect((await meetLibrary(at('bots/vaults'), at('two'))).key).not.toBe(key);
+  vi.mocked(identityOfFolder).mockRestore();
 });

@@ -21,13 +21,19 @@ export function vaultRef(root: string): VaultRef {
   return { key: keys.get(path) ?? keyFor(path), root: path };
 }
 
+/** Nothing where the disk notes no time of birth: there, folders of different disks have the same number. */
+function lastingIdentity(path: string): string {
+  const identity = identityOfFolder(path);
+  return identity.endsWith(' 0') ? '' : identity;
+}
+
 /**
  * To be asked before a library is opened: one whose folder was renamed or moved keeps its rules, routines and runs.
  * `vaults` holds a folder for each key.
  */
 export async function meetLibrary(vaults: string, root: string): Promise<VaultRef> {
   const path = resolve(root);
-  const folder = identityOfFolder(path);
+  const folder = lastingIdentity(path);
   const known = await Promise.all(
     (await namesIn(vaults)).filter(isSafe).map(async (key): Promise<Known> => {
       const about = await readJson(join(vaults, key, 'vault.json')).catch(() => null);

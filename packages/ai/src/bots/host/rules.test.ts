@@ -78,11 +78,18 @@ it('lets the owner allow in the morning what nobody answered at night, also afte
   await settle();
   expect(world.deleted).toEqual([]);
   expect((await snapshotOf(night)).pending).toEqual([]);
+  const { id: own } = await night.ask('rules.upsert', {
+    rule: { list: 'ask', text: 'Mails', match: { tools: ['mail'] } },
+  });
   night.die();
 
+  // Conversations lie in the library, where others may have written: a card must not change another rule.
+  for (const [path, text] of world.disk.files)
+    if (path.includes(asked!.chatId)) world.disk.files.set(path, text.replaceAll('"rule":{', `"rule":{"id":"${own}",`));
   const morning = await world.start({ gateway: undefined, seal });
   const answer = { cardId: asked!.card.id, choice: 'always', extra: { chatId: asked!.chatId } };
   expect(await morning.ask('cards.answer', answer)).toEqual({ ok: true });
-  expect((await morning.ask('rules.get')).book.allow).toMatchObject([{ source: 'card', bots: [botId] }]);
+  const { book } = await morning.ask('rules.get');
+  expect(book).toMatchObject({ ask: [{ id: own }], allow: [{ source: 'card', bots: [botId] }] });
   expect(await morning.ask('cards.answer', answer)).toEqual({ ok: false, why: 'answered' });
 });

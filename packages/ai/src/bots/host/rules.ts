@@ -210,7 +210,9 @@ export async function alwaysAllowExpired(
   answering.add(card.id);
   try {
     const bots = ruleBots === 'all' ? undefined : (ruleBots ?? [botId]);
-    const rule = await putRule(library, { list: 'allow', ...proposed, source: 'card', ...(bots && { bots }) }, by);
+    // The card may come from its chat, where others can write: it must not name a rule that is there.
+    const { text, match } = proposed;
+    const rule = await putRule(library, { list: 'allow', text, match, source: 'card', ...(bots && { bots }) }, by);
     if (rule === 'rules-full') return { ok: false, why: rule };
     if (typeof rule === 'string') throw new HostError('invalid');
     expired.delete(card.id);
