@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CloudRemote, StatusError } from '@lumivane/core/sync';
@@ -75,6 +75,21 @@ it('asks the keychain only for a run, and flags only a password that can never b
   expect((await driver.status()).authFailed).toBe(true);
   await driver.configure({ password: 'again' });
   expect((await driver.status()).authFailed).toBe(false);
+});
+
+it('leaves a file that is still being written, such as a long recording, to the next run', async () => {
+  const { driver, drive, library } = await setUp();
+  const take = join(library.root, 'take.wav');
+  writeFileSync(take, Buffer.alloc(5_000_000));
+  const putWith = vi.fn(async () => {
+    const later = putWith.mock.calls.length;
+    utimesSync(take, later, later);
+    throw new StatusError('take.wav', 412);
+  });
+  Object.assign(drive, { putWith });
+  await driver.syncNow();
+  expect(putWith).toHaveBeenCalled();
+  expect((await driver.status()).last).toMatchObject({ ok: true, uploaded: 2 });
 });
 
 it('answers any number of requests during a run with one more run', async () => {

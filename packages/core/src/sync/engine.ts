@@ -351,6 +351,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   }
 
   async function run(): Promise<void> {
+    let times = new Map<string, number | undefined>();
     for (let round = 1; ; round++) {
       overtaken = new Set();
       const entries = await survey();
@@ -361,9 +362,12 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (overtaken.size > 0) dropCaseClashes(entries);
       const [unsettled] = overtaken;
       if (!unsettled && !homes.isUnsettled()) return;
+      // What is still being written here, such as a recording, comes with a later run.
+      const stuck = [...overtaken].filter(({ key, local }) => !local || times.get(key) === local.stat.mtime);
+      times = new Map([...overtaken].map(({ key, local }) => [key, local?.stat.mtime]));
       if (round < ROUNDS) continue;
-      if (!unsettled) return;
-      const values = { n: overtaken.size, path: unsettled.key, remoteName: options.remoteName };
+      if (stuck.length === 0) return;
+      const values = { n: stuck.length, path: stuck[0]!.key, remoteName: options.remoteName };
       throw new Error(tx('有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}', values));
     }
   }
