@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { langTag, tx } from '@lumivane/core/i18n';
 import type { VaultFS } from '@lumivane/core/library';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -6,6 +6,13 @@ import { ConfirmDialog, Section } from '../../../kit/controls/index.ts';
 
 const TRASH = '.trash';
 const SHOWN = 12;
+
+/** The name of what was deleted, with the moment at its end written for people. */
+const readable = (name: string): string =>
+  name.replace(/(^| )(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z$/, (_, before, hour, minute, second) => {
+    const time = new Date(`${hour}:${minute}:${second}Z`);
+    return `${before && ' · '}${time.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' })}`;
+  });
 
 /** Removes a folder with everything in it, also from a store in the browser, which knows single entries only. */
 async function removeFolder(fs: VaultFS, path: string): Promise<void> {
@@ -50,7 +57,7 @@ export function TrashSection() {
         {count > 0 && (
           <ul>
             {names?.slice(0, SHOWN).map((name) => (
-              <li key={name}>{name}</li>
+              <li key={name}>{readable(name)}</li>
             ))}
             {count > SHOWN && <li className="note">{tx('还有 {v0} 项', { v0: count - SHOWN })}</li>}
           </ul>
