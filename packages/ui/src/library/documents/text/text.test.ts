@@ -62,6 +62,7 @@ describe('the markdown of a selection', () => {
       '| length | width | kind |\n| --- | --- | --- |\n|  | 3.2 | a\\|b |\n| 5 | 3 | c |',
     ],
     ['a word of a cell', table('<tr><td>4.7</td><td>⟦3.2⟧</td></tr>'), '3.2'],
+    ['words without their readings', '<p>⟦那一页，<ruby>轻<rp>(</rp><rt>qīng</rt></ruby>声⟧</p>', '那一页，轻声'],
     ['nothing of a picture', '<p>⟦<img src="a.png">⟧</p>', ''],
   ])('has %s', (_, html, expected) => {
     expect(selectionToMarkdown(marked(html))).toBe(expected);

@@ -6,7 +6,7 @@ const CELL = /^t[dh]$/;
 
 function textOf(node: Node): string {
   if (node instanceof Text) return node.data;
-  if (!(node instanceof Element) || /^(?:style|script)$/.test(node.localName)) return '';
+  if (!(node instanceof Element) || /^(?:style|script|rt|rp)$/.test(node.localName)) return '';
   if (node.classList.contains('katex')) return `$${node.querySelector('annotation')?.textContent ?? ''}$`;
   if (node.localName === 'br') return '\n';
   const inner = Array.from(node.childNodes, textOf).join('');
