@@ -180,6 +180,22 @@ it.runIf(process.platform === 'linux')('loses nothing of two windows, nor on a f
   await expect.poll(() => texts().at(-1), soon).toBe('zz, as the window closes');
 });
 
+it('keeps what is being written when the application is killed', async () => {
+  const { app, page, storedItems } = await startWithBoard();
+  await stage(page).press('n');
+  await drag(page, [200, 200]);
+  await page.locator('.board-editor:focus').waitFor();
+  await page.keyboard.type('water');
+  const texts = () => storedItems().map(({ data }) => data.text);
+  await expect.poll(texts, soon).toEqual(['water']);
+  await page.keyboard.type(' the lilies');
+  await expect.poll(texts, soon).toEqual(['water the lilies']);
+  await app.kill();
+  await using again = await app.restart();
+  await showGarden(again.page);
+  await items(again.page, 'sticky').getByText('water the lilies').waitFor();
+});
+
 it('takes another window along when a board is renamed', async () => {
   const { app, page, stored, storedItems } = await startWithBoard();
   await using _ = app;

@@ -138,8 +138,8 @@ it(
     await press(page, '文本框');
     await stage.click({ position: { x: 40, y: 260 } });
     await page.getByRole('textbox', { name: '文本框' }).fill(`${'A paragraph.\n\n'.repeat(30)}The very end.`);
-    await page.keyboard.press('Escape');
     await expect.poll(() => stored('c.inkcanvas'), patient).toContain('The very end.');
+    await page.keyboard.press('Escape');
     await exportSource(page, 'c.inkcanvas');
     expect(wordsOf(file)).toContain('The very end.');
 

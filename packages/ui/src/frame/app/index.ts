@@ -42,6 +42,7 @@ export {
   requireSaved,
   saveAll,
   type Unsaved,
+  useSaveAtRest,
   useSaveOnLeaving,
 } from './unsaved.ts';
 export { type Icon, type Place, registerView, useViews, type View } from './views.ts';

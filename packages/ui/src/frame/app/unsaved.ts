@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
 import { cleanErrorText } from './error-text.ts';
 
@@ -138,4 +138,22 @@ export function useSaveOnLeaving(save: () => void): () => void {
     };
   }, []);
   return () => typed.current();
+}
+
+/** Milliseconds without a key. */
+const REST = 3000;
+
+/**
+ * For a field that saves when it is left: `save` is also called when the typing rests, so that a crash takes only the
+ * last words. Call the result whenever something is typed.
+ */
+export function useSaveAtRest(save: () => void): () => void {
+  const latest = useRef(save);
+  latest.current = save;
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(rest.current), []);
+  return () => {
+    clearTimeout(rest.current);
+    rest.current = setTimeout(() => latest.current(), REST);
+  };
 }

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
-import { useSaveOnLeaving } from '../../frame/app/index.ts';
+import { useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 
 interface BoardTextEditorProps {
@@ -9,9 +9,11 @@ interface BoardTextEditorProps {
   oneLine?: boolean;
   /** Called once, with the text and the pixels that it takes in height. */
   onDone: (text: string, height: number) => void;
+  /** Called with the same whenever the typing rests. */
+  onRest: (text: string, height: number) => void;
 }
 
-export function BoardTextEditor({ initial, oneLine, onDone }: BoardTextEditorProps) {
+export function BoardTextEditor({ initial, oneLine, onDone, onRest }: BoardTextEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const done = useRef(false);
   const finish = () => {
@@ -20,6 +22,9 @@ export function BoardTextEditor({ initial, oneLine, onDone }: BoardTextEditorPro
     onDone(field.current.value, field.current.offsetHeight);
   };
   const typed = useSaveOnLeaving(finish);
+  const rests = useSaveAtRest(() => {
+    if (!done.current && field.current?.value.trim()) onRest(field.current.value, field.current.offsetHeight);
+  });
   useLayoutEffect(() => {
     const area = field.current!;
     const focus = () => {
@@ -47,7 +52,10 @@ export function BoardTextEditor({ initial, oneLine, onDone }: BoardTextEditorPro
       aria-label={tx('输入文字')}
       placeholder={tx('输入文字')}
       defaultValue={initial}
-      onInput={typed}
+      onInput={() => {
+        typed();
+        rests();
+      }}
       onBlur={finish}
       onKeyDown={onKeyDown}
     />

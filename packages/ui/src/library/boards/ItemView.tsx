@@ -92,7 +92,7 @@ interface ItemViewProps {
   selected: boolean;
   /** Too small on the screen for a title. */
   headless: boolean;
-  /** The item as it was when typing in it began. */
+  /** The item as it was when typing in it began, or when the typing last rested. */
   edited?: BoardItem;
   /** Given while a widget or web page is to run; else a still picture stands for it. */
   Widget?: WidgetComponent;
@@ -112,14 +112,18 @@ export const ItemView = memo(function ItemView({
 }: ItemViewProps) {
   const { kind, id } = it;
   const enlarge = () => board.view.setState({ enlarged: id });
+  const write = (from: BoardItem, text: string, height: number, next: BoardItem | null) => {
+    board.update((doc) => withWords(doc, from, text, height / INK_UNITS), tx('在白板上写字'));
+    board.view.setState(({ editing }) => ({ editing: editing === from ? next : editing }));
+  };
   const editor = edited && (
     <BoardTextEditor
       initial={field(edited, wordsField(edited)!)}
       oneLine={kind === 'frame'}
-      onDone={(text, height) => {
-        board.update((doc) => withWords(doc, edited, text, height / INK_UNITS), tx('在白板上写字'));
-        board.view.setState(({ editing }) => ({ editing: editing === edited ? null : editing }));
-      }}
+      onDone={(text, height) => write(edited, text, height, null)}
+      onRest={(text, height) =>
+        write(edited, text, height, { ...edited, data: { ...edited.data, [wordsField(edited)!]: text } })
+      }
     />
   );
   return (

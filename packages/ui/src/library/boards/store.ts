@@ -8,7 +8,7 @@ import type { Tool } from './edits.ts';
 export interface ViewState {
   tool: Tool;
   selection: string[];
-  /** The item that is typed in, as it was when that began. It need not be on the board yet. */
+  /** The item that is typed in, as it was when that began or last rested. It need not be on the board yet. */
   editing: BoardItem | null;
   /** A move or resize under way: the board when it began, and with the change. */
   drag: { base: BoardDoc; local: BoardDoc } | null;

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { InkText } from '@lumivane/core/ink';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import { useSaveOnLeaving } from '../../../frame/app/index.ts';
+import { useSaveAtRest, useSaveOnLeaving } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { rounded } from './content.ts';
@@ -67,6 +67,8 @@ function TextEditor({ initial, onSave, onLeave }: { initial: string; onSave(text
     saved.current = text;
   };
   const typed = useSaveOnLeaving(save);
+  // Without words the box would go while it is written in.
+  const rests = useSaveAtRest(() => field.current?.value.trim() && save());
   useEffect(() => {
     const area = field.current!;
     area.focus({ preventScroll: true });
@@ -78,7 +80,10 @@ function TextEditor({ initial, onSave, onLeave }: { initial: string; onSave(text
       defaultValue={initial}
       aria-label={tx('文本框')}
       placeholder={tx('写字，支持 Markdown 和 $公式$')}
-      onInput={typed}
+      onInput={() => {
+        typed();
+        rests();
+      }}
       onMouseDown={(event) => event.stopPropagation()}
       onBlur={() => {
         save();
