@@ -173,7 +173,9 @@ export function TransportBar({ project }: { project: ProjectClient }) {
   const silent = useMusicSession((session) => session.silent);
   const nullAudio = useMusicSession((session) => session.status?.nullAudio === true);
   const readOnly = useMusicSession(isMusicReadOnly);
-  const { loop, loopOn, metronome } = useArrangeView();
+  const loop = useArrangeView((view) => view.loop);
+  const loopOn = useArrangeView((view) => view.loopOn);
+  const metronome = useArrangeView((view) => view.metronome);
   const panels = usePanels((layout) => layout.panels);
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   if (!row) return <div className="mu-transport" />;

@@ -9,6 +9,9 @@ export const outputDevice = preference<string | null>('music-output', null, (sto
   typeof stored === 'string' ? stored : undefined,
 );
 
+/** The projects whose levels are shown. */
+export const withLevels = new WeakSet<ProjectClient>();
+
 interface Starting {
   project: ProjectClient;
   auto: boolean;
@@ -37,6 +40,8 @@ async function startOn(project: ProjectClient): Promise<void> {
     useAppStore.getState().showToast(tx('选的输出设备用不了，换回系统默认'));
     return start(null);
   });
+  // They come sixty times a second.
+  if (!withLevels.has(project)) project.call('host.unsubscribe', { topics: ['meters'] }).catch(() => {});
   if (currentProject() !== project) return;
   running = project;
   useMusicSession.setState({ silent: reply.silent ?? null });

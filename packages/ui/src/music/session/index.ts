@@ -1,4 +1,4 @@
-export { isAudioRunning, outputDevice, startMusicAudio } from './audio.ts';
+export { isAudioRunning, outputDevice, startMusicAudio, withLevels } from './audio.ts';
 export { type Capability, capability, lackOfEngine, missingCapability, useMissingCapability } from './capability.ts';
 export { finishBeforeClosing, musicClient } from './client.ts';
 export { musicContextLines, musicContextText } from './context.ts';

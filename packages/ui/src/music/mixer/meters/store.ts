@@ -1,7 +1,7 @@
 import { METER_KINDS, type MeterKind, type MetersEvent, type MixerState, PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { float32 } from '@lumivane/tessik-client/live';
-import { musicClient } from '../../session/index.ts';
+import { musicClient, withLevels } from '../../session/index.ts';
 import { useMixerView } from '../../state/index.ts';
 import { decayMeter, type MeterState, raiseMeter, restingMeter, setLoudness } from './ballistics.ts';
 
@@ -148,6 +148,7 @@ export function metersFor(project: ProjectClient): StripMeters {
       if (meterKind !== before.meterKind) meters.setViewKind(meterKind);
     }),
   ];
+  withLevels.add(project);
   client.call('host.subscribe', { project: project.handle, topics: ['meters'] }).catch(() => {});
   const end = () => {
     for (const one of ends) one();
