@@ -114,7 +114,12 @@ export interface BotRequests {
     h?: number;
   };
   'memory.get': (params: { botId: BotId }) => BotMemory;
-  'memory.put': (params: { botId: BotId; entries: (Omit<MemoryEntry, 'id'> & { id?: string })[] }) => BotMemory;
+  /** `before` is what the entries were made from: what was noted since then stays. */
+  'memory.put': (params: {
+    botId: BotId;
+    entries: (Omit<MemoryEntry, 'id'> & { id?: string })[];
+    before?: MemoryEntry[];
+  }) => BotMemory;
   'routines.list': () => BotRoutine[];
   'routines.create': (params: RoutinePatch & { botId: BotId; draft?: RoutinePatch & { botId: BotId } }) => BotRoutine;
   'routines.update': (params: { id: string; patch: RoutinePatch }) => BotRoutine;

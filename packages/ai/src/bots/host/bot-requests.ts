@@ -79,21 +79,25 @@ export const botRequests: Handlers = {
     return readMemory(library, memoryOwner(library, botId));
   },
 
-  'memory.put'(host, { botId, entries }) {
+  'memory.put'(host, { botId, entries, before }) {
     const library = currentLibrary(host);
     const id = memoryOwner(library, botId);
     if (!Array.isArray(entries) || entries.length > 2 * BOT_MAX.memoryEntries)
       throw new HostError('invalid', 'entries');
     const at = dayKey(host.ports.clock.now());
+    const shown = new Map((Array.isArray(before) ? before : []).map(recordOf).map((entry) => [entry.id, entry]));
     return changeMemory(library, id, (memory) => {
-      const next = entries.map(recordOf).map((entry) => {
+      const next = entries.map(recordOf).flatMap((entry) => {
         const text = textOf(entry.text, 4000);
         const tier: MemoryTier = entry.tier === 'archive' ? 'archive' : 'core';
         const old = memory.entries.find((other) => other.id === entry.id);
+        const { text: shownText, tier: shownTier } = shown.get(entry.id) ?? {};
+        if (shownText === text && shownTier === tier) return old ?? [];
         if (old?.text === text) return { ...old, tier };
         return { ...(old && { id: old.id }), tier, text, at, by: 'owner' as const };
       });
-      const changed = { ...memory, rev: memory.rev + 1, entries: numbered(id, next) };
+      const since = before === undefined ? [] : memory.entries.filter((entry) => !shown.has(entry.id));
+      const changed = { ...memory, rev: memory.rev + 1, entries: numbered(id, [...next, ...since]) };
       if (memoryProblem(changed)) throw new HostError('invalid', tx('记忆太长了'));
       return changed;
     });

@@ -83,7 +83,11 @@ it('keeps and marks what sync has brought a moment before the same files are wri
   expect(bots[0]!.bot).toMatchObject({ name: 'Bea', instructions: 'Water the roses' });
   expect(await marks(desk)).toEqual([[true, 'bot.md']]);
   await app.ask('bots.confirmEdit', { id });
-  bring(`${id}/memory.md`, '- [m1] likes roses');
-  await app.ask('memory.put', { botId: id, entries: [{ text: 'likes tea', tier: 'core', at: '', by: 'owner' }] });
+  const known = { tier: 'core', at: '', by: 'owner' } as const;
+  const { entries: before } = await app.ask('memory.put', { botId: id, entries: [{ text: 'likes tea', ...known }] });
+  bring(`${id}/memory.md`, '- [m1] likes green tea\n- [m2] likes roses');
+  const entries = [...before, { text: 'likes cake', ...known }];
+  const put = await app.ask('memory.put', { botId: id, entries, before });
+  expect(put.entries.map(({ text }) => text).sort()).toEqual(['likes cake', 'likes green tea', 'likes roses']);
   expect(await marks(desk)).toEqual([[true, 'memory.md']]);
 });

@@ -10,7 +10,7 @@ interface ConnectorRowsProps {
   onChange: (tools: BotTools) => void;
 }
 
-/** Which connectors a bot may use: all, also those to come, unless some are left out. */
+/** Which connectors a bot may use: all, also those to come, until some are left out. */
 export function ConnectorRows({ botId, tools: { mcp, ...others }, onChange }: ConnectorRowsProps) {
   const host = useHostOfBot(botId);
   const [servers, setServers] = useState<string[]>([]);
@@ -21,10 +21,11 @@ export function ConnectorRows({ botId, tools: { mcp, ...others }, onChange }: Co
     );
   }, [host]);
   const allows = (server: string) => mcp !== 'none' && (mcp?.includes(server) ?? true);
+  /** A list stays one, since it also leaves out connectors that are switched off just now. */
   function allow(server: string, on: boolean): void {
-    const next = servers.filter((one) => (one === server ? on : allows(one)));
-    if (next.length === servers.length) onChange(others);
-    else onChange({ ...others, mcp: next.length > 0 ? next : 'none' });
+    const known = Array.isArray(mcp) ? mcp : servers;
+    const next = on ? [...known, server] : known.filter((one) => one !== server);
+    onChange({ ...others, mcp: next.length > 0 ? next : 'none' });
   }
   return (
     <>

@@ -147,7 +147,7 @@ function MemorySection({ entry: { bot }, readOnly }: PartProps) {
   }, [bot.id]);
   const entries = memory?.entries ?? [];
   const put = (next: (Omit<MemoryEntry, 'id'> & { id?: string })[]) =>
-    tryBots('memory.put', { botId: bot.id, entries: next });
+    tryBots('memory.put', { botId: bot.id, entries: next, before: entries });
   const finish = async (id: string, text: string | null) => {
     setEditing(null);
     const words = text?.trim();

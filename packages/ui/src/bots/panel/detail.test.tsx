@@ -51,7 +51,7 @@ it('saves what is being written about a bot when its panel closes', async () => 
   await close();
   expect(asked).toContainEqual(['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]);
   const entries = [expect.objectContaining({ text: 'Likes tea' }), expect.objectContaining({ text: 'Likes cake' })];
-  expect(asked).toContainEqual(['memory.put', { botId: 'b', entries }]);
+  expect(asked).toContainEqual(['memory.put', { botId: 'b', entries, before: [entries[0]] }]);
 });
 
 it('keeps words that could not be saved', async () => {

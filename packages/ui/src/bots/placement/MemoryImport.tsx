@@ -42,6 +42,7 @@ export function MemoryImport({ memory, onClose }: { memory: BotId; onClose: () =
         await askBots('memory.put', {
           botId: owner,
           entries: next.map(({ id, ...entry }) => ({ ...entry, ...(id && { id }) })),
+          before: entries,
         });
         useAppStore.getState().showToast(tx('记下了 {n} 条', { n: added.length }));
         onClose();
