@@ -99,16 +99,19 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
 });
 
-it('keeps a question of another window that this one did not know when it began its own turn', async () => {
+it.each([
+  ['is there before it hears of anything', true, ['messages', 'updated']],
+  ['begins after it has heard of the save alone', false, ['updated']],
+])('keeps a question of another window that this one does not know, whose own turn %s', async (_, isFirst, touched) => {
   const host = fakeHost();
   const page = await host.openChat();
-  await host.begin(page);
+  if (isFirst) await host.begin(page);
   const question = { role: 'user', text: 'at the same moment', cp: 'x', tools: [] };
   const theirs = { ...SAVED, updated: 'later', messages: [...SAVED.messages, question] };
   await host.fs.writeText(PATH, JSON.stringify(theirs));
-  const touched = ['messages', 'updated'];
   const wire = { sender: 'phone', ver: 5, base: 4, mode: 'delta', from: 2, msgs: [question], touched };
   page.handlers.state?.(KEY, { ...wire, updated: 'later' });
+  if (!isFirst) await host.begin(page);
   await page.saveChat(KEY);
   const chats = await host.fs.list('.vibe/.ai/chats');
   const texts = await Promise.all(chats.map(({ name }) => host.fs.readText(`.vibe/.ai/chats/${name}`)));

@@ -182,8 +182,10 @@ export function applyMirror(key: string, wire: Wire): void {
     return;
   }
 
-  // The sender's other fields may be older than this window's, and what was changed here a moment ago is newer.
-  const names = sentBy(wire).filter((name) => name !== 'messages' && !mirror.touched.has(name));
+  // The sender's other fields may be older than this window's, and what was changed here a moment ago is newer. Who has
+  // missed messages must not take their file for known.
+  const isKept = (name: Field) => name === 'messages' || mirror.touched.has(name) || (name === 'updated' && !fits);
+  const names = sentBy(wire).filter((name) => !isKept(name));
   const fields = pickFields(wire, names);
   if (wire.touched && fields.queued) fields.queued = joinQueues(key, wire);
   if (hasMessages) {
@@ -192,8 +194,10 @@ export function applyMirror(key: string, wire: Wire): void {
     mirror.published = undefined;
     mirror.requestedAt = undefined;
   }
-  if (fits) mirror.applied = { sender: wire.sender, ver: wire.ver };
-  if (wire.touched?.includes('updated')) mirror.savedElsewhereAt = Date.now();
+  if (fits) {
+    mirror.applied = { sender: wire.sender, ver: wire.ver };
+    if (wire.touched?.includes('updated')) mirror.savedElsewhereAt = Date.now();
+  }
   withoutPublishing(() => patchSession(key, fields));
 }
 
