@@ -52,6 +52,22 @@ it('hears others, but not itself', async () => {
   expect(content()).toBe('mine again');
 });
 
+it.each([
+  ['note.md', (file: OpenFile) => file.write('mine'), 'theirs'],
+  ['note.inkbook', (file: OpenFile) => file.writeBytes(Buffer.from('mine')), null],
+])('hears what others write into %s just after itself', async (name, write, told) => {
+  path = join(path, '..', name);
+  writeFileSync(path, 'before');
+  file = new OpenFile(path, (text) => heard.push(text));
+  await file.size();
+  const written = write(file);
+  while (content() !== 'mine') await new Promise(setImmediate);
+  writeFileSync(path, 'theirs');
+  await written;
+  await file.look();
+  expect(heard).toEqual([told]);
+});
+
 it('writes through a link, and says what is wrong when it can’t', async () => {
   const link = `${path}.link.md`;
   symlinkSync(path, link);

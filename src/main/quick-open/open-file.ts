@@ -67,8 +67,8 @@ export class OpenFile {
       const merged = theirs === base ? mine : mergeText3(base, mine, theirs).text;
       const bytes = withText(file, merged);
       if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes);
+      // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.
       this.#known = textFile(bytes, file.encoding);
-      await this.#noteTime();
       if (theirs !== base) this.#changed(this.#known.text);
     });
   }
@@ -76,8 +76,13 @@ export class OpenFile {
   writeBytes(bytes: Uint8Array): Promise<void> {
     return this.#inTurn(async (writing) => {
       await this.#save(writing, bytes);
-      this.#known = isQuickText(this.path) ? textFile(bytes) : null;
+      if (isQuickText(this.path)) {
+        this.#known = textFile(bytes);
+        return;
+      }
       await this.#noteTime();
+      const now = await readRegular(this.path).catch(() => bytes);
+      if (!sameBytes(now, bytes)) this.#changed(null);
     });
   }
 
