@@ -1,5 +1,6 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Api } from '@lumivane/core/capabilities';
 import { origins } from '@lumivane/runtime';
@@ -49,12 +50,19 @@ export interface Application extends Program, AsyncDisposable {
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 45_000;
 
+/**
+ * A port for a program that opens it in a while. It lies below those that systems give to whoever asks for any, since a
+ * busy machine would hand it to somebody else until then.
+ */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), 'close');
-  return port;
+  for (;;) {
+    const port = randomInt(20_000, 32_000);
+    const server = createServer().listen(port, '127.0.0.1');
+    const free = await once(server, 'listening').catch(() => null);
+    if (!free) continue;
+    await once(server.close(), 'close');
+    return port;
+  }
 }
 
 /** Asks until there is an answer, but no longer than the program runs. */
