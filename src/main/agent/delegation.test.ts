@@ -24,7 +24,6 @@ wrapHandlers((channel, handler) => {
 });
 registerGuard();
 registerAgent();
-vi.setConfig({ testTimeout: 30_000 });
 
 afterEach(() => {
   model.requests.length = 0;

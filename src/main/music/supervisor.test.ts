@@ -10,8 +10,6 @@ import { findEngine } from './engine-files.ts';
 import { createSharedClient } from './shared-client.ts';
 import { createEngineSupervisor } from './supervisor.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 /** The real engine in its own process, with a client of its own. */
 function start({ idleExitMs = 60_000 } = {}) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'supervisor-')));

@@ -2,8 +2,6 @@ import type { WorkflowEvent, WorkflowStatus } from '@lumivane/core/channels';
 import { expect, it, vi } from 'vitest';
 import { fakeHost, KEY, SAVED } from '../fake-host.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const CARD = { run: 'r1', title: 'Beds', state: 'running', entries: [], tokens: 0, logs: [], scriptErrors: [] };
 
 const chatWith = (call: object, ...later: object[]) => ({
