@@ -336,15 +336,18 @@ const tracksIn = (text = '{}') =>
   Object.values<{ name: string }>(JSON.parse(text).tables?.tracks).map(({ name }) => name);
 
 it('joins what two devices did in a song, and keeps two songs apart that have one name', async () => {
-  const { one, other } = await inStep();
+  const { server, one, other } = await inStep();
   const path = '.music/Song/Song.tessik.json';
   one.save(path, songOf({ a: 'Bass' }));
+  one.save('.music/Song/recordings/take.wav', 'sound');
   other.save(path, songOf({ b: 'Harp' }));
   await one.sync();
+  // Or it would be silent wherever it is open.
+  expect([...server.files.keys()].at(-1)).toContain('.tessik.json');
   await other.sync();
   await one.sync();
   expect(one.texts()).toEqual(other.texts());
-  const songs = Object.entries(one.texts()).filter(([name]) => name.startsWith('.music/'));
+  const songs = Object.entries(one.texts()).filter(([name]) => name.endsWith('.tessik.json'));
   expect(songs.map(([name, text]) => [name.replace(/ \(.*\)/, ' (…)'), tracksIn(text)])).toEqual([
     [path, ['Bass']],
     ['.music/Song/Song (…).tessik.json', ['Harp']],

@@ -6,7 +6,7 @@ import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { cardHomes } from './homes.ts';
 import { isMap, isSetFile } from './merge.ts';
 import { isSource, sourceOrigins } from './namesakes.ts';
-import { isShard } from './paths.ts';
+import { isShard, isSong } from './paths.ts';
 import {
   annotatedMeanwhile,
   deletedSets,
@@ -292,7 +292,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     function turnOf(entry: Entry) {
       if (following.has(entry)) return 'following';
       if (refused.has(entry.key)) return 'doubtful';
-      if (sizeOf(entry) > LARGE) return 'large';
+      if (isSong(entry.key)) return 'songs';
+      if (sizeOf(entry) > LARGE) return entry.key.startsWith('.music/') ? 'sounds' : 'large';
       // Before a file that may have taken its former name, and before the set's file, which tells sources by name.
       if (entry.local && !entry.record && isSource(entry)) return 'sources';
       if (isSetFile(entry.key)) return 'sets';
@@ -303,6 +304,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       sets = [],
       rest = [],
       maps = [],
+      sounds = [],
+      songs = [],
       large = [],
       doubtful = [],
     } = Object.groupBy(actions.keys(), turnOf);
@@ -323,7 +326,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     await transfer(sets, copy);
     await transfer(rest, copy);
     await transfer(maps, copy);
-    if (large.length > 0) options.onNotesArrived?.(result.changed);
+    if (sounds.length + large.length > 0) options.onNotesArrived?.(result.changed);
+    // A song that is open somewhere follows its file at once, and must find its recordings.
+    await transfer(sounds, copy, LARGE_AT_ONCE);
+    await transfer(songs, copy);
     await transfer(large, copy, LARGE_AT_ONCE);
 
     const due = new Set(await withoutHalfMoves(last, [...failures.keys(), ...doubtful]));

@@ -23,9 +23,9 @@ export function followSaving(client: EngineClient): () => void {
   });
 }
 
-/** Lets go of a song as soon as it is saved. */
+/** Lets go of a song as soon as it is saved. Without an engine there is nothing to wait for. */
 export function letGoOfSong(project: ProjectClient): void {
-  if (isMusicReadOnly()) project.close();
+  if (isMusicReadOnly() || project.status !== 'ready') project.close();
   else void keepSavingSong(project, () => project.close());
 }
 
