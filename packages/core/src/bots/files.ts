@@ -96,9 +96,10 @@ export interface BotConfig {
 }
 
 /** A configuration that an earlier version wrote, in today's words. */
-export function readConfig(stored: BotConfig): BotConfig {
-  const { perm, ...config } = stored as BotConfig & { perm?: BotPermMode };
+export function readConfig<Config extends Partial<BotConfig>>(stored: Config): Omit<Config, 'perm'> {
+  const { perm, ...config } = stored as Config & { perm?: BotPermMode };
   return perm === undefined ? config : { permissions: perm, ...config };
 }
 
-export const permissionsOf = ({ permissions = 'auto' }: BotConfig): BotPermMode => permissions;
+/** Also of a bot whose computer still has an earlier version. */
+export const permissionsOf = (config: BotConfig): BotPermMode => readConfig(config).permissions ?? 'auto';

@@ -1,4 +1,4 @@
-import { BOT_MAX, type MemoryTier, SHARED_MEMORY } from '@lumivane/core/bots';
+import { BOT_MAX, type MemoryTier, readConfig, SHARED_MEMORY } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { memoryProblem, numbered } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
@@ -36,7 +36,7 @@ export const botRequests: Handlers = {
     const library = currentLibrary(host);
     return library.defQ(async () => {
       const entry = ownBotOf(library, idOf(id));
-      const config = await changedConfig(library, entry.config, recordOf(patch));
+      const config = await changedConfig(library, entry.config, readConfig(recordOf(patch)));
       return saveBotConfig(library, entry, config, device);
     });
   },

@@ -1,4 +1,10 @@
-import { type BotListEntry, type HostSnapshot, SHARED_MEMORY } from '@lumivane/core/bots';
+import {
+  type BotConfig,
+  type BotListEntry,
+  type HostSnapshot,
+  permissionsOf,
+  SHARED_MEMORY,
+} from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import { createMemoryDefinitions, createMemoryPorts } from '../in-memory/index.ts';
@@ -64,6 +70,15 @@ it('keeps a widget as it was left, with one line for many changes', async () => 
   const { events } = await process.ask('chats.tail', { chatId });
   expect(events).toMatchObject([{ t: 'widget_state', id: 'w_1', state: { n: 1 }, h: 4000 }]);
   await expect(process.ask('chat.widgetState', { chatId, id: 'w_', h: 1 })).rejects.toThrow('invalid');
+});
+
+it('asks its owner where a computer of an earlier version wants that', async () => {
+  const process = await world.start();
+  const { botId } = await newBot(process);
+  const config = await process.ask('bots.config.set', { id: botId, patch: { perm: 'ask' } as object });
+  expect(permissionsOf(config)).toBe('ask');
+  const { permissions: _, ...early } = config;
+  expect(permissionsOf({ ...early, perm: 'bypass' } as unknown as BotConfig)).toBe('bypass');
 });
 
 it('notices what others change in a bot’s files, also while it was away, until the owner has seen it', async () => {
