@@ -126,7 +126,7 @@ const savedSince = (file, time) => (infoOf(file)?.mtimeMs ?? time) >= time;
 const stampOf = ({ file }) => join(dist, `.${file.replace('/', '-')}.sources`);
 
 /** Whether an output stands whole and no file has changed that it was made from. Most files belong to several outputs. */
-function isCurrent(output, known = new Map()) {
+function isCurrent(output, known) {
   const stamp = stampOf(output);
   if (!existsSync(join(dist, output.file)) || !existsSync(stamp)) return false;
   try {
@@ -148,9 +148,12 @@ function builtMain() {
   return { folder: join(dist, 'main', name), files: Object.entries(files) };
 }
 
+/** The states of files that a start has looked at, for its look at the other outputs a moment later. */
+let justSeen = new Map();
+
 /** The folder of the built main process, held for this process; undefined when it is damaged or older than its sources. */
 export function currentMain() {
-  if (!isCurrent(outputs['main process'])) return undefined;
+  if (!isCurrent(outputs['main process'], justSeen)) return undefined;
   try {
     const { folder } = builtMain();
     holdFolder(folder);
@@ -171,7 +174,8 @@ export async function buildOutputs({ names = Object.keys(outputs), force = false
 }
 
 async function buildOutdated(names, force) {
-  const known = new Map();
+  const known = justSeen;
+  justSeen = new Map();
   for (const name of names) {
     const { settings, make } = outputs[name];
     const stamp = stampOf(outputs[name]);
