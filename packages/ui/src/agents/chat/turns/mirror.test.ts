@@ -118,6 +118,20 @@ it.each([
   expect([chats.length, texts.join().includes(question.text)]).toEqual([2, true]);
 });
 
+it('puts what a phone has written without a line behind what was said meanwhile', async () => {
+  const host = fakeHost();
+  const phone = await host.openChat();
+  const { platform } = phone.useAppStore.getState();
+  phone.useAppStore.setState({ platform: { ...platform, viaRemote: {} } as never });
+  const meanwhile = { role: 'user', text: 'meanwhile', cp: 'x', tools: [] };
+  const messages = [...SAVED.messages, meanwhile, { role: 'assistant', text: 'Yes', tools: [] }];
+  await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', messages }));
+  void phone.sendTurn(KEY, 'from the phone');
+  await vi.waitUntil(async () => (await host.file()).messages.length === 6);
+  expect(phone.texts().slice(2)).toEqual(['meanwhile', 'Yes', 'from the phone', '']);
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+});
+
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];

@@ -4,6 +4,7 @@ import {
   beginTurn,
   type ChatMessage,
   type ChatSession,
+  chatPath,
   type ImageData,
   isHubChat,
   joinParagraphs,
@@ -11,7 +12,9 @@ import {
   openAnswer,
   patchSession,
   platform,
+  readChatFile,
   sessionOf,
+  settleMessages,
   type Turn,
   toastError,
   turns,
@@ -35,7 +38,7 @@ import {
   unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { lastSaveFailed, saveChat } from './save.ts';
+import { holdsAll, lastSaveFailed, saveChat } from './save.ts';
 import { endTurn } from './turn-end.ts';
 import { keepUnsent } from './unsent.ts';
 
@@ -82,6 +85,18 @@ function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partia
   return { queued: others, queuePaused: others.length > 0 ? queuePaused : undefined };
 }
 
+/** A phone may have been without a line while others went on with the conversation: its question comes after that. */
+async function takeMissed(key: string, question: ChatMessage): Promise<void> {
+  const [head] = await platform().agent.chatHeads([chatPath(key)]);
+  if (!head || head === 'damaged' || head.updated === sessionOf(key).updated) return;
+  const stored = await readChatFile(key);
+  const { messages } = sessionOf(key);
+  const index = messages.indexOf(question);
+  if (!stored || index < 0 || holdsAll(messages.slice(0, index), stored.fields.messages)) return;
+  const { updated, messages: said } = stored.fields;
+  patchSession(key, { updated, messages: [...settleMessages(said), ...messages.slice(index)] });
+}
+
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
   const { display, images, attach, auto, skill, resume, relayed } = options;
   const session = sessionOf(key);
@@ -126,6 +141,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   try {
     if (!prompted) {
       await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
+      if (viaRemote && session.created && !isHubChat(session)) await takeMissed(key, question).catch(console.warn);
       if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
       prompted = prompt();
     }
