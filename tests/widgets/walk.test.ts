@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { widgetExamples } from '@lumivane/ai/widget-tools';
-import type { Locator, Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { items } from '../boards/steps.ts';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
@@ -20,23 +19,6 @@ const pageWidget = `<p>Rain by month</p><canvas height="80"></canvas><p id="form
     for (let times = 0; times < 3; times++) sendPrompt('Why May?');
   };
 </script>`;
-
-/**
- * Clicks into a widget until it keeps the focus. One that is slow to show that it was clicked loses it again, and for a
- * while its messages are asked about.
- */
-async function focusFrame(page: Page, place: Locator): Promise<void> {
-  const inPage = (pause: number) =>
-    page.evaluate(async (pause) => {
-      await new Promise((resolve) => setTimeout(resolve, pause));
-      return document.activeElement instanceof HTMLIFrameElement;
-    }, pause);
-  for (;;) {
-    await place.click();
-    if (await inPage(1000)) return;
-    await inPage(6000);
-  }
-}
 
 it('widgets appear while they are written, answer the user and keep their state, also on a whiteboard', async () => {
   const model = await startFakeModel();
@@ -81,7 +63,6 @@ it('widgets appear while they are written, answer the user and keep their state,
   await page.emulateMedia({ colorScheme: 'dark' });
   await rain.getByText('dark, asked 0').waitFor();
 
-  await focusFrame(page, rain.locator('#formula'));
   model.reply('Because of the wind.');
   await rain.getByRole('button').click();
   await answered(page, 'Because of the wind.');
