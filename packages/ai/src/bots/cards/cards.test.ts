@@ -14,3 +14,17 @@ it('tells step by step what would happen in a program, and every word of it', ()
     `Mail\n1. ${lines[0]}\n${text}\n2. ${lines[1]}`,
   );
 });
+
+it('names what would be used on a page, by its number only where it has no name', () => {
+  const typing = (element?: string) => {
+    const target = { url: 'https://shop.test/', element };
+    return callDetail({ tool: 'browser_type', effect: 'browser_commit', target } as PermAction, {
+      ref: 4,
+      text: 'Two',
+    });
+  };
+  expect([typing('Amount'), typing()]).toEqual([
+    'https://shop.test/\nAmount\ntext: Two',
+    'https://shop.test/\nref: 4\ntext: Two',
+  ]);
+});

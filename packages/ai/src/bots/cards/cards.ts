@@ -69,6 +69,8 @@ export function callDetail({ tool, effect, target = {} }: PermAction, args: Args
   ];
   const shown = lines.filter((line): line is string => Boolean(line));
   const given = Object.entries(args).flatMap(([name, value]) => {
+    // Only the bot knows what the number stands for.
+    if (name === 'ref' && element && tool.startsWith('browser_')) return [];
     const text = textOf(value);
     return text === undefined || shown.includes(text) ? [] : `${name}: ${text}`;
   });

@@ -70,7 +70,7 @@ export default {
   '缩小（-）': 'Zoom out (-)',
   '放大（+）': 'Zoom in (+)',
   原大小: 'Actual size',
-  '看全图（0）': 'Show the whole map (0)',
+  '看全图（0）': 'Show everything (0)',
   '选中 {n} 张': '{n} selected',
   '新建子卡片（Tab）': 'New card below (Tab)',
   '新建同级卡片（Enter）': 'New card beside (Enter)',

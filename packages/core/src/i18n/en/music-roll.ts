@@ -12,7 +12,7 @@ export default {
   '音符不够，这些词没有放下：{text}': 'Not enough notes. These words were left out: {text}',
   网格: 'Grid',
   三连音: 'Triplets',
-  量化设置: 'Quantize settings',
+  量化设置: 'Quantise settings',
   对齐到: 'Snap to',
   '1/{div} 三连音': '1/{div} triplets',
   强度: 'Strength',

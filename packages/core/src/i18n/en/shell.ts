@@ -34,7 +34,7 @@ export default {
   打开: 'Open',
   保存: 'Save',
   名称: 'Name',
-  新建文件夹: 'New Folder',
+  新建文件夹: 'New folder',
   全部文件: 'All Files',
   这里没有可选的: 'Nothing to choose here',
   替换已有的文件: 'Replace the existing file',

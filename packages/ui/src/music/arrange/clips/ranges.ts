@@ -6,9 +6,10 @@ export interface BarRange {
 
 export const overlaps = (a: BarRange, b: BarRange): boolean => a.startBar <= b.endBar && b.startBar <= a.endBar;
 
-/** The bars from a press to the pointer, when a new clip can lie there. */
+/** The bars from a press to the pointer, when a new clip can lie there. One that is drawn past the song's end stops there. */
 export function drawnRange(taken: readonly BarRange[], totalBars: number, from: number, to: number): BarRange | null {
-  const range = { startBar: Math.min(from, to), endBar: Math.max(from, to) };
+  const last = Math.min(to, totalBars);
+  const range = { startBar: Math.min(from, last), endBar: Math.max(from, last) };
   const free = range.startBar >= 1 && range.endBar <= totalBars && !taken.some((other) => overlaps(other, range));
   return free ? range : null;
 }

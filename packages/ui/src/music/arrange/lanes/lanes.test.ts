@@ -64,7 +64,8 @@ test('a new clip takes the free bars', () => {
     null,
   ]);
   expect(drawnRange(taken, 16, 7, 5)).toEqual({ startBar: 5, endBar: 7 });
-  expect([drawnRange(taken, 16, 7, 8), drawnRange(taken, 16, 15, 17)]).toEqual([null, null]);
+  expect(drawnRange(taken, 16, 15, 20)).toEqual({ startBar: 15, endBar: 16 });
+  expect([drawnRange(taken, 16, 7, 8), drawnRange(taken, 16, 17, 15)]).toEqual([null, null]);
 });
 
 test('notes of one pitch lie in the middle, wide ranges stay visible', () => {
