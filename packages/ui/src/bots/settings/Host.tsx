@@ -1,5 +1,5 @@
 import type { UsageReport } from '@lumivane/ai/bots/usage';
-import type { BotLimits, HostSettings } from '@lumivane/core/bots';
+import type { BotCard, BotLimits, HostSettings } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -21,6 +21,13 @@ interface HostAnswer {
 const choices = (usual: number[], present: number, label: (n: number) => string) =>
   [...new Set([...usual, present])].sort((a, b) => a - b).map((n) => ({ value: String(n), label: label(n) }));
 
+const BotName = ({ bot: { avatar, name } }: { bot: BotCard }) => (
+  <span className="bot-line">
+    <BotAvatar avatar={avatar} size={22} />
+    {name}
+  </span>
+);
+
 function UsageSection({ host }: { host: string }) {
   const bots = useBotsOf(host);
   const { answer: usage } = useHostAnswer(
@@ -40,15 +47,7 @@ function UsageSection({ host }: { host: string }) {
       {spent.length > 0 && (
         <Section title={tx('各个 Bot')}>
           {spent.map(({ bot, own }) => (
-            <Row
-              key={bot.id}
-              label={
-                <span className="bot-line">
-                  <BotAvatar avatar={bot.avatar} size={22} />
-                  {bot.name}
-                </span>
-              }
-            >
+            <Row key={bot.id} label={<BotName bot={bot} />}>
               {tx('今天 {a}', { a: money(own!.today.usd) })} · {tx('本月 {b}', { b: money(own!.month.usd) })}
             </Row>
           ))}
@@ -118,12 +117,7 @@ function PermissionsSection({ host }: { host: string }) {
       {own.map(({ bot, config }) => (
         <PermissionsRow
           key={bot.id}
-          label={
-            <span className="bot-line">
-              <BotAvatar avatar={bot.avatar} size={22} />
-              {bot.name}
-            </span>
-          }
+          label={<BotName bot={bot} />}
           config={config!}
           onChange={(permissions) => void tryHost(host, 'bots.config.set', { id: bot.id, patch: { permissions } })}
         />
