@@ -38,7 +38,7 @@ import {
   unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { holdsAll, lastSaveFailed, saveChat } from './save.ts';
+import { holdsAll, lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
 import { endTurn } from './turn-end.ts';
 import { keepUnsent } from './unsent.ts';
 
@@ -132,6 +132,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     ...(!session.title && { autoTitle: true }),
     ...(relayed && withoutQueued(session, cp)),
   });
+  // The window may close before the engine has answered.
+  saveBeforeClosing(key);
   // A phone may send it again after a crash, and the shell must not get it twice.
   if (relayed && !(await saveChat(key))) {
     forgetTurn(key, turn, question);

@@ -72,6 +72,18 @@ it.each([
   expect(page.session().messages[3]).toMatchObject(remark);
 });
 
+it('saves a message with the window that closes before the engine has answered', async () => {
+  const host = fakeHost();
+  const isRunning = vi.spyOn(host.agent, 'running');
+  const page = await host.openChat();
+  for (const asked of [host.agent.prompt, isRunning]) asked.mockReturnValue(new Promise<never>(() => {}));
+  void page.sendTurn(KEY, 'two');
+  await vi.waitUntil(() => page.session().running);
+  const { saveAll } = await import('../../../frame/app/index.ts');
+  expect(await saveAll()).toBe(true);
+  expect((await host.file()).messages[2]).toMatchObject({ text: 'two' });
+});
+
 it('ends a refused turn with its reason, and retries it without doubling the question', async () => {
   const host = fakeHost();
   const page = await host.openChat();
