@@ -132,8 +132,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     ...(!session.title && { autoTitle: true }),
     ...(relayed && withoutQueued(session, cp)),
   });
-  // The window may close before the engine has answered.
-  saveBeforeClosing(key);
+  // The window may close before the engine has answered. A phone has kept the message already.
+  if (!viaRemote) saveBeforeClosing(key);
   // A phone may send it again after a crash, and the shell must not get it twice.
   if (relayed && !(await saveChat(key))) {
     forgetTurn(key, turn, question);
