@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -80,7 +81,8 @@ test('what a sync brings while the song is open is kept beside it', async () => 
   const songs = openSongs();
   const song = await songs.create({ path, new: wanted });
   const other = (await readFile(path, 'utf8')).replace('"title":"Song"', '"title":"Elsewhere"');
-  await writeFile(path, other);
+  // At once, or the song would take in the other version before its own edit.
+  writeFileSync(path, other);
   song.transact(titled('Here'));
   await songs.save(song.id);
   song.transact(titled('Here too'));
