@@ -279,7 +279,7 @@ it('lets a second window review while the turn runs, and applies by itself when 
   await row(second, 'Unwanted').click();
   await page.getByRole('button', { name: 'Apply 2 selected' }).waitFor();
   thinking.open();
-  await second.getByText('Applied 2 change(s) automatically').waitFor();
+  await second.getByText('Applied 2 changes automatically').waitFor();
   expect(
     cards()
       .map((text) => /title: (.*)/.exec(text)![1])

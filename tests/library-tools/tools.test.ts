@@ -198,6 +198,6 @@ it.runIf(process.platform === 'linux')(
     ]);
     expect(libraryFiles(app)).toEqual(before);
     execFileSync('prlimit', [`--pid=${app.process.pid}`, '--fsize=unlimited:']);
-    expect(await call('app_undo')).toBe('Undone: Add 5 card(s)');
+    expect(await call('app_undo')).toBe('Undone: Add 5 cards');
   },
 );

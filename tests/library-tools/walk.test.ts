@@ -17,7 +17,7 @@ it('makes a collection with three cards, which show at once and go with one undo
   );
   await openZarize(page);
   await say(page, 'Make a collection with three cards');
-  for (const title of ['Create the collection "Planets"', 'Add 3 card(s) (in Planets)']) {
+  for (const title of ['Create the collection "Planets"', 'Add 3 cards (in Planets)']) {
     await page.getByText(title).first().waitFor();
     await page
       .getByRole('button', { name: /^Allow( once)?$/ })
@@ -27,7 +27,7 @@ it('makes a collection with three cards, which show at once and go with one undo
   await answered(page, 'Here they are.');
 
   const chip = page.locator('.chip[data-tool=app_add_cards]');
-  expect(await chip.innerText()).toMatch(/Add cards\s+3 card\(s\) · Planets/);
+  expect(await chip.innerText()).toMatch(/Add cards\s+3 cards · Planets/);
   await chip.getByRole('button', { name: 'Open' }).click();
   const titles = () => page.locator('[id^=map-node-] .card-title').allInnerTexts();
   await expect.poll(titles).toEqual(['Planets', 'Mercury', 'Venus', 'Earth']);
