@@ -28,3 +28,14 @@ it('finds a quotation in a document, in a changed form only in the hinted sectio
   expect(findQuoteInDoc({ sections }, 'the area x^2 growls', 0)).toBeNull();
   expect(findQuoteInDoc({ sections }, 'the area x^2 growls', 1)).toMatchObject({ section: 1, how: 'fuzzy' });
 });
+
+it('finds words whose characters have readings over them, quoted with these or without', () => {
+  const sections = [section('<p>那一页，<ruby>轻<rp>(</rp><rt>qīng</rt></ruby>声念了起来</p>')];
+  const found = [
+    findPassageInDoc({ sections }, '轻声念了', ['那一页']),
+    findQuoteInDoc({ sections }, '轻声念了'),
+    findQuoteInDoc({ sections }, '轻(qīng)声念了'),
+  ];
+  const text = sections[0]!.el.textContent;
+  expect(found.map((place) => place && text.slice(place.start, place.end))).toEqual(Array(3).fill('轻(qīng声念了'));
+});

@@ -6,22 +6,43 @@ export interface QuoteInSection extends Match {
   section: number;
 }
 
-/** The text as it is read, with each character's offset: of a typeset formula only its source counts. */
-export function readableText(section: Element): { text: string; offsets: number[] } {
+/**
+ * The text as it is read, with each character's offset: of a typeset formula only its source counts. What `without`
+ * selects is left out.
+ */
+export function readableText(section: Element, without = ''): { text: string; offsets: number[] } {
   const walker = document.createTreeWalker(section, NodeFilter.SHOW_TEXT);
   const offsets: number[] = [];
   let text = '';
   let offset = 0;
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const piece = node.nodeValue ?? '';
-    const formula = node.parentElement?.closest('.katex');
-    if (!formula || node.parentElement?.localName === 'annotation') {
+    const { parentElement: parent } = node;
+    const isRead = !parent?.closest('.katex') || parent.localName === 'annotation';
+    if (isRead && !(without && parent?.closest(without))) {
       text += piece;
       for (let at = 0; at < piece.length; at++) offsets.push(offset + at);
     }
     offset += piece.length;
   }
   return { text, offsets };
+}
+
+/** The readings over characters, which excerpts and searches leave out. */
+const READINGS = 'rt, rp';
+
+/** Finds a quotation in a text, also one that was taken together with the readings. */
+function matchIn(section: Element, wanted: string, exactly: boolean): Omit<QuoteInSection, 'section'> | null {
+  const ways = section.querySelector(READINGS) ? [READINGS, ''] : [''];
+  const found = ways.flatMap((without) => {
+    const { text, offsets } = readableText(section, without);
+    const { norm, at } = normalise(text);
+    const match = exactly && !norm.includes(wanted) ? null : matchQuote(norm, wanted);
+    if (!match) return [];
+    const offsetOf = (position: number) => offsets[at[position]!]!;
+    return { start: offsetOf(match.start), end: offsetOf(match.end - 1) + 1, how: match.how };
+  });
+  return found.find(({ how }) => how === 'exact') ?? found[0] ?? null;
 }
 
 /** Finds a quotation in a document's sections. Only the hinted one may hold it in a changed form. */
@@ -35,13 +56,8 @@ export function findQuoteInDoc(
   const hinted = hint !== undefined && Object.hasOwn(sections, hint) ? [hint] : [];
   const others = [...sections.keys()].filter((section) => section !== hinted[0]);
   for (const section of [...hinted, ...others]) {
-    const { text, offsets } = readableText(sections[section]!.el);
-    const { norm, at } = normalise(text);
-    if (section !== hinted[0] && !norm.includes(wanted)) continue;
-    const match = matchQuote(norm, wanted);
-    if (!match) continue;
-    const offsetOf = (position: number) => offsets[at[position]!]!;
-    return { section, start: offsetOf(match.start), end: offsetOf(match.end - 1) + 1, how: match.how };
+    const match = matchIn(sections[section]!.el, wanted, section !== hinted[0]);
+    if (match) return { section, ...match };
   }
   return null;
 }
@@ -68,7 +84,7 @@ export function findPassageInDoc(
 ): QuoteInSection | null {
   let whole = '';
   const parts = sections.map(({ el }) => {
-    const { text, offsets } = readableText(el);
+    const { text, offsets } = readableText(el, READINGS);
     const { norm, at } = normalise(text);
     const from = whole.length;
     whole += norm;
