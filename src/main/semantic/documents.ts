@@ -86,7 +86,7 @@ export function createDocuments(folder: string, run: (job: PdfJob) => Promise<Pd
 
     /** The text of any other document, with its headings as in markdown. */
     async documentText(path: string, place: string): Promise<string> {
-      const { value } = await cached(place, '.text.json', isText, async () => {
+      const { value } = await cached(place, '.plain.json', isText, async () => {
         const { text, error } = await run({ op: 'text', path });
         if (text === undefined) throw new Error(error);
         return text;
