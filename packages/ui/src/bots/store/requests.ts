@@ -69,7 +69,9 @@ export function hostOfChat(chatId: string): string {
 /** The computer that a request is for, by what it is about. */
 export function hostForMethod(method: string, params: unknown): string {
   const { via, routines, pending } = botsState();
-  const { botId, id, chatId, cardId, members, draft } = (params ?? {}) as Record<string, unknown>;
+  const { botId, id, cardId, members, draft, extra, ...others } = (params ?? {}) as Record<string, unknown>;
+  // A card that no longer waits is known by the chat that comes with the answer.
+  const { chatId = (extra as { chatId?: unknown } | undefined)?.chatId } = others;
   const ofBot = (bot: unknown) => via[String(bot)] ?? LOCAL_HOST;
   if (botId !== undefined && botId !== SHARED_MEMORY) return ofBot(botId);
   if (method.startsWith('bots.') && id !== undefined) return ofBot(id);
