@@ -102,15 +102,15 @@ export function formOf(match: RuleMatch | null): MatchForm | null {
   const { effects = [], mcp, triggers, ...objects } = match;
   const filled = KINDS.filter((kind) => objects[kind]?.length);
   if (effects.length > 1 || mcp?.length || triggers?.length || filled.length > 1) return null;
+  if ((objects.sets?.length ?? 0) > 1) return null;
   const [kind = ''] = filled;
   return { effect: effects[0] ?? '', kind, value: kind ? objects[kind]!.join(', ') : '' };
 }
 
 export function matchOf({ effect, kind, value }: MatchForm): RuleMatch | null {
-  const values = value
-    .split(/[,，、\n]/)
-    .map((one) => one.trim())
-    .filter(Boolean);
+  // One collection is chosen, whose name may hold commas.
+  const given = kind === 'sets' ? [value] : value.split(/[,，、\n]/);
+  const values = given.map((one) => one.trim()).filter(Boolean);
   const match: RuleMatch = {
     ...(effect && { effects: [effect] }),
     ...(kind && values.length > 0 && { [kind]: values }),
