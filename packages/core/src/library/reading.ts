@@ -2,8 +2,11 @@ import { isSameName } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import type { ListEntry, VaultFS } from './types.ts';
 
-/** Requests under way: enough to hide the time that each takes, and few enough to leave room for others. */
-const AT_ONCE = { single: 64, batch: 3 };
+/**
+ * Requests under way: enough to hide the time that each takes, which is long from a phone, and few enough to leave room
+ * for others where each brings many texts.
+ */
+const AT_ONCE = { single: 64, batch: 8, large: 3 };
 const PER_REQUEST = 32;
 
 /** So often is a write tried again whose file changed meanwhile, or that must not fail. */
@@ -40,9 +43,12 @@ export class TextReader {
   }
 
   private send(): void {
-    const [size, most] = this.fs.readTexts
-      ? [this.fs.textsPerRequest ?? PER_REQUEST, AT_ONCE.batch]
-      : [1, AT_ONCE.single];
+    const { readTexts, textsPerRequest } = this.fs;
+    const [size, most] = textsPerRequest
+      ? [textsPerRequest, AT_ONCE.large]
+      : readTexts
+        ? [PER_REQUEST, AT_ONCE.batch]
+        : [1, AT_ONCE.single];
     while (this.waiting.length > 0 && this.underWay < most) {
       const wishes = this.waiting.splice(0, size);
       this.underWay++;
