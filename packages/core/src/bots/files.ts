@@ -101,5 +101,11 @@ export function readConfig<Config extends Partial<BotConfig>>(stored: Config): O
   return perm === undefined ? config : { permissions: perm, ...config };
 }
 
+/** What goes to another computer, also in the words of earlier versions: one may still run there. */
+export const inAllWords = <Config extends Partial<BotConfig>>(config: Config): Config => ({
+  ...config,
+  perm: config.permissions ?? 'auto',
+});
+
 /** Also of a bot whose computer still has an earlier version. */
 export const permissionsOf = (config: BotConfig): BotPermMode => readConfig(config).permissions ?? 'auto';

@@ -1,4 +1,4 @@
-import type { BotId, HandoffItem, HostRef } from '@lumivane/core/bots';
+import { type BotId, type HandoffItem, type HostRef, inAllWords } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { writeBotFile } from '../files/index.ts';
 import { type BotPack, createPack, type PackedChat, parcelCode, sealParcel } from '../placement/index.ts';
@@ -56,7 +56,7 @@ export async function packBot(library: VaultState, { bot, config }: BotEntry): P
     epoch: away?.epoch ?? bot.host.epoch,
     ...(away && { lineage: [...(lineage[id] ?? []), away.nonce].slice(-LINEAGE) }),
     bot: { id, md: (await defs.read(`${id}/bot.md`)) ?? writeBotFile(def), memory: await defs.read(`${id}/memory.md`) },
-    config: settings,
+    config: inAllWords(settings),
     chats,
     routines: (await vs.routines()).filter(({ botId }) => botId === id),
     rules: [...book.ask, ...book.allow].filter(({ bots }) => !bots || bots.includes(id)),

@@ -108,6 +108,8 @@ it('gives a bot from a file no rights, and takes what it brings for outside cont
   });
   await app.ask('rules.upsert', { rule: { list: 'allow', text: 'Anything', match: { tools: ['bash'] } } });
   const pack = JSON.parse(JSON.stringify(await app.ask('bots.export', { id: botId })));
+  // By this name an earlier version knows when its owner wants to be asked.
+  expect(pack.config.perm).toBe('bypass');
   const other = createComputers('other').computers[0]!;
   const there = await other.app();
   const { entry, imported } = await there.ask('bots.import', { pack });

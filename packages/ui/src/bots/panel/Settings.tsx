@@ -1,4 +1,11 @@
-import { BOT_MAX, type BotConfig, type BotListEntry, type BotPermMode, permissionsOf } from '@lumivane/core/bots';
+import {
+  BOT_MAX,
+  type BotConfig,
+  type BotListEntry,
+  type BotPermMode,
+  inAllWords,
+  permissionsOf,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { effortLabel } from '../../agents/models/index.ts';
@@ -140,7 +147,7 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
             <PermissionsRow
               label={tx('什么时候问你')}
               config={config}
-              onChange={(permissions) => void set({ permissions })}
+              onChange={(permissions) => void set(inAllWords({ permissions }))}
             />
             <SwitchRow
               label={tx('可以看网页')}

@@ -1,5 +1,5 @@
 import type { UsageReport } from '@lumivane/ai/bots/usage';
-import type { BotCard, BotLimits, HostSettings } from '@lumivane/core/bots';
+import { type BotCard, type BotLimits, type HostSettings, inAllWords } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -119,7 +119,9 @@ function PermissionsSection({ host }: { host: string }) {
           key={bot.id}
           label={<BotName bot={bot} />}
           config={config!}
-          onChange={(permissions) => void tryHost(host, 'bots.config.set', { id: bot.id, patch: { permissions } })}
+          onChange={(permissions) =>
+            void tryHost(host, 'bots.config.set', { id: bot.id, patch: inAllWords({ permissions }) })
+          }
         />
       ))}
     </Section>
