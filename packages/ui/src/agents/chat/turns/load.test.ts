@@ -180,6 +180,18 @@ it('follows a file that another computer went on with', async () => {
   expect((await host.file()).transcript).toHaveLength(3);
 });
 
+it('leaves the history alone when only an option was changed elsewhere', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.handOverHistory(KEY);
+  host.agent.load.mockClear();
+  await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', title: 'New' }));
+  changeFromOutside();
+  await vi.waitUntil(() => page.session().title === 'New');
+  await page.handOverHistory(KEY);
+  expect(host.agent.load).not.toHaveBeenCalled();
+});
+
 it('sets a file aside that was damaged while its conversation was open', async () => {
   const host = fakeHost();
   const page = await host.openChat();

@@ -27,7 +27,7 @@ import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { returnQueueToComposer } from './queue.ts';
-import { deletedKeys, lastSaveFailed, saveChat, saveInFlight, storedMessages } from './save.ts';
+import { deletedKeys, isSameTalk, lastSaveFailed, saveChat, saveInFlight, storedMessages } from './save.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
@@ -167,8 +167,9 @@ async function reread(key: string): Promise<void> {
   if (sessionOf(key) !== before || !isAtRest(key)) return;
   if (!stored) return before.created ? dropChat(key) : undefined;
   if (stored.fields.updated === before.updated) return;
-  restoreHistory(key, stored.transcript ?? [], true);
   const { fields } = stored;
+  // Where only options were changed, the live history knows more than the file: it has its pictures, and may go on.
+  if (!isSameTalk(before.messages, fields.messages)) restoreHistory(key, stored.transcript ?? [], true);
   // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
   const queued = fields.engine === 'harness' ? fields.queued : [];
   const queuePaused = queued.length > 0 || undefined;

@@ -180,6 +180,10 @@ export const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessa
     return isSame && message.text.startsWith(text) && message.tools.length >= tools.length;
   });
 
+/** The same for a file that says no less either, as it would after a rewind. */
+export const isSameTalk = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
+  own.length === stored.length && holdsAll(own, stored);
+
 /**
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
  * one of its own in the list; what is damaged stays beside it under another name.
