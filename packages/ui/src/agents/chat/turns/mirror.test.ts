@@ -118,18 +118,39 @@ it.each([
   expect([chats.length, texts.join().includes(question.text)]).toEqual([2, true]);
 });
 
-it('puts what a phone has written without a line behind what was said meanwhile', async () => {
+function actAsPhone(page: Awaited<ReturnType<ReturnType<typeof fakeHost>['openChat']>>, agent: object = {}) {
+  const { platform } = page.useAppStore.getState();
+  page.useAppStore.setState({
+    platform: { ...platform, viaRemote: {}, agent: { ...platform?.agent, ...agent } } as never,
+  });
+}
+
+it.each([
+  ['said', 4],
+  ['taken back', 0],
+])('puts what a phone has written without a line behind what was %s meanwhile', async (_, count) => {
   const host = fakeHost();
   const phone = await host.openChat();
-  const { platform } = phone.useAppStore.getState();
-  phone.useAppStore.setState({ platform: { ...platform, viaRemote: {} } as never });
+  actAsPhone(phone);
   const meanwhile = { role: 'user', text: 'meanwhile', cp: 'x', tools: [] };
-  const messages = [...SAVED.messages, meanwhile, { role: 'assistant', text: 'Yes', tools: [] }];
+  const messages = [...SAVED.messages, meanwhile, { role: 'assistant', text: 'Yes', tools: [] }].slice(0, count);
   await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', messages }));
   void phone.sendTurn(KEY, 'from the phone');
-  await vi.waitUntil(async () => (await host.file()).messages.length === 6);
-  expect(phone.texts().slice(2)).toEqual(['meanwhile', 'Yes', 'from the phone', '']);
+  await vi.waitUntil(async () => (await host.file()).messages.length === count + 2);
+  expect(phone.texts()).toEqual([...messages.map(({ text }) => text), 'from the phone', '']);
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
+});
+
+it('shows other windows nothing from a phone that does not know yet what it has missed', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  const line = Promise.withResolvers<void>();
+  actAsPhone(phone, { chatHeads: (paths: string[]) => line.promise.then(() => host.agent.chatHeads(paths)) });
+  void phone.sendTurn(KEY, 'from the phone');
+  await sleep(100);
+  expect(computer.texts()).toEqual(['one', 'first']);
+  line.resolve();
+  await vi.waitUntil(() => computer.session().running && computer.texts()[2] === 'from the phone');
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {

@@ -106,6 +106,13 @@ export function publishChat(key: string, whole = false): void {
   if (whole) send(key, true);
 }
 
+/** Publishes a turn that was begun `withoutPublishing`. */
+export function publishTurn(key: string): void {
+  if (windowCount < 2) return;
+  mirrorOf(key).touched.add('messages').add('running');
+  send(key, false);
+}
+
 /** Collects this window's changes for a moment, so that a streaming answer makes few wires. */
 export function noteChanges(sessions: Record<string, ChatSession>, before: Record<string, ChatSession>): void {
   if (windowCount < 2 || sessions === before) return;

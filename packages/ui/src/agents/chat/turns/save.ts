@@ -173,7 +173,7 @@ export const saveInFlight = (key: string): Promise<boolean> | undefined =>
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;
 
 /** Whether all that the file says stands in the window too, as when another window of this computer has just saved it. */
-export const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
+const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
   stored.every(({ role, cp, text, tools }, index) => {
     const message = own[index];
     const isSame = message?.role === role && message.cp === cp;

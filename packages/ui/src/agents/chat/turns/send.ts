@@ -24,7 +24,7 @@ import { answerWithText } from './cards.ts';
 import { sendContexts } from './hooks.ts';
 import { openHubTurn, takeFromShell } from './hub.ts';
 import { handOverHistory, hasHistoryToHandOver, loadChat } from './load.ts';
-import { publishChat, requestState, withoutPublishing } from './mirror.ts';
+import { publishChat, publishTurn, requestState, withoutPublishing } from './mirror.ts';
 import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import {
@@ -38,7 +38,7 @@ import {
   unqueueMessage,
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { holdsAll, lastSaveFailed, saveBeforeClosing, saveChat } from './save.ts';
+import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
 import { endTurn } from './turn-end.ts';
 import { keepUnsent } from './unsent.ts';
 
@@ -87,12 +87,15 @@ function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partia
 
 /** A phone may have been without a line while others went on with the conversation: its question comes after that. */
 async function takeMissed(key: string, question: ChatMessage): Promise<void> {
+  await saveInFlight(key);
+  // What this phone alone knows makes the next save set the file aside.
+  if (lastSaveFailed(key)) return;
   const [head] = await platform().agent.chatHeads([chatPath(key)]);
   if (!head || head === 'damaged' || head.updated === sessionOf(key).updated) return;
   const stored = await readChatFile(key);
   const { messages } = sessionOf(key);
   const index = messages.indexOf(question);
-  if (!stored || index < 0 || holdsAll(messages.slice(0, index), stored.fields.messages)) return;
+  if (!stored || index < 0 || isSameTalk(messages.slice(0, index), stored.fields.messages)) return;
   const { updated, messages: said } = stored.fields;
   patchSession(key, { updated, messages: [...settleMessages(said), ...messages.slice(index)] });
 }
@@ -125,13 +128,18 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     prompted = prompt();
     prompted.catch(() => {});
   }
-  patchSession(key, {
-    running: true,
-    mapKey: useAppStore.getState().map ?? undefined,
-    messages: [...session.messages, question, openAnswer()],
-    ...(!session.title && { autoTitle: true }),
-    ...(relayed && withoutQueued(session, cp)),
-  });
+  const mayHaveMissed = viaRemote && session.created && !isHubChat(session);
+  const begin = () =>
+    patchSession(key, {
+      running: true,
+      mapKey: useAppStore.getState().map ?? undefined,
+      messages: [...session.messages, question, openAnswer()],
+      ...(!session.title && { autoTitle: true }),
+      ...(relayed && withoutQueued(session, cp)),
+    });
+  // The others would take over a conversation that lacks what they have said meanwhile.
+  if (mayHaveMissed) withoutPublishing(begin);
+  else begin();
   // The window may close before the engine has answered. A phone has kept the message already.
   if (!viaRemote) saveBeforeClosing(key);
   // A phone may send it again after a crash, and the shell must not get it twice.
@@ -143,7 +151,10 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   try {
     if (!prompted) {
       await Promise.all([isHubChat(session) ? openHubTurn(key) : handOverHistory(key), sendConfig(key)]);
-      if (viaRemote && session.created && !isHubChat(session)) await takeMissed(key, question).catch(console.warn);
+      if (mayHaveMissed) {
+        await takeMissed(key, question).catch(console.warn);
+        publishTurn(key);
+      }
       if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
       prompted = prompt();
     }
