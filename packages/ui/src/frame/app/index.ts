@@ -10,7 +10,7 @@ export { onFilesChanged, useFilesChanged } from './files-changed.ts';
 export { registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
-export { openLibrary } from './open-library.ts';
+export { isChangingLibrary, openLibrary } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { editOptimistically } from './optimistic-edit.ts';
 export { knownLibrary, readWithOutline, useKnownLibrary, useOutline, whenOpen } from './outline.ts';

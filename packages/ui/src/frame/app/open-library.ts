@@ -13,6 +13,10 @@ export const FILES_CHANGED = 'kq:files-changed';
 
 const loads = new WeakMap<Vault, Promise<void>>();
 let dropSubscriptions: () => void = () => {};
+let changing = false;
+
+/** Whether this window's files lie in another library already, while the former one is still open in it. */
+export const isChangingLibrary = (): boolean => changing;
 
 /** Loads an engine once, however often it is asked for. */
 function load(vault: Vault, outlined?: () => Promise<unknown>): Promise<void> {
@@ -65,7 +69,12 @@ export async function openLibrary(path: string): Promise<void> {
   const loading = phoneNavigates || deferred ? undefined : load(vault, outlined);
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
-  await loading;
+  changing = true;
+  try {
+    await loading;
+  } finally {
+    changing = false;
+  }
   useOutline.setState({ outline: null });
   useAppStore.setState({
     ...nowhere,

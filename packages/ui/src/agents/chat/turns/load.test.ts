@@ -234,6 +234,19 @@ it('carries no conversation into another library', async () => {
   expect([await saving, page.useChatStore.getState().sessions]).toEqual([false, {}]);
 });
 
+it('saves no stopped answer into the library that is being opened', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  const { openLibrary } = await import('../../../frame/app/index.ts');
+  const before = await host.fs.readText(PATH);
+  const list = vi.spyOn(host.fs, 'list').mockReturnValue(new Promise(() => {}));
+  void openLibrary('/other');
+  await vi.waitUntil(() => list.mock.calls.length > 0);
+  page.emit({ type: 'delta', text: 'late' }, { type: 'done' });
+  expect([await page.saveChat(KEY), await host.fs.readText(PATH)]).toEqual([false, before]);
+});
+
 it('completes an answer of Dudor, whose history knows a question only by its words', () => {
   const question: ChatMessage = { role: 'user', text: 'Go on', tools: [], cp: 't' };
   const shown = [question, { role: 'assistant' as const, text: '', tools: [], started: 9000, unfinished: true }];

@@ -1,7 +1,7 @@
 import { userMessage } from '@lumivane/ai/messages';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { tx } from '@lumivane/core/i18n';
-import { keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
+import { isChangingLibrary, keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import {
   type ChatMessage,
   type ChatSession,
@@ -86,8 +86,8 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
 
 async function saveChatFile(key: string): Promise<boolean> {
   const { vault } = useAppStore.getState();
-  const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault;
-  if (!vault || !isSavable(key)) return false;
+  const mayWrite = () => isSavable(key) && useAppStore.getState().vault === vault && !isChangingLibrary();
+  if (!vault || !mayWrite()) return false;
   // The history is the model's memory: when it can't be had, the one in the file stays.
   const keepHistory = await handOverHistory(key).then(
     () => false,

@@ -1,6 +1,7 @@
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
+import { isChangingLibrary } from '../../../frame/app/index.ts';
 import { closeHubTurn, takeBack, withFinalAnswer } from '../events/index.ts';
 import {
   autoApply,
@@ -57,7 +58,8 @@ async function afterTurnEnd(key: string, turn: Turn): Promise<void> {
 
 /** Ends the running turn: settles its answer, gives back what is still queued, saves, and names the conversation. */
 export async function endTurn(key: string): Promise<void> {
-  if (!sessionOf(key).running || turns.get(key)?.ending) return;
+  // The turns of a library that is left are stopped, and what follows them has no place in the next one.
+  if (!sessionOf(key).running || turns.get(key)?.ending || isChangingLibrary()) return;
   const turn = liveTurn(key) ?? joinTurn(key);
   const { stopped, missedFrom } = turn;
   turn.ending = true;
