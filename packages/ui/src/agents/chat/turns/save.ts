@@ -17,6 +17,7 @@ import {
   sessionOf,
   shortFields,
   splitKey,
+  type ToolCall,
   turns,
 } from '../state/index.ts';
 import { fileHooks, runHooks } from './hooks.ts';
@@ -172,12 +173,17 @@ export const saveInFlight = (key: string): Promise<boolean> | undefined =>
 
 export const lastSaveFailed = (key: string): boolean => saves.get(key)?.failed === true;
 
+/** What the user has set in a widget counts as well. */
+const holdsCall = (own: ToolCall | undefined, { widget }: ToolCall): boolean =>
+  own !== undefined &&
+  (widget?.state === undefined || JSON.stringify(own.widget?.state) === JSON.stringify(widget.state));
+
 /** Whether all that the file says stands in the window too, as when another window of this computer has just saved it. */
 const holdsAll = (own: readonly ChatMessage[], stored: readonly ChatMessage[]): boolean =>
   stored.every(({ role, cp, text, tools }, index) => {
     const message = own[index];
     const isSame = message?.role === role && message.cp === cp;
-    return isSame && message.text.startsWith(text) && message.tools.length >= tools.length;
+    return isSame && message.text.startsWith(text) && tools.every((call, at) => holdsCall(message.tools[at], call));
   });
 
 /** The same for a file that says no less either, as it would after a rewind. */

@@ -41,6 +41,7 @@ import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
 import { endTurn } from './turn-end.ts';
 import { keepUnsent } from './unsent.ts';
+import { withUnsavedReports } from './widgets.ts';
 
 /** How long a stopped turn may take to report its end before the main process is asked whether it runs at all. */
 const STOP_GRACE = 1500;
@@ -97,7 +98,8 @@ async function takeMissed(key: string, question: ChatMessage): Promise<void> {
   const index = messages.indexOf(question);
   if (!stored || index < 0 || isSameTalk(messages.slice(0, index), stored.fields.messages)) return;
   const { updated, messages: said } = stored.fields;
-  patchSession(key, { updated, messages: [...settleMessages(said), ...messages.slice(index)] });
+  const current = withUnsavedReports(key, settleMessages(said));
+  patchSession(key, { updated, messages: [...current, ...messages.slice(index)] });
 }
 
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {

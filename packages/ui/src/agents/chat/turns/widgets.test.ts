@@ -44,6 +44,17 @@ const call = { id: 'a', name, status: 'ok', widget: { ...args, v: 1, id: 'w_a', 
 const saved = { ...SAVED, messages: [SAVED.messages[0], { ...SAVED.messages[1], tools: [call] }] };
 const state = ({ messages }: { messages: ChatMessage[] }) => messages[1]?.tools[0]?.widget?.state;
 
+it('keeps what another device has set in a widget during a turn', async () => {
+  const host = fakeHost(saved);
+  const page = await host.openChat();
+  await host.begin(page).then(() => page.saveChat(KEY));
+  await host.fs.writeText(PATH, JSON.stringify({ ...saved, updated: 'later' }).replace('"r":1', '"r":2'));
+  await page.saveChat(KEY);
+  const chats = await host.fs.list('.vibe/.ai/chats');
+  const texts = await Promise.all(chats.map(({ name }) => host.fs.readText(`.vibe/.ai/chats/${name}`)));
+  expect(texts.join()).toContain('"r":2');
+});
+
 it('saves before closing what was set in a widget during a save', async () => {
   const host = fakeHost(saved);
   const page = await host.openChat();
