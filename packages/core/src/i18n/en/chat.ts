@@ -6,6 +6,7 @@ export default {
   '设置没有生效：{why}': 'The setting didn’t take effect: {why}',
   找不到这段会话: 'Can’t find this session',
   '{title}（另一台设备）': '{title} (other device)',
+  '这段对话在别处又接着聊了，所以原样保留': 'This conversation has gone on elsewhere, so it was left whole',
   '另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话':
     'Another device went on with “{title}” too. What was said there is now a conversation of its own',
   '这段对话的文件被别的程序改坏了，已另存为 {kept}':

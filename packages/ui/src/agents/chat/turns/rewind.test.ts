@@ -50,6 +50,20 @@ it('empties the file too when it goes back to the first message', async () => {
   expect(page.takeRestored(KEY)).toEqual({ text: 'one' });
 });
 
+it('takes nothing back that others have said while it waited', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.handOverHistory(KEY);
+  const later: ChatMessage = { role: 'user', text: 'later', tools: [], cp: 'x' };
+  host.agent.transcript.mockImplementationOnce(async () => {
+    page.useChatStore.getState().patchSession(KEY, { messages: [...page.session().messages, later] });
+    return host.state.history;
+  });
+  host.agent.load.mockClear();
+  await expect(page.rewindChat(KEY, 0, { chat: true })).rejects.toThrow('别处');
+  expect([page.texts(), host.agent.load.mock.calls]).toEqual([['one', 'first', 'later'], []]);
+});
+
 it('leaves the conversation whole when its files cannot be restored', async () => {
   const host = fakeHost();
   const page = await host.openChat();

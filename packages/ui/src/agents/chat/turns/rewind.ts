@@ -43,7 +43,14 @@ export async function truncateChat(key: string, index: number): Promise<void> {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     const view = encodeMessages(messages);
     await platform().agent.proRewind(key, piTargets(messages, index), view, recap(messages.slice(0, index)));
-  } else await replaceHistory(key, cutTranscript((await readHistory(key)) ?? [], messages, index));
+  } else {
+    const history = (await readHistory(key)) ?? [];
+    // A phone may have waited long for its line.
+    const now = sessionOf(key);
+    if (now.running || now.messages.length > messages.length)
+      throw new Error(tx('这段对话在别处又接着聊了，所以原样保留'));
+    await replaceHistory(key, cutTranscript(history, messages, index));
+  }
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
 }
