@@ -148,6 +148,9 @@ it('keeps to the user’s rules, and loses nothing when the engine or the applic
   [hold, asked] = [gate(), gate()];
   await button('同意放行，接着自动').click();
   await asked;
+  // The engine may lose its last second.
+  const song = join(app.sandbox.library, '.music/未命名工程/未命名工程.tessik.json');
+  await expect.poll(() => readFileSync(song, 'utf8')).toContain('"unattendedStall":true');
   process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
   await page.waitForTimeout(1000);
   hold.open();

@@ -51,7 +51,7 @@ projectMenu.add({
       {
         id: 'rec-settings',
         label: tx('录音设置'),
-        disabled,
+        disabled: project.status !== 'ready',
         run: () => useRecording.setState({ settingsOpen: { x: 8, y: 80 } }),
       },
     ];
