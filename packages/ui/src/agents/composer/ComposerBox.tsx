@@ -128,6 +128,8 @@ function WritingBox(props: ComposerBoxProps) {
     const box = field.current;
     if (!wantsFocus || !box) return;
     useFocusRequest.setState({ key: null });
+    // Who writes there already keeps the place, and what is selected.
+    if (document.activeElement === box) return;
     box.focus({ preventScroll: true });
     box.setSelectionRange(box.value.length, box.value.length);
   }, [wantsFocus]);

@@ -74,6 +74,14 @@ async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFil
   }
 }
 
+interface RewindOptions {
+  code?: boolean;
+  chat?: boolean;
+  others?: string[];
+  /** Hears that the message is back, which may be long before everything is saved. */
+  onReturned?(): void;
+}
+
 /**
  * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
  * conversation is shortened and the message returns to the composer. What turns that are not shown have changed is
@@ -82,7 +90,7 @@ async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFil
 export async function rewindChat(
   key: string,
   index: number,
-  { code, chat, others = [] }: { code?: boolean; chat?: boolean; others?: string[] },
+  { code, chat, others = [], onReturned }: RewindOptions,
 ): Promise<RestoredFiles> {
   const { messages, running, project } = sessionOf(key);
   const message = messages[index];
@@ -99,6 +107,7 @@ export async function rewindChat(
       dropProposalPictures(proposalsOf(key));
       patchSession(key, { ops: undefined, reviewReport: undefined });
       returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
+      onReturned?.();
     }
     await saveChat(key);
     return restored;

@@ -47,10 +47,11 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
     setBusy(true);
     try {
       const others = wantsOthers ? elsewhere?.turns : undefined;
-      const restored = await rewindChat(sessionKey, index, { code, chat, others });
+      // This dialog goes with its message, and the user may type at once.
+      const onReturned = () => focusComposer(sessionKey);
+      const restored = await rewindChat(sessionKey, index, { code, chat, others, onReturned });
       if (code || others) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
       onClose();
-      if (chat) focusComposer(sessionKey);
     } catch (thrown) {
       setFailure(thrown);
       setBusy(false);
