@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { InkCanvas } from './documents.ts';
+import type { InkCanvas, InkNotebook } from './documents.ts';
 import { mergeInkDoc } from './merge.ts';
 import { reconcileInk } from './reconcile.ts';
 
@@ -23,6 +23,15 @@ it('keeps typed text against the older copy of another device', () => {
   const theirs = { ...drawn, ink: [stroke, { ...stroke, id: 's2' }] };
   expect(afterMerge(typed, theirs)).toMatchObject({ ink: [{ id: 's' }, { id: 's2' }], texts: [{ text: 'new' }] });
   expect(afterMerge(reconcileInk(typed, drawn, 900), typed).texts).toMatchObject([{ text: 'old' }]);
+});
+
+it('tells what is gone from what has moved, and leaves out what lay on a page that went', () => {
+  const [a, b, c, d, e] = [...'abcde'].map((id) => ({ ...stroke, id }));
+  const page = (id: string, ...ink: unknown[]) => ({ id, bg: 'lines', ink });
+  const book = (...pages: unknown[]) => ({ v: 1, aspect: 1, pages }) as unknown as InkNotebook;
+  const before = book(page('1', a, b, c), page('2', d), page('3', e));
+  const after = book(page('0'), page('1', a, c), page('2', b));
+  expect(reconcileInk(before, after, 1000).deleted).toEqual({ d: 1000, 3: 1000 });
 });
 
 it('leaves a version without changes as it is', () => {

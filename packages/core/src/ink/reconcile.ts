@@ -13,22 +13,52 @@ function elementsOf(holder: JsonRecord): JsonRecord[] {
   return NONE.concat(...LISTS.map((key) => (Array.isArray(holder[key]) ? holder[key].filter(isRecord) : NONE)));
 }
 
-/** Every element of a document by id, also those on pages and bands. */
-function index(holder: JsonRecord, all = new Map<string, JsonRecord>()): Map<string, JsonRecord> {
-  for (const element of elementsOf(holder)) {
-    if (typeof element.id === 'string') all.set(element.id, element);
-    index(element, all);
+const listIn = (holder: JsonRecord | undefined, key: string): unknown[] => {
+  const list = holder?.[key];
+  return Array.isArray(list) ? list : NONE;
+};
+
+/** Adds the ids of all but what two versions hold at the same place, counted from the start or the end of a list. */
+function addUnshared(ids: Set<string>, mine: JsonRecord | undefined, theirs: JsonRecord | undefined): void {
+  for (const key of LISTS) {
+    let before = listIn(mine, key);
+    let after = listIn(theirs, key);
+    const start = before.findIndex((element, at) => element !== after[at]);
+    const shared = start < 0 ? before.length : start;
+    let end = 0;
+    while (end < Math.min(before.length, after.length) - shared && before.at(-1 - end) === after.at(-1 - end)) end++;
+    before = before.slice(shared, before.length - end);
+    after = after.slice(shared, after.length - end);
+    for (let at = 0; at < Math.max(before.length, after.length); at++) {
+      const pair = [before[at], after[at]].map((element) => (isRecord(element) ? element : undefined));
+      for (const element of pair) if (typeof element?.id === 'string') ids.add(element.id);
+      addUnshared(ids, pair[0], pair[1]);
+    }
   }
-  return all;
 }
 
-/** The ids that are gone; what lay on a page that is gone itself needs no mention. */
-function missing(holder: JsonRecord, present: ReadonlyMap<string, unknown>, ids: string[] = []): string[] {
+/** The elements of these ids, also those on pages and bands. */
+function index(holder: JsonRecord, ids: ReadonlySet<string>, found = new Map<string, JsonRecord>()) {
   for (const element of elementsOf(holder)) {
-    if (typeof element.id === 'string' && !present.has(element.id)) ids.push(element.id);
-    else missing(element, present, ids);
+    if (typeof element.id === 'string' && ids.has(element.id)) found.set(element.id, element);
+    index(element, ids, found);
   }
-  return ids;
+  return found;
+}
+
+/** Those of the ids that are gone; what lay on a page that is gone itself needs no mention. */
+function missing(
+  holder: JsonRecord,
+  ids: ReadonlySet<string>,
+  present: ReadonlyMap<string, unknown>,
+  gone: string[] = [],
+): string[] {
+  for (const element of elementsOf(holder)) {
+    const { id } = element;
+    if (typeof id === 'string' && ids.has(id) && !present.has(id)) gone.push(id);
+    else missing(element, ids, present, gone);
+  }
+  return gone;
 }
 
 /** What an element says itself, without its time and the elements that it holds. */
@@ -62,11 +92,13 @@ function stampChanges(holder: JsonRecord, before: ReadonlyMap<string, JsonRecord
 export function reconcileInk<T extends InkDoc>(previous: T, next: T, now: number = Date.now()): T {
   if (previous === next) return next;
   const [mine, theirs] = [previous, next] as unknown as [JsonRecord, JsonRecord];
-  const before = index(mine);
-  const after = index(theirs);
   const known = uniteDeleted(mine, theirs) ?? {};
+  const ids = new Set(deletedSet(known));
+  addUnshared(ids, mine, theirs);
+  const before = index(mine, ids);
+  const after = index(theirs, ids);
   const later = (id: string) => Math.max(now, Math.abs(known[id] ?? 0) + 1);
-  const gone = missing(mine, after).map((id): [string, number] => [id, later(id)]);
+  const gone = missing(mine, ids, after).map((id): [string, number] => [id, later(id)]);
   const back = [...deletedSet(known)].flatMap((id): [string, number][] => (after.has(id) ? [[id, -later(id)]] : []));
   const deleted = Object.fromEntries([...Object.entries(known), ...gone, ...back]);
   const result = stampChanges(theirs, before, now);

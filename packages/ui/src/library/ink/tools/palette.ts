@@ -13,7 +13,8 @@ const INKS: Record<string, [onLight: string, onDark: string, label: () => string
   teal: ['#0bb4d0', '#4fd8ee', () => tx('青')],
 };
 
-const inkOf = (color: string) => Object.entries(INKS).find(([key]) => color === `c:${key}`)?.[1];
+const byReference = new Map(Object.entries(INKS).map(([key, ink]) => [`c:${key}`, ink]));
+const inkOf = (color: string) => byReference.get(color);
 
 export const PEN_COLORS = ['c:black', 'c:blue', 'c:red', 'c:green', 'c:purple'];
 export const MARKER_COLORS = ['c:yellow', 'c:green', 'c:teal', 'c:pink', 'c:orange'];
