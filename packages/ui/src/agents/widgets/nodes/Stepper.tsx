@@ -40,7 +40,7 @@ function Player({ index, count, loop, interval, onStep, children }: PlayerProps)
   if (playing && atEnd) setPlaying(false);
 
   const advance = useEffectEvent(() => onStep('next', !loop && index === count - 2));
-  useEffect(() => (playing ? watchNearViewport(ref.current!, setInView, '0px') : undefined), [playing]);
+  useEffect(() => (playing ? watchNearViewport(ref.current!, setInView, 0) : undefined), [playing]);
   useEffect(() => {
     if (!playing || !inView) return;
     const timer = setInterval(advance, interval);

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { watchNearViewport } from '../near-viewport.ts';
 import { WidgetFailure, WidgetLoading } from '../notices.tsx';
 import type { WidgetProps } from '../props.ts';
@@ -80,7 +80,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
     }),
   );
 
-  useEffect(() => watchNearViewport(host.current!.parentElement!, setNear), []);
+  useLayoutEffect(() => watchNearViewport(host.current!.parentElement!, setNear), []);
   useEffect(() => {
     if (phase !== 'running') return;
     const reports = throttled(report);
