@@ -62,7 +62,9 @@ let installed = false;
 export function installFieldMath(): void {
   if (installed) return;
   installed = true;
-  const updateSoon = () => requestAnimationFrame(updatePreview);
+  const updateSoon = () => {
+    if (preview?.box.hidden === false || takesMath(document.activeElement)) requestAnimationFrame(updatePreview);
+  };
   document.addEventListener('input', (event) => {
     const { data, isComposing } = event as InputEvent;
     if (takesMath(event.target) && !isComposing && data?.length === 1) expandInField(event.target);

@@ -130,7 +130,8 @@ export function installInputFormatting(): void {
   let frame = 0;
   const refreshSoon = () => {
     cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(refresh);
+    // Elsewhere, as in a terminal, what a key brings would have to wait for the frame after this one.
+    if (served || takesFormats(document.activeElement)) frame = requestAnimationFrame(refresh);
   };
   for (const type of ['select', 'selectionchange', 'mouseup', 'keyup', 'input', 'focusin'])
     document.addEventListener(type, refreshSoon, true);
