@@ -52,17 +52,13 @@ const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, nul
 
 /** Small files that people may open are pretty. */
 export const writeJson = (file: string, value: unknown, pretty = true): Promise<void> =>
-  inOrder([file], async ({ save }) => {
-    await makeFolder(dirname(file));
-    await save(file, textOf(value, pretty));
-  });
+  inOrder([file], async ({ save }) => inFolder(file, () => save(file, textOf(value, pretty))));
 
 /** Reads, changes and writes a file in one turn. */
 export const updateJson = <Value>(file: string, change: (old: unknown) => Value): Promise<Value> =>
   inOrder([file], async ({ save }) => {
     const value = change(await readJson(file));
-    await makeFolder(dirname(file));
-    await save(file, textOf(value, true));
+    await inFolder(file, () => save(file, textOf(value, true)));
     return value;
   });
 

@@ -180,7 +180,12 @@ export function createBuilder({ options, records, say }: RunState) {
       log,
       hostId: ports.host.id,
       audit: (event) => store.audit.append(event),
-      append: (record) => store.effects.append(record),
+      append(record) {
+        const written = store.effects.append(record);
+        // What is stored of the run next builds on the outcome.
+        if (record.k === 'outcome') void saving(run.id, () => written.catch(() => {}));
+        return written;
+      },
       save: () => save(context),
       draft: options.draft,
       decide: (call) =>

@@ -5,7 +5,6 @@ import {
   asNews,
   fateText,
   hasMovedOn,
-  isBehind,
   lacksResults,
   meanwhile,
   pendingCall,
@@ -51,15 +50,13 @@ const emptyCheckpoint = ({ id, fence, model }: BotRun, at: number): RunCheckpoin
 export function createClosing({ options, records, queue, dones, gaps, say, note }: RunState) {
   const { clock } = options.ports;
 
-  /** Brings the chat's transcript up to what a waiting run has said, unless others have worked in the chat since. */
-  async function share(file: RunFile): Promise<void> {
-    const { run, checkpoint, joined } = file;
-    if (!checkpoint) return;
-    if (!joined && !isBehind(await records.transcript(run), checkpoint.messages)) return;
+  /** Brings the chat's transcript up to what a waiting run has said. Who lost or never had the chat has nothing to add. */
+  async function share({ joined, ...file }: RunFile): Promise<void> {
+    const { run, checkpoint } = file;
+    if (!checkpoint || !joined) return;
     const isTold = !lacksResults(checkpoint.messages, checkpoint.pendingCallId);
     await records.saveTranscript(run, meanwhile(file, isTold ? NOTHING_DONE : await records.ledger(run.id)));
-    const { joined: _shared, ...rest } = file;
-    if (joined) await records.keep(rest);
+    await records.keep(file);
   }
 
   /** Keeps a run that waits, and shows it. */

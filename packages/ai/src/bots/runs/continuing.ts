@@ -13,7 +13,7 @@ import { emptyGrants, isEnding, type RunContext } from './context.ts';
 import type { Engine, Prepare } from './engine.ts';
 import { asNews, fateText, hasMovedOn, pendingCall, repairBatch, toolResult } from './history.ts';
 import { showCall } from './lines.ts';
-import { callTexts, goOn } from './texts.ts';
+import { callTexts, failureText, goOn } from './texts.ts';
 import type { OwnerAnswer } from './types.ts';
 
 const OPENING: ReadonlySet<string> = new Set(['read_external', 'download', 'browser_open']);
@@ -137,11 +137,17 @@ export const continued =
 
 /** Begins with the chat's conversation and what the run was told. */
 export const begun =
-  ({ records, begin, say }: Engine, { run, told = [] }: RunFile): Prepare =>
+  ({ records, begin, say, note }: Engine, { run, told = [] }: RunFile): Prepare =>
   async ({ context }) => {
     const messages: Message[] = [...(await records.transcript(run)), ...told];
-    await begin(context, messages);
-    // Its place in the chat is taken; the model need not wait for the disk.
+    // What the run was told is stored already, so the model need not wait for the disk. Whatever acts does.
+    begin(context, messages).catch((error) => {
+      note('bot-start-failed', run, error);
+      if (context.dead) return;
+      context.error = String(error);
+      context.abort();
+      void say(run, { t: 'error', message: failureText(error) });
+    });
     void say(run, { t: 'run', status: 'running' });
     return messages;
   };

@@ -167,12 +167,6 @@ export function hasMovedOn(transcript: readonly Message[], run: readonly Message
   return transcript.some((message) => isSame(message, last)) || !run.some((message) => isSame(message, newest));
 }
 
-/** Whether the transcript ends before what the run last said or heard. */
-export function isBehind(transcript: readonly Message[], run: readonly Message[]): boolean {
-  const last = lastSaid(run);
-  return last !== undefined && !transcript.some((message) => isSame(message, last)) && !hasMovedOn(transcript, run);
-}
-
 /** Tells of a call's result after the conversation has gone on without it: the history around the call stays as it is. */
 export const asNews = (call: ToolCall, result: ToolResultMessage): UserMessage =>
   userMessage(lateResult(call.name, cutText(JSON.stringify(call.arguments), 500), textOf(result)), [], {

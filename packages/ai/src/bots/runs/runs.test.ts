@@ -143,6 +143,47 @@ it('carries out only what was allowed, once, and asks no more after the first ca
   expect(one.heard.at(-1)?.slice(-2)).toEqual(['acted', expect.stringContaining('没有执行')]);
 });
 
+it.each(['conversation', 'intent', 'audit'])('acts only once the %s is on the disk', async (what) => {
+  const play = async (reachDisk: () => Promise<void>) => {
+    const one = createBot([{ calls: [['act', {}]] }]);
+    const { runs, effects, audit } = one.store;
+    const slow =
+      <Item, Result>(write: (item: Item) => Promise<Result>, isMeant: (item: Item) => boolean) =>
+      async (item: Item) => {
+        if (isMeant(item)) await reachDisk();
+        return write(item);
+      };
+    if (what === 'conversation')
+      runs.put = slow(runs.put, ({ checkpoint }) => checkpoint?.messages.at(-1)?.role === 'assistant');
+    if (what === 'intent') effects.append = slow(effects.append, ({ k }) => k === 'intent');
+    if (what === 'audit') audit.append = slow(audit.append, ({ k }) => k === 'call');
+    return { one, ...(await one.start()) };
+  };
+
+  const reached = Promise.withResolvers<void>();
+  const written = Promise.withResolvers<void>();
+  const waiting = await play(() => {
+    reached.resolve();
+    return written.promise;
+  });
+  await reached.promise;
+  await settle();
+  expect(waiting.one.acted).toEqual([]);
+  written.resolve();
+  await waiting.done;
+  expect(waiting.one.acted).toEqual([{}]);
+
+  // The audit says so itself, and stops nobody.
+  if (what === 'audit') return;
+  const failing = await play(() => Promise.reject(new Error('No space left')));
+  await failing.done;
+  expect(failing.one.acted).toEqual([]);
+  const records = await failing.one.store.effects.list();
+  expect(records.map((record) => (record.k === 'intent' ? 'intent' : record.ok))).toEqual(
+    what === 'intent' ? [] : ['intent', false],
+  );
+});
+
 it('takes an answer that comes as soon as the card is seen', async () => {
   const one = createBot([{ calls: [['act', { n: 1 }]] }], () => ({ verdict: 'ask' }));
   const answered = new Promise((resolve) => {

@@ -53,7 +53,7 @@ export interface WrapperServices {
   hostId: string;
   audit(event: AuditEvent): Promise<boolean>;
   append(record: EffectRecord): Promise<void>;
-  /** Stores the run with its conversation. */
+  /** Stores the run with its conversation, after every outcome that was noted before. */
   save(): Promise<void>;
   decide(call: GatewayCall): Promise<GatewayDecision>;
   draft: (draft: Extract<GatewayDecision, { verdict: 'draft' }>['draft']) => Promise<string | undefined>;
@@ -206,7 +206,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
 
   /**
    * Carries an action out between two records of the ledger, so that after a crash nobody has to guess. The conversation
-   * is stored first: the model must know of the call by which it acted.
+   * is stored before it as well: the model must know of the call by which it acted.
    */
   async function recorded<Result>(
     callId: string,
@@ -217,12 +217,17 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const runId = context.run.id;
     const { key, tool } = action;
     const target = approvalTarget(action);
-    try {
-      if (context.answer?.callId !== callId) await services.save();
-      await services.append({ k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) });
-      await audited;
-    } catch (error) {
-      log('bot-ledger', callId, String(error).slice(0, 200));
+    const intent = { k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) } as const;
+    // None of them builds on another, and the action waits for all.
+    const written = await Promise.allSettled([
+      services.append(intent),
+      context.answer?.callId === callId ? undefined : services.save(),
+      audited,
+    ]);
+    const failure = written.find(({ status }) => status === 'rejected');
+    if (failure?.status === 'rejected') {
+      log('bot-ledger', callId, String(failure.reason).slice(0, 200));
+      if (written[0].status === 'fulfilled') await note(false);
       throw ownError(callId, callTexts.noRecord());
     }
     if (signal?.aborted || !isCurrent(context)) {
@@ -238,10 +243,11 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     async function work(): Promise<Result> {
       try {
         const result = await act();
-        await note(succeeded(result));
+        // The model may think on meanwhile: whatever is stored of the run next waits for it.
+        void note(succeeded(result));
         return result;
       } catch (error) {
-        await note(false);
+        void note(false);
         if (!draft && !action.reversible && action.leavesComputer) context.remarks.set(callId, 'unsure');
         throw error;
       }
