@@ -4,7 +4,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
-import { readRegular, versionOf } from '../regular-files/index.ts';
+import { readPromptly, readRegular, versionOf } from '../regular-files/index.ts';
 import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
@@ -58,7 +58,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       return null;
     }
   }
-  const readBinary = (asker: A, path: string) => orNull(Promise.try(() => readRegular(roots.place(path, asker))));
+  const readBinary = (asker: A, path: string) => orNull(Promise.try(() => readPromptly(roots.place(path, asker))));
   const readText = async (asker: A, path: string) => (await readBinary(asker, path))?.toString() ?? null;
 
   async function entry(folder: string, found: Dirent, times: boolean): Promise<ListEntry> {

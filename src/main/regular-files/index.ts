@@ -156,6 +156,21 @@ export function readRegularNow(place: string): Buffer | null {
   }
 }
 
+const SMALL = 64 * 1024;
+/** Milliseconds that a small file may take, and for which a slower disk is then left to the thread pool. */
+const PROMPT = 2;
+const PAUSE = 1000;
+let slowUntil = 0;
+
+/** Reads a file for somebody who waits for it alone: a small one is read sooner than another thread is asked. */
+export async function readPromptly(place: string): Promise<Buffer> {
+  const start = performance.now();
+  if (start < slowUntil || statSync(place).size > SMALL) return readRegular(place);
+  const bytes = readRegularNow(place);
+  if (performance.now() - start > PROMPT) slowUntil = performance.now() + PAUSE;
+  return bytes ?? readRegular(place);
+}
+
 /**
  * Reads many small files; null for each that can't be read. From the system's cache that is several times faster
  * without the thread pool; on a slow disk the slice is soon used up, and the pool reads the rest side by side.

@@ -1,5 +1,10 @@
 export type * from './all.ts';
 export { CLOUD_PORT, cloudRedirect } from './sync.ts';
 
+let rights: Promise<typeof import('./all.ts').rights> | undefined;
+
 /** What a phone needs for each request. Loads the channels of every feature, so ask only where there are phones. */
-export const loadRights = async () => (await import('./all.ts')).rights;
+export function loadRights() {
+  rights ??= import('./all.ts').then((all) => all.rights);
+  return rights;
+}
