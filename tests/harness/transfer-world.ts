@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, copyFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
 import type { KvEvent, ShellInfo, TransferDone, TransferReq } from '@lumivane/core/channels';
 import { createRegistry, type KvDeps, type ShellAdapter } from '../../src/main/corvash/adapter/index.ts';
 import { compatEntryOf, metaOf } from '../../src/main/corvash/catalog/index.ts';
@@ -68,7 +69,8 @@ export function transferWorld(changes: Partial<TransferDeps> = {}) {
         const [session, text, lines] = [open ?? randomUUID(), linesOf(items), items.length];
         appendFileSync(fileOf(session), text);
         if (open) return { session, lines, mode: 'inject' };
-        return { session, lines, mode: 'file', file: fileOf(session), home, bytes: Buffer.byteLength(text) };
+        const bytes = { bytes: Buffer.byteLength(text), checksum: crc32(text) };
+        return { session, lines, mode: 'file', file: fileOf(session), home, ...bytes, read: read(session) };
       },
     };
   }

@@ -44,6 +44,10 @@ export interface InjectResult {
   file?: string;
   lines: number;
   bytes?: number;
+  /** The CRC-32 of the new file. */
+  checksum?: number;
+  /** What the shell's reader gives for the new file. */
+  read?: HistoryRead;
   /** The shell's version that the file was written for. */
   version?: string;
   provider?: string;

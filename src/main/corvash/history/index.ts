@@ -50,8 +50,6 @@ export interface HistoryRead {
     file?: string;
     size?: number;
     modifiedAt?: number;
-    /** How many of the lines read were JSON objects. */
-    rows?: number;
     /** The source holds several branches, and the items are those of the last. */
     branched?: true;
     /** The user items that are no summary. */

@@ -40,6 +40,7 @@ it('writes a session that the real Claude Code resumes and forks', LONG, async (
   expect(written).toMatchObject({ mode: 'file', lines: 10, bytes: statSync(file).size, version: '2.1.330' });
   expect([readdirSync(dirname(file)), statSync(file).mode & 0o777]).toEqual([[`${session}.jsonl`], 0o600]);
   const target = { ...chat.target(), session };
+  expect((await adapter.readHistory!(deps, target)).items).toEqual(written.read!.items);
   await expect(adapter.injectHistory!(deps, { ...target, items })).rejects.toThrow('不能往已有会话里追加');
   const fork = (await adapter.fork!(deps, target)).session;
 
@@ -123,19 +124,19 @@ it('counts what it leaves behind, and tells a branch from a compaction', () => {
     row('user', 'orphan', 'u', [{ type: 'tool_result', tool_use_id: 'x', content: [image] }]),
     row('assistant', 'a', 'orphan', 'First'),
   ];
-  const history = claudeHistory(parseJsonl(rows.join('\n')));
+  const history = claudeHistory(parseJsonl(Buffer.from(rows.join('\n'))));
   expect(lines(history)).toEqual(['user Summary', 'user Look', 'assistant First']);
   expect(history.dropped).toMatchObject({ injected: 2, sidechain: 1, orphanResults: 1, imagesDropped: 2 });
   expect(history.meta).toEqual({ turns: 1, compactedSession: true });
-  const resent = claudeHistory(parseJsonl([...rows, row('assistant', 'b', 'u', 'Second')].join('\n')));
+  const resent = claudeHistory(parseJsonl(Buffer.from([...rows, row('assistant', 'b', 'u', 'Second')].join('\n'))));
   expect([lines(resent).at(-1), resent.meta.branched]).toEqual(['assistant Second', true]);
 });
 
 it('stamps rows with rising times and a real version, and refuses what Claude Code would', async () => {
   const items = [5000, 5000, undefined, 10, 9000.9].map((at) => user(' ', { at }));
-  const rows = [...buildClaudeRows(items, { cwd: '/x', sessionId: 's', now: 1 })].map((row) => JSON.parse(row));
-  expect(rows.map(({ timestamp }) => Date.parse(timestamp))).toEqual([5000, 5001, 5002, 5003, 9000]);
-  expect(rows[0].message.content).toBe('[Empty message]');
+  const rows = [...buildClaudeRows(items, { cwd: '/x', sessionId: 's', now: 1 })];
+  expect(rows.map(({ timestamp }) => Date.parse(String(timestamp)))).toEqual([5000, 5001, 5002, 5003, 9000]);
+  expect(rows[0]).toMatchObject({ message: { content: '[Empty message]' } });
 
   const configDir = folderWith({ 'projects/p/real.jsonl': 'cut {\n{"version":"2.0.7"}\n' });
   const write = (items: HistoryItem[], version?: string) =>

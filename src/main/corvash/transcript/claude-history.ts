@@ -110,6 +110,12 @@ export function claudeHistory(rows: Row[], modifiedAt?: number, chain = chainOf(
   return { items, dropped, meta };
 }
 
+/** The windows get their turn between its steps, each of which takes a while in a long session. */
+export async function claudeHistoryInSteps(rows: Row[], modifiedAt?: number): Promise<HistoryRead> {
+  const chain = await setImmediate(chainOf(rows));
+  return setImmediate(claudeHistory(rows, modifiedAt, chain));
+}
+
 function upTo(rows: Row[], head: string): Row[] {
   const chain = chainOf(rows);
   const end = chain.findIndex(({ uuid }) => uuid === head);
@@ -127,8 +133,6 @@ export async function readClaudeHistoryFile(env: NodeJS.ProcessEnv, root: string
   if (stats.size > MAX_BYTES) throw new Error(tx('会话文件太大，读不了'));
   const all = withPreserved(await readJsonl(file));
   const rows = head ? upTo(all, head) : all;
-  // Each of these steps takes a while in a long session, and the windows get their turn between them.
-  const chain = await setImmediate(chainOf(rows));
-  const history = await setImmediate(claudeHistory(rows, stats.mtimeMs, chain));
-  return { ...history, meta: { ...history.meta, file, size: stats.size, rows: all.filter(({ j }) => j).length } };
+  const history = await claudeHistoryInSteps(rows, stats.mtimeMs);
+  return { ...history, meta: { ...history.meta, file, size: stats.size } };
 }

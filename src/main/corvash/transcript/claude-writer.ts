@@ -1,12 +1,14 @@
 // Writes a history as a new session that Claude Code resumes like one of its own. The rows say where they come from.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { JsonRecord } from '@lumivane/core/formats';
 import { namesIn, openRegular, statOf } from '../../regular-files/index.ts';
 import { type HistoryItem, parseDataUrl, str } from '../history/index.ts';
 import { OUR_ORIGIN, SYNTHETIC_MODEL } from './claude-chain.ts';
+import { claudeHistoryInSteps } from './claude-history.ts';
 import { createRowsFile } from './new-file.ts';
 import { claudeSessionFile, physical } from './paths.ts';
-import { parseJsonl } from './rows.ts';
+import { parseJsonl, rowWith } from './rows.ts';
 import { checkWords, risingStamps, shellOf } from './writing.ts';
 
 const EMPTY_NOTE = '[Empty message]';
@@ -59,13 +61,16 @@ interface ClaudeRowOpts {
   now: number;
 }
 
-export function* buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version, now }: ClaudeRowOpts) {
+export function* buildClaudeRows(
+  items: HistoryItem[],
+  { cwd, sessionId, version, now }: ClaudeRowOpts,
+): Generator<JsonRecord> {
   const tail = { userType: OUR_ORIGIN, entrypoint: OUR_ORIGIN, cwd, sessionId, version };
   const ids = toolIds(items.flatMap((item) => (item.kind === 'call' ? [item.id] : [])));
   const stamp = risingStamps(now);
   /** The uuid of each call's row, by the call's own id. */
   const callRows = new Map<string, string>();
-  const rows: string[] = [];
+  const rows: JsonRecord[] = [];
   let parentUuid: string | null = null;
   let replies = 0;
 
@@ -74,7 +79,7 @@ export function* buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version
     const uuid = randomUUID();
     function add(type: string, message: object, extra?: object): void {
       const timestamp = stamp(item.at);
-      rows.push(JSON.stringify({ parentUuid, isSidechain: false, type, message, uuid, timestamp, ...extra, ...tail }));
+      rows.push({ parentUuid, isSidechain: false, type, message, uuid, timestamp, ...extra, ...tail });
       parentUuid = uuid;
     }
     function addReply(block: object, reason: string): void {
@@ -102,7 +107,7 @@ export function* buildClaudeRows(items: HistoryItem[], { cwd, sessionId, version
 async function versionIn(path: string): Promise<string | undefined> {
   await using file = (await openRegular(path)).file;
   const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(65_536) });
-  return parseJsonl(buffer.toString('utf8', 0, bytesRead))
+  return parseJsonl(buffer.subarray(0, bytesRead))
     .map(({ j }) => (j?.entrypoint === OUR_ORIGIN ? '' : str(j?.version)))
     .find((version) => /^\d+\.\d+\.\d+$/.test(version));
 }
@@ -135,7 +140,9 @@ export async function writeClaudeSession({ configDir, root, items, version: give
   checkWords(items);
   const [cwd, session] = [physical(root), randomUUID()];
   const version = given === undefined ? await latestClaudeVersion(configDir) : (given ?? undefined);
-  const rows = buildClaudeRows(items, { cwd, sessionId: session, version, now: Date.now() });
+  const rows = [...buildClaudeRows(items, { cwd, sessionId: session, version, now: Date.now() })];
   const file = claudeSessionFile(configDir, cwd, session);
-  return { session, file, ...(await createRowsFile(file, rows)), ...(version && { version }), cwd };
+  const size = await createRowsFile(file, rows);
+  const read = await claudeHistoryInSteps(rows.map((row) => rowWith(row)));
+  return { session, file, ...size, read, ...(version && { version }), cwd };
 }

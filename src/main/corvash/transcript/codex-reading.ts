@@ -1,7 +1,6 @@
 // Reads a thread of Codex. The file of a fork, or the one after a rollback, holds only what is new and names its base.
 import { stat } from 'node:fs/promises';
 import { pipeline } from 'node:stream';
-import { StringDecoder } from 'node:string_decoder';
 import { createZstdDecompress } from 'node:zlib';
 import { tx } from '@lumivane/core/i18n';
 import { openRegular } from '../../regular-files/index.ts';
@@ -10,23 +9,22 @@ import { recordOf } from '../streams/index.ts';
 import { createCodexHistory } from './codex-history.ts';
 import { findBaseRollout, findRolloutAny, type Rollout } from './codex-rollouts.ts';
 import { codexHome } from './paths.ts';
-import { MAX_BYTES, rowsOf } from './rows.ts';
+import { MAX_BYTES, PIECE_BYTES, rowsOf } from './rows.ts';
 
 const tooLarge = () => new Error(tx('会话文件太大，读不了'));
 
-async function* textOf({ file, zst }: Rollout): AsyncGenerator<string> {
+async function* bytesOf({ file, zst }: Rollout): AsyncGenerator<Buffer> {
   const opened = await openRegular(file);
   await using handle = opened.file;
   if (opened.size > MAX_BYTES) throw tooLarge();
-  const stored = handle.createReadStream({ autoClose: false });
+  const stored = handle.createReadStream({ autoClose: false, highWaterMark: PIECE_BYTES });
   // A failure of either stream reaches the loop.
-  const bytes = zst ? pipeline(stored, createZstdDecompress({ chunkSize: 64 * 1024 }), () => {}) : stored;
-  const decoder = new StringDecoder();
+  const bytes = zst ? pipeline(stored, createZstdDecompress({ chunkSize: PIECE_BYTES }), () => {}) : stored;
   let size = 0;
   for await (const piece of bytes as AsyncIterable<Buffer>) {
     size += piece.length;
     if (size > MAX_BYTES) throw tooLarge();
-    yield decoder.write(piece);
+    yield piece;
   }
 }
 
@@ -38,19 +36,17 @@ export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: strin
   const { size, mtimeMs: modifiedAt } = await stat(latest.file);
   const history = createCodexHistory();
   const visited = new Set<string>();
-  let count = 0;
 
   /** Up to the row with the ordinal `end`: behind it lie the turns that were dropped, or that another thread has. */
   async function read(rollout: Rollout | undefined, end: number): Promise<void> {
     if (!rollout || visited.has(rollout.file)) throw new Error(tx('这段会话早先的记录不见了，读不出完整的历史'));
     visited.add(rollout.file);
     let isFirst = true;
-    for await (const rows of rowsOf(textOf(rollout))) {
+    for await (const rows of rowsOf(bytesOf(rollout))) {
       for (const row of rows) {
         const base = recordOf(isFirst && recordOf(row.j?.payload).history_base);
         if (!isFirst && Number(row.j?.ordinal) >= end) return;
         isFirst = false;
-        if (row.j) count++;
         history.add(row);
         if (base.thread_id)
           await read(findBaseRollout(home, str(base.thread_id)), Math.min(end, Number(base.end_ordinal_exclusive)));
@@ -60,5 +56,5 @@ export async function readCodexHistoryFile(env: NodeJS.ProcessEnv, thread: strin
 
   await read(latest, Infinity);
   const { items, dropped, meta } = history.finish();
-  return { items, dropped, meta: { ...meta, modifiedAt, file: latest.file, size, rows: count } };
+  return { items, dropped, meta: { ...meta, modifiedAt, file: latest.file, size } };
 }

@@ -2,11 +2,13 @@
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { parse as parseToml } from 'smol-toml';
 import { FallbackPortable, type HistoryItem, str } from '../history/index.ts';
 import { OUR_ORIGIN } from './claude-chain.ts';
+import { createCodexHistory } from './codex-history.ts';
 import { createRowsFile } from './new-file.ts';
+import { rowWith } from './rows.ts';
 import { checkWords, nothingToTransfer, risingStamps, shellOf } from './writing.ts';
 
 const DEFAULT_PROVIDER = 'openai';
@@ -68,16 +70,16 @@ interface RolloutOpts {
   now: number;
 }
 
-export function* buildCodexRollout(items: HistoryItem[], { id, cwd, version, provider, now }: RolloutOpts) {
+function* rolloutRows(items: HistoryItem[], { id, cwd, version, provider, now }: RolloutOpts): Generator<JsonRecord> {
   const stamp = risingStamps(now);
   const convert = responsesConverter(cwd);
   const timestamp = stamp(items.find(({ at }) => at)?.at);
   const origin = { originator: OUR_ORIGIN, cli_version: version || `${OUR_ORIGIN}-1`, source: OUR_ORIGIN };
   const meta = { id, timestamp, cwd, ...origin, model_provider: provider };
-  yield JSON.stringify({ timestamp, type: 'session_meta', payload: meta });
+  yield { timestamp, type: 'session_meta', payload: meta };
   for (const item of items) {
     for (const [type, payload] of Object.entries({ response_item: convert(item), event_msg: eventOf(item) }))
-      if (payload) yield JSON.stringify({ timestamp: stamp(item.at), type, payload });
+      if (payload) yield { timestamp: stamp(item.at), type, payload };
   }
 }
 
@@ -131,9 +133,14 @@ export async function writeCodexRollout({ home, root, items, version }: CodexWri
   if (!provider) throw new FallbackPortable('provider');
   const now = Date.now();
   const session = uuidv7(now);
-  const lines = buildCodexRollout(items, { id: session, cwd: root, version, provider, now });
+  const history = createCodexHistory();
+  const rows = rolloutRows(items, { id: session, cwd: root, version, provider, now }).map((row) => {
+    history.add(rowWith(row));
+    return row;
+  });
   const file = rolloutPath(home, session, now);
-  return { session, file, ...(await createRowsFile(file, lines)), provider, ...(version && { version }) };
+  const size = await createRowsFile(file, rows);
+  return { session, file, ...size, read: history.finish(), provider, ...(version && { version }) };
 }
 
 type Request = (method: 'thread/inject_items', params: object) => Promise<unknown>;

@@ -144,9 +144,12 @@ it('writes distinct call ids that the service accepts, and nothing without a pro
   const calls = ['a', 'b'].map((last): HistoryItem => {
     return { kind: 'call', id: `${'é'.repeat(70)}${last}`, tool: 'bash', shell: { command: 'ls' } };
   });
-  const request = { root: '/p', items: [{ kind: 'user', text: 'Hi' } as const, ...calls] };
-  const { file } = await writeCodexRollout({ ...request, home: folderWith({}) });
+  const request = { root: '/p', items: [{ kind: 'user', text: 'Hi 你好' } as const, ...calls] };
+  const { file, read: written, session } = await writeCodexRollout({ ...request, home: folderWith({}) });
   expect(new Set(readFileSync(file, 'utf8').match(/"call_[\w-]{59}"/g)).size).toBe(2);
+  expect((await readCodexHistoryFile({ CODEX_HOME: file.split('/sessions/')[0] }, session)).items).toEqual(
+    written.items,
+  );
   const home = folderWith({ 'config.toml/a': '' });
   await expect(writeCodexRollout({ ...request, home })).rejects.toMatchObject({ reason: 'provider' });
   expect(existsSync(join(home, 'sessions'))).toBe(false);

@@ -6,6 +6,5 @@ export { branchToken, parseBranch } from './claude-marker.ts';
 export { writeClaudeSession } from './claude-writer.ts';
 export { readCodexHistoryFile } from './codex-reading.ts';
 export { injectViaRpc, writeCodexRollout } from './codex-writer.ts';
-export { AlreadyExists, sweepUnfinished } from './new-file.ts';
+export { AlreadyExists, holds, sweepUnfinished } from './new-file.ts';
 export { claudeConfigDir, claudeSessionFile, codexHome, findClaudeSession, SESSION_ID } from './paths.ts';
-export { countRows } from './rows.ts';

@@ -3,12 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { constants, copyFile, link, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { crc32 } from 'node:zlib';
 import { tx } from '@lumivane/core/i18n';
-import { namesIn, readRegularNow } from '../../regular-files/index.ts';
+import { namesIn, openRegular, readRegularNow } from '../../regular-files/index.ts';
 import { flushFolder } from '../../save/index.ts';
+import { PIECE_BYTES } from './rows.ts';
 
 const NO_HARD_LINKS = ['EPERM', 'ENOTSUP', 'EXDEV', 'EOPNOTSUPP', 'ENOSYS'];
-const BATCH_CHARS = 50_000;
 const TEMPORARY = /^\..+\.jsonl\.\d+\.tmp$/;
 
 /** Holds a note with the path of each temporary file that may exist. */
@@ -58,7 +59,7 @@ async function publish(temporary: string, target: string): Promise<void> {
 }
 
 /** The file appears whole or not at all, and only the user may read it. */
-export async function createNewFile(target: string, content: string | Iterable<string>): Promise<void> {
+export async function createNewFile(target: string, content: string | Iterable<Buffer>): Promise<void> {
   const folder = dirname(target);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const temporary = join(folder, `.${basename(target)}.${process.pid}.tmp`);
@@ -76,20 +77,39 @@ export async function createNewFile(target: string, content: string | Iterable<s
 }
 
 /** The rows are made and written a batch at a time, so that a long session stalls no window. */
-export async function createRowsFile(target: string, rows: Iterable<string>) {
-  const size = { lines: 0, bytes: 0 };
-  function* batches(): Generator<string> {
-    let batch = '';
-    for (const row of rows) {
-      size.lines++;
-      size.bytes += Buffer.byteLength(row) + 1;
-      batch += `${row}\n`;
-      if (batch.length < BATCH_CHARS) continue;
-      yield batch;
-      batch = '';
+export async function createRowsFile(target: string, rows: Iterable<object>) {
+  const written = { lines: 0, bytes: 0, checksum: 0 };
+  function* batches(): Generator<Buffer> {
+    let batch: Buffer[] = [];
+    let size = 0;
+    function take(): Buffer {
+      const bytes = Buffer.concat(batch, size);
+      written.bytes += size;
+      written.checksum = crc32(bytes, written.checksum);
+      batch = [];
+      size = 0;
+      return bytes;
     }
-    yield batch;
+    for (const row of rows) {
+      const line = Buffer.from(`${JSON.stringify(row)}\n`);
+      written.lines++;
+      size += line.length;
+      batch.push(line);
+      if (size >= PIECE_BYTES) yield take();
+    }
+    yield take();
   }
   await createNewFile(target, batches());
-  return size;
+  return written;
+}
+
+/** Reads the file back, and tells whether it holds just these bytes. */
+export async function holds(path: string, { bytes, checksum }: { bytes: number; checksum: number }): Promise<boolean> {
+  const { file } = await openRegular(path);
+  let [size, sum] = [0, 0];
+  for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES })) {
+    size += piece.length;
+    sum = crc32(piece, sum);
+  }
+  return size === bytes && sum === checksum;
 }

@@ -15,45 +15,55 @@ export const MAX_BYTES = 256 * 1024 * 1024;
 
 const textOf = (value: unknown) => (typeof value === 'string' && value) || undefined;
 
+export const rowWith = (j: JsonRecord, raw = ''): Row => ({
+  raw,
+  j,
+  type: textOf(j.type),
+  uuid: textOf(j.uuid),
+  parentUuid: textOf(j.parentUuid),
+});
+
 function rowOf(raw: string): Row {
   const j = parseJson(raw);
-  return isRecord(j)
-    ? { raw, j, type: textOf(j.type), uuid: textOf(j.uuid), parentUuid: textOf(j.parentUuid) }
-    : { raw };
+  return isRecord(j) ? rowWith(j, raw) : { raw };
+}
+
+const LINE_FEED = 10;
+
+/** Each line is decoded by itself: those without wide characters take half the room, and are parsed faster. */
+function* linesIn(bytes: Buffer): Generator<string> {
+  for (let start = 0; start < bytes.length; ) {
+    const found = bytes.indexOf(LINE_FEED, start);
+    const end = found < 0 ? bytes.length : found;
+    yield bytes.toString('utf8', start, end);
+    start = end + 1;
+  }
 }
 
 /** Keeps every line that has content. */
-export const parseJsonl = (text: string): Row[] =>
-  text
-    .split('\n')
+export const parseJsonl = (bytes: Buffer): Row[] =>
+  linesIn(bytes)
     .filter((line) => /\S/.test(line))
-    .map(rowOf);
+    .map(rowOf)
+    .toArray();
 
 /** Piece by piece, so that a file of hundreds of megabytes stalls no window. */
-export async function* rowsOf(pieces: AsyncIterable<string>): AsyncGenerator<Row[]> {
-  let rest = '';
+export async function* rowsOf(pieces: AsyncIterable<Buffer>): AsyncGenerator<Row[]> {
+  let rest: Buffer[] = [];
   for await (const piece of pieces) {
-    const end = piece.lastIndexOf('\n') + 1;
-    if (end > 0) yield parseJsonl(rest + piece.slice(0, end));
-    rest = end > 0 ? piece.slice(end) : rest + piece;
+    const end = piece.lastIndexOf(LINE_FEED) + 1;
+    if (end > 0) yield parseJsonl(Buffer.concat([...rest, piece.subarray(0, end)]));
+    rest = end > 0 ? [piece.subarray(end)] : [...rest, piece];
   }
-  yield parseJsonl(rest);
+  yield parseJsonl(Buffer.concat(rest));
 }
 
-/** How many rows the file has; nothing if one of them is no JSON object. */
-export async function countRows(path: string): Promise<number | undefined> {
-  const { file } = await openRegular(path);
-  let count = 0;
-  for await (const rows of rowsOf(file.createReadStream({ encoding: 'utf8' }))) {
-    if (!rows.every(({ j }) => j)) return undefined;
-    count += rows.length;
-  }
-  return count;
-}
+/** Large enough for few steps, and small enough for no window to wait. */
+export const PIECE_BYTES = 256 * 1024;
 
 export async function readJsonl(path: string): Promise<Row[]> {
   const { file } = await openRegular(path);
   const parts: Row[][] = [];
-  for await (const rows of rowsOf(file.createReadStream({ encoding: 'utf8' }))) parts.push(rows);
+  for await (const rows of rowsOf(file.createReadStream({ highWaterMark: PIECE_BYTES }))) parts.push(rows);
   return parts.flat();
 }

@@ -6,13 +6,13 @@ import { tx } from '@lumivane/core/i18n';
 import { statOf } from '../../regular-files/index.ts';
 import type { InjectResult } from '../adapter/index.ts';
 import { FallbackPortable, type HistoryRead } from '../history/index.ts';
-import { AlreadyExists, countRows } from '../transcript/index.ts';
+import { AlreadyExists, holds } from '../transcript/index.ts';
 import { cardBase, countsOf, isBlocked, keyOf, type Run, screen, type Target, targetOf } from './card.ts';
 import { degrade } from './degrade/index.ts';
 import { depsFor, fail } from './deps.ts';
 import { markSeen, openSeg, sha } from './lineage.ts';
 import type { LedgerEntry } from './stores.ts';
-import { endOf, keepLineage, readNative } from './timeline.ts';
+import { endOf, keepLineage } from './timeline.ts';
 import { toPortable } from './to-portable.ts';
 
 /** A hub chat changes its shell in place. */
@@ -29,11 +29,6 @@ function reused(run: Run, key: string): TransferResult | undefined {
     return undefined;
   if (entry.mode !== 'inject' && !statOf(entry.to.file ?? '')?.isFile()) return undefined;
   return { ok: true, mode: entry.card.mode, session: entry.to.session, card: { ...entry.card, reused: true } };
-}
-
-async function isWhole(file: string, { bytes, lines }: InjectResult, read?: HistoryRead): Promise<boolean> {
-  const rows = read?.meta.rows ?? (await countRows(file).catch(() => undefined));
-  return rows === lines && (bytes === undefined || statOf(file)?.size === bytes);
 }
 
 function entryOf(run: Run, key: string, card: TransferCard, written: InjectResult): LedgerEntry {
@@ -87,9 +82,8 @@ export async function toSession(run: Run, target: Target): Promise<TransferResul
     if (error instanceof AlreadyExists) return fail(error, 'exists');
     throw error;
   }
-  const { session, file, provider, lines } = written;
-  const read = file ? await readNative(deps, { shell: to, session }, root) : undefined;
-  if (file && !(await isWhole(file, written, read))) {
+  const { session, file, provider, lines, bytes = 0, checksum = 0, read } = written;
+  if (file && !(await holds(file, { bytes, checksum }).catch(() => false))) {
     await rm(file, { force: true });
     return fail(tx('写入后核对没通过，已删除这份转接文件'), 'verify');
   }

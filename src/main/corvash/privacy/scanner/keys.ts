@@ -83,8 +83,13 @@ const WEB_TOKEN = /eyJ[\w-]{7,4093}\.[\w-]{10,4096}\.[\w-]{10,4096}/y;
 const SLACK_WEBHOOK = /hooks\.slack\.com\/(?:services|workflows|triggers)\/[\w/]{20,200}/y;
 const SENDGRID = /SG\.[\w-]{22}\.[\w-]{43}(?![\w-])/y;
 
+const MARKS = [...PREFIXES.flatMap(([prefixes]) => prefixes), 'eyJ', 'SG.', 'hooks.slack.com/'];
+/** One look spares most texts a search for each. */
+const MAY_HOLD_KEY = new RegExp(MARKS.map((mark) => mark.replaceAll('.', '\\.')).join('|'));
+
 export function scanApiKey(sink: Sink): void {
   const { text } = sink;
+  if (!MAY_HOLD_KEY.test(text)) return;
   const eachToken = (prefix: string, endOf: (at: number) => number | false) =>
     sink.eachPlace(prefix, (at) => {
       const end = !isAt(text, at - 1, B64U) && endOf(at);
