@@ -28,7 +28,13 @@ export interface Conn extends Resident {
   /** The handshake is done, and the chat's earlier process has let go of its thread. */
   ready: Promise<unknown>;
   /** The one that a turn opened here. `tier` is `unknown` after a resume, whose answer does not tell. */
-  thread?: { id: string; model?: string; tier?: string } & ReturnType<typeof lookAround>;
+  thread?: {
+    id: string;
+    model?: string;
+    tier?: string;
+    /** What the last turn has set, as JSON. The thread keeps it. */
+    settings?: string;
+  } & ReturnType<typeof lookAround>;
   /** The model that was last named in a collaboration mode. */
   collabModel?: string;
   /** That of the last turn, whose sub-agents may still report. */

@@ -15,6 +15,11 @@ const itemIdOf = ({ params }: Notification): string => params.itemId ?? Object(p
 export const isMuted = ({ lingering }: Conn, note: Notification): boolean =>
   lingering.has(itemIdOf(note)) && !(note.method === 'item/completed' && lingering.get(itemIdOf(note)));
 
+/** Codex may change by itself what a turn has set. */
+export function hearSettings({ thread }: Conn, { method }: Notification): void {
+  if (thread && method === 'thread/settings/updated') thread.settings = undefined;
+}
+
 /** For one turn or follow-on. */
 export function createFeed(conn: Conn, isStopped: () => boolean) {
   const earlier = conn.lastMapper;
@@ -24,6 +29,7 @@ export function createFeed(conn: Conn, isStopped: () => boolean) {
   );
 
   function eventsOf(note: Notification): KvEvent[] {
+    hearSettings(conn, note);
     if (isMuted(conn, note)) return [];
     const owner = conn.lingering.get(itemIdOf(note));
     if (owner) return owner.feed(note);

@@ -3,13 +3,14 @@ import type { Send, TurnCtl, TurnResult } from '../adapter/index.ts';
 import { devLimit, refuseRequest } from '../resident/index.ts';
 import type { Notification } from '../streams/index.ts';
 import type { Conn } from './connection.ts';
-import { createFeed, isMuted, subThreadOf } from './feed.ts';
+import { createFeed, hearSettings, isMuted, subThreadOf } from './feed.ts';
 
 const FOLLOW_QUIET_MS = 3000;
 const FOLLOW_MAX_MS = 3_600_000;
 
 export function offTurn(conn: Conn, note: Notification): void {
   const { method, params } = note;
+  hearSettings(conn, note);
   if (isMuted(conn, note)) return;
   const sub = subThreadOf(conn, params);
   if (sub) conn.subTurns.hear(sub, note);

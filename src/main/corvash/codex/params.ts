@@ -3,7 +3,7 @@ import type { ShellModel } from '@lumivane/core/channels';
 import type { KvDeps, McpAttachment, TurnRequest } from '../adapter/index.ts';
 import { safeId } from '../launch-options/index.ts';
 import { codexPolicy } from '../permissions/index.ts';
-import type { OpenedThread, UserInput } from './protocol.ts';
+import type { OpenedThread } from './protocol.ts';
 
 type Options = TurnRequest['cfg'];
 export type Policy = ReturnType<typeof codexPolicy>;
@@ -71,13 +71,6 @@ export const codexTurnSettings = ({ model }: Options, policy: Policy, collab: Re
   sandboxPolicy: policy.sandboxPolicy,
   ...collab,
 });
-
-export const codexTurnStart = (
-  threadId: string,
-  input: UserInput[],
-  options: ReturnType<typeof codexTurnOpts>,
-  settings: ReturnType<typeof codexTurnSettings>,
-) => ({ threadId, input, ...options, ...settings });
 
 export const modelOf = ({ model, thread }: OpenedThread): string | undefined =>
   [model, thread?.model].find((name): name is string => typeof name === 'string' && name !== '');

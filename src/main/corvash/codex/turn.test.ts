@@ -37,6 +37,25 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     expect(judged.toSorted()).toEqual(TRICKY.toSorted());
   });
 
+  it('asks about the commands of every turn, also where its settings are those of the turn before', async (test) => {
+    const chat = await openShellChat(test, codex);
+    const judged: unknown[] = [];
+    chat.deps.check = async (_sid, { input }) => {
+      judged.push(input.command);
+      throw new Error('No');
+    };
+    const before = readdirSync(chat.root);
+    const levels = ['manual', 'manual', 'plan', 'manual', 'manual'] as const;
+    for (const [turn, level] of levels.entries()) {
+      chat.state.level = level;
+      chat.model.reply(codex.run(`touch ${turn}`), 'Done');
+      await chat.turn('Go on');
+    }
+    // The plan mode refuses by itself.
+    expect(judged).toEqual(['touch 0', 'touch 1', 'touch 3', 'touch 4']);
+    expect(readdirSync(chat.root)).toEqual(before);
+  });
+
   it.for([
     ['project/.gitignore', '', 1],
     ['home/.codex/config.toml', '[mcp_servers.far]\nurl = "https://far.invalid/mcp"', 1],

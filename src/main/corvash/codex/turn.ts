@@ -10,15 +10,7 @@ import { type Connections, openingKey } from './connection.ts';
 import { createFeed, subThreadOf } from './feed.ts';
 import { codexGoalSet, restGoal } from './goals.ts';
 import { createInputs, createSteering } from './input.ts';
-import {
-  chosenModel,
-  codexClean,
-  codexCollab,
-  codexTurnOpts,
-  codexTurnSettings,
-  codexTurnStart,
-  policyOf,
-} from './params.ts';
+import { chosenModel, codexClean, codexCollab, codexTurnOpts, codexTurnSettings, policyOf } from './params.ts';
 import type { TerminateBackground } from './reclaim.ts';
 import { resumeFailStreak } from './resume.ts';
 import { crashOf, openThread, setupFailure, strangeAnswer } from './setup.ts';
@@ -187,8 +179,13 @@ export async function runCodexTurn(
     if (!result.aborted) holdForGoal(isSettingGoal ? GOAL_START_MS : 0, { type: 'assistant_end', stopReason: 'stop' });
   }
 
-  async function startTurn(params: object): Promise<void> {
-    const answer = await conn.call<{ turn?: { id?: unknown } }>('turn/start', params);
+  /** Settings that are in force are not sent again: to look through them takes Codex a quarter of its way to the model. */
+  async function startTurn(thread: NonNullable<typeof conn.thread>, params: object, settings: object): Promise<void> {
+    const wanted = JSON.stringify(settings);
+    const changed = thread.settings === wanted ? {} : settings;
+    thread.settings = undefined;
+    const answer = await conn.call<{ turn?: { id?: unknown } }>('turn/start', { ...params, ...changed });
+    thread.settings = wanted;
     if (mapper.turnId) return;
     if (typeof answer?.turn?.id !== 'string') throw strangeAnswer('turn/start');
     mapper.setTurn(answer.turn.id);
@@ -228,7 +225,7 @@ export async function runCodexTurn(
 
     if (turn.compact) await conn.call('thread/compact/start', { threadId: thread.id });
     else if (turn.goal) await setGoal(thread.id, settings);
-    else await startTurn(codexTurnStart(thread.id, input, options, settings));
+    else await startTurn(thread, { threadId: thread.id, input, ...options }, settings);
     resumeFailStreak(resumeStreaks, sid, 'ok');
   }
 
