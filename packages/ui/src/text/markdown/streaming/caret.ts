@@ -26,17 +26,17 @@ export function caretIn(
   text: string,
   closed: string,
 ): ((added: string) => string | undefined) | undefined {
-  const word = plainEnd.exec(text.slice(-100))?.[0];
-  const lastBlank = Math.max(text.lastIndexOf(' '), text.lastIndexOf('\n'));
-  if (!word || mayGrow.test(text.slice(lastBlank + 1)) || !closed.startsWith(text)) return undefined;
+  const lastWord = text.slice(Math.max(text.lastIndexOf(' '), text.lastIndexOf('\n')) + 1);
+  if (!lastWord || mayGrow.test(lastWord) || !closed.startsWith(text)) return undefined;
+  const word = plainEnd.exec(lastWord.slice(-100))?.[0];
+  if (!word) return undefined;
   const end = contentEnd(html);
   const before = html.slice(0, end);
   const after = html.slice(end);
   if (!before.endsWith(word) || /^\s*<\/code/.test(after)) return undefined;
-  const isWestern = !beyondWestern.test(text);
   let written = '';
   return (added) => {
-    if (!plainWords.test(added) || (isWestern && beyondWestern.test(added))) return undefined;
+    if (!plainWords.test(added) || (beyondWestern.test(added) && !beyondWestern.test(text))) return undefined;
     written += added;
     return before + written.trimEnd() + after;
   };

@@ -1,6 +1,8 @@
 import { findFormulas } from '../formulas.ts';
 
 const marks = /\*+|~~|==|__/g;
+/** A line without these is whole at any time. */
+const markSign = /[*_~=`$[<\\]/;
 const wordJoiner = '\u2060';
 /** More marks than this are no emphasis but a pattern of signs. */
 const mostOpen = 8;
@@ -56,6 +58,7 @@ function finishMarks(line: string): string {
 
 /** The last line of a text that is still being written, without half-written marks. */
 export function repairLastLine(line: string): string {
+  if (!markSign.test(line)) return line;
   const linked = line
     .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
     .replace(/\[([^\]\n]*)\]\([^)\s]*$/, '$1')
