@@ -71,7 +71,11 @@ function Frame() {
   const layers = useViews('layer');
   const open = useOutline(({ outline }) => outline === null);
   return (
-    <div className={immersive ? 'app immersive' : 'app'} data-app-mode={mode}>
+    <div
+      className={immersive ? 'app immersive' : 'app'}
+      data-app-mode={mode}
+      data-settings={settingsOpen ? '' : undefined}
+    >
       <TitleBar />
       <Sidebar />
       <MainArea />

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { type KeyboardEvent, type PointerEvent, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
 import { type Preference, preference } from '../preferences/index.ts';
 
 const widths = new Map<string, Preference<number>>();
@@ -28,6 +28,13 @@ export function ResizableEdge({ name, side, initial, min, max }: ResizableEdgePr
   const width = panelWidth(name, initial);
   const now = width.use();
   const [drag, setDrag] = useState<{ x: number; width: number } | null>(null);
+  const dragging = drag !== null;
+  useEffect(() => {
+    if (!dragging) return;
+    const { dataset } = document.documentElement;
+    dataset.resizing = '';
+    return () => void delete dataset.resizing;
+  }, [dragging]);
   const outwards = side === 'right' ? 1 : -1;
   const set = (value: number) => width.set(Math.round(Math.min(max, Math.max(min, value))));
 
@@ -54,7 +61,7 @@ export function ResizableEdge({ name, side, initial, min, max }: ResizableEdgePr
       aria-valuemin={min}
       aria-valuemax={max}
       tabIndex={0}
-      data-dragging={drag ? '' : undefined}
+      data-dragging={dragging ? '' : undefined}
       onPointerDown={onPointerDown}
       onPointerMove={(event) => drag && set(drag.width + (event.clientX - drag.x) * outwards)}
       onLostPointerCapture={() => setDrag(null)}

@@ -2,7 +2,7 @@ import { decodeAddress } from '../../../text/markdown/index.ts';
 import { resolveInRoot } from '../paths.ts';
 import { serveProject } from '../place.ts';
 import { whenVisible } from '../visibility.ts';
-import { fileExistsCached, projectFileUrl } from './project-files.ts';
+import { fileExistsCached, isKnownFile, projectFileUrl } from './project-files.ts';
 
 const marked = (elements: Element[], selector: string): HTMLElement[] =>
   elements.flatMap((element) => [
@@ -60,9 +60,11 @@ export function enhanceChatMarkdown(
   for (const name of marked(elements, '.md-fcand[data-path]')) {
     const path = resolveInRoot(root, name.dataset.path!);
     if (!path) continue;
-    whenVisible(name, async () => {
-      await serveProject(root);
-      if (await fileExistsCached(path)) makeLink(name, 'file');
-    });
+    if (isKnownFile(path)) makeLink(name, 'file');
+    else
+      whenVisible(name, async () => {
+        await serveProject(root);
+        if (await fileExistsCached(path)) makeLink(name, 'file');
+      });
   }
 }

@@ -43,11 +43,19 @@ const MOST_CHECKS = 2000;
 const checks = new Map<string, { at: number; answer: Promise<boolean> }>();
 
 /** A file that is there is believed for a minute, a missing one for five seconds. */
+function recentCheck(path: string): Promise<boolean> | undefined {
+  const known = checks.get(path);
+  return known && Date.now() - known.at < (known.answer === PRESENT ? 60_000 : 5000) ? known.answer : undefined;
+}
+
+/** Whether a check of a moment ago has found the file. */
+export const isKnownFile = (path: string): boolean => recentCheck(path) === PRESENT;
+
 export function fileExistsCached(path: string): Promise<boolean> {
   const fileInfo = agentBridge()?.fileInfo;
   if (!fileInfo) return Promise.resolve(false);
-  const known = checks.get(path);
-  if (known && Date.now() - known.at < (known.answer === PRESENT ? 60_000 : 5000)) return known.answer;
+  const known = recentCheck(path);
+  if (known) return known;
   const answer = fileInfo(path).then(Boolean, () => false);
   checks.set(path, { at: Date.now(), answer });
   if (checks.size > MOST_CHECKS) checks.delete(checks.keys().next().value!);

@@ -12,7 +12,7 @@ export function installSidebarStrip(signal: AbortSignal): () => void {
 
   function updateSidebarBleed(): void {
     const isWanted = !signal.aborted && isFullLens() && !isNarrow();
-    const sidebar = isWanted ? document.querySelector('.app:not(:has(.mu-main)) > .sidebar') : null;
+    const sidebar = isWanted ? document.querySelector('.app:not(:has(.mu-main, .composer)) > .sidebar') : null;
     if (sidebar === followed) return;
     followed = sidebar;
     sizes.disconnect();
