@@ -1,4 +1,4 @@
-import { DRAG_START } from '../state/index.ts';
+import { clamp, DRAG_START } from '../state/index.ts';
 import type { Pointer, RollGesture } from './gestures.ts';
 
 const ZONE = { x: 32, y: 20 };
@@ -53,7 +53,7 @@ export class AutoScroll {
       this.#last = null;
       return null;
     }
-    const seconds = this.#last === null ? 1 / 60 : Math.min(LONGEST_STEP, (now - this.#last) / 1000);
+    const seconds = this.#last === null ? 1 / 60 : clamp((now - this.#last) / 1000, 0, LONGEST_STEP);
     this.#last = now;
     return { dx: velocity(x) * seconds, dy: velocity(y) * seconds };
   }

@@ -26,6 +26,7 @@ import { EDITOR_RULER, paintRuler } from '../ruler/index.ts';
 import { canEditProject, mayEditProject } from '../session/index.ts';
 import {
   clamp,
+  type PianoRollState,
   type Roll,
   rollTimeline,
   setRollPrefs,
@@ -189,7 +190,7 @@ export class PianoRollController implements Roll {
         musicFrames.invalidateGroup('roll');
       }),
       usePianoRoll.subscribe((now, before) => {
-        if (this.view.follow(now, before)) musicFrames.invalidateGroup('roll');
+        if (this.view.follow(now, before)) this.#moved(now, before);
       }),
       useRecording.subscribe(({ step }, before) => {
         if (step !== before.step) this.#showStep();
@@ -387,6 +388,17 @@ export class PianoRollController implements Roll {
     this.view.copyStore();
     this.view.fitWaiting();
     musicFrames.invalidateGroup('roll');
+  }
+
+  /** Up and down, the ruler and the lane below stay; to the side, the keys. */
+  #moved(now: PianoRollState, before: PianoRollState): void {
+    const { ruler, vel, keys } = this.#layers;
+    const isSame = (...fields: (keyof PianoRollState)[]) => fields.every((field) => now[field] === before[field]);
+    const resting = [
+      ...(isSame('originTick', 'pxPerTick', 'width') ? [ruler, vel] : []),
+      ...(isSame('scrollY', 'keyH', 'height') ? [keys] : []),
+    ];
+    musicFrames.invalidateGroup('roll', resting);
   }
 
   onWheel = (event: WheelEvent): void => {
@@ -676,8 +688,8 @@ export class PianoRollController implements Roll {
         next.ids.length === former.ids.length && ('copy' in next && next.copy) === ('copy' in former && former.copy);
       const [now, then] = [dragOffsets(next), dragOffsets(former)];
       if (!isSame) this.syncPreview();
-      // Within a cell of the grid nothing changes.
-      else if (scrolled || now?.dStart !== then?.dStart || now?.dEnd !== then?.dEnd)
+      // Within a cell of the grid nothing changes; whoever scrolls has all painted that moves.
+      else if (now?.dStart !== then?.dStart || now?.dEnd !== then?.dEnd)
         musicFrames.invalidate(this.#layers.overlay, this.#layers.vel);
       else if (now?.dPitch !== then?.dPitch) this.#layers.overlay.invalidate();
     } else {

@@ -11,8 +11,9 @@ type Context = CanvasRenderingContext2D;
 const BLACK_KEYS = new Set([1, 3, 6, 8, 10]);
 export const isBlackKey = (pitch: number): boolean => pitch >= 0 && BLACK_KEYS.has(pitch % 12);
 
-/** More notes than this are drawn with plain corners. */
+/** More notes than this are drawn with plain corners, and fewer while they follow the pointer. */
 const ROUNDED_NOTES = 300;
+const ROUNDED_DRAGGED = 60;
 const MIN_NUDGE = 22;
 
 const lines: GridLine[] = [];
@@ -88,7 +89,8 @@ function fillNotes(
     const height = notes[at + 3] - 1 - 2 * inset;
     if (width <= 0) continue;
     if (rounded) context.roundRect(x, y, width, height, 2.5 - inset);
-    else context.fillRect(x, y, width, height);
+    // Whole pixels are filled several times as fast.
+    else context.fillRect(Math.round(x), Math.round(y), Math.ceil(width), height);
   }
   if (rounded) context.fill();
 }
@@ -112,7 +114,10 @@ export function paintNotes({ context, width, height }: CanvasPainter, scene: Rol
   layoutNoteRects(cols, view, rows, mask, lifted, rects);
   const total = rects.counts.reduce((sum, count) => sum + count, 0);
   scene.stats.notes = total;
-  const rounded = total <= ROUNDED_NOTES && rows.keyH >= 8;
+  // Those above and below count too, so that scrolling past them changes nothing.
+  const end = lowerBound(cols.tick, view.originTick + view.width / view.pxPerTick);
+  const across = end - lowerBound(cols.tick, view.originTick);
+  const rounded = across <= ROUNDED_NOTES && rows.keyH >= 8;
   const [selected, locked, spoken, normal] = rects.rects;
   const [selectedN, lockedN, spokenN, normalN] = rects.counts;
   fillNotes(context, slot.edge, normal, normalN, rounded);
@@ -231,7 +236,7 @@ export function paintOverlay({ context, width, height }: CanvasPainter, scene: R
       dPitch: (bounce?.dPitch ?? 0) * back,
     };
     const count = layoutDragRects(cols, indices, indices.length, place, view, rows, dragRects);
-    fillSelected(context, scene, dragRects, count, count <= ROUNDED_NOTES);
+    fillSelected(context, scene, dragRects, count, indices.length <= ROUNDED_DRAGGED);
   }
   if (gesture?.kind === 'draw') {
     const y = rowTop(rows, gesture.pitch);

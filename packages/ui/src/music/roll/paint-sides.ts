@@ -52,7 +52,6 @@ export function drawKeys({ context, width, height, density }: CanvasPainter, sce
   context.fillRect(0, 0, width, hair);
 }
 
-const SQUARE_STEMS = 600;
 let stems = new Float32Array(1024);
 
 /** How hard each note is struck. */
@@ -82,9 +81,9 @@ export function drawVelocityLane({ context, width, height, density }: CanvasPain
     { x: Number.NaN, y: 0 },
   ];
   for (let i = first; i < cols.n && cols.tick[i] <= to; i++) {
-    const x = xOf(view, cols.tick[i] + (lifted?.[i] ? shift : 0));
+    const x = Math.round(xOf(view, cols.tick[i] + (lifted?.[i] ? shift : 0)));
     if (x < -4 || x > width + 4) continue;
-    const y = velocityY(edits?.get(cols.id[i]) ?? cols.vel[i], laneH);
+    const y = Math.round(velocityY(edits?.get(cols.id[i]) ?? cols.vel[i], laneH));
     const last = drawn[mask[i]];
     if (last.x === x && last.y === y) continue;
     last.x = x;
@@ -100,16 +99,15 @@ export function drawVelocityLane({ context, width, height, density }: CanvasPain
   scene.stats.stems = count;
   for (const group of [0, 1]) {
     context.fillStyle = group ? slot.text : slot.edge;
-    context.beginPath();
     for (let at = 0; at < count * 3; at += 3) {
       if (stems[at + 2] !== group) continue;
       const x = stems[at];
       const top = stems[at + 1];
       context.fillRect(x - 1, top, 2, laneH - top);
-      if (count > SQUARE_STEMS) context.fillRect(x - 2.5, top - 2.5, 5, 5);
-      else context.roundRect(x - 2.5, top - 2.5, 5, 5, 2.5);
+      // As good as a disc; hundreds of real ones would take longer than all else.
+      context.fillRect(x - 3, top - 2, 6, 4);
+      context.fillRect(x - 2, top - 3, 4, 6);
     }
-    context.fill();
   }
   if (gesture?.kind !== 'velLine' || !gesture.moved) return;
   context.strokeStyle = slot.text;

@@ -1,10 +1,11 @@
-import { buildBarMap, PROJECT_ROW, type TimelineView } from '@lumivane/core/music';
+import { buildBarMap, type ControlPointRow, PROJECT_ROW, type TimelineView } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { type CanvasPainter, createPainter, createPaletteSource, TRACK_SLOTS } from '../../canvas/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { useAutomationLanes } from '../../state/index.ts';
 import { LanePointDrag } from '../editor/lane-point-drag.ts';
+import { changedStretch } from '../model/index.ts';
 import { useAutomatableParams } from './automatable.ts';
 import { useLaneMenu } from './lane-menu.ts';
 import { paintLane } from './paint.ts';
@@ -60,21 +61,23 @@ export function LaneCanvas(props: LaneCanvasProps) {
       invalidate: () => own.invalidate(),
       label: (usual) => latest.current.label?.(usual) ?? usual,
     });
+    let shown: { look: string; selected: ReadonlySet<string>; points: readonly ControlPointRow[] } | undefined;
     const own = createPainter(element, latest.current.group, (painting) => {
-      const { box } = made;
+      const { box, target } = made;
       const pal = palette.get();
       const track = mirror.getRow('tracks', owner);
       const slot = (track?.colorSlot ?? Math.max(0, mirror.trackOrder().indexOf(owner))) % TRACK_SLOTS;
-      paintLane(painting, {
-        box,
-        points: made.points(),
-        selected: made.selIds(),
-        range: made.selRange(),
-        resting: restingValue(project, made.target, box.spec),
-        off: laneRowOf(project, owner, lane)?.off === true,
-        colors: pal.slots[slot],
-        pal,
-      });
+      const points = made.points();
+      const selected = made.selIds();
+      const range = made.selRange();
+      const resting = restingValue(project, target, box.spec);
+      const off = laneRowOf(project, owner, lane)?.off === true;
+      const look = JSON.stringify([box, range, resting, off, slot, pal.gen, element.width, element.height]);
+      // Under the pointer only the stretch around what it moves is painted anew.
+      const isSame = made.dragging && shown?.look === look && shown.selected === selected;
+      const changed = isSame && shown ? changedStretch(shown.points, points) : undefined;
+      paintLane(painting, { box, points, selected, range, resting, off, colors: pal.slots[slot], pal }, changed);
+      shown = { look, selected, points };
     });
     painter.current = own;
     own.resize(latest.current.width, latest.current.height);

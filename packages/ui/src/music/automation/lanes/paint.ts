@@ -1,4 +1,4 @@
-import type { ControlPointRow } from '@lumivane/core/music';
+import { type ControlPointRow, pointBefore } from '@lumivane/core/music';
 import type { CanvasPainter, CanvasPalette, SlotColors } from '../../canvas/index.ts';
 import { type LaneBox, tickOfX, xOfTick, yOfValue } from '../editor/geometry.ts';
 import { curveRuns } from '../model/index.ts';
@@ -15,13 +15,29 @@ export interface LanePicture {
   pal: CanvasPalette;
 }
 
-/** Closer together than this, points would cover the curve. */
+/** Points in one stretch of this width share a handle, or they would cover the curve. */
 const ROOM = 5;
+/** How far a point's handle and the corners of its line reach to either side. */
+const REACH = 8;
 const runs: number[][] = [];
 
-export function paintLane({ context, width, height }: CanvasPainter, picture: LanePicture): void {
+/** Paints a lane anew between two ticks. */
+export function paintLane(
+  { context, canvas, width, height }: CanvasPainter,
+  picture: LanePicture,
+  [from, to]: readonly [number, number] = [-Infinity, Infinity],
+): void {
   const { box, points, range, resting, off, colors, pal } = picture;
   const { view } = box;
+  // Between whole pixels, an edge would show.
+  const density = canvas.width / width;
+  const left = Math.max(0, Math.floor((xOfTick(view, from) - REACH) * density) / density);
+  const right = Math.min(width, Math.ceil((xOfTick(view, to) + REACH) * density) / density);
+  if (left >= right) return;
+  context.save();
+  context.beginPath();
+  context.rect(left, 0, right - left, height);
+  context.clip();
   context.clearRect(0, 0, width, height);
   context.fillStyle = pal.rowLine;
   context.fillRect(0, height - 1, width, 1);
@@ -45,10 +61,11 @@ export function paintLane({ context, width, height }: CanvasPainter, picture: La
     context.stroke();
     context.setLineDash([]);
   }
-  const end = tickOfX(view, width);
+  const start = tickOfX(view, left - REACH);
+  const end = tickOfX(view, right + REACH);
   context.strokeStyle = colors.edge;
   context.lineWidth = 1.5;
-  for (const run of curveRuns(points, view.originTick, end, 2 / view.pxPerTick, runs)) {
+  for (const run of curveRuns(points, start, end, 2 / view.pxPerTick, runs)) {
     context.beginPath();
     for (let at = 0; at < run.length; at += 2) context.lineTo(xOfTick(view, run[at]), yOfValue(box, run[at + 1]));
     context.stroke();
@@ -57,25 +74,30 @@ export function paintLane({ context, width, height }: CanvasPainter, picture: La
     context.fillStyle = colors.fill;
     context.fill();
   }
-  paintHandles(context, picture, width);
-  context.globalAlpha = 1;
+  paintHandles(context, picture, start, end);
+  context.restore();
 }
 
 /** All that look alike in one path: a lane may have thousands. */
-function paintHandles(context: CanvasPainter['context'], picture: LanePicture, width: number): void {
+function paintHandles(context: CanvasPainter['context'], picture: LanePicture, start: number, end: number): void {
   const { box, points, selected, colors, pal } = picture;
+  const { pxPerTick } = box.view;
   const plain = new Path2D();
   const chosen = new Path2D();
-  let last = -Infinity;
-  for (const { id, tick, value } of points) {
-    const x = xOfTick(box.view, tick);
-    if (x > width + ROOM) break;
-    const isChosen = selected.has(id);
-    if (x < -ROOM || (!isChosen && x - last < ROOM)) continue;
-    last = x;
+  const placeOf = (point: ControlPointRow | undefined) => point && Math.floor((point.tick * pxPerTick) / ROOM);
+  const before = pointBefore(points, start);
+  let last = placeOf(points[before]);
+  for (let index = before + 1; index < points.length && points[index].tick <= end; index++) {
+    const point = points[index];
+    const place = placeOf(point);
+    const isChosen = selected.has(point.id);
+    const isFirst = place !== last;
+    last = place;
+    if (!isChosen && !isFirst) continue;
     const radius = isChosen ? 4 : 3;
     const path = isChosen ? chosen : plain;
-    const y = yOfValue(box, value);
+    const x = xOfTick(box.view, point.tick);
+    const y = yOfValue(box, point.value);
     path.moveTo(x + radius, y);
     path.arc(x, y, radius, 0, 2 * Math.PI);
   }

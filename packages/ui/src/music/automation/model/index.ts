@@ -13,7 +13,7 @@ export {
   type TrailPoint,
   thinDrawnPoints,
 } from './edits.ts';
-export { curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
+export { changedStretch, curveRuns, type LaneIndex, laneIndex, shiftLimits, signatureOf } from './lanes.ts';
 export {
   automationTargets,
   groupLabel,

@@ -49,8 +49,9 @@ export function curveRuns(
   for (let index = Math.max(0, pointBefore(points, start)); index < points.length; index++) {
     const here = points[index];
     const next = points[index + 1];
-    if (here.tick > end) break;
     run.push(here.tick, here.value);
+    // The first point beyond the end still has its line there.
+    if (here.tick > end) break;
     if (here.interp === 'gap') finish();
     else if (!next) run.push(Math.max(here.tick, end), here.value);
     else if (here.interp === 'step') run.push(next.tick, here.value);
@@ -63,6 +64,17 @@ export function curveRuns(
   }
   finish();
   return runs;
+}
+
+/** The stretch of time in which two states of a lane look different. Points that stay are the same objects in both. */
+export function changedStretch(before: readonly CurvePoint[], now: readonly CurvePoint[]): [number, number] {
+  const shorter = Math.min(before.length, now.length);
+  let first = 0;
+  while (first < shorter && before[first] === now[first]) first++;
+  let same = 0;
+  while (same < shorter - first && before.at(-1 - same) === now.at(-1 - same)) same++;
+  // A smooth line bends with the point after the next.
+  return [now[first - 2]?.tick ?? -Infinity, now[now.length - same + 1]?.tick ?? Infinity];
 }
 
 /** Differs as soon as somebody changes one of the points. */

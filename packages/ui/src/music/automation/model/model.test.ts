@@ -2,6 +2,7 @@ import type { ControlPointRow } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
 import {
   automationTargets,
+  changedStretch,
   curveRuns,
   laneKeyOf,
   laneSpecOf,
@@ -64,6 +65,17 @@ test('a lane is drawn in runs: steps jump, gaps part, the last value goes on', (
     [0, 1, 100, 1, 100, 2],
     [200, 3, 300, 5, 400, 5],
   ]);
+  // A line goes on to a point beyond the end.
+  expect(curveRuns(points.slice(2), 200, 250, 10, [])).toEqual([[200, 3, 300, 5]]);
+});
+
+test('a moved point changes the lane as far as its neighbours bend', () => {
+  const points = Array.from({ length: 9 }, (_, at) => point(`${at}`, at * 10, 0, 'smooth'));
+  const moved = (at: number) => points.with(at, { ...points[at], value: 1 });
+  expect(changedStretch(points, moved(4))).toEqual([20, 60]);
+  expect(changedStretch(points, moved(1))).toEqual([-Infinity, 30]);
+  expect(changedStretch(points, moved(7))).toEqual([50, Infinity]);
+  expect(changedStretch(points, points.toSpliced(4, 1))).toEqual([20, 60]);
 });
 
 test('strokes and lines become points', () => {
