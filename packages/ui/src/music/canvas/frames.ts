@@ -14,10 +14,15 @@ const layers = new Set<Layer>();
 const stale = new Set<Layer>();
 const callbacks = new Set<(now: number) => void>();
 let frame = 0;
+let looking = false;
+
+function look(now: number): void {
+  for (const callback of [...callbacks]) callback(now);
+}
 
 function run(now: number): void {
   frame = 0;
-  for (const callback of [...callbacks]) callback(now);
+  look(now);
   for (const layer of [...stale]) {
     stale.delete(layer);
     if (layers.has(layer)) layer.paint();
@@ -29,16 +34,27 @@ function request(): void {
   if (frame === 0) frame = requestAnimationFrame(run);
 }
 
+/** Lets all see where the playhead is. The browser makes a frame of it only if something changes. */
+function lookSoon(): void {
+  if (document.hidden) request();
+  if (frame !== 0 || looking) return;
+  looking = true;
+  queueMicrotask(() => {
+    looking = false;
+    look(performance.now());
+  });
+}
+
 /** The one frame loop of all music canvases. It rests until somebody asks for a frame, as the playhead's reports do. */
 export const musicFrames = {
   request,
-  /** Called in every frame before the layers are painted. */
+  /** Called in every frame before the layers are painted, and when the playhead has moved. */
   onFrame(callback: (now: number) => void): () => void {
     callbacks.add(callback);
     request();
     return () => void callbacks.delete(callback);
   },
-  /** Frames when the playhead starts, stops or jumps, and a few each second while it runs. */
+  /** Calls when the playhead starts, stops or jumps, and a few each second while it runs. */
   follow(playhead: ProjectClient['playhead']): () => void {
     let shown = { playing: false, jumpGen: -1, at: 0 };
     return playhead.subscribe(() => {
@@ -46,7 +62,7 @@ export const musicFrames = {
       const at = performance.now();
       if (playing === shown.playing && jumpGen === shown.jumpGen && playing && at - shown.at < FOLLOW_MS) return;
       shown = { playing, jumpGen, at };
-      request();
+      lookSoon();
     });
   },
   add(layer: Layer): () => void {

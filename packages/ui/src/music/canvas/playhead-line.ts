@@ -1,7 +1,8 @@
 /** The line runs on by itself for so long; by then a playing engine has reported again. */
-const RUN_MS = 1000;
-/** Smaller differences to the playhead are left as they are, or the line would tremble. */
+const RUN_MS = 3000;
+/** Smaller differences to the playhead are left as they are, or the line would tremble: a pixel, or so much of its way. */
 const TOLERANCE_PX = 1;
+const TOLERANCE_MS = 10;
 
 /**
  * The line at the playhead. While the song plays the browser moves it, in whole pixels of the screen, so that the
@@ -39,7 +40,8 @@ export class PlayheadLine {
   #isNear(x: number, speed: number, now: number): boolean {
     const run = this.#run;
     if (!run || now - run.at > RUN_MS * 0.8 || Math.abs(speed - run.speed) > speed * 0.02) return false;
-    return Math.abs(run.x + ((now - run.at) * run.speed) / 1000 - x) <= TOLERANCE_PX;
+    const tolerance = Math.max(TOLERANCE_PX, (speed * TOLERANCE_MS) / 1000);
+    return Math.abs(run.x + ((now - run.at) * run.speed) / 1000 - x) <= tolerance;
   }
 
   #start(x: number, speed: number, density: number, now: number): void {

@@ -61,11 +61,9 @@ function Position({ project, row }: { project: ProjectClient; row: ProjectRow })
       write(speed.current, `${Math.round(bpmAt(tempo, Math.max(0, tick)) * 10) / 10} · ${numerator}/${denominator}`);
     };
     show();
-    const steady = setInterval(show, 250);
-    const end = musicFrames.onFrame(show);
+    const ends = [musicFrames.onFrame(show), musicFrames.follow(project.playhead)];
     return () => {
-      clearInterval(steady);
-      end();
+      for (const end of ends) end();
     };
   }, [project, map, tempo, time]);
   return (
@@ -86,8 +84,7 @@ function usePlaying(project: ProjectClient): boolean {
   useEffect(() => {
     const look = () => setPlaying(project.playhead.read().playing);
     look();
-    const steady = setInterval(look, 100);
-    return () => clearInterval(steady);
+    return project.playhead.subscribe(look);
   }, [project]);
   return playing;
 }
