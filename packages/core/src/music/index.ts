@@ -12,6 +12,7 @@ export * from './grid.ts';
 export * from './library-args.ts';
 export { isSameSong, lacksChanges, mergeSongs, mergeSongTexts } from './merge-songs.ts';
 export * from './motifs.ts';
+export * from './packed-tables.ts';
 export * from './pitches.ts';
 export * from './requests.ts';
 export * from './role-sounds.ts';

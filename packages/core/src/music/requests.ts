@@ -2,6 +2,7 @@ import type { BriefGroup } from './brief.ts';
 import type { Command } from './commands.ts';
 import type { ErrorRecord, Issue } from './errors.ts';
 import type { PrepareState, RecordingReport } from './events.ts';
+import type { PackedTables } from './packed-tables.ts';
 import type { AutomationTarget, RowName, Tables, TrackKind } from './rows.ts';
 import type {
   AutoFeed,
@@ -70,6 +71,9 @@ export interface ProjectSnapshot {
   canUndo: boolean;
   canRedo: boolean;
 }
+
+/** The same between processes, for those who ask with `packed`. */
+export type PackedSnapshot = Omit<ProjectSnapshot, 'tables'> & { packed: PackedTables };
 
 export interface Actor {
   kind: 'human' | 'agent';
@@ -238,7 +242,7 @@ export interface Requests {
     },
     OpenProject,
   ];
-  'project.snapshot': [Project<{ version?: number }>, ProjectSnapshot];
+  'project.snapshot': [Project<{ version?: number; packed?: boolean }>, ProjectSnapshot | PackedSnapshot];
   'project.info': [Project, OpenProject];
   'project.close': [Project, object];
   'project.save': [Project, { path: string }];

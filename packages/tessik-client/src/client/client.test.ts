@@ -255,7 +255,7 @@ describe('a project', () => {
     await client.attachPort(next.port, 7);
     expect(next.asked).toEqual([
       { method: 'project.open', params: { path: '/song' } },
-      { method: 'project.snapshot', params: { project: 'again' } },
+      { method: 'project.snapshot', params: { project: 'again', packed: true } },
       { method: 'audio.start', params: { project: 'again', deviceId: 'd', startPlaying: false } },
       { method: 'host.subscribe', params: { project: 'again', topics: ['position', 'meters'] } },
     ]);

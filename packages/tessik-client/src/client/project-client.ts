@@ -5,12 +5,14 @@ import {
   type Flags,
   type Issue,
   type OpenProject,
+  type PackedSnapshot,
   type Params,
   type PatchEvent,
   type PeakTile,
   type ProjectSnapshot,
   type SpectrumEvent,
   TessikError,
+  unpackTables,
 } from '@lumivane/core/music';
 import { float32, MeterStore, type PeakSource, PeaksCache, PlayheadClock } from '../live/index.ts';
 import { ProjectMirror } from '../mirror/index.ts';
@@ -305,10 +307,11 @@ export class ProjectClient extends ProjectRequests {
   }
 
   /** False when patches have come that need a newer snapshot. */
-  #takeSnapshot(snapshot: ProjectSnapshot, since: PatchEvent[]): boolean {
+  #takeSnapshot(snapshot: ProjectSnapshot | PackedSnapshot, since: PatchEvent[]): boolean {
     this.mirror.clearPreview();
     this.#setFlags(snapshot);
-    this.mirror.load(snapshot);
+    const tables = 'packed' in snapshot ? unpackTables(snapshot.packed) : snapshot.tables;
+    this.mirror.load({ version: snapshot.version, tables });
     return since.filter(({ version }) => version > snapshot.version).every((event) => this.#apply(event) !== 'resync');
   }
 

@@ -7,6 +7,7 @@ import {
   PROJECT_ROW,
   type ProjectRow,
   type ProjectSnapshot,
+  type RowMaps,
   type RowName,
   type RowPatch,
   type Rows,
@@ -136,12 +137,11 @@ export class ProjectMirror {
   tableRevision = (table: TableName): number => this.#tableRevisions[table];
   trackRevision = (track: string): number => (this.#trackRevisions.get(track) ?? 0) + this.#resets;
 
-  load({ version, tables }: ProjectSnapshot): void {
+  /** Takes over the rows of the snapshot. */
+  load({ version, tables }: { version: number; tables: Partial<ProjectSnapshot['tables'] | RowMaps> }): void {
     for (const table of TABLES) {
-      const rows = new Map<string, Row>();
-      const given = (tables[table] ?? {}) as unknown as Record<string, Row>;
-      for (const id in given) rows.set(id, given[id]);
-      this.#tables[table] = rows;
+      const given = tables[table] ?? {};
+      this.#tables[table] = given instanceof Map ? given : new Map(Object.entries<object>(given) as [string, Row][]);
       this.#tableRevisions[table]++;
     }
     for (const index of [this.#sorted, this.#clipsOfTrack, this.#notesOfClip, this.#audioBars]) index.clear();

@@ -1,4 +1,12 @@
-import type { EngineEvent, EngineInfo, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import {
+  type EngineEvent,
+  type EngineInfo,
+  type OpenProject,
+  type PackedSnapshot,
+  type ProjectSnapshot,
+  type Tables,
+  unpackTables,
+} from '@lumivane/core/music';
 import type { PortMessage } from '../wire/index.ts';
 import {
   type Emitted,
@@ -31,6 +39,13 @@ const IS_LIVE =
   /^(host\.|library\.|transport\.(?!state|referenceAb)|project\.(open|create|snapshot|close)$|separate\.)/;
 
 type Heard = Emitted & { at: number };
+
+function whole(snapshot: ProjectSnapshot | PackedSnapshot): ProjectSnapshot {
+  if (!('packed' in snapshot)) return snapshot;
+  const { packed, ...others } = snapshot;
+  const tables = Object.entries(unpackTables(packed)).map(([table, rows]) => [table, Object.fromEntries(rows)]);
+  return { ...others, tables: Object.fromEntries(tables) as Tables };
+}
 
 /** Listens to a client and its engine, and makes a fixture of what they said about the client's last song. */
 export class Recorder {
@@ -88,7 +103,8 @@ export class Recorder {
     const { method, params } = asked;
     if (message.ok && (method === 'project.open' || method === 'project.create'))
       this.#project = message.result as OpenProject;
-    if (message.ok && method === 'project.snapshot') this.#snapshot = message.result as ProjectSnapshot;
+    if (message.ok && method === 'project.snapshot')
+      this.#snapshot = whole(message.result as ProjectSnapshot | PackedSnapshot);
     if (IS_LIVE.test(method)) return;
     const answer = message.ok
       ? { result: message.result, ...(message.bin && { bin: toBase64(message.bin) }) }

@@ -1,4 +1,4 @@
-import { REFUSALS } from '@lumivane/core/music';
+import { packTables, REFUSALS } from '@lumivane/core/music';
 import { type MakeDocument, refusal } from '../engine/index.ts';
 import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
@@ -15,9 +15,9 @@ export const makeDocument: MakeDocument = (context) => {
     methods: {
       'project.open': async ({ path }) => songs.describe(await songs.open(path)),
       'project.create': async (params) => songs.describe(await songs.create(params)),
-      'project.snapshot': ({ project }) => {
+      'project.snapshot': ({ project, packed }) => {
         const { version, tables, flags } = songs.get(project);
-        return { version, tables, ...flags };
+        return { version, ...(packed === true ? { packed: packTables(tables) } : { tables }), ...flags };
       },
       'project.info': ({ project }) => songs.describe(songs.get(project)),
       'project.close': async ({ project }) => {

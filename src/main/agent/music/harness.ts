@@ -93,7 +93,7 @@ export const musicSteering = (sid: string, loopOf: () => Loop, emit: (event: Age
   async nextTools(present: readonly AgentTool[]): Promise<AgentTool[] | undefined> {
     const entry = entryOf(sid);
     if (!entry || entry.tools.length === 0) return undefined;
-    await entry.harness.sync();
+    await entry.harness.recent();
     const tools = entry.harness.declared(entry.tools) ?? entry.tools;
     const isSame = tools.length === present.length && tools.every((tool, index) => tool === present[index]);
     return isSame ? undefined : tools;

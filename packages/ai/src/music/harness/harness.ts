@@ -111,6 +111,8 @@ const ALWAYS_DECLARED: ReadonlySet<string> = new Set([
   'tessik_install_asset',
 ]);
 const MAX_NUDGES = 2;
+/** Between a round's end and the next request the stage is needed three times: what was heard just now still holds. */
+const FRESH_MS = 100;
 const NONE: RoundOutcome = { action: 'none' };
 
 const joined = (texts: readonly (string | undefined)[]) => texts.filter(Boolean).join('\n\n');
@@ -177,6 +179,8 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   const say = (line: string) => log(`harness: ${line}`);
   const inactive = { active: false, stageText: '', names: null, slim: null };
 
+  /** When the engine last said where the song stands. */
+  let heardAt = Number.NEGATIVE_INFINITY;
   let lastTurn: string | undefined;
   /** Of the present turn. */
   let worked = false;
@@ -241,12 +245,16 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
         });
         if (begun.ok) take(stage, begun);
       });
+      heardAt = Date.now();
     } catch (error) {
       say(`sync failed: ${messageOf(error)}`);
       Object.assign(state, inactive);
     }
     return state;
   }
+
+  /** The same without asking, when the engine has told a moment ago and no tool has run since. */
+  const recent = async (): Promise<HarnessState> => (Date.now() - heardAt < FRESH_MS ? state : sync());
 
   /** The tools of the present stage; null when the given ones are to stay. The same objects as long as the stage lasts. */
   function declared<T extends DeclaredTool>(tools: readonly T[]): T[] | null {
@@ -332,7 +340,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
         described.clear();
       }
     }
-    await sync();
+    await recent();
     const out = new Outgoing(messages);
     const system = messages.findIndex(({ role }) => role === 'system');
     if (state.active && state.stageText && system >= 0) {
@@ -373,6 +381,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   function touched(): void {
     rotate();
     worked = true;
+    heardAt = Number.NEGATIVE_INFINITY;
   }
 
   function outcomeOf({ ok, decision, note }: RoundEnd, hasCalls: boolean): RoundOutcome {
@@ -380,6 +389,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     const nudge = note?.text ? { nudge: note.text } : {};
     if (decision.decision === 'stage_done') {
       state.stage = undefined;
+      heardAt = Number.NEGATIVE_INFINITY;
       // Some providers refuse another request after a reply that nothing has answered.
       const isOver = !hasCalls && !note?.text;
       return isOver ? { action: 'end', stageDone: true } : { action: 'continue', stageDone: true, ...nudge };
@@ -429,5 +439,5 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     return taken;
   }
 
-  return { state, sync, beforeRequest, declared, view, touched, afterRound, takeAudio };
+  return { state, sync, recent, beforeRequest, declared, view, touched, afterRound, takeAudio };
 }

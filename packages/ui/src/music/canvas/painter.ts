@@ -18,14 +18,19 @@ export interface CanvasPainter extends Layer {
   dispose(): void;
 }
 
-/** A canvas layer that paints in CSS pixels, at most once a frame. */
+/**
+ * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, a
+ * canvas that was never painted stays so: its first paint is what costs.
+ */
 export function createPainter(
   canvas: HTMLCanvasElement,
   group: string,
   paint: (painter: CanvasPainter) => void,
+  isBlank = () => false,
 ): CanvasPainter {
   const context = canvas.getContext('2d');
   if (!context) throw new Error('no canvas context');
+  let isUsed = false;
   const painter: CanvasPainter = {
     group,
     canvas,
@@ -44,7 +49,8 @@ export function createPainter(
       musicFrames.invalidate(painter);
     },
     paint() {
-      if (canvas.width === 0 || canvas.height === 0) return;
+      if (canvas.width === 0 || canvas.height === 0 || (!isUsed && isBlank())) return;
+      isUsed = true;
       context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
       paint(painter);
     },

@@ -1,7 +1,7 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useEffect } from 'react';
+import { useDeferredValue, useEffect } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
@@ -22,7 +22,13 @@ import { EngineFailure } from './EngineFailure.tsx';
 import { MusicEmptyState } from './MusicEmptyState.tsx';
 import { TransportBar } from './TransportBar.tsx';
 
-function Editors({ project }: { project: ProjectClient }) {
+interface PanelProps {
+  project: ProjectClient;
+  /** Until then a panel only keeps its place. */
+  filled: boolean;
+}
+
+function Editors({ project, filled }: PanelProps) {
   const tab = usePanels((panels) => panels.editorTab);
   const height = usePanels((panels) => panels.editorsH);
   const tabs = editorTabs.all().filter(({ when }) => when?.(project) ?? true);
@@ -49,7 +55,7 @@ function Editors({ project }: { project: ProjectClient }) {
       onSize={(editorsH) => usePanels.setState({ editorsH })}
       onClose={() => showPanel('editors', false)}
     >
-      <Editor project={project} />
+      {filled && <Editor project={project} />}
     </MusicPanel>
   );
 }
@@ -66,7 +72,7 @@ const MORE_PAGES: Partial<Record<keyof typeof SIDES, { first: () => string; page
   ai: { first: () => tx('对话'), pages: aiPages },
 };
 
-function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectClient }) {
+function SidePanel({ id, project, filled }: PanelProps & { id: keyof typeof SIDES }) {
   const { title, size, bounds, edge } = SIDES[id];
   const width = usePanels((panels) => panels[size]);
   const page = usePanelPages((shownPages) => shownPages[id]);
@@ -97,30 +103,31 @@ function SidePanel({ id, project }: { id: keyof typeof SIDES; project: ProjectCl
       onSize={(next) => usePanels.setState({ [size]: next })}
       onClose={() => showPanel(id, false)}
     >
-      <Content project={project} />
+      {filled && <Content project={project} />}
     </MusicPanel>
   );
 }
 
 function Workspace({ project }: { project: ProjectClient }) {
-  const panels = usePanels((layout) => layout.panels);
+  const layout = usePanels(({ panels }) => panels);
   const [lanes] = lanesView.all();
+  // The lanes come first; what stands around them is drawn a moment later.
+  const filled = useDeferredValue(true, false);
+  const panel = { project, filled };
   return (
     <>
-      <TransportBar project={project} />
+      {filled ? <TransportBar project={project} /> : <div className="mu-transport" />}
       <div className="mu-body">
-        {panels.library && <SidePanel id="library" project={project} />}
+        {layout.library && <SidePanel id="library" {...panel} />}
         <div className="mu-middle">
           <div className="mu-main">{lanes && <lanes.component project={project} />}</div>
-          {panels.editors && <Editors project={project} />}
+          {layout.editors && <Editors {...panel} />}
         </div>
-        {panels.inspector && <SidePanel id="inspector" project={project} />}
-        {panels.ai && <SidePanel id="ai" project={project} />}
+        {layout.inspector && <SidePanel id="inspector" {...panel} />}
+        {layout.ai && <SidePanel id="ai" {...panel} />}
       </div>
       <MusicDialogRouter />
-      {overlays.all().map(({ id, component: Overlay }) => (
-        <Overlay key={id} project={project} />
-      ))}
+      {filled && overlays.all().map(({ id, component: Overlay }) => <Overlay key={id} project={project} />)}
     </>
   );
 }

@@ -11,6 +11,7 @@ import {
   snapTick,
 } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import type { MirrorChange } from '@lumivane/tessik-client/mirror';
 import { useAppStore } from '../../frame/app/index.ts';
 import {
   type CanvasPainter,
@@ -92,6 +93,9 @@ const modifiersOf = ({ shiftKey: shift, altKey: alt, ctrlKey: ctrl, metaKey: met
   ctrl,
   meta,
 });
+
+/** The tables whose rows the roll draws. */
+const SHOWN = ['project', 'clips', 'notes'] as const;
 
 /** The notes of one track: their canvases, the gesture under the pointer, and the edits that follow from it. */
 export class PianoRollController implements Roll {
@@ -180,7 +184,12 @@ export class PianoRollController implements Roll {
       },
     });
     const { mirror } = project;
-    const stale = () => this.#markStale();
+    // A fader or a name changes nothing here.
+    const stale = ({ reset, tables }: MirrorChange) => {
+      const { isVocal, slot } = this.#trackLook();
+      const looksSame = isVocal === this.#scene.isVocal && slot === this.#scene.slot;
+      if (reset || !looksSame || SHOWN.some((table) => tables.has(table))) this.#markStale();
+    };
     this.#ends = [
       mirror.subscribeTrack(trackId, stale),
       mirror.subscribeRow('project', PROJECT_ROW, stale),

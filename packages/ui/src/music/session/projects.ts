@@ -40,6 +40,22 @@ const lastProject = preference<string>('music-project', '', (stored) =>
 const titleOf = (project: ProjectClient, fallback: string): string =>
   project.mirror.getRow('project', PROJECT_ROW)?.metadata.title || fallback;
 
+/** Resolves once the window has shown what was just drawn; a window that shows nothing is not waited for. */
+const shown = () =>
+  new Promise<void>((done) => {
+    requestAnimationFrame(() => setTimeout(done));
+    setTimeout(done, 300);
+  });
+
+/** Gets the song's sound ready, which takes the engine a while: the lanes come first. */
+async function prepareSound(project: ProjectClient): Promise<void> {
+  await shown();
+  if (currentProject() !== project) return;
+  void tellLostSounds(project);
+  const { status } = useMusicSession.getState();
+  if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
+}
+
 /** Makes an opened project the window's one. The former is closed, after whatever it still records is saved. */
 export async function adoptOpenedProject(project: ProjectClient, entry: MusicProjectEntry): Promise<void> {
   const former = currentProject();
@@ -59,9 +75,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
   });
   leaveWhenTaken(project);
   lastProject.set(entry.path);
-  void tellLostSounds(project);
-  const { status } = useMusicSession.getState();
-  if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
+  void prepareSound(project);
   if (former && former !== project) letGoOfSong(former);
   await bridge()
     ?.projects.touch(entry.path, title)

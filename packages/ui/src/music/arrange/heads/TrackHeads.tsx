@@ -37,8 +37,8 @@ function ChosenClip({ project }: { project: ProjectClient }) {
   );
 }
 
-/** The column of track heads: a list box, whose rows lie beside those of the lanes. */
-export function TrackHeads({ project }: { project: ProjectClient }) {
+/** The column of track heads: a list box, whose rows lie beside those of the lanes. It stays empty until it is to be filled. */
+export function TrackHeads({ project, filled }: { project: ProjectClient; filled: boolean }) {
   const column = useRef<HTMLDivElement>(null);
   const layout = useRowLayout();
   const range = useArrangeView(({ scrollY, height }) => {
@@ -87,31 +87,33 @@ export function TrackHeads({ project }: { project: ProjectClient }) {
       tabIndex={0}
       onFocus={() => useArrangeView.setState({ focus: 'tracks' })}
     >
-      <div className="mu-heads-in" style={{ height: layout.tops[layout.n] }}>
-        {rows.map(({ id, row }) => {
-          const place = { project, top: rowTop(layout, row), height: layout.rowH, canEd };
-          if (isFolderTab(id)) return <FolderHead key={id} id={folderOf(id)} {...place} />;
-          if (isBusRow(id)) return <BusHead key={id} id={ownerOfRow(id)} {...place} />;
-          return <TrackHead key={id} id={id} {...place} />;
-        })}
-        {rows.flatMap(({ id, row }) =>
-          lanesOfRow(layout, id).map((lane, index) => {
-            const LaneHead = laneBandOf(lane)?.head;
-            return (
-              <div
-                key={`${id}/${lane}`}
-                className="mu-lane-head"
-                style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
-              >
-                {LaneHead && <LaneHead project={project} trackId={ownerOfRow(id)} lane={lane} />}
-              </div>
-            );
-          }),
-        )}
-        <ChosenClip project={project} />
-        <AddTrack project={project} top={layout.tops[layout.n]} disabled={!canEd} />
-        {reorderAt !== null && <hr className="mu-reorder" style={{ top: rowTop(layout, reorderAt) }} />}
-      </div>
+      {filled && (
+        <div className="mu-heads-in" style={{ height: layout.tops[layout.n] }}>
+          {rows.map(({ id, row }) => {
+            const place = { project, top: rowTop(layout, row), height: layout.rowH, canEd };
+            if (isFolderTab(id)) return <FolderHead key={id} id={folderOf(id)} {...place} />;
+            if (isBusRow(id)) return <BusHead key={id} id={ownerOfRow(id)} {...place} />;
+            return <TrackHead key={id} id={id} {...place} />;
+          })}
+          {rows.flatMap(({ id, row }) =>
+            lanesOfRow(layout, id).map((lane, index) => {
+              const LaneHead = laneBandOf(lane)?.head;
+              return (
+                <div
+                  key={`${id}/${lane}`}
+                  className="mu-lane-head"
+                  style={{ top: rowTop(layout, row) + layout.rowH + index * layout.laneH, height: layout.laneH }}
+                >
+                  {LaneHead && <LaneHead project={project} trackId={ownerOfRow(id)} lane={lane} />}
+                </div>
+              );
+            }),
+          )}
+          <ChosenClip project={project} />
+          <AddTrack project={project} top={layout.tops[layout.n]} disabled={!canEd} />
+          {reorderAt !== null && <hr className="mu-reorder" style={{ top: rowTop(layout, reorderAt) }} />}
+        </div>
+      )}
     </div>
   );
 }

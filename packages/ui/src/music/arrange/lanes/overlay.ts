@@ -5,6 +5,9 @@ import { BLOCK_GAP, BLOCK_TOP, type Ghost, type Scene, xOf } from './scene.ts';
 
 const FLASH_MS = 1600;
 
+export const isOverlayBlank = ({ selClips, ghosts, cut, dropTarget, flashes }: Scene): boolean =>
+  selClips.size === 0 && ghosts.length === 0 && !cut && !dropTarget && flashes.length === 0;
+
 /** Selection, what a gesture would do, and what an agent has just done. True while something still fades. */
 export function paintOverlay({ context, width, height }: CanvasPainter, scene: Scene, now: number): boolean {
   const { v, layout, model, pal, scrollY, rowH } = scene;

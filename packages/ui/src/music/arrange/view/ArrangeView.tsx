@@ -1,7 +1,7 @@
 import '../arrange.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useEffect, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../../canvas/index.ts';
 import { PanelResizer } from '../../panels/index.ts';
 import { laneBandOf, lanesLayers, rulerLayers } from '../../places/index.ts';
@@ -66,6 +66,8 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
   const marks = useRef<HTMLDivElement>(null);
   const playhead = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<ArrangeController | null>(null);
+  // The clips are painted before the many controls around them are made.
+  const isSettled = useDeferredValue(controller) !== null;
   const [menu, setMenu] = useState<LanePlace | null>(null);
   const headsW = usePanels((panels) => panels.headersW);
   const tool = useArrangeTools((tools) => tools.tool);
@@ -133,13 +135,13 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
       onDrop={(event) => void dropAudioFiles(event)}
     >
       <PaletteProbes />
-      <RulerCorner />
+      {isSettled ? <RulerCorner /> : <div className="mu-corner" />}
       <div ref={marks} className="mu-ruler">
         <canvas ref={ruler} aria-hidden />
-        <RulerMarks project={project} />
-        {controller && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
+        {isSettled && <RulerMarks project={project} />}
+        {isSettled && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
       </div>
-      {controller ? <TrackHeads project={project} /> : <div className="mu-heads" />}
+      <TrackHeads project={project} filled={isSettled} />
       {/* biome-ignore lint/a11y: the track heads are what the keyboard and screen readers use */}
       <div
         ref={lanes}
@@ -164,9 +166,9 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
       >
         <canvas ref={grid} role="img" aria-label={tx('编排')} />
         <canvas ref={content} aria-hidden />
-        {controller && <Bands project={project} />}
+        {isSettled && <Bands project={project} />}
         <canvas ref={overlay} aria-hidden />
-        {controller && lanesLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
+        {isSettled && lanesLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
         <div ref={playhead} className="mu-playhead" />
       </div>
       <PanelResizer

@@ -34,7 +34,7 @@ import { paintClipRows } from '../lanes/clip-rows.ts';
 import { touchedBars } from '../lanes/flashes.ts';
 import { paintLaneGrid } from '../lanes/lane-grid.ts';
 import { barOf } from '../lanes/model.ts';
-import { paintOverlay } from '../lanes/overlay.ts';
+import { isOverlayBlank, paintOverlay } from '../lanes/overlay.ts';
 import { type Ghost, type Scene, tickAtX } from '../lanes/scene.ts';
 import { TileCache } from '../lanes/tile-cache.ts';
 import { drawRuler, RULER_LAYOUT } from '../ruler/draw.ts';
@@ -77,9 +77,14 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         els.lanes.dataset.painted = '';
         this.#endZoom();
       }),
-      overlay: createPainter(els.overlay, 'arrange', (painter) => {
-        if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
-      }),
+      overlay: createPainter(
+        els.overlay,
+        'arrange',
+        (painter) => {
+          if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
+        },
+        () => isOverlayBlank(this.scene),
+      ),
       ruler: createPainter(els.ruler, 'arrange', (painter) => this.#paintRuler(painter)),
     };
     this.#editedRows = {
