@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import {
   DEFAULT_PPQ,
@@ -76,11 +77,17 @@ function withoutMonitoring(tracks: Tables['tracks']): Tables['tracks'] {
   return Object.fromEntries(silent);
 }
 
+/** Plain ASCII, as most songs are, is read in a fraction of the time. */
+const textIn = (content: Uint8Array): string =>
+  isAscii(content)
+    ? Buffer.from(content.buffer, content.byteOffset, content.byteLength).toString('latin1')
+    : new TextDecoder('utf-8', { fatal: true }).decode(content);
+
 /** Reads a project file; throws for what is none, or one of a later version. */
 export function readProject(content: Uint8Array): ProjectFile {
   let file: unknown;
   try {
-    file = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(content));
+    file = JSON.parse(textIn(content));
   } catch {
     throw broken();
   }
