@@ -311,7 +311,7 @@ export class ProjectClient extends ProjectRequests {
     this.mirror.clearPreview();
     this.#setFlags(snapshot);
     const tables = 'packed' in snapshot ? unpackTables(snapshot.packed) : snapshot.tables;
-    this.mirror.load({ version: snapshot.version, tables });
+    this.mirror.load({ ...snapshot, tables });
     return since.filter(({ version }) => version > snapshot.version).every((event) => this.#apply(event) !== 'resync');
   }
 

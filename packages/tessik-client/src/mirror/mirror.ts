@@ -13,6 +13,7 @@ import {
   type Rows,
   TABLES,
   type TableName,
+  type Tables,
 } from '@lumivane/core/music';
 import { type MirrorChange, markTrack, newChange, rowKey } from './change.ts';
 import { SortedRows } from './sorted-rows.ts';
@@ -138,7 +139,7 @@ export class ProjectMirror {
   trackRevision = (track: string): number => (this.#trackRevisions.get(track) ?? 0) + this.#resets;
 
   /** Takes over the rows of the snapshot. */
-  load({ version, tables }: { version: number; tables: Partial<ProjectSnapshot['tables'] | RowMaps> }): void {
+  load({ version, tables }: Omit<ProjectSnapshot, 'tables'> & { tables: Partial<Tables | RowMaps> }): void {
     for (const table of TABLES) {
       const given = tables[table] ?? {};
       this.#tables[table] = given instanceof Map ? given : new Map(Object.entries<object>(given) as [string, Row][]);
