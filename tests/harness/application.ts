@@ -90,6 +90,13 @@ async function loaded(page: Page): Promise<Page> {
   return page;
 }
 
+/** Waits until a window's page hears keys, which on a busy machine is long after it has loaded. */
+async function answering(page: Page): Promise<Page> {
+  const isDrawn = () => document.getElementById('root')?.hasChildNodes() !== false;
+  await (await loaded(page)).waitForFunction(isDrawn, null, { timeout: PATIENCE });
+  return page;
+}
+
 /** Starts the real application off-screen in a sandbox, and waits for its first window. */
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const { language = 'zh', files = {}, programs = {}, answers = [], build = !process.env.VITEST } = options;
@@ -113,7 +120,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   return {
     ...program,
     sandbox,
-    page: await loaded(await poll(program, 'its first window', () => pages()[0])),
+    page: await answering(await poll(program, 'its first window', () => pages()[0])),
     pages,
     async windows(count) {
       const open = await poll(program, `${count} windows`, () => (pages().length === count ? pages() : undefined));
@@ -130,7 +137,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
         if (localStorage.getItem('kq:last-mode') === '"music"') localStorage.setItem('kq:last-mode', '"reading"');
         return window.kq.newWindow();
       });
-      return loaded(await poll(program, 'a new window', () => pages().find((page) => !before.includes(page))));
+      return answering(await poll(program, 'a new window', () => pages().find((page) => !before.includes(page))));
     },
     async restart(changes) {
       await program.quit();
