@@ -116,7 +116,8 @@ const noteSources = (files) => ({
   },
 });
 
-const infoOf = (file) => statSync(join(root, file), { throwIfNoEntry: false });
+// Every start looks at thousands of files; joining their paths would take longer than the looks.
+const infoOf = (file) => statSync(root + file, { throwIfNoEntry: false });
 function stateOf(file) {
   const info = infoOf(file);
   return `${info?.size} ${info?.mtimeMs}`;

@@ -6,6 +6,6 @@ export const firstPaint = (): Plugin => ({
   transformIndexHtml: {
     order: 'post',
     handler: (html) =>
-      html.replace('<script type="module" crossorigin', '<script type="module" blocking="render" crossorigin'),
+      html.replaceAll('<script type="module" crossorigin', '<script type="module" blocking="render" crossorigin'),
   },
 });

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '@lumivane/core/formats';
 import { getFolder, onApp, openOutside, type RequestHandler, replaceWindowList, wrapHandlers } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
@@ -113,8 +112,8 @@ async function openTailscale(what: unknown, url: unknown): Promise<void> {
 /** Read by hand, so that a computer without remote access loads nothing of it. */
 function isEnabled(): boolean {
   try {
-    const settings: unknown = JSON.parse(readFileSync(join(getFolder('userData'), 'remote.json'), 'utf8'));
-    return isRecord(settings) && Boolean(settings.enabled);
+    const settings = JSON.parse(readFileSync(join(getFolder('userData'), 'remote.json'), 'utf8'));
+    return Boolean(settings?.enabled);
   } catch {
     return false;
   }
