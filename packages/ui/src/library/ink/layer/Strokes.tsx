@@ -7,9 +7,9 @@ import { pathOf } from './draw.ts';
 const BATCH = 128;
 
 const Batch = memo(
-  function Batch({ strokes }: { strokes: Stroke[] }) {
+  function Batch({ strokes, open }: { strokes: Stroke[]; open?: boolean }) {
     return (
-      <svg className="ink-svg" viewBox="0 0 1 1" aria-hidden>
+      <svg className={open ? 'ink-svg open' : 'ink-svg'} viewBox="0 0 1 1" aria-hidden>
         {strokes.map((stroke) => (
           <path
             key={stroke.id}
@@ -21,13 +21,18 @@ const Batch = memo(
       </svg>
     );
   },
-  ({ strokes: before }, { strokes }) =>
-    before.length === strokes.length && before.every((stroke, at) => stroke === strokes[at]),
+  ({ strokes: before, open: wasOpen }, { strokes, open }) =>
+    wasOpen === open && before.length === strokes.length && before.every((stroke, at) => stroke === strokes[at]),
 );
 
 function batches(strokes: Stroke[]) {
-  return Array.from({ length: Math.ceil(strokes.length / BATCH) }, (_, index) => (
-    <Batch key={index} strokes={strokes.slice(index * BATCH, (index + 1) * BATCH)} />
+  const count = Math.ceil(strokes.length / BATCH);
+  return Array.from({ length: count }, (_, index) => (
+    <Batch
+      key={index}
+      strokes={strokes.slice(index * BATCH, (index + 1) * BATCH)}
+      open={index === count - 1 || undefined}
+    />
   ));
 }
 
