@@ -10,6 +10,7 @@ export function createChanges({ pages }: ChangePorts) {
   const pending = new Map<number, Set<string>>();
 
   function flush() {
+    if (pending.size === 0) return;
     const batch = [...pending];
     pending.clear();
     for (const { id, tell } of pages()) {
@@ -19,6 +20,8 @@ export function createChanges({ pages }: ChangePorts) {
   }
 
   return {
+    /** Tells at once what would be told in a moment. */
+    flush,
     record(page: number, paths: string[]): void {
       if (pending.size === 0) setTimeout(flush, delay);
       const written = pending.get(page) ?? new Set();

@@ -75,6 +75,9 @@ export function changed(sender: Sender, ...paths: string[]): void {
   changes.record(sender.page, paths);
 }
 
+/** Tells every window now what the others have written, for one that is to work with it. */
+export const tellChangesNow = changes.flush;
+
 /** Tells every window at once of changes that none of them made. */
 export function broadcastChanged(paths: string[]): void {
   if (paths.length === 0) return;

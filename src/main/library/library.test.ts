@@ -273,7 +273,7 @@ describe('news of changes', () => {
   it('reaches every other window once, 120 ms after the first change', () => {
     vi.useFakeTimers();
     const told: Record<number, string[][]> = { 1: [], 2: [], 3: [] };
-    const { record } = createChanges({
+    const { record, flush } = createChanges({
       pages: () => [1, 2, 3].map((id) => ({ id, tell: (paths: string[]) => told[id]!.push(paths) })),
     });
     record(1, ['set/cards/a.md']);
@@ -289,6 +289,11 @@ describe('news of changes', () => {
     });
     vi.advanceTimersByTime(1000);
     expect(told[3]!.length).toBe(1);
+    record(1, ['set/cards/c.md']);
+    flush();
+    expect(told[3]!.at(-1)).toEqual(['set/cards/c.md']);
+    vi.advanceTimersByTime(1000);
+    expect(told[3]!.length).toBe(2);
     vi.useRealTimers();
   });
 });

@@ -3,7 +3,7 @@ import { libraryProvenance } from '@lumivane/ai/bots/taint';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
-import { recordWrites, requireFolder } from '../../library/index.ts';
+import { recordWrites, requireFolder, tellChangesNow } from '../../library/index.ts';
 import { readImports } from './imports.ts';
 import { createUndoLedger, isRunId, type Run } from './ledger.ts';
 import { createLibraryWindow } from './window.ts';
@@ -51,6 +51,7 @@ export function registerUiHost(deps: Deps) {
         throw new Error(mt('书库换了，这一步没有执行', 'The library was switched; this step was not run'));
       const touched = new Set<string>();
       current = { runId, root, touched };
+      tellChangesNow();
       const reply = await library.run(tool, args, signal);
       if (!reply.ok) throw new Error(reply.error || mt('操作失败', 'Operation failed'));
       await ledger.settled();

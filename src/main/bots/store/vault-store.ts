@@ -1,5 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import { isOpenRun } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
@@ -120,14 +119,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     },
     rules: async () => normalizeBook(await readJson(file('rules.json')), Date.now()),
     saveRules: (book) => writeJson(file('rules.json'), book),
-    rulesExists: () =>
-      stat(file('rules.json')).then(
-        (found) => found.isFile(),
-        (error) => {
-          if (error.code === 'ENOENT') return false;
-          throw error;
-        },
-      ),
+    rulesExists: async () => statSync(file('rules.json'), { throwIfNoEntry: false })?.isFile() === true,
     watchRules(changed) {
       let watcher: FSWatcher | undefined;
       let timer: NodeJS.Timeout | undefined;

@@ -209,10 +209,7 @@ function Speaker({ id, working }: { id: string; working: boolean }) {
 
 function Answer({ botId, chatId, message }: { botId: string; chatId: string; message: BotAnswer }) {
   const { text, tools, error, todos = [], cards = [], run, runId, bot: speaker } = message;
-  const status = botRunStatus(
-    message,
-    useBotsStore(({ bots }) => bots[speaker ?? botId]?.state.phrase),
-  );
+  const status = useBotsStore(({ bots }) => botRunStatus(message, bots[speaker ?? botId]?.state.phrase));
   const mayOperate = useMayDo('operate');
   const open = todos.some((todo) => todo.status !== 'completed');
   return (

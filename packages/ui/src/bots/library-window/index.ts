@@ -12,7 +12,7 @@ async function answer(vault: Vault, tool: string, args: Args): Promise<LibraryRe
   // Another window may have made it since.
   if (named && !vault.sets.has(named)) await vault.reloadPaths([named]);
   const set = named && vault.sets.has(named) ? named : null;
-  if (set) await vault.reloadPaths(filesToReload(vault, set, args));
+  if (set) await vault.reloadPaths(filesToReload(vault, tool, set, args));
   useAppStore.setState({
     set,
     screen: set ? 'set' : 'library',
@@ -38,7 +38,10 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   if (!(await platform.currentVault())) return;
   const vault = new Vault(platform.fs, true);
   const loaded = vault.load();
-  platform.onVaultChanged?.((paths) => void loaded.then(() => vault.reloadPaths(paths)).catch(console.error));
+  let upToDate = loaded;
+  platform.onVaultChanged?.((paths) => {
+    upToDate = upToDate.then(() => vault.reloadPaths(paths)).catch(console.error);
+  });
   await loaded;
   vault.subscribe(() => useAppStore.setState({ rev: vault.rev }));
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
@@ -46,6 +49,7 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   let tail = Promise.resolve();
   uihost.on((call, tool, args) => {
     tail = tail
+      .then(() => upToDate)
       .then(() => answer(vault, tool, args))
       .catch(
         (error): LibraryReply => ({

@@ -11,15 +11,19 @@ const HANDWRITING = new Set<string | null>(['inkbook', 'inkcanvas']);
 const cardRefs = (given: unknown): string[] =>
   (Array.isArray(given) ? given : [given]).map(normalizeCardRef).filter(Boolean);
 
-/** The files of a set that a call may touch, as library paths. */
-export function filesToReload(vault: Vault, set: string, { card, cards }: Args): string[] {
-  const maps = vault.mapsOf(set).map(({ id }) => `${set}/maps/${id}.map.json`);
+/**
+ * The files of a set that a call names or may write to, as library paths. The window is told what changes, but of another
+ * program's changes a little late.
+ */
+export function filesToReload(vault: Vault, tool: string, set: string, { card, cards, map }: Args): string[] {
+  const writes = !LIBRARY_READ_TOOLS.has(tool);
+  const maps = writes || map !== undefined ? vault.mapsOf(set).map(({ id }) => `${set}/maps/${id}.map.json`) : [];
   const given = cardRefs([card, ...(Array.isArray(cards) ? cards : [])]).flatMap((reference) => {
     const key = reference.includes('/') ? reference : `${set}/${reference}`;
     const id = key.startsWith(`${set}/`) ? key.slice(set.length + 1) : '';
     return id && !id.includes('/') ? `${set}/cards/${id}.md` : [];
   });
-  return [`${set}/.set.json`, ...maps, ...given];
+  return [...(writes ? [`${set}/.set.json`] : []), ...maps, ...given];
 }
 
 export function namedMap(given: unknown, set: string): string | null {
