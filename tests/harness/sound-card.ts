@@ -16,7 +16,11 @@ export interface SoundCard {
   /** For programs that are to play there; this process has it already. */
   environment: Record<string, string>;
   /** All that an output plays until `stop`, as interleaved stereo, and the moment when the first sound came. */
-  listen(output?: string): Promise<{ stop(): Promise<{ samples: Float32Array; heardAt: number | undefined }> }>;
+  listen(output?: string): Promise<{
+    /** What has arrived so far; on a busy machine that is less than was played. */
+    samples(): Float32Array;
+    stop(): Promise<{ samples: Float32Array; heardAt: number | undefined }>;
+  }>;
   /** Takes one output away. */
   unplug(output: string): Promise<void>;
   /** As when the whole sound server crashes, and is back. */
@@ -29,7 +33,8 @@ export interface SoundCard {
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
-  const gone = once(child, 'exit');
+  // What it has printed may arrive after its exit.
+  const gone = once(child, 'close');
   child.kill();
   await gone;
 }
@@ -103,12 +108,16 @@ export async function startSoundCard(test: Pick<TestContext, 'skip'>): Promise<S
         if (heardAt === undefined && isLoud(piece)) heardAt = performance.now();
       });
       await once(child.stdout, 'data');
+      const samples = () => {
+        const bytes = Buffer.concat(pieces);
+        const whole = bytes.length - (bytes.length % 8);
+        return new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer);
+      };
       return {
+        samples,
         async stop() {
           await end(child);
-          const bytes = Buffer.concat(pieces);
-          const whole = bytes.length - (bytes.length % 8);
-          return { heardAt, samples: new Float32Array(Uint8Array.from(bytes.subarray(0, whole)).buffer) };
+          return { heardAt, samples: samples() };
         },
       };
     },

@@ -35,12 +35,16 @@ it('plays the melody that is in the song, from the space bar to the sound card',
   await page.keyboard.press('Space');
   const place = page.locator('.mu-place output');
   await expect.poll(() => place.textContent(), { timeout: 30_000 }).toMatch(/^[3-9]/);
-  const { samples } = await hearing.stop();
-  // A busy computer may hold the sound up between or within notes.
-  const times = Array.from({ length: samples.length / 2 / 48_000 / 0.05 }, (_, i) => i * 0.05);
-  const pitches = times.map((time) => Math.round(pitchAt(samples, time)));
-  const steady = pitches.filter((pitch, i) => pitch === pitches[i + 1]);
-  expect(steady.filter((pitch, i) => pitch !== steady[i - 1])).toEqual(SCALE);
+  const heard = () => {
+    const samples = hearing.samples();
+    // A busy computer may hold the sound up between or within notes.
+    const times = Array.from({ length: samples.length / 2 / 48_000 / 0.05 }, (_, i) => i * 0.05);
+    const pitches = times.map((time) => Math.round(pitchAt(samples, time)));
+    const steady = pitches.filter((pitch, i) => pitch === pitches[i + 1]);
+    return steady.filter((pitch, i) => pitch !== steady[i - 1]);
+  };
+  await expect.poll(heard, { interval: 500, timeout: 15_000 }).toEqual(SCALE);
+  await hearing.stop();
 
   const pid = await page.evaluate(() => window.enginePorts[0].pid);
   await card.stopServer();
