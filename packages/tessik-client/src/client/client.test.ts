@@ -93,6 +93,17 @@ describe('the connection', () => {
     expect([client.state, client.lastError]).toEqual(['ready', null]);
   });
 
+  it('does not take the engine for silent when the page itself was held up', async () => {
+    const client = new EngineClient({ handshakeTimeoutMs: 50, clockResyncMs: 0 });
+    const { port, end } = engine(false);
+    const attached = client.attachPort(port);
+    const engineInfo = { methods: [], tools: [], features: [], ppq: 480 };
+    setTimeout(() => end.post({ t: 'welcome', protocol: 1, gen: 1, clockMs: 0, engine: engineInfo }), 60);
+    for (const until = performance.now() + 100; performance.now() < until; );
+    await attached;
+    expect(client.state).toBe('ready');
+  });
+
   it('ends its requests when the line drops, and lets callers wait for the next one', async () => {
     const { client, host } = await connected();
     answers['engine.setLang'] = never;

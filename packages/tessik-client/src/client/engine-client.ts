@@ -41,6 +41,7 @@ type Separation = Extract<EngineEvent, { ev: 'separate' }>['event'];
 export type CreateParams = ReopenParams & Pick<Params<'project.create'>, 'new' | 'overwrite'>;
 
 const CLOCK_SAMPLES = 5;
+const PARTS = 10;
 const DROPPED: Record<DropReason, string> = {
   closed: '客户端已关闭',
   failed: '引擎连不上',
@@ -317,11 +318,14 @@ export class EngineClient {
     port.post({ t: 'hello', protocol: PROTOCOL_VERSION, role, clientId });
     const late = () =>
       reject(new TessikError(ENGINE_ERRORS.timeout, `握手超时：引擎 ${handshakeTimeoutMs} 毫秒没有回应`));
-    const timer = handshakeTimeoutMs > 0 ? setTimeout(late, handshakeTimeoutMs) : undefined;
+    // Counted in parts: a page that was held up finds its timer due before it gets to the engine's answer.
+    let parts = 0;
+    const count = () => ++parts === PARTS && late();
+    const timer = handshakeTimeoutMs > 0 ? setInterval(count, handshakeTimeoutMs / PARTS) : undefined;
     try {
       await promise;
     } finally {
-      clearTimeout(timer);
+      clearInterval(timer);
     }
   }
 
