@@ -49,7 +49,8 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--class=lumivane',
     '--no-first-run',
     '--no-default-browser-check',
-    '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch',
+    // The last one holds back what answers a press until the frame after the next.
+    '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch,DeferRendererTasksAfterInput',
     '--disable-blink-features=AutomationControlled',
     // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it; and nobody
     // would hear that the other end of a message port was closed.
