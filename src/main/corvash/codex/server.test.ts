@@ -185,6 +185,21 @@ describe('between turns', { timeout: 120_000, concurrent: true }, () => {
     expect([await ended, events.map(({ type }) => type)]).toEqual([WELL, ['delta', 'assistant_end']]);
   });
 
+  it('gives a turn its own rights again after a goal that had others', async (test) => {
+    const { server, chat, expectGoesOn } = await open(test);
+    server.answers['thread/goal/set'] = () => ({ goal: { objective: 'Tidy up', status: 'paused' } });
+    await expectGoesOn();
+    chat.state.level = 'auto';
+    await chat.turn('Tidy up', { goal: { op: 'set' } });
+    chat.state.level = 'manual';
+    await expectGoesOn();
+    const [first, last] = server
+      .asked('turn/start')
+      .map(({ approvalPolicy, sandboxPolicy }) => [approvalPolicy, sandboxPolicy]);
+    expect(first).toEqual([expect.anything(), expect.anything()]);
+    expect(last).toEqual(first);
+  });
+
   it('gives way to a message on the same process, and ends it at a stop', async (test) => {
     const { server, expectGoesOn, follow } = await open(test);
     await expectGoesOn();

@@ -164,6 +164,7 @@ export async function runCodexTurn(
 
   async function setGoal(threadId: string, settings: object): Promise<void> {
     // The thread keeps the mode and the sandbox of its last turn, and in plan mode it works on no goal.
+    if (conn.thread) conn.thread.settings = undefined;
     await conn
       .call('thread/settings/update', { threadId, ...settings })
       .catch((error) => conn.log('codex-settings-failed', errName(error)));
