@@ -33,6 +33,31 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
   };
   await drawn('铅笔', [0.1, 0.8], [0.3, 0.2], [0.5, 0.6]);
   await expect.poll(async () => (await points()).length, soon).toBeGreaterThan(10);
+
+  // Under the pointer only a part of the curve is painted, which must look as all of it does afterwards.
+  const pixels = () =>
+    band.locator('canvas').evaluate((canvas: HTMLCanvasElement) => {
+      const { width, height } = canvas;
+      const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height);
+      // The colour of what can hardly be seen says nothing.
+      return Array.from(data, (value, at) => (value * data[at | 3]) / 255);
+    });
+  const drawnBefore = await points();
+  await page.getByRole('button', { name: /^车道工具/ }).click();
+  await page.getByRole('menuitemradio', { name: '指针' }).click();
+  await page.mouse.move(x + 0.3 * width, y + 0.2 * height);
+  await page.mouse.down();
+  await page.mouse.move(x + 0.32 * width, y + 0.7 * height, { steps: 9 });
+  await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))));
+  const under = await pixels();
+  await page.mouse.up();
+  await expect.poll(points, soon).not.toEqual(drawnBefore);
+  await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))));
+  const after = await pixels();
+  // Softened edges differ a little where a line was drawn in parts.
+  const wrong = after.flatMap((value, at) => (Math.abs(value - under[at]) > 100 ? [[at, under[at], value]] : []));
+  expect(wrong).toEqual([]);
+
   await drawn('直线', [0, 0.5], [0.6, 0.5]);
   await expect.poll(async () => (await points()).length, soon).toBe(2);
 
