@@ -10,5 +10,13 @@ export function registerConverter(
   loadReader: Parameters<typeof registerReader>[2] = () => import('./reader/DocReader.tsx'),
 ): void {
   for (const kind of kinds) converters.set(kind, load);
-  registerReader(kinds, () => tx('阅读器'), loadReader);
+  registerReader(
+    kinds,
+    () => tx('阅读器'),
+    () => {
+      // The reader needs it next, and tells of a failure then.
+      load().catch(() => {});
+      return loadReader();
+    },
+  );
 }

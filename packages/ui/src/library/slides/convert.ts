@@ -1,14 +1,14 @@
 import './slides.css';
 import { tx } from '@lumivane/core/i18n';
 import { extOf } from '@lumivane/core/library';
-import { escapeHtml, loadTypesetter } from '../../kit/typeset/index.ts';
+import { escapeHtml, loadedTypesetter, loadTypesetter } from '../../kit/typeset/index.ts';
 import { type DocPart, docFromParts, type SourceDoc } from '../documents/index.ts';
 import { isCompoundFile, isZip, openPackage } from '../office-files/index.ts';
 import { type Deck, openDeck, type Slide } from './deck/deck.ts';
 import { cssString } from './layout/context.ts';
 import { slideLayout } from './layout/layout-view.ts';
 import { slideArticle, slideTitle } from './text/text-view.ts';
-import { entriesOf } from './xml/parts.ts';
+import { type Entries, entriesOf } from './xml/parts.ts';
 
 /** A slide that is read when it is first needed. One that can't be read says so, and leaves the others readable. */
 function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide, caption: string) => string): DocPart {
@@ -38,16 +38,19 @@ function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide,
 }
 
 /** Whether a slide has a formula. Places are counted in the finished text, so the typesetter has to be there first. */
-const needsTypesetter = ({ entries, slides }: Deck): boolean =>
-  [...new Set(slides)].some((path) => entries.text(path)?.includes('oMath'));
+const needsTypesetter = (names: string[], entries: Entries): boolean =>
+  names.some((path) => /\/slides\/[^/]+\.xml$/i.test(path) && entries.text(path)?.includes('oMath'));
 
 /** A deck as an article, or with the view "layout" as its slides. An old deck has only its texts. */
 export async function convert(bytes: Uint8Array, name: string, view?: string): Promise<SourceDoc> {
   if (isCompoundFile(bytes) || (extOf(name) === 'ppt' && !isZip(bytes)))
     return (await import('../office/index.ts')).legacySlidesToDoc(bytes, name);
   if (bytes.length > 0 && !isZip(bytes)) throw new Error(tx('不是有效的 PowerPoint（.pptx）文件'));
-  const deck = openDeck(entriesOf(openPackage(bytes)));
-  if (needsTypesetter(deck)) await loadTypesetter();
+  const files = openPackage(bytes);
+  const entries = entriesOf(files);
+  const typesetter = !loadedTypesetter() && needsTypesetter(files.names, entries) && loadTypesetter();
+  const deck = openDeck(entries);
+  await typesetter;
   const parts = deck.slides.map((_, index) => slidePart(deck, index, view === 'layout' ? slideLayout : slideArticle));
   return docFromParts(parts, deck.pictures.urls, true);
 }

@@ -42,9 +42,10 @@ function keepFresh(vault: Vault): void {
 
 async function convert(vault: Vault, set: string, path: string, view?: string): Promise<SourceDoc> {
   const source = vault.sets.get(set)?.sources.find((entry) => entry.path === path);
-  const bytes = source && (await vault.readSource(set, path));
-  if (!bytes) throw new Error(tx('找不到原文：{path}', { path }));
-  const converter = await converterFor(source.kind);
+  const [bytes, converter] = source
+    ? await Promise.all([vault.readSource(set, path), converterFor(source.kind)])
+    : [undefined, undefined];
+  if (!source || !bytes) throw new Error(tx('找不到原文：{path}', { path }));
   if (!converter) throw new Error(tx('暂不支持的格式：{name}', { name: source.name }));
   // Whoever jots something down ends lines on purpose.
   const isNotes = vault.sets.get(set)?.meta.chatNotes === true;
