@@ -109,7 +109,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const env = { LANGUAGE: language, KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: sandbox.path('answers.json') };
   const program = launch(sandbox, { ...options, env: { ...env, ...options.env } });
   const context = await connect(program, port);
-  await scope.watch(context, options.expectedErrors);
+  await scope.watch(context, options.expectedErrors, () => !program.process.killed);
 
   const pages = () => context.pages().filter((page) => page.url().startsWith(origins.app));
   const close = async () => {

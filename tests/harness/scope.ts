@@ -1,6 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { BrowserContext } from 'playwright-core';
 
+/** A page lives for a moment longer than the program that serves it, and may just have been loading a part of itself. */
+const UNREACHABLE = /dynamically imported module|Unable to preload CSS/;
+
 /** What one test, one test file or one script has opened, and what went wrong in it unseen. */
 export class Scope {
   resources = new AsyncDisposableStack();
@@ -14,9 +17,13 @@ export class Scope {
     if (!process.env.VITEST) console.error(fault);
   }
 
-  /** Hears the uncaught errors of every page of the context, those from before this call too. */
-  async watch(context: BrowserContext, expected?: RegExp): Promise<void> {
+  /**
+   * Hears the uncaught errors of every page of the context, those from before this call too. `isServed` tells whether
+   * the pages can still load something.
+   */
+  async watch(context: BrowserContext, expected?: RegExp, isServed = () => true): Promise<void> {
     const note = (error: Error) => {
+      if (UNREACHABLE.test(error.message) && !isServed()) return;
       const text = error.stack?.includes(error.message) ? error.stack : `${error.message}\n${error.stack ?? ''}`;
       if (!expected?.test(error.message)) this.note(`Uncaught error in a page: ${text}`);
     };
