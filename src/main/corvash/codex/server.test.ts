@@ -200,6 +200,19 @@ describe('between turns', { timeout: 120_000, concurrent: true }, () => {
     expect(last).toEqual(first);
   });
 
+  it('sends a turn’s rights again after one that failed, which may not have taken them', async (test) => {
+    const { server, chat, begin, expectGoesOn } = await open(test, { level: 'bypass' });
+    await expectGoesOn();
+    chat.state.level = 'manual';
+    const turn = await begin('Go on');
+    server.notify('error', { error: { message: 'invalid value for approval_policy' } });
+    server.complete('failed');
+    expect((await turn.ended).failed).toBe(true);
+    await expectGoesOn();
+    const [, refused, next] = server.asked('turn/start').map(({ sandboxPolicy }) => sandboxPolicy);
+    expect([refused, next]).toEqual([expect.anything(), refused]);
+  });
+
   it('gives way to a message on the same process, and ends it at a stop', async (test) => {
     const { server, expectGoesOn, follow } = await open(test);
     await expectGoesOn();

@@ -80,6 +80,8 @@ export async function runCodexTurn(
     clearTimeout(fallback);
     conn.turn = undefined;
     conn.lastMapper = mapper;
+    // Codex may have begun the turn, and then not taken its settings.
+    if (conn.thread && (result.failed || result.aborted)) conn.thread.settings = undefined;
     if (!conn.thread) conn.mcpKey = undefined;
     conn.armIdle();
     finished.resolve();
@@ -186,7 +188,7 @@ export async function runCodexTurn(
     const changed = thread.settings === wanted ? {} : settings;
     thread.settings = undefined;
     const answer = await conn.call<{ turn?: { id?: unknown } }>('turn/start', { ...params, ...changed });
-    thread.settings = wanted;
+    if (!isClosed) thread.settings = wanted;
     if (mapper.turnId) return;
     if (typeof answer?.turn?.id !== 'string') throw strangeAnswer('turn/start');
     mapper.setTurn(answer.turn.id);
