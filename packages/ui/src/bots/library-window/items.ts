@@ -12,12 +12,13 @@ const cardRefs = (given: unknown): string[] =>
   (Array.isArray(given) ? given : [given]).map(normalizeCardRef).filter(Boolean);
 
 /**
- * The files of a set that a call names or may write to, as library paths. The window is told what changes, but of another
- * program's changes a little late.
+ * The files of a set that a call names, shows or may write to, as library paths. The window is told of the application's
+ * own changes, but never of those that another program makes in cards and maps.
  */
 export function filesToReload(vault: Vault, tool: string, set: string, { card, cards, map }: Args): string[] {
   const writes = !LIBRARY_READ_TOOLS.has(tool);
-  const maps = writes || map !== undefined ? vault.mapsOf(set).map(({ id }) => `${set}/maps/${id}.map.json`) : [];
+  const isAboutMaps = writes || map !== undefined || tool === 'app_map_outline';
+  const maps = isAboutMaps ? vault.mapsOf(set).map(({ id }) => `${set}/maps/${id}.map.json`) : [];
   const given = cardRefs([card, ...(Array.isArray(cards) ? cards : [])]).flatMap((reference) => {
     const key = reference.includes('/') ? reference : `${set}/${reference}`;
     const id = key.startsWith(`${set}/`) ? key.slice(set.length + 1) : '';
