@@ -72,4 +72,31 @@ it('writes and edits a melody with the pointer, while an agent edits the same so
   await expect.poll(pitches).toEqual([]);
   await page.keyboard.press('Backspace');
   expect(Object.keys((await tables()).clips)).toHaveLength(1);
+
+  // Hundreds of notes are drawn in a simpler way, but each still stands apart from the next.
+  const sixteenths = Array.from({ length: 48 }, (_, note) => ({
+    onsetTickInBar: Math.floor(note / 3) * 240,
+    durationTicks: 240,
+    midiPitch: 60 + (note % 3),
+  }));
+  const bars = Array.from({ length: 8 }, (_, bar) => ({ barNumber: bar + 1, notes: sixteenths }));
+  await asAgent({ cmd: 'writeBarClip', trackId: 'drums', startBar: 1, endBar: 8, bars });
+  await page.getByRole('option', { name: /^鼓/ }).click();
+  const merged = () =>
+    page.locator('.mu-roll-body').evaluate((roll) => {
+      const { describe } = roll as HTMLElement & {
+        describe(): { rect: { x: number; y: number; w: number; h: number } }[];
+      };
+      const canvas = roll.querySelector<HTMLCanvasElement>('canvas[aria-label="音符"]')!;
+      const context = canvas.getContext('2d')!;
+      const density = canvas.width / canvas.clientWidth;
+      const notes = describe().filter(({ rect }) => rect.x > 2 && rect.x < canvas.clientWidth - 2);
+      // Just before each note begins, there is a gap.
+      const isJoined = ({ x, y, h }: { x: number; y: number; h: number }) => {
+        const { data } = context.getImageData((Math.round(x) - 1) * density, (y + h / 2) * density, 1, 1);
+        return data[3]! > 200;
+      };
+      return notes.length > 300 ? notes.filter(({ rect }) => isJoined(rect)).length : 'too few notes';
+    });
+  await expect.poll(merged, { timeout: 10_000 }).toBe(0);
 });

@@ -89,8 +89,11 @@ function fillNotes(
     const height = notes[at + 3] - 1 - 2 * inset;
     if (width <= 0) continue;
     if (rounded) context.roundRect(x, y, width, height, 2.5 - inset);
-    // Whole pixels are filled several times as fast.
-    else context.fillRect(Math.round(x), Math.round(y), Math.ceil(width), height);
+    else {
+      // Whole pixels are filled several times as fast. Both ends are rounded, or notes in a row would flow into one.
+      const left = Math.round(x);
+      context.fillRect(left, Math.round(y), Math.max(1, Math.round(x + width) - left), height);
+    }
   }
   if (rounded) context.fill();
 }
