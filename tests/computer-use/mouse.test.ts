@@ -60,10 +60,13 @@ it('borrows the mouse for one program, and gives it back at once when asked', { 
     '借用你的鼠标键盘 120 秒？',
   ]);
   expect(clicked.text).toMatch(/^click 窗口 w-\d+ 的 .*已送达/);
-  expect(JSON.stringify(await read())).toContain('"7"');
+  // The program may still be busy with the click.
+  await expect.poll(async () => JSON.stringify(await read())).toContain('"value":"7"');
   // The turn is over, and its banner gone.
   await expect.poll(programs.windowCount).toBe(2);
 
+  // However long it takes to press the button, or to quit, the drag goes on until then.
+  app.sandbox.write({ 'data/desktop/ad-home/hold': '' });
   const from = await inWindow('1');
   const drag = { action: 'drag', window_id: calculator.id, ...from, to_x: from.x + 150, to_y: from.y };
   model.reply(
@@ -123,6 +126,7 @@ it('lends the mouse to a bot for what its owner has allowed', { timeout: 180_000
   expect(card.detail).toContain('galculator · click w-');
   await rpc(page, 'cards.answer', { cardId: card.id, choice: 'once' });
   await until(async () => (await linesOf(page, chatId)).find(({ text }) => text === '按好了'), 'The answer');
-  expect(JSON.stringify(await programs.ask('snapshot', '--app', 'galculator'))).toContain('"7"');
+  const shown = async () => JSON.stringify(await programs.ask('snapshot', '--app', 'galculator'));
+  await expect.poll(shown).toContain('"value":"7"');
   await expect.poll(programs.windowCount).toBe(2);
 });

@@ -355,6 +355,9 @@ def drag(start, end):
     for step in range(1, 26):
         move([round(one + (other - one) * step / 25) for one, other in zip(start, end)])
         time.sleep(0.03)
+    # A test that stops a drag may take its time.
+    while os.path.exists(f"{HOME}/hold"):
+        time.sleep(0.03)
     x11("xdotool", "mouseup", "1")
 
 

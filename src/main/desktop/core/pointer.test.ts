@@ -62,6 +62,7 @@ function covered(failure: AdError) {
 while [ "$1" = --session ] || [ "$1" = --headed ]; do [ "$1" = --session ] && shift; shift; done
 echo "$*" >>"${at('calls')}"
 if [ "$1" = click ] && [ ! -f "${at('moved')}" ]; then cat "${at('covered')}"; exit 1; fi
+if [ "$1" = list-windows ] && [ -f "${at('slow')}" ]; then sleep 1.6; fi
 cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
 `,
     { mode: 0o755 },
@@ -70,6 +71,8 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
   answer('other', { session_id: 'n1' });
   answer('list-apps', { apps: [] });
   answer('get', { value: { x: 100, y: 100, width: 20, height: 10 } });
+  const bounds = { x: 100, y: 100, width: 100, height: 100 };
+  answer('list-windows', [{ id: 'w-1', title: 'Paint', app_name: 'Paint', pid: 1, visible: true, bounds }] as object);
   const tree = { role: 'window', children: [{ role: 'button', name: 'Go', ref_id: 'e1' }] };
   answer('snapshot', { snapshot_id: 's1', app: 'Paint', window: { id: 'w-1' }, tree });
   const core = createDesktopCore({
@@ -88,13 +91,14 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
     }),
   });
   writeFileSync(at('calls'), '');
+  const slowWindows = () => writeFileSync(at('slow'), '');
   const hasNote = () => existsSync(at('dragging'));
   const crashInDrag = () => writeFileSync(at('dragging'), '');
   const calls = (name: string) =>
     readFileSync(at('calls'), 'utf8')
       .split('\n')
       .filter((line) => line.startsWith(name)).length;
-  return { core, calls, hasNote, crashInDrag };
+  return { core, calls, hasNote, crashInDrag, slowWindows };
 }
 
 it.each([
@@ -121,4 +125,14 @@ it('lets go of the button at the start after a crash in the middle of a drag', a
   await core.startup();
   await core.startup();
   expect([calls('mouse-up'), hasNote()]).toEqual([1, false]);
+});
+
+it('drags on a slow computer too, where a look at the windows outlasts what is known of a point', async () => {
+  const { core, calls, slowWindows } = covered(error('ACTION_FAILED', report));
+  await core.lease.ensureLease('k', { who: 'Zarize', ask: () => true });
+  slowWindows();
+  const drag = { action: 'drag', window_id: 'w-1', x: 5, y: 5, to_x: 50, to_y: 50 } as const;
+  expect(await core.pointer('k', drag)).toContain('drag');
+  expect(calls('drag')).toBe(1);
+  core.lease.endLease();
 });

@@ -2,6 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   type AdError,
+  type AdWindow,
   adErrorText,
   adFailure,
   type DesktopPointerOpts,
@@ -17,7 +18,7 @@ import { mt } from '@lumivane/core/i18n';
 import { leaseStoppedText } from '../lease/index.ts';
 import { centreOf, type Point } from '../rects.ts';
 import type { Context } from './context.ts';
-import { CLICK_MS, type Clear, type Hits, spot } from './hits.ts';
+import { CLICK_MS, type Clear, type Hits, spot, type Wins } from './hits.ts';
 import { type KeyState, sigOf } from './keys.ts';
 import { errOf } from './lookups.ts';
 import type { Target, Targets } from './targets.ts';
@@ -212,10 +213,14 @@ export function createPointer(
         );
       }
     }
-    for (const target of targets) {
-      if (!target.window) continue;
-      const wins = (limit?: number) => lookups.everyWindow({ signal, by: limit });
-      await hitIs({ ...target, at: target.at! }, wins, clear);
+    const places = targets.flatMap((target) => (target.window ? { ...target, at: target.at! } : []));
+    if (places.length > 0) {
+      // The banner goes first: it must not move while the places are looked at.
+      for (const { at } of places) await clear(spot(at));
+      // Both ends of a drag at once: on a slow computer the first would grow old during a second look.
+      let list: Promise<AdWindow[]> | undefined;
+      const wins: Wins = (limit) => (list ??= lookups.everyWindow({ signal, by: limit }));
+      await Promise.all(places.map((place) => hitIs(place, wins, clear)));
       by ??= Date.now() + CLICK_MS;
     }
     if (!lease.activeLease(key)) throw new Error(leaseStoppedText());
