@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { englishTexts } from './scripts/pages/english.ts';
 import { firstPaint } from './scripts/pages/first-paint.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { phonePage } from './scripts/pages/phone-page.ts';
@@ -17,7 +18,7 @@ export default defineConfig({
   root: at('src/renderer'),
   base: './',
   cacheDir: at('node_modules/.vite'),
-  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), pdfAssets(), phonePage()],
+  plugins: [react(), separateFeatures(), pagePolicy(), firstPaint(), englishTexts(), pdfAssets(), phonePage()],
   css: { postcss: { plugins: [touchStyles()] } },
   define: { 'import.meta.env.LUMIVANE_BUILD': JSON.stringify(`${version}+${minute}`) },
   server: { port: 5199, strictPort: true, host: '127.0.0.1', fs: { allow: [at('.')] } },
@@ -32,7 +33,7 @@ export default defineConfig({
       treeshake: {
         moduleSideEffects: [{ test: /(?:agents\/chat(?:\/\w+)?|library\/documents)\/index\.ts$/, sideEffects: false }],
       },
-      input: ['index', 'remote', 'widget-host'].map((page) => at(`src/renderer/${page}.html`)),
+      input: ['index.html', 'remote.html', 'widget-host.html', 'english.ts'].map((file) => at(`src/renderer/${file}`)),
     },
   },
 });

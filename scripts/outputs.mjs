@@ -41,7 +41,7 @@ const outputs = {
   },
   'bridge script': injected('bridge', 'src/bridge/desktop.ts'),
   'script for web pages': injected('page-script', 'packages/ui/src/browser/page-script/main.ts', {
-    // Or every frame would get the tables that stand behind the same indexes, the dictionary among them.
+    // Or every frame would get the tables that stand behind the same indexes.
     treeshake: { moduleSideEffects: false },
   }),
   // Pi lends it the model-access library. It has no dictionary, and so its own two translation functions.

@@ -1,0 +1,3 @@
+import { english } from '@lumivane/core/english';
+
+Object.assign(globalThis, { lumivaneEnglish: english });

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { openPhone } from '../harness/phone.ts';
+import { pairingCode, startForPhones } from './steps.ts';
+
+it('speaks English to a phone that does, though the computer speaks Chinese', async () => {
+  const { app, port } = await startForPhones();
+  const code = await pairingCode(app, 'operate');
+  const phone = await openPhone(port, { locale: 'en-GB' });
+  await phone.getByRole('textbox').fill(code);
+  await phone.getByRole('button', { name: 'Pair' }).tap();
+  const composer = phone.locator('.composer');
+  await composer.waitFor();
+  expect(await composer.innerText()).not.toMatch(/[\u3400-\u9fff]/);
+  expect(await phone.getByRole('alert').allInnerTexts()).toEqual([]);
+});
