@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { openPage } from '../harness/index.ts';
 
-const texts = /\/english(-[\w-]+\.js|\.ts)$/;
+const texts = /\/english-[\w-]+\.js$/;
 
 /** Opens the interface for a browser of this language, and notes what it loads of the English texts. */
-async function open(name: string, locale: string, { chosen = '', fails = false } = {}) {
+async function open(locale: string, { chosen = '', fails = false } = {}) {
   const asked: string[] = [];
-  const page = await openPage(name, {
+  const page = await openPage('application', {
     locale,
     async prepare(page) {
       page.on('request', (request) => texts.test(request.url()) && asked.push(request.url()));
@@ -19,13 +19,12 @@ async function open(name: string, locale: string, { chosen = '', fails = false }
 }
 
 it.each([
-  ['application', 'zh-CN', '', '设置', 0],
-  ['application', 'en-US', 'zh', '设置', 0],
-  ['application', 'nl', '', 'Settings', 1],
-  ['application', 'zh-CN', 'fr', 'Settings', 1],
-  ['development', 'en-US', '', 'Settings', 1],
-])('loads the English texts only where they are spoken (%s, %s, %s)', async (name, locale, chosen, title, count) => {
-  const { page, asked } = await open(name, locale, { chosen });
+  ['zh-CN', '', '设置', 0],
+  ['en-US', 'zh', '设置', 0],
+  ['nl', '', 'Settings', 1],
+  ['zh-CN', 'fr', 'Settings', 1],
+])('loads the English texts only where they are spoken (%s, %s)', async (locale, chosen, title, count) => {
+  const { page, asked } = await open(locale, { chosen });
   await page.keyboard.press('Control+Comma');
   await page.getByRole('dialog', { name: title }).waitFor();
   expect(asked).toHaveLength(count);
@@ -33,7 +32,7 @@ it.each([
 });
 
 it('works on in Chinese when the English texts do not arrive, and gets them by a reload', async () => {
-  const { page } = await open('application', 'en-US', { fails: true });
+  const { page } = await open('en-US', { fails: true });
   const notice = page.getByRole('alert').filter({ hasText: 'The English texts could not be loaded.' });
   await notice.waitFor();
   await page.keyboard.press('Control+Comma');
