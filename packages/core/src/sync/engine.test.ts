@@ -228,6 +228,17 @@ it('takes the newer text also under another server, and keeps the other', async 
   expect(Object.values(one.texts()).filter((text) => text === 'A 1\n')).toHaveLength(1);
 });
 
+it('keeps both texts when one device moves a file to a name at which another has begun a new one', async () => {
+  const { one, other } = await inStep();
+  one.files.set('A/notes.md', one.files.get('A/cards/1.md')!);
+  one.files.delete('A/cards/1.md');
+  other.save('A/notes.md', 'begun');
+  for (const device of [one, other, one]) await device.sync();
+  expect(one.texts()).toEqual(other.texts());
+  expect(one.texts()).toMatchObject({ 'A/notes.md': 'begun' });
+  expect(Object.values(one.texts())).toContain('A 1\n');
+});
+
 it.each([
   ['the one that renames', true],
   ['the one that excerpts', false],

@@ -150,14 +150,14 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   /**
-   * Without a record, as under another server. A version that this device once agreed on is the older one; this device's
-   * is kept all the same, as the other may come from a device that has long been away.
+   * Without a record, as under another server. A version that this device once agreed on is taken for the older one. It
+   * is kept all the same: it may come from a device that has long been away, or have been moved here from another name.
    */
   async function mergeByAge(mine: Version, theirs: Version): Promise<Merged> {
     const [isMineOld, isTheirsOld] = [await local.bases.get(mine.hash), await local.bases.get(theirs.hash)];
     if (!isMineOld === !isTheirsOld) return null;
-    if (isTheirsOld) return mine.bytes!;
-    return { data: theirs.bytes!, partial: true, dropped: { mine: true, theirs: false } };
+    const dropped = { mine: Boolean(isMineOld), theirs: Boolean(isTheirsOld) };
+    return { data: (isMineOld ? theirs : mine).bytes!, partial: true, dropped };
   }
 
   async function releaseSong(path: string): Promise<void> {
