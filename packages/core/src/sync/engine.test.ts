@@ -228,16 +228,35 @@ it('takes the newer text also under another server, and keeps the other', async 
   expect(Object.values(one.texts()).filter((text) => text === 'A 1\n')).toHaveLength(1);
 });
 
-it('keeps both texts when one device moves a file to a name at which another has begun a new one', async () => {
-  const { one, other } = await inStep();
-  one.files.set('A/notes.md', one.files.get('A/cards/1.md')!);
-  one.files.delete('A/cards/1.md');
-  other.save('A/notes.md', 'begun');
-  for (const device of [one, other, one]) await device.sync();
-  expect(one.texts()).toEqual(other.texts());
-  expect(one.texts()).toMatchObject({ 'A/notes.md': 'begun' });
-  expect(Object.values(one.texts())).toContain('A 1\n');
-});
+it.each([
+  ['moves', true],
+  ['begins', false],
+])(
+  'keeps a file that moves to a name at which another device begins one, when the device that %s it syncs first',
+  async (_, first) => {
+    const { one, other } = await inStep();
+    const card = (source: string) => `---\nid: c\nkind: excerpt\nsource: sources/${source}\ncreated: 2026-01-01\n---\n`;
+    one.save('A/sources/old.md', 'moved source');
+    one.save('A/cards/moved.md', card('old.md'));
+    for (const device of [one, other]) await device.sync();
+    for (const [from, to] of [
+      ['A/cards/1.md', 'A/notes.md'],
+      ['A/sources/old.md', 'A/sources/new.md'],
+    ] as const) {
+      one.files.set(to, one.files.get(from)!);
+      one.files.delete(from);
+      other.save(to, `begun ${to}`);
+    }
+    one.save('A/cards/moved.md', card('new.md'));
+    other.save('A/cards/begun.md', card('new.md'));
+    for (const device of first ? [one, other, one] : [other, one, other]) await device.sync();
+    const texts = one.texts();
+    expect(other.texts()).toEqual(texts);
+    expect(Object.values(texts)).toEqual(expect.arrayContaining(['A 1\n', 'begun A/notes.md']));
+    const citedBy = (name: string) => texts[`A/${/source: (.*)/.exec(texts[`A/cards/${name}.md`]!)![1]}`];
+    expect([citedBy('moved'), citedBy('begun')]).toEqual(['moved source', 'begun A/sources/new.md']);
+  },
+);
 
 it.each([
   ['the one that renames', true],

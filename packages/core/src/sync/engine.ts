@@ -24,7 +24,7 @@ import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
 import { MassDeleteError, SyncAbort, type SyncResult, type SyncState } from './state.ts';
 
-export interface SyncOptions extends Omit<FilePorts, 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
+export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom' | 'isOwnCard' | 'withOwnNames'> {
   state: SyncState;
   remoteName: string;
   /** The user's answer to the guard. */
@@ -93,7 +93,13 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   const origins = sourceOrigins(options.state.origins, { ...options, records, result, checkpoint });
   const homes = cardHomes(options.state.homeless, { local, result, now });
   const steps = fileSteps(
-    { ...options, ...origins, withOwnNames: (...card) => renames.withOwnNames(...card), now },
+    {
+      ...options,
+      ...origins,
+      known: options.state.files,
+      withOwnNames: (...card) => renames.withOwnNames(...card),
+      now,
+    },
     records,
     result,
   );

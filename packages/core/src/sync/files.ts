@@ -6,9 +6,11 @@ import { isNewOnBoth } from './namesakes.ts';
 import { conflictPath, hasOneWriter, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
-import type { FileRecord, SyncResult } from './state.ts';
+import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
 export interface FilePorts {
+  /** The records with which the run began. */
+  known: SyncState['files'];
   local: Local;
   dav: Remote;
   merge(path: string, mine: Uint8Array, theirs: Uint8Array, preferTheirs: boolean, base: Uint8Array | null): Merged;
@@ -149,15 +151,20 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     return merged ?? (first === mine ? null : { data: first, partial: true });
   }
 
+  /** Whether the device has it under another name, from which it was moved or copied: that says nothing of its age. */
+  const isFromElsewhere = (path: string, { hash }: Version): boolean =>
+    Object.entries(ports.known).some(([key, record]) => record.hash === hash && key !== path && !isConflictCopy(key));
+
   /**
    * Without a record, as under another server. A version that this device once agreed on is taken for the older one. It
-   * is kept all the same: it may come from a device that has long been away, or have been moved here from another name.
+   * is kept all the same: it may come from a device that has long been away, or from a name that is gone.
    */
-  async function mergeByAge(mine: Version, theirs: Version): Promise<Merged> {
-    const [isMineOld, isTheirsOld] = [await local.bases.get(mine.hash), await local.bases.get(theirs.hash)];
-    if (!isMineOld === !isTheirsOld) return null;
-    const dropped = { mine: Boolean(isMineOld), theirs: Boolean(isTheirsOld) };
-    return { data: (isMineOld ? theirs : mine).bytes!, partial: true, dropped };
+  async function mergeByAge(path: string, mine: Version, theirs: Version): Promise<Merged> {
+    const isOld = async (version: Version) =>
+      (await local.bases.get(version.hash)) !== null && !isFromElsewhere(path, version);
+    const dropped = { mine: await isOld(mine), theirs: await isOld(theirs) };
+    if (dropped.mine === dropped.theirs) return null;
+    return { data: (dropped.mine ? theirs : mine).bytes!, partial: true, dropped };
   }
 
   async function releaseSong(path: string): Promise<void> {
@@ -187,7 +194,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const base = record && ports.keepBase(key) ? await local.bases.get(record.hash) : null;
     const joined = mine.bytes && theirs.bytes ? mergeBytes(entry, mine.bytes, theirs.bytes, base) : null;
     const isOpen = !record && ports.keepBase(key) && !(joined instanceof Uint8Array);
-    const merged = (isOpen && (await mergeByAge(mine, theirs))) || joined;
+    const merged = (isOpen && (await mergeByAge(key, mine, theirs))) || joined;
     if (!merged && isNewOnBoth(entry)) await ports.makeRoom(entry);
     if (!merged && !record && mine.bytes && theirs.bytes && areTwoSongs(key, mine.bytes, theirs.bytes))
       await moveSongAside(own, mine);
