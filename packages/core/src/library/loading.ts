@@ -19,9 +19,15 @@ export async function load(vault: Vault, outlined: () => Promise<unknown>): Prom
 
 async function loadOutline(vault: Vault, set: string): Promise<void> {
   const meta = await readSetMeta(vault, set);
-  if (meta) vault.sets.set(set, { id: set, meta, ...(await scanSources(vault.fs, set, meta)) });
+  if (meta) await enter(vault, set, meta);
   else await dropIfGone(vault, set);
 }
+
+/** Lists the sources in their turn: one that comes meanwhile would be missing from an older list. */
+const enter = (vault: Vault, set: string, meta: SetMeta): Promise<void> =>
+  inSources(vault, set, async () => {
+    vault.sets.set(set, { id: set, meta, ...(await scanSources(vault.fs, set, meta)) });
+  });
 
 /** The set's maps and cards as they lie on disk. */
 async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
@@ -34,9 +40,9 @@ async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {
 
 /** Reads a set with all it holds. */
 export async function loadSet(vault: Vault, set: string, meta: SetMeta): Promise<void> {
-  const [found, items] = await Promise.all([scanSources(vault.fs, set, meta), listItems(vault, set)]);
-  const held = vault.sets.has(set) ? heldItems(vault, set) : [];
-  vault.sets.set(set, { id: set, meta, ...found });
+  const isKnown = vault.sets.has(set);
+  const [items] = await Promise.all([listItems(vault, set), enter(vault, set, meta)]);
+  const held = isKnown ? heldItems(vault, set) : [];
   await reloadItems(vault, [...items, ...held]);
 }
 

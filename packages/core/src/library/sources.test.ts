@@ -46,6 +46,25 @@ describe('adding', () => {
     expect(Object.keys(meta().sourceAdded ?? {})).toEqual(added.map((source) => source.name));
   });
 
+  test('a file that comes while its set is read anew stays listed', async () => {
+    const { promise: isSlow, resolve: goOn } = Promise.withResolvers<void>();
+    const list = fs.list.bind(fs);
+    // An empty answer is asked for again.
+    let lists = 0;
+    vi.spyOn(fs, 'list').mockImplementation(async (path) => {
+      const found = await list(path);
+      if (path === `${SET}/sources` && ++lists === 2) await isSlow;
+      return found;
+    });
+    const read = vault.reloadPaths([SET]);
+    await vi.waitUntil(() => lists > 1);
+    const added = add('a.pdf');
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    goOn();
+    await Promise.all([read, added]);
+    expect(listed()).toEqual(['sources/a.pdf']);
+  });
+
   test('refuses sets with child sets, unknown sets and formats', async () => {
     await vault.createSet('Inner');
     await fs.writeText(LIB_FILE, JSON.stringify({ v: 2, order: [SET], kids: { [SET]: ['Inner', 'Gone'] } }));
