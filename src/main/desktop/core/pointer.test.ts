@@ -63,6 +63,7 @@ while [ "$1" = --session ] || [ "$1" = --headed ]; do [ "$1" = --session ] && sh
 echo "$*" >>"${at('calls')}"
 if [ "$1" = click ] && [ ! -f "${at('moved')}" ]; then cat "${at('covered')}"; exit 1; fi
 if [ "$1" = list-windows ] && [ -f "${at('slow')}" ]; then sleep 1.6; fi
+if [ "$1" = mouse-up ] && [ -f "${at('slow')}" ]; then sleep 3.5; echo released >>"${at('calls')}"; fi
 cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
 `,
     { mode: 0o755 },
@@ -91,14 +92,14 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
     }),
   });
   writeFileSync(at('calls'), '');
-  const slowWindows = () => writeFileSync(at('slow'), '');
+  const slowDown = () => writeFileSync(at('slow'), '');
   const hasNote = () => existsSync(at('dragging'));
   const crashInDrag = () => writeFileSync(at('dragging'), '');
   const calls = (name: string) =>
     readFileSync(at('calls'), 'utf8')
       .split('\n')
       .filter((line) => line.startsWith(name)).length;
-  return { core, calls, hasNote, crashInDrag, slowWindows };
+  return { core, calls, hasNote, crashInDrag, slowDown };
 }
 
 it.each([
@@ -117,20 +118,21 @@ it.each([
   core.lease.endLease();
 });
 
-it('lets go of the button at the start after a crash in the middle of a drag', async () => {
-  const { core, calls, hasNote, crashInDrag } = covered(error('ACTION_FAILED', report));
+it('lets go of the button at the start after a crash in the middle of a drag, however slowly', async () => {
+  const { core, calls, hasNote, crashInDrag, slowDown } = covered(error('ACTION_FAILED', report));
+  slowDown();
   await core.startup();
   expect(calls('mouse-up')).toBe(0);
   crashInDrag();
   await core.startup();
   await core.startup();
-  expect([calls('mouse-up'), hasNote()]).toEqual([1, false]);
+  expect([calls('mouse-up'), calls('released'), hasNote()]).toEqual([1, 1, false]);
 });
 
 it('drags on a slow computer too, where a look at the windows outlasts what is known of a point', async () => {
-  const { core, calls, slowWindows } = covered(error('ACTION_FAILED', report));
+  const { core, calls, slowDown } = covered(error('ACTION_FAILED', report));
   await core.lease.ensureLease('k', { who: 'Zarize', ask: () => true });
-  slowWindows();
+  slowDown();
   const drag = { action: 'drag', window_id: 'w-1', x: 5, y: 5, to_x: 50, to_y: 50 } as const;
   expect(await core.pointer('k', drag)).toContain('drag');
   expect(calls('drag')).toBe(1);

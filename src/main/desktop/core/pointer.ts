@@ -134,7 +134,7 @@ export function createPointer(
     const at = (await context.cursor().catch(() => null)) ?? last;
     if (!at) return;
     const button = action === 'right_click' ? ['--button', 'right'] : [];
-    await host.run(['mouse-up', `--xy=${pair(at)}`, ...button], { headed: true, timeoutMs: 3000 });
+    await host.run(['mouse-up', `--xy=${pair(at)}`, ...button], { headed: true, timeoutMs: 20_000 });
   }
 
   async function noted<T>(drag: () => Promise<T>): Promise<T> {
