@@ -23,11 +23,22 @@ async function loadOutline(vault: Vault, set: string): Promise<void> {
   else await dropIfGone(vault, set);
 }
 
-/** Lists the sources in their turn: one that comes meanwhile would be missing from an older list. */
-const enter = (vault: Vault, set: string, meta: SetMeta): Promise<void> =>
-  inSources(vault, set, async () => {
-    vault.sets.set(set, { id: set, meta, ...(await scanSources(vault.fs, set, meta)) });
+/**
+ * Lists the sources in their turn: one that comes meanwhile would be missing from an older list. What the set says of
+ * itself may have changed by then, and the set may be gone.
+ */
+function enter(vault: Vault, set: string, read: SetMeta): Promise<void> {
+  const known = vault.sets.get(set)?.meta;
+  function latest(): SetMeta | undefined {
+    const held = vault.sets.get(set)?.meta;
+    return held === known ? read : held;
+  }
+  return inSources(vault, set, async () => {
+    const found = await scanSources(vault.fs, set, latest() ?? read);
+    const meta = latest();
+    if (meta) vault.sets.set(set, { id: set, meta, ...found });
   });
+}
 
 /** The set's maps and cards as they lie on disk. */
 async function listItems(vault: Vault, set: string): Promise<ItemRef[]> {

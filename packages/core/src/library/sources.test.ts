@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { cardKey, LIB_FILE, mapKey } from '../formats/index.ts';
 import { addChildNode, annotationPath, createCard, HoldsSetsError, MemoryFS, mergeIntoParent, Vault } from './index.ts';
+import { changeEntry } from './set-meta.ts';
 
 const SET = 'Reading';
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -63,6 +64,25 @@ describe('adding', () => {
     goOn();
     await Promise.all([read, added]);
     expect(listed()).toEqual(['sources/a.pdf']);
+  });
+
+  test('a set read anew keeps what has been said of it since', async () => {
+    const { promise: isSlow, resolve: goOn } = Promise.withResolvers<void>();
+    const list = fs.list.bind(fs);
+    let isListing = false;
+    vi.spyOn(fs, 'list').mockImplementation(async (path) => {
+      if (path === `${SET}/sources`) {
+        isListing = true;
+        await isSlow;
+      }
+      return list(path);
+    });
+    const read = vault.reloadPaths([SET]);
+    await vi.waitUntil(() => isListing);
+    changeEntry(vault, SET, { meta: { ...meta(), name: 'Newer' } });
+    goOn();
+    await read;
+    expect(meta().name).toBe('Newer');
   });
 
   test('refuses sets with child sets, unknown sets and formats', async () => {

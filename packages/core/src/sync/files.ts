@@ -164,7 +164,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       (await local.bases.get(version.hash)) !== null && !isFromElsewhere(path, version);
     const dropped = { mine: await isOld(mine), theirs: await isOld(theirs) };
     if (dropped.mine === dropped.theirs) return null;
-    return { data: (dropped.mine ? theirs : mine).bytes!, partial: true, dropped };
+    const { bytes } = dropped.mine ? theirs : mine;
+    // One that is too large to be read here can't take the other's place.
+    return bytes ? { data: bytes, partial: true, dropped } : null;
   }
 
   async function releaseSong(path: string): Promise<void> {

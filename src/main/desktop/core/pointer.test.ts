@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AdError, DESKTOP_DEFAULTS, type DesktopPointerOpts } from '@lumivane/ai/desktop';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createDesktopCore } from './index.ts';
 import { occluded, pointerArgs } from './pointer.ts';
 
@@ -63,6 +63,8 @@ while [ "$1" = --session ] || [ "$1" = --headed ]; do [ "$1" = --session ] && sh
 echo "$*" >>"${at('calls')}"
 if [ "$1" = click ] && [ ! -f "${at('moved')}" ]; then cat "${at('covered')}"; exit 1; fi
 if [ "$1" = list-windows ] && [ -f "${at('slow')}" ]; then sleep 1.6; fi
+if [ "$1" = drag ] && [ -f "${at('endless')}" ]; then exec sleep 60; fi
+if [ "$1" = mouse-up ] && [ -f "${at('dragging')}" ]; then echo noted >>"${at('calls')}"; fi
 if [ "$1" = mouse-up ] && [ -f "${at('slow')}" ]; then sleep 3.5; echo released >>"${at('calls')}"; fi
 cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
 `,
@@ -99,7 +101,8 @@ cat "${at('$1')}" 2>/dev/null || cat "${at('other')}"
     readFileSync(at('calls'), 'utf8')
       .split('\n')
       .filter((line) => line.startsWith(name)).length;
-  return { core, calls, hasNote, crashInDrag, slowDown };
+  const dragOn = () => writeFileSync(at('endless'), '');
+  return { core, calls, hasNote, crashInDrag, slowDown, dragOn };
 }
 
 it.each([
@@ -127,6 +130,19 @@ it('lets go of the button at the start after a crash in the middle of a drag, ho
   await core.startup();
   await core.startup();
   expect([calls('mouse-up'), calls('released'), hasNote()]).toEqual([1, 1, false]);
+});
+
+it('keeps the note of a stopped drag until the button is up', async () => {
+  const { core, calls, hasNote, dragOn } = covered(error('ACTION_FAILED', report));
+  await core.lease.ensureLease('k', { who: 'Zarize', ask: () => true });
+  dragOn();
+  const stop = new AbortController();
+  const drag = { action: 'drag', window_id: 'w-1', x: 5, y: 5, to_x: 50, to_y: 50 } as const;
+  const result = core.pointer('k', drag, stop.signal).catch(() => 'stopped');
+  await vi.waitUntil(() => calls('drag') === 1);
+  stop.abort();
+  expect(await result).toBe('stopped');
+  expect([calls('mouse-up'), calls('noted'), hasNote()]).toEqual([1, 1, false]);
 });
 
 it('drags on a slow computer too, where a look at the windows outlasts what is known of a point', async () => {

@@ -225,7 +225,13 @@ export function createPointer(
     }
     if (!lease.activeLease(key)) throw new Error(leaseStoppedText());
 
-    const press = () => sessions.runIn(state, args, { headed: true, timeoutMs: 20_000, signal, by });
+    /** Lets go as well, while the note of a drag still stands: the application may be quit before that is done. */
+    async function press() {
+      const sent = await sessions.runIn(state, args, { headed: true, timeoutMs: 20_000, signal, by });
+      const { code = '', disposition: fate } = sent.error ?? {};
+      if (CUT.includes(code) && fate?.delivery !== 'not_delivered') await releaseButton(options, (end ?? start).at);
+      return sent;
+    }
     const send = options.action === 'drag' ? () => noted(press) : press;
     let answer = await send();
     const mayRetry = () => !signal.aborted && !isLate();
@@ -234,8 +240,6 @@ export function createPointer(
       if (!lease.activeLease(key)) throw new Error(leaseStoppedText());
       if (mayRetry()) answer = await send();
     }
-    const { code = '', disposition: fate } = answer.error ?? {};
-    if (CUT.includes(code) && fate?.delivery !== 'not_delivered') await releaseButton(options, (end ?? start).at);
     refuseStopped();
     if (!answer.ok) throw tooLate(answer.error) ?? errOf(answer);
 
