@@ -11,6 +11,8 @@ export interface PageOptions extends BrowserContextOptions {
   beside?: Page;
   /** Runs before the page loads. */
   prepare?: (page: Page) => unknown;
+  /** Follows the page's address. */
+  query?: string;
   /** Uncaught errors that are provoked on purpose. Any other fails the test. */
   expectedErrors?: RegExp;
 }
@@ -58,11 +60,14 @@ async function newProfile({ expectedErrors, ...options }: PageOptions) {
  * Opens `tests/<name>/page` in a plain browser, with empty storage. The names `application` and `development` give
  * the application's own interface, built or from its sources, with a library in that storage.
  */
-export async function openPage(name: string, { offers, beside, prepare, ...options }: PageOptions = {}): Promise<Page> {
+export async function openPage(
+  name: string,
+  { offers, beside, prepare, query = '', ...options }: PageOptions = {},
+): Promise<Page> {
   const [address, context] = await Promise.all([addressOf(name), beside?.context() ?? newProfile(options)]);
   const page = await context.newPage();
   await prepare?.(page);
-  const response = await page.goto(address, { timeout: 55_000 });
+  const response = await page.goto(address + query, { timeout: 55_000 });
   if (!response?.ok()) throw new Error(`The page "${name}" can't be served. ${await response?.text()}`);
   if (offers) await page.waitForFunction((global) => global in window, offers);
   return page;

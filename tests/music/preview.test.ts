@@ -12,8 +12,8 @@ declare global {
 /** A recorded session in a plain browser, in which time stands still. */
 async function openSession(name: string): Promise<Page> {
   const prepare = (page: Page) => page.addInitScript(() => localStorage.setItem('kq:music-on', 'true'));
-  const page = await openPage('application', { prepare, viewport: { width: 1480, height: 900 } });
-  await page.goto(`${page.url()}?music-fixture=${name}&music-replay=manual`);
+  const query = `?music-fixture=${name}&music-replay=manual`;
+  const page = await openPage('application', { prepare, query, viewport: { width: 1480, height: 900 } });
   await page.getByText('音乐', { exact: true }).click();
   await page.getByText('示例', { exact: true }).click();
   await page.locator('.mu-lanes[data-painted]').waitFor();

@@ -96,9 +96,13 @@ it('takes a sentence over a page break, keeps the lines of code, and finds both 
     await page.evaluate((key) => window.shown.app.getState().jumpTo(key), `${sentence?.set}/${sentence?.id}`);
   };
   await replace(await manual('a', 'b', 'c', 'below the old bridge', 'in the harbour of the monks'), 5);
-  const words = await boxOf(page, 'in the harbour of the monks');
-  const mark = await page.locator(`.pdf-page[data-page="5"] .pdf-mark[data-card$="${sentence?.id}"]`).boundingBox();
-  expect(Math.abs(mark!.x - words.x) + Math.abs(mark!.y - words.y)).toBeLessThan(6);
+  const mark = page.locator(`.pdf-page[data-page="5"] .pdf-mark[data-card$="${sentence?.id}"]`);
+  // The view may still be on its way there.
+  const distance = async () => {
+    const [words, marked] = [await boxOf(page, 'in the harbour of the monks'), await mark.boundingBox()];
+    return Math.abs(marked!.x - words.x) + Math.abs(marked!.y - words.y);
+  };
+  await expect.poll(distance).toBeLessThan(6);
 
   await replace(await book(4), 4);
   await page.getByText('找不到这段摘录').waitFor();
