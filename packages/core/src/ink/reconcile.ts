@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../formats/index.ts';
+import { sharedEnds } from '../text/index.ts';
 import { deletedSet, uniteDeleted } from './deleted.ts';
 import type { InkDoc } from './documents.ts';
 import { sameValue } from './same.ts';
@@ -23,12 +24,9 @@ function addUnshared(ids: Set<string>, mine: JsonRecord | undefined, theirs: Jso
   for (const key of LISTS) {
     let before = listIn(mine, key);
     let after = listIn(theirs, key);
-    const start = before.findIndex((element, at) => element !== after[at]);
-    const shared = start < 0 ? before.length : start;
-    let end = 0;
-    while (end < Math.min(before.length, after.length) - shared && before.at(-1 - end) === after.at(-1 - end)) end++;
-    before = before.slice(shared, before.length - end);
-    after = after.slice(shared, after.length - end);
+    const [start, end] = sharedEnds(before, after);
+    before = before.slice(start, before.length - end);
+    after = after.slice(start, after.length - end);
     for (let at = 0; at < Math.max(before.length, after.length); at++) {
       const pair = [before[at], after[at]].map((element) => (isRecord(element) ? element : undefined));
       for (const element of pair) if (typeof element?.id === 'string') ids.add(element.id);

@@ -7,5 +7,6 @@ export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
 export { plainText } from './plain-text.ts';
+export { sharedEnds } from './shared-ends.ts';
 export { plainTerminalText, tailOf, withoutEscapes } from './terminal-text.ts';
 export { asTypedHan } from './typed-han.ts';

@@ -1,4 +1,5 @@
 import { matchLines } from './merge-lines.ts';
+import { sharedEnds } from './shared-ends.ts';
 
 export interface DiffLine {
   kind: ' ' | '-' | '+';
@@ -13,10 +14,7 @@ const linesOf = (text: string) => (text ? text.split(/\r?\n/) : []);
 /** Every line of both texts. When the square of the lines in question exceeds `cap`, they are not aligned. */
 export function lineDiff(before: string, after: string, cap = 4_000_000): DiffLine[] {
   const [old, now] = [linesOf(before), linesOf(after)];
-  const shorter = Math.min(old.length, now.length);
-  let [head, tail] = [0, 0];
-  while (head < shorter && old[head] === now[head]) head++;
-  while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+  const [head, tail] = sharedEnds(old, now);
   const [gone, come] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)];
 
   const lines: DiffLine[] = [];

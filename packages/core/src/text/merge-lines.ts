@@ -1,3 +1,5 @@
+import { sharedEnds } from './shared-ends.ts';
+
 /** Lines `start` to `end` of a text (`end` not included), and what stands there now. */
 export interface Hunk {
   start: number;
@@ -51,11 +53,7 @@ export function matchLines(one: readonly string[], other: readonly string[]): [n
 
 /** Where one side's lines differ from the base's. */
 export function sideHunks(base: readonly string[], side: readonly string[]): Hunk[] {
-  const shorter = Math.min(base.length, side.length);
-  let head = 0;
-  while (head < shorter && base[head] === side[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && base.at(-1 - tail) === side.at(-1 - tail)) tail++;
+  const [head, tail] = sharedEnds(base, side);
   const [before, after] = [base, side].map((lines) => lines.slice(head, lines.length - tail)) as [string[], string[]];
 
   const hunks: Hunk[] = [];

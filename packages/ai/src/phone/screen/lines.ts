@@ -1,4 +1,5 @@
 // The texts of several screens, read one after another while scrolling, and joined into one.
+import { sharedEnds } from '@lumivane/core/text';
 import type { PhoneDirection, PhoneEl } from '../native.ts';
 import { centreOf, hasFlag, holdsElement, holdsPoint, labelOf, onOneLine } from './elements.ts';
 
@@ -115,16 +116,6 @@ export function mostlyEmptyBand(elements: readonly PhoneEl[], { top, bot }: Band
     reached = Math.max(reached, end);
   }
   return widest > (bot - top) / 2;
-}
-
-/** How many lines two lists share at their start, and then, without those, at their end. */
-function sharedEnds(a: readonly string[], b: readonly string[]): [start: number, end: number] {
-  const shorter = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shorter && a[start] === b[start]) start++;
-  let end = 0;
-  while (end < shorter - start && a.at(-1 - end) === b.at(-1 - end)) end++;
-  return [start, end];
 }
 
 /** Scrolling has not moved the screen, though a line may have changed by itself. */

@@ -1,4 +1,5 @@
 import { type ControlPointRow, type CurvePoint, type LaneRow, pointBefore, valueAtTick } from '@lumivane/core/music';
+import { sharedEnds } from '@lumivane/core/text';
 import type { ProjectMirror } from '@lumivane/tessik-client/mirror';
 import { laneKeyOf, laneOwnerOf } from './targets.ts';
 
@@ -68,13 +69,9 @@ export function curveRuns(
 
 /** The stretch of time in which two states of a lane look different. Points that stay are the same objects in both. */
 export function changedStretch(before: readonly CurvePoint[], now: readonly CurvePoint[]): [number, number] {
-  const shorter = Math.min(before.length, now.length);
-  let first = 0;
-  while (first < shorter && before[first] === now[first]) first++;
-  let same = 0;
-  while (same < shorter - first && before.at(-1 - same) === now.at(-1 - same)) same++;
+  const [start, end] = sharedEnds(before, now);
   // A smooth line bends with the point after the next.
-  return [now[first - 2]?.tick ?? -Infinity, now[now.length - same + 1]?.tick ?? Infinity];
+  return [now[start - 2]?.tick ?? -Infinity, now[now.length - end + 1]?.tick ?? Infinity];
 }
 
 /** Differs as soon as somebody changes one of the points. */
