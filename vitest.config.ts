@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defaultExclude, defineConfig } from 'vitest/config';
 import { doubtsReporter } from './tests/harness/vitest/doubts-reporter.ts';
+import { WAIT_MS } from './tests/harness/vitest/wait-ms.ts';
 
 const testsIn = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx,mjs}`);
 const setUp = (name: string) => `tests/harness/vitest/${name}.ts`;
@@ -14,7 +15,7 @@ const liveTests = ['packages/**/*.live.test.ts'];
 /** Milliseconds: enough for a machine that is busy with other work. */
 const PATIENCE = 90_000;
 /** A busy machine may make a test miss a moment once, and that is printed; a fault shows twice. */
-const forBusyMachines = { retry: 1, expect: { poll: { timeout: 15_000 } } };
+const forBusyMachines = { retry: 1, expect: { poll: { timeout: WAIT_MS } } };
 
 /** Programs load the English texts only after their start, which tests have no need to do. */
 const withEnglish = {
@@ -33,7 +34,7 @@ export default defineConfig({
           environment: 'node',
           include: testsIn('.'),
           exclude: [...defaultExclude, 'dist/**', '.peers/**', ...pageTests, ...browserTests, ...liveTests],
-          setupFiles: setUp('logic-file'),
+          setupFiles: [setUp('patience'), setUp('logic-file')],
           testTimeout: PATIENCE,
           ...forBusyMachines,
         },
@@ -46,7 +47,7 @@ export default defineConfig({
           // Loads the simulated page once for each worker, not for each file.
           pool: 'vmThreads',
           include: pageTests,
-          setupFiles: setUp('page-file'),
+          setupFiles: [setUp('patience'), setUp('page-file')],
           testTimeout: PATIENCE,
           ...forBusyMachines,
         },
@@ -57,7 +58,7 @@ export default defineConfig({
           environment: 'node',
           include: browserTests,
           globalSetup: setUp('browser-run'),
-          setupFiles: setUp('browser-file'),
+          setupFiles: [setUp('patience'), setUp('browser-file')],
           // Many start the application several times, and every wait inside has a limit of its own.
           testTimeout: 120_000,
           hookTimeout: 60_000,
@@ -74,7 +75,7 @@ export default defineConfig({
           name: 'live',
           environment: 'node',
           include: liveTests,
-          setupFiles: setUp('logic-file'),
+          setupFiles: [setUp('patience'), setUp('logic-file')],
           testTimeout: PATIENCE,
           maxWorkers: 1,
           ...forBusyMachines,

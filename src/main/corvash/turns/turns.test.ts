@@ -235,7 +235,7 @@ describe('Stop', () => {
     const mcp = issuer();
     const h = hub({ mcp, ...ports(reached) }, script);
     const ended = h.prompt();
-    await vi.waitUntil(() => reached.mock.calls.length, { interval: 2 });
+    await vi.waitUntil(() => reached.mock.calls.length);
     await h.queue('later');
     h.core.abort('a');
     await ended;
