@@ -104,6 +104,25 @@ it('keeps a message out of the chat that the disk has no room for, and works on 
   expect(await linesOf(process, chatId)).toEqual(['user Hi again', 'text Hello.', 'run done']);
 });
 
+it('adds to the chat what the disk refused of it, so that the owner can go on with a stopped run', async () => {
+  const process = await world.start({ replies: [() => new Promise(() => {}), says('I think.')] });
+  const { chatId } = await newBot(process);
+  const { runId } = await process.ask('chat.send', { chatId, text: 'Think' });
+  await settle();
+  world.fill(true);
+  await process.host.stopAll();
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual(['user Think']);
+  world.fill(false);
+  world.clock.advance(60_000);
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual(['user Think', 'run interrupted']);
+  await process.host.resumeAll();
+  await process.answer('chat.resume', { chatId, runId });
+  await settle();
+  expect((await linesOf(process, chatId)).slice(-2)).toEqual(['text I think.', 'run done']);
+});
+
 it('says in the chat that there is no model', async () => {
   const process = await world.start();
   const { chatId } = await newBot(process);

@@ -78,7 +78,7 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
     const { run, checkpoint, reason } = whole;
     const end = endOf(file, checkpoint?.messages);
     await options.ended?.(end).catch((error) => note('bot-run-ended', run, error));
-    await records.keep(gaps.delete(run.id) ? whole : { run, ...(reason && { reason }) });
+    await records.keep(gaps.has(run.id) ? whole : { run, ...(reason && { reason }) });
     return end;
   }
 

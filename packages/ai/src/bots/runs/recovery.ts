@@ -1,4 +1,11 @@
-import { type BotChatCard, type BotEvent, type BotRun, GROUP_OWNER, type RunPause } from '@lumivane/core/bots';
+import {
+  type BotChatCard,
+  type BotEvent,
+  type BotRun,
+  GROUP_OWNER,
+  type RunId,
+  type RunPause,
+} from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { toolCallsOf } from '../../messages/index.ts';
 import { isFinalRun, isOpenCard } from '../lines/index.ts';
@@ -35,8 +42,8 @@ function openCards(lines: readonly BotEvent[]): string[] {
  * Settles what the last process left. A run's file is the truth; its chat's lines, cards and conversation are copies, which
  * may lag behind by what came after the last write.
  */
-export function createRecovery(engine: Engine): BotRuns['recover'] {
-  const { options, records, live, dones, say, note } = engine;
+export function createRecovery(engine: Engine): { recover: BotRuns['recover']; fillGaps(): Promise<boolean> } {
+  const { options, records, live, dones, gaps, inTurn, say, note } = engine;
   const { clock, newId } = options.ports;
   const { store } = options;
 
@@ -106,7 +113,24 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
     return { run };
   }
 
-  return async () => {
+  /** Adds to the chats what the disk refused, where nobody works on the run. Answers whether nothing is missing any more. */
+  async function fillGaps(): Promise<boolean> {
+    async function fill(id: RunId): Promise<void> {
+      const isAtWork = () => live.has(id) || dones.has(id);
+      const file = isAtWork() ? null : await records.get(id);
+      if (isAtWork()) return;
+      gaps.delete(id);
+      if (!file) return;
+      await repairChat(file).catch((error) => {
+        gaps.add(id);
+        note('bot-fill-gaps', file.run, error);
+      });
+    }
+    for (const id of [...gaps]) await inTurn(id, () => fill(id));
+    return gaps.size === 0;
+  }
+
+  async function recover(): ReturnType<BotRuns['recover']> {
     const settled = new Map<RunFile, Settled>();
     // Whoever had a chat knows most of it; the others only add to that.
     const files = (await store.runs.list({ open: true })).toSorted((a, b) => Number(!a.joined) - Number(!b.joined));
@@ -123,5 +147,7 @@ export function createRecovery(engine: Engine): BotRuns['recover'] {
     // Chats know nothing of each other.
     await Promise.all(Object.values(Object.groupBy(left, ({ run }) => run.chatId)).map(recoverChat));
     return left.flatMap((file) => settled.get(file) ?? []);
-  };
+  }
+
+  return { recover, fillGaps };
 }

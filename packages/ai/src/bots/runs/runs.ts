@@ -13,6 +13,8 @@ import type { BotRuns, BotRunsOptions, Interjection, RunRequest, StartedRun } fr
 const OWNER_WORDS = 20;
 /** How long runs may take to stop when the library is closed. */
 const CLOSING_MS = 8000;
+/** Until what the disk has refused of a chat is tried again. */
+const FILL_MS = 10_000;
 const NO_MODEL: ModelRef = { provider: '', model: '' };
 
 const ownerLine = ({
@@ -33,7 +35,14 @@ const ownerLine = ({
 
 /** The runs of one library's bots: they work, wait for their owner, and survive the application. */
 export function createBotRuns(options: BotRunsOptions): BotRuns {
-  const engine = createEngine(options);
+  const engine = createEngine({
+    ...options,
+    async emit(...line) {
+      const isStored = await options.emit(...line);
+      if (!isStored) fillGapsLater();
+      return isStored;
+    },
+  });
   const { records, queue, live, dones, cancelled, halts, inTurn, say, note, save, addTaint } = engine;
   const { clock, newId, host, models } = options.ports;
   let isStopped = false;
@@ -209,6 +218,21 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     await records.written();
   }
 
+  const { recover, fillGaps } = createRecovery(engine);
+  let isFilling = false;
+  function fillGapsLater(): void {
+    if (isFilling) return;
+    isFilling = true;
+    clock.after(FILL_MS, () => {
+      isFilling = false;
+      if (isClosed) return;
+      tracked(fillGaps)().then(
+        (isWhole) => isWhole || fillGapsLater(),
+        (error) => options.ports.log('bot-gaps', String(error).slice(0, 300)),
+      );
+    });
+  }
+
   const pauses = createPauses(engine, () => isStopped);
   return {
     start: tracked(start),
@@ -234,6 +258,6 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     rearm: tracked(pauses.rearm),
     resume: tracked(pauses.resume),
     resumable: pauses.resumable,
-    recover: tracked(createRecovery(engine)),
+    recover: tracked(recover),
   };
 }
