@@ -1,6 +1,14 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windowOfPage } from '@lumivane/runtime';
+import {
+  allWindows,
+  getFolder,
+  type Sender,
+  showInFolder,
+  showMessage,
+  showOpenDialog,
+  windowOfPage,
+} from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
@@ -94,10 +102,24 @@ function follow(root: string): void {
   });
 }
 
+/** An empty shelf alone would look as if all notes were lost. */
+function tellOfMissing(window: Sender['window'], path: string): void {
+  showMessage(window ?? null, {
+    message: tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path }),
+    detail: tx(
+      '现在打开的是本机书库，原来的书库没有动过。接上磁盘后重新启动 Lumivane；文件夹换了名字或地方的话，在设置的「书库位置」里重新选它。',
+    ),
+    buttons: [tx('关闭')],
+  }).catch((error) => console.error(error));
+}
+
 async function openCurrent(sender: Sender): Promise<string> {
   const { page, window } = sender;
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
+  const isFirst = roots.current() === null;
   const root = roots.open(sender);
+  const { vaultPath } = loadConfig();
+  if (isFirst && vaultPath && resolve(vaultPath) !== root) tellOfMissing(window, vaultPath);
   if (roots.isBehind(sender)) return root;
   await makeFolder(root);
   follow(root);
