@@ -6,21 +6,22 @@ import { sameValue } from './same.ts';
 
 export const LISTS = ['ink', 'texts', 'items', 'folds', 'bands', 'pages'];
 
-const NONE: JsonRecord[] = [];
-
-/** Nearly all elements are strokes, which hold none. */
-function elementsOf(holder: JsonRecord): JsonRecord[] {
-  if (holder.pts) return NONE;
-  return NONE.concat(...LISTS.map((key) => (Array.isArray(holder[key]) ? holder[key].filter(isRecord) : NONE)));
-}
+const NONE: unknown[] = [];
 
 const listIn = (holder: JsonRecord | undefined, key: string): unknown[] => {
   const list = holder?.[key];
   return Array.isArray(list) ? list : NONE;
 };
 
-/** Adds the ids of all but what two versions hold at the same place, counted from the start or the end of a list. */
-function addUnshared(ids: Set<string>, mine: JsonRecord | undefined, theirs: JsonRecord | undefined): void {
+/** By id, the elements that two versions don't hold at the same place, counted from the start or the end of a list. */
+interface Unshared {
+  before: Map<string, JsonRecord>;
+  after: Map<string, JsonRecord>;
+  /** The page or band on which an element lay before. */
+  holders: Map<string, unknown>;
+}
+
+function findUnshared(found: Unshared, mine: JsonRecord | undefined, theirs: JsonRecord | undefined): Unshared {
   for (const key of LISTS) {
     let before = listIn(mine, key);
     let after = listIn(theirs, key);
@@ -28,35 +29,34 @@ function addUnshared(ids: Set<string>, mine: JsonRecord | undefined, theirs: Jso
     before = before.slice(start, before.length - end);
     after = after.slice(start, after.length - end);
     for (let at = 0; at < Math.max(before.length, after.length); at++) {
-      const pair = [before[at], after[at]].map((element) => (isRecord(element) ? element : undefined));
-      for (const element of pair) if (typeof element?.id === 'string') ids.add(element.id);
-      addUnshared(ids, pair[0], pair[1]);
+      const [former, element] = [before[at], after[at]].map((one) => (isRecord(one) ? one : undefined));
+      if (typeof former?.id === 'string') {
+        found.before.set(former.id, former);
+        found.holders.set(former.id, mine?.id);
+      }
+      if (typeof element?.id === 'string') found.after.set(element.id, element);
+      findUnshared(found, former, element);
     }
-  }
-}
-
-/** The elements of these ids, also those on pages and bands. */
-function index(holder: JsonRecord, ids: ReadonlySet<string>, found = new Map<string, JsonRecord>()) {
-  for (const element of elementsOf(holder)) {
-    if (typeof element.id === 'string' && ids.has(element.id)) found.set(element.id, element);
-    index(element, ids, found);
   }
   return found;
 }
 
-/** Those of the ids that are gone; what lay on a page that is gone itself needs no mention. */
-function missing(
-  holder: JsonRecord,
-  ids: ReadonlySet<string>,
-  present: ReadonlyMap<string, unknown>,
-  gone: string[] = [],
-): string[] {
-  for (const element of elementsOf(holder)) {
-    const { id } = element;
-    if (typeof id === 'string' && ids.has(id) && !present.has(id)) gone.push(id);
-    else missing(element, ids, present, gone);
-  }
-  return gone;
+/** What lay on a page that is gone itself needs no mention. */
+function goneIds({ before, after, holders }: Unshared): string[] {
+  const isGone = (id: unknown) => before.has(id as string) && !after.has(id as string);
+  return [...before.keys()].filter((id) => isGone(id) && !isGone(holders.get(id)));
+}
+
+/** Those of the ids that a version holds, also on pages and bands. */
+function heldIds(holder: JsonRecord, ids: ReadonlySet<unknown>, found: string[] = []): string[] {
+  if (ids.size === 0 || holder.pts) return found;
+  for (const key of LISTS)
+    for (const element of listIn(holder, key)) {
+      if (!isRecord(element)) continue;
+      if (ids.has(element.id)) found.push(element.id as string);
+      heldIds(element, ids, found);
+    }
+  return found;
 }
 
 /** What an element says itself, without its time and the elements that it holds. */
@@ -64,20 +64,27 @@ const ownFields = (element: JsonRecord): JsonRecord =>
   Object.fromEntries(Object.entries(element).filter(([key]) => key !== 'updatedAt' && !LISTS.includes(key)));
 
 /** The holder with a new time on each element that differs from its former version. */
-function stampChanges(holder: JsonRecord, before: ReadonlyMap<string, JsonRecord>, now: number): JsonRecord {
+function stampChanges(
+  holder: JsonRecord,
+  formerHolder: JsonRecord | undefined,
+  before: ReadonlyMap<string, JsonRecord>,
+  now: number,
+): JsonRecord {
   const stamp = (element: unknown): unknown => {
     const former = isRecord(element) ? before.get(String(element.id)) : undefined;
     if (!isRecord(element) || !former || former === element) return element;
-    const inner = stampChanges(element, before, now);
+    const inner = stampChanges(element, former, before, now);
     const since = Number(former.updatedAt) || 0;
     if (Number(inner.updatedAt) > since || sameValue(ownFields(element), ownFields(former))) return inner;
     return { ...inner, updatedAt: Math.max(now, since + 1) };
   };
   const changes = LISTS.flatMap((key): [string, unknown[]][] => {
-    const list = holder[key];
-    if (!Array.isArray(list)) return [];
-    const stamped = list.map(stamp);
-    return stamped.some((element, at) => element !== list[at]) ? [[key, stamped]] : [];
+    const list = listIn(holder, key);
+    const [start, end] = sharedEnds(listIn(formerHolder, key), list);
+    const rest = list.slice(start, list.length - end);
+    const stamped = rest.map(stamp);
+    if (stamped.every((element, at) => element === rest[at])) return [];
+    return [[key, list.slice(0, start).concat(stamped, list.slice(list.length - end))]];
   });
   return changes.length ? { ...holder, ...Object.fromEntries(changes) } : holder;
 }
@@ -91,15 +98,12 @@ export function reconcileInk<T extends InkDoc>(previous: T, next: T, now: number
   if (previous === next) return next;
   const [mine, theirs] = [previous, next] as unknown as [JsonRecord, JsonRecord];
   const known = uniteDeleted(mine, theirs) ?? {};
-  const ids = new Set(deletedSet(known));
-  addUnshared(ids, mine, theirs);
-  const before = index(mine, ids);
-  const after = index(theirs, ids);
+  const unshared = findUnshared({ before: new Map(), after: new Map(), holders: new Map() }, mine, theirs);
   const later = (id: string) => Math.max(now, Math.abs(known[id] ?? 0) + 1);
-  const gone = missing(mine, ids, after).map((id): [string, number] => [id, later(id)]);
-  const back = [...deletedSet(known)].flatMap((id): [string, number][] => (after.has(id) ? [[id, -later(id)]] : []));
+  const gone = goneIds(unshared).map((id): [string, number] => [id, later(id)]);
+  const back = heldIds(theirs, deletedSet(known)).map((id): [string, number] => [id, -later(id)]);
   const deleted = Object.fromEntries([...Object.entries(known), ...gone, ...back]);
-  const result = stampChanges(theirs, before, now);
+  const result = stampChanges(theirs, mine, unshared.before, now);
   const same = sameValue(deleted, theirs.deleted ?? {});
   return (same ? result : { ...result, deleted }) as unknown as T;
 }
