@@ -21,15 +21,14 @@ function finishCode(line: string): string {
   return line.trimEnd().endsWith('`') ? line.trimEnd().slice(0, -1).trimEnd() : `${line}\``;
 }
 
-/** Cuts a formula that has begun; a dollar sign before a digit or a blank is a price. */
-function cutOpenFormula(line: string): string {
-  const signs = [...withoutLiterals(line).matchAll(/(?<!\$)\$(?![$\s\d])/g)];
-  return signs.length % 2 === 1 ? line.slice(0, signs.at(-1)?.index).trimEnd() : line;
+/** Where a formula has begun; a dollar sign before a digit or a blank is a price. */
+function openFormula(plain: string): number | undefined {
+  const signs = [...plain.matchAll(/(?<!\$)\$(?![$\s\d])/g)];
+  return signs.length % 2 === 1 ? signs.at(-1)?.index : undefined;
 }
 
 /** Closes the marks that are open at the end of the line and cuts one that has only just begun. */
-function finishMarks(line: string): string {
-  const plain = withoutLiterals(line);
+function finishMarks(line: string, plain: string): string {
   const open: string[] = [];
   let dangling = -1;
   for (const { 0: run, index } of plain.matchAll(marks)) {
@@ -65,5 +64,10 @@ export function repairLastLine(line: string): string {
     .replace(/\[\[?([^[\]\n]*)$/, '$1')
     .replace(/<\/?[a-z]{0,10}$/i, '')
     .replace(/(?<!\\)((?:\\\\)*)\\$/, '$1');
-  return finishMarks(cutOpenFormula(finishCode(linked)));
+  const coded = finishCode(linked);
+  const plain = withoutLiterals(coded);
+  const open = openFormula(plain);
+  if (open === undefined) return finishMarks(coded, plain);
+  const before = coded.slice(0, open).trimEnd();
+  return finishMarks(before, withoutLiterals(before));
 }

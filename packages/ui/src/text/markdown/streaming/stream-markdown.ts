@@ -40,7 +40,12 @@ const reachesFar = /[<\\]|\$\$/;
  * as they were come back as the same objects.
  */
 export function streamMarkdown(options?: MarkdownOptions): (text: string, done?: boolean) => StreamedBlock[] {
-  const render = (source: string): string => mdToHtml(source, options);
+  /** The text to be shown often stays as it was: while a mark is only half written, and when a block ends. */
+  let lately = { source: '', html: '' };
+  const render = (source: string): string => {
+    if (lately.source !== source) lately = { source, html: mdToHtml(source, options) };
+    return lately.html;
+  };
   const renderCode = openCodeRenderer(render);
   let state = empty;
   let shown: StreamedBlock[] = [];
