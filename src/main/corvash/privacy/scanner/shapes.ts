@@ -1,12 +1,12 @@
 // Secrets that are known by their shape and by the words before them.
 import { isPlaceholder, mixesLettersAndDigits } from './assignments.ts';
 import { isIdCard } from './checks.ts';
-import type { PrivacyRule, Sink } from './sink.ts';
+import { DIGIT, HEX, hasRun, type PrivacyRule, type Sink } from './sink.ts';
 
 interface Shape {
   rule: PrivacyRule;
-  /** Without one of these in the text the pattern is not tried. */
-  cues: string[];
+  /** Quick to ask, and true of every text that the pattern finds something in. */
+  mayMatch(text: string): boolean;
   /** Its group, which ends the match, is the finding. */
   pattern: RegExp;
   test(found: string, before: string): boolean;
@@ -16,36 +16,41 @@ interface Shape {
 const SHAPES: Shape[] = [
   {
     rule: 'api_key',
-    cues: ['earer'],
+    mayMatch: (text) => text.includes('earer'),
     pattern: /\b[Bb]earer[ \t]+([\w.~+/=-]{20,512})/g,
     test: (token) => mixesLettersAndDigits(token) && !isPlaceholder(token),
   },
   {
     rule: 'api_key',
-    cues: ['://'],
+    mayMatch: (text) => text.includes('://'),
     pattern:
       /\b(?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?|mssql):\/\/[^\s:@/]{1,64}:([^\s@/]{3,128})(?=@)/g,
     test: (password) => !isPlaceholder(password) && !/^[<{$*]|^(?:pass|pwd|user|root|admin)$/i.test(password),
   },
   // A Telegram bot's token.
-  { rule: 'api_key', cues: [':'], pattern: /(?<![\w:])(\d{8,10}:[\w-]{35})(?![\w-])/g, test: () => true },
+  {
+    rule: 'api_key',
+    mayMatch: (text) => hasRun(text, DIGIT, 8),
+    pattern: /(?<![\w:])(\d{8,10}:[\w-]{35})(?![\w-])/g,
+    test: () => true,
+  },
   {
     rule: 'eth_key',
-    cues: ['priv', 'Priv', 'PRIV', 'secret', 'Secret', 'SECRET', '私钥', '密钥'],
+    mayMatch: (text) => hasRun(text, HEX, 64),
     pattern: /(?<![A-Za-z\d])((?:0x)?[\dA-Fa-f]{64})(?![A-Za-z\d])/g,
     // A transaction's hash looks the same, and is public.
     test: (key, before) => /priv|secret|私钥|密钥/i.test(before) && !/^(?:0x)?(.)\1+$/.test(key),
   },
   {
     rule: 'mnemonic',
-    cues: ['nemonic', 'NEMONIC', 'seed', 'Seed', 'SEED', 'ecovery', 'ECOVERY', '助记词', '助記詞', '恢复短语'],
+    mayMatch: (text) => /mnemonic|phrase|seed words|助记词|助記詞|恢复短语/i.test(text),
     pattern:
       /(?:mnemonic|(?:seed|recovery)[ -]?phrase|seed words|助记词|助記詞|恢复短语)[^\n\w]{0,6}([a-z]{3,8}(?:[ \t]+[a-z]{3,8}){11,23})(?![a-z])/gi,
     test: (words) => words.split(/[ \t]+/).length % 3 === 0,
   },
   {
     rule: 'id_card',
-    cues: [' ', '-'],
+    mayMatch: (text) => hasRun(text, DIGIT, 8),
     pattern: /\b([1-9]\d{5}[ -]\d{8}[ -]\d{3}[\dXx])\b/g,
     test: (groups) => isIdCard(groups.replace(/[ -]/g, '')),
     len: 18,
@@ -54,8 +59,8 @@ const SHAPES: Shape[] = [
 
 export function scanShapes(sink: Sink): void {
   const { text, wanted } = sink;
-  for (const { rule, cues, pattern, test, len } of SHAPES) {
-    if (!wanted.has(rule) || !cues.some((cue) => text.includes(cue))) continue;
+  for (const { rule, mayMatch, pattern, test, len } of SHAPES) {
+    if (!wanted.has(rule) || !mayMatch(text)) continue;
     sink.eachMatch(pattern, ({ 0: all, 1: found = '', index }) => {
       const end = index + all.length;
       if (test(found, text.slice(Math.max(0, index - 48), index))) sink.add(rule, end - found.length, end, len);

@@ -56,11 +56,24 @@ export const UPNUM = classOf(/[A-Z\d]/);
 export const LOCAL = classOf(/[\w.%+-]/);
 export const DOMAIN = classOf(/[a-z\d.-]/i);
 export const WS = classOf(/[ \t]/);
+export const HEX = classOf(/[a-f\d]/i);
 
 export function isAt(text: string, at: number, members: CharClass): boolean {
   if (at < 0 || at >= text.length) return false;
   const code = text.charCodeAt(at);
   return code < 128 && members[code] === 1;
+}
+
+/** Whether so many of these characters stand in a row. It looks only at each so-manieth character, and around those. */
+export function hasRun(text: string, members: CharClass, length: number): boolean {
+  for (let at = length - 1; at < text.length; at += length) {
+    if (!isAt(text, at, members)) continue;
+    const start = spanBack(text, at, members, length);
+    const end = span(text, at, members, length);
+    if (end - start >= length) return true;
+    at = end;
+  }
+  return false;
 }
 
 /** Where the run that begins at `start` ends, after `cap` characters at the latest. */

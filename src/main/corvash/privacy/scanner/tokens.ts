@@ -1,6 +1,18 @@
 // Wallet keys, numbers and addresses.
 import { isBankCard, isIdCard, isPhone, isWif, isXprv } from './checks.ts';
-import { ALNUM, DIGIT, DOMAIN, isAt, LETTER, LOCAL, type PrivacyRule, type Sink, span, spanBack } from './sink.ts';
+import {
+  ALNUM,
+  DIGIT,
+  DOMAIN,
+  hasRun,
+  isAt,
+  LETTER,
+  LOCAL,
+  type PrivacyRule,
+  type Sink,
+  span,
+  spanBack,
+} from './sink.ts';
 
 /** No part of a name, nor of a decimal number. */
 const bounded = (text: string, start: number, end: number) =>
@@ -46,9 +58,14 @@ function evalChain(sink: Sink, first: number, end: number, groups: number): void
   }
 }
 
+/** All that `scanTokens` finds has one of these, or the length of a wallet's key. */
+const LONG_NUMBER = /\d{10}|\d{4}[ -]\d{4}/;
+const mayHoldToken = (text: string) => hasRun(text, ALNUM, 51) || (hasRun(text, DIGIT, 4) && LONG_NUMBER.test(text));
+
 /** One pass over the runs of letters and digits. Short numbers with one blank or hyphen between them form a chain. */
 export function scanTokens(sink: Sink): void {
   const { text } = sink;
+  if (!mayHoldToken(text)) return;
   let [chainStart, chainEnd, groups] = [0, 0, 0];
   for (let start = 0; start < text.length && !sink.full; start++) {
     if (!isAt(text, start, ALNUM)) continue;
