@@ -31,6 +31,7 @@ const holds = (row: Row, type: string) => [messageOf(row).content].flat().some((
  * one that came last. This puts the other calls of a reply, and their results, back behind it.
  */
 function withParallelCalls(chain: Set<Row>, rows: Row[]): Row[] {
+  if (rows.filter(({ uuid }) => uuid).length === chain.size) return [...chain];
   const replyId = (row: Row) => row.type === 'assistant' && row.j?.isSidechain !== true && messageOf(row).id;
   const replies = new Map(rows.map((row) => [row.uuid, replyId(row)]));
   const strays = Map.groupBy(
@@ -67,7 +68,8 @@ export function withPreserved(rows: Row[]): Row[] {
 
 /** The oldest row comes first. */
 export function chainOf(rows: Row[]): Row[] {
-  const byUuid = new Map(rows.toReversed().map((row) => [row.uuid, row]));
+  const byUuid = new Map<string | undefined, Row>();
+  for (const row of rows.toReversed()) byUuid.set(row.uuid, row);
   const chain = new Set<Row>();
   for (let row = leafOf(rows); row && !chain.has(row); row = row.parentUuid ? byUuid.get(row.parentUuid) : undefined)
     chain.add(row);

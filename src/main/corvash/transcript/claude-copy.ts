@@ -15,7 +15,7 @@ export const claudeResumeAt = (version?: string): boolean => !!version && cmpVer
 /** Nothing when the session has no file. */
 export async function readClaudeSession(configDir: string, cwd: string, session: string): Promise<Row[] | undefined> {
   const file = findClaudeSession(configDir, cwd, session);
-  return file ? withPreserved(await readJsonl(file)) : undefined;
+  return file ? withPreserved(await readJsonl(file, true)) : undefined;
 }
 
 function truncateRows(rows: Row[], head: string, sessionId: string): string[] {

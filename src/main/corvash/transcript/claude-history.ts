@@ -93,7 +93,7 @@ export function claudeHistory(rows: Row[], modifiedAt?: number, chain = chainOf(
     return read(row).map((item) => (Number.isNaN(at) ? item : { ...item, at }));
   });
 
-  const first = (field: string) => chain.map(({ j }) => str(j?.[field])).find(Boolean);
+  const first = (field: string) => str(chain.find(({ j }) => str(j?.[field]))?.j?.[field]) || undefined;
   const compacted = rows.some(({ j }) => j?.subtype === 'compact_boundary' || j?.isCompactSummary === true);
   const onChain = new Set(chain.map(({ uuid }) => uuid));
   // What lies before a compaction is no branch.

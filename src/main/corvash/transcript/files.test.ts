@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { findRolloutAny } from './codex-rollouts.ts';
-import { AlreadyExists, createNewFile } from './new-file.ts';
+import { AlreadyExists, createNewFile, createRowsFile, holds } from './new-file.ts';
+import { PIECE_BYTES, readJsonl } from './rows.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -18,6 +19,16 @@ it.each([true, false])('never replaces a file (hard links: %s)', async (hasLinks
   await createNewFile(file, '潮');
   await expect(createNewFile(file, 'other')).rejects.toBeInstanceOf(AlreadyExists);
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['b.jsonl'], '潮']);
+});
+
+it('writes and reads rows of any length', async () => {
+  const file = join(folderWith({}), 'a.jsonl');
+  const texts = ['潮', '潮'.repeat(PIECE_BYTES), ...Array.from({ length: 99 }, (_, at) => `${at}潮`.repeat(3000)), ''];
+  const rows = texts.map((text) => ({ text }));
+  const written = await createRowsFile(file, rows);
+  expect(readFileSync(file, 'utf8')).toBe(rows.map((row) => `${JSON.stringify(row)}\n`).join(''));
+  expect((await readJsonl(file)).map(({ j }) => j)).toEqual(rows);
+  expect([await holds(file, written), await holds(file, { ...written, checksum: 0 })]).toEqual([true, false]);
 });
 
 it('finds a rollout by its whole thread id', () => {

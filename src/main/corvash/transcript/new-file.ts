@@ -1,13 +1,13 @@
 // Adds a file to another program's folder. Ordinary saving can't serve here: its rename replaces what it finds.
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
-import { constants, copyFile, link, mkdir, open, rm, writeFile } from 'node:fs/promises';
+import { constants, copyFile, type FileHandle, link, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import { tx } from '@lumivane/core/i18n';
 import { namesIn, openRegular, readRegularNow } from '../../regular-files/index.ts';
 import { flushFolder } from '../../save/index.ts';
-import { PIECE_BYTES } from './rows.ts';
+import { LINE_FEED, PIECE_BYTES, piecesOf } from './rows.ts';
 
 const NO_HARD_LINKS = ['EPERM', 'ENOTSUP', 'EXDEV', 'EOPNOTSUPP', 'ENOSYS'];
 const TEMPORARY = /^\..+\.jsonl\.\d+\.tmp$/;
@@ -59,14 +59,17 @@ async function publish(temporary: string, target: string): Promise<void> {
 }
 
 /** The file appears whole or not at all, and only the user may read it. */
-export async function createNewFile(target: string, content: string | Iterable<Buffer>): Promise<void> {
+export async function createNewFile(
+  target: string,
+  content: string | ((file: FileHandle) => Promise<void>),
+): Promise<void> {
   const folder = dirname(target);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const temporary = join(folder, `.${basename(target)}.${process.pid}.tmp`);
   await using _note = await noted(temporary);
   const file = await open(temporary, 'wx', 0o600);
   try {
-    await writeFile(file, content)
+    await (typeof content === 'string' ? file.writeFile(content) : content(file))
       .then(() => file.sync())
       .finally(() => file.close());
     await publish(temporary, target);
@@ -76,38 +79,47 @@ export async function createNewFile(target: string, content: string | Iterable<B
   await flushFolder(folder);
 }
 
-/** The rows are made and written a batch at a time, so that a long session stalls no window. */
+/** One piece of the rows is made while the one before is written, so that a long session stalls no window. */
 export async function createRowsFile(target: string, rows: Iterable<object>) {
   const written = { lines: 0, bytes: 0, checksum: 0 };
-  function* batches(): Generator<Buffer> {
-    let batch: Buffer[] = [];
+  await createNewFile(target, async (file) => {
+    let piece = Buffer.allocUnsafeSlow(PIECE_BYTES);
+    let spare = Buffer.allocUnsafeSlow(PIECE_BYTES);
     let size = 0;
-    function take(): Buffer {
-      const bytes = Buffer.concat(batch, size);
+    let writing = Promise.resolve();
+
+    async function write(): Promise<void> {
+      const bytes = piece.subarray(0, size);
       written.bytes += size;
       written.checksum = crc32(bytes, written.checksum);
-      batch = [];
+      await writing;
+      writing = file.writeFile(bytes);
+      writing.catch(() => {});
+      [piece, spare] = [spare, piece];
       size = 0;
-      return bytes;
     }
+
     for (const row of rows) {
-      const line = Buffer.from(`${JSON.stringify(row)}\n`);
+      const line = JSON.stringify(row);
+      const most = 3 * line.length + 1;
+      if (size + most > piece.length) await write();
+      if (most > piece.length) piece = Buffer.allocUnsafeSlow(most);
+      size += piece.write(line, size);
+      piece[size++] = LINE_FEED;
       written.lines++;
-      size += line.length;
-      batch.push(line);
-      if (size >= PIECE_BYTES) yield take();
     }
-    yield take();
-  }
-  await createNewFile(target, batches());
+    await write();
+    await writing;
+  });
   return written;
 }
 
 /** Reads the file back, and tells whether it holds just these bytes. */
 export async function holds(path: string, { bytes, checksum }: { bytes: number; checksum: number }): Promise<boolean> {
-  const { file } = await openRegular(path);
+  const opened = await openRegular(path);
+  await using file = opened.file;
   let [size, sum] = [0, 0];
-  for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES })) {
+  for await (const piece of piecesOf(file)) {
     size += piece.length;
     sum = crc32(piece, sum);
   }

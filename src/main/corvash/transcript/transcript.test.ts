@@ -28,7 +28,7 @@ it('follows the last branch of a long file, past odd lines and a circle', async 
     row('user', 'result', 'a2', [{ type: 'tool_result' }]),
     row('assistant', 'a3', 'result'),
   ];
-  const rows = await readJsonl(join(folderWith({ file: lines.join('\n') }), 'file'));
+  const rows = await readJsonl(join(folderWith({ file: lines.join('\n') }), 'file'), true);
   expect(rows.map(({ raw }) => raw)).toEqual(lines);
   expect(turnsOf(rows)).toEqual([
     { user: 'u1', replies: ['a1'] },
