@@ -10,7 +10,7 @@ import {
   startMusic,
 } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
-import { median, timed } from './measuring.ts';
+import { median } from './measuring.ts';
 import { framesOf, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
@@ -150,6 +150,33 @@ async function editEverywhere(windows: Page[], path: string): Promise<{ shown: n
   return { shown: median(shown), echo: median(echoes) };
 }
 
+/**
+ * Milliseconds from the click that `act` makes until the lanes are painted, by the page's own clock: from outside it is
+ * asked only now and then.
+ */
+async function timeToLanes(page: Page, act: () => Promise<void>): Promise<number> {
+  const watch = await page.evaluateHandle(() => ({
+    time: new Promise<number>((done) => {
+      let clicked = 0;
+      const onClick = ({ timeStamp }: Event) => {
+        clicked = timeStamp;
+      };
+      window.addEventListener('click', onClick, { capture: true, once: true });
+      const painted = new MessageChannel();
+      painted.port1.onmessage = () => done(performance.now() - clicked);
+      const observer = new MutationObserver(() => {
+        if (!document.querySelector('.mu-lanes[data-painted]')) return;
+        observer.disconnect();
+        painted.port2.postMessage(null);
+      });
+      const options = { subtree: true, childList: true, attributeFilter: ['data-painted'] };
+      observer.observe(document, options);
+    }),
+  }));
+  await act();
+  return watch.evaluate(({ time }) => time);
+}
+
 export default async function* musicLanesBench() {
   try {
     const song = await largeSong();
@@ -167,10 +194,7 @@ export default async function* musicLanesBench() {
         return performance.now() - began;
       }, text),
     );
-    const opening = await timed(async () => {
-      await page.getByRole('button', { name: '打开工程…' }).click();
-      await page.locator('.mu-lanes[data-painted]').waitFor();
-    });
+    const opening = await timeToLanes(page, () => page.getByRole('button', { name: '打开工程…' }).click());
     const name = 'opening a song of 20,000 notes until its lanes are painted, against parsing its file';
     yield { name, value: opening, baseline: parsing, unit: 'ms', aim: 4 };
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Command, EngineEvent } from '@lumivane/core/music';
 import { EngineClient, type ProjectClient } from '@lumivane/tessik-client/client';
-import { createPortPair, type Port } from '@lumivane/tessik-client/wire';
+import { createPortPair, type Port, type PortMessage } from '@lumivane/tessik-client/wire';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createEngine } from './index.ts';
 
@@ -11,8 +11,11 @@ import { createEngine } from './index.ts';
 async function running() {
   const folder = await mkdtemp(join(tmpdir(), 'engine-clients-'));
   const ends: Port[] = [];
+  const asked = new Map<number, { end: Port; id: number }>();
   const emit = (event: EngineEvent, bin?: Uint8Array) => {
-    for (const end of ends) end.post({ t: 'ev', ...event, ...(bin && { bin }) });
+    const { end: asker, id = 0 } = (event.ev === 'progress' && asked.get(event.id)) || {};
+    if (asker) asker.post({ t: 'ev', ...event, id } as PortMessage);
+    else for (const end of ends) end.post({ t: 'ev', ...event, ...(bin && { bin }) });
   };
   const engine = createEngine(
     { nativePath: '', libraryRoot: folder, idleExitMs: 60_000 },
@@ -31,7 +34,11 @@ async function running() {
       if (message.t !== 'req') return;
       const { id, method, params } = message;
       if (method === 'host.subscribe') end.post({ t: 'res', id, ok: true, result: {} });
-      else engine.request(method, params, (reply) => end.post({ t: 'res', id, ...reply }));
+      else
+        asked.set(
+          engine.request(method, params, (reply) => end.post({ t: 'res', id, ...reply })),
+          { end, id },
+        );
     });
     const client = new EngineClient({ clockResyncMs: 0 });
     await client.attachPort(port);
@@ -143,6 +150,41 @@ it('shows two clients the same song after a thousand edits of both at once', asy
       );
     }
   }
+});
+
+it.each([
+  ['from its file', false, false],
+  ['that another window has open', true, false],
+  ['that is edited meanwhile', false, true],
+])('shows the clips of a song %s before its notes are read', async (_, isOpen, isEdited) => {
+  const { path, connect } = await running();
+  const [one, other] = await Promise.all([connect(), connect()]);
+  const first = await one.createProject({ path, new: settings });
+  const notes = [{ onsetTickInBar: 0, durationTicks: 960, midiPitch: 60, lyric: { text: '\n}' } }];
+  await first.transact([
+    { cmd: 'addTrack', track: { id: 'lead', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'lead', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes }] },
+  ]);
+  if (!isOpen) await one.call('project.close', { project: first.handle });
+
+  const early: object[] = [];
+  const refused: Promise<unknown>[] = [];
+  const edit: Command = { cmd: 'addNotes', trackId: 'lead', startBar: 1, endBar: 1, bars: [{ barNumber: 1, notes }] };
+  const heard = vi.fn();
+  const project = await other.openProject({ path }, (song) => {
+    const { mirror, status } = song;
+    early.push({ status, notes: mirror.size('notes'), clips: mirror.list('clips') });
+    mirror.subscribeBars('lead', 1, 1, heard);
+    refused.push(song.transact([edit]).catch(({ code }) => code));
+    if (isEdited) void one.call('project.transact', { project: song.handle, commands: [edit] });
+  });
+  expect(early).toEqual([{ status: 'resyncing', notes: 0, clips: project.mirror.list('clips') }]);
+  expect([project.status, project.mirror.size('notes')]).toEqual(['ready', isEdited ? 2 : 1]);
+  expect(project.mirror.notesInBars('lead', 1, 1)).toHaveLength(isEdited ? 2 : 1);
+  expect(heard).toHaveBeenCalled();
+  expect(await Promise.all(refused)).toEqual(['project.version_conflict']);
+  const fresh = await (await connect()).openProject({ path });
+  expect(project.mirror.toTables()).toEqual(fresh.mirror.toTables());
 });
 
 it('moves the playhead of its clients from the first sound on, and their meters with it', async () => {

@@ -1,5 +1,5 @@
 import type { Issue } from './errors.ts';
-import type { Actor, RecordingStatus } from './requests.ts';
+import type { Actor, RecordingStatus, SongOutline } from './requests.ts';
 import type { MeterKind, RowPatch } from './rows.ts';
 
 export interface PrepareState {
@@ -91,7 +91,7 @@ export type RecordingEvent = { ev: 'recording'; project: string } & (
 );
 
 export type EngineEvent =
-  | { ev: 'progress'; id: number; fraction: number; text?: string }
+  | { ev: 'progress'; id: number; fraction: number; text?: string; outline?: SongOutline }
   | PatchEvent
   | PositionEvent
   | MetersEvent

@@ -75,6 +75,9 @@ export interface ProjectSnapshot {
 /** The same between processes, for those who ask with `packed`. */
 export type PackedSnapshot = Omit<ProjectSnapshot, 'tables'> & { packed: PackedTables };
 
+/** A song that opens, without its notes: they are most of it, and its lanes can be shown before they are read. */
+export type SongOutline = OpenProject & { version: number; packed: PackedTables };
+
 export interface Actor {
   kind: 'human' | 'agent';
   /** The turn's mark of an agent; null for the user. */
@@ -233,7 +236,7 @@ export interface Requests {
   'engine.toolSpecs': [{ lang?: string }, ToolSpecs];
   'engine.setLang': [{ lang: string }, object];
 
-  'project.open': [{ path: string }, OpenProject];
+  'project.open': [{ path: string; outline?: boolean }, OpenProject];
   'project.create': [
     {
       path: string;
@@ -242,7 +245,11 @@ export interface Requests {
     },
     OpenProject,
   ];
-  'project.snapshot': [Project<{ version?: number; packed?: boolean }>, ProjectSnapshot | PackedSnapshot];
+  /** With `notes`, only those: the rest of an outline. */
+  'project.snapshot': [
+    Project<{ version?: number; packed?: boolean; notes?: boolean }>,
+    ProjectSnapshot | PackedSnapshot,
+  ];
   'project.info': [Project, OpenProject];
   'project.close': [Project, object];
   'project.save': [Project, { path: string }];

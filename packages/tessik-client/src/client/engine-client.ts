@@ -211,8 +211,27 @@ export class EngineClient {
       ...(lean && { lean }),
     });
 
-  openProject = async (params: ReopenParams): Promise<ProjectClient> =>
-    this.#adopt(await this.call('project.open', params), params);
+  /** `onOutline` may get the song earlier, without its notes; it is closed if the rest can't be read. */
+  async openProject(params: ReopenParams, onOutline?: (project: ProjectClient) => void): Promise<ProjectClient> {
+    if (!onOutline) return this.#adopt(await this.call('project.open', params), params);
+    let early: ProjectClient | undefined;
+    const onProgress: CallOptions['onProgress'] = ({ outline }) => {
+      if (!outline || early) return;
+      early = new ProjectClient(this, outline, params);
+      early._takeOutline(outline);
+      onOutline(early);
+    };
+    try {
+      return await this.#adopt(
+        await this.call('project.open', { ...params, outline: true }, { onProgress }),
+        params,
+        early,
+      );
+    } catch (error) {
+      early?.close();
+      throw error;
+    }
+  }
 
   async createProject(params: CreateParams): Promise<ProjectClient> {
     const { new: _settings, overwrite: _overwrite, ...reopen } = params;
@@ -273,8 +292,11 @@ export class EngineClient {
     return ![...this.#projects].some(({ handle }) => handle === project.handle);
   }
 
-  async #adopt(opened: OpenProject, reopen: ReopenParams): Promise<ProjectClient> {
-    const project = new ProjectClient(this, opened, reopen);
+  async #adopt(
+    opened: OpenProject,
+    reopen: ReopenParams,
+    project = new ProjectClient(this, opened, reopen),
+  ): Promise<ProjectClient> {
     this.#projects.add(project);
     await project.resync();
     if (project.status === 'ready') return project;

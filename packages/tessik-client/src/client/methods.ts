@@ -1,4 +1,4 @@
-import { type Method, type Params, REFUSALS, type Result } from '@lumivane/core/music';
+import { type Method, type Params, REFUSALS, type Result, type SongOutline } from '@lumivane/core/music';
 
 /** Any method's name; those of the contract are checked with their parameters. */
 export type AnyMethod = Method | (string & {});
@@ -8,7 +8,7 @@ export type ResultOf<M extends AnyMethod> = M extends Method ? Result<M> : any;
 
 export interface CallOptions {
   signal?: AbortSignal;
-  onProgress?(progress: { fraction: number; text?: string }): void;
+  onProgress?(progress: { fraction: number; text?: string; outline?: SongOutline }): void;
 }
 
 /** Whether an error says that the engine has no such method at all. */

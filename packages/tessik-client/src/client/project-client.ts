@@ -10,6 +10,8 @@ import {
   type PatchEvent,
   type PeakTile,
   type ProjectSnapshot,
+  REFUSALS,
+  type SongOutline,
   type SpectrumEvent,
   TessikError,
   unpackTables,
@@ -74,6 +76,8 @@ export class ProjectClient extends ProjectRequests {
   readonly #client: EngineClient;
   readonly #reopen: ReopenParams;
   #resync: Resync | null = null;
+  /** The mirror has all but the notes. */
+  #isOutline = false;
   #waiters: Waiter[] = [];
   readonly #lint = new Map<string, { version: number; issues: Issue[] }>();
   readonly #statuses = new Listeners<[ProjectStatus]>();
@@ -127,6 +131,8 @@ export class ProjectClient extends ProjectRequests {
   }
 
   async transact(commands: Command[], options: TransactOptions = {}) {
+    // Who writes a clip anew from what the mirror has of it would delete its notes.
+    if (this.#isOutline) throw new TessikError(REFUSALS.versionConflict, '工程还没有读完');
     const answer = await this.call('project.transact', { commands, ...options });
     if (answer.commit) this.#setFlags({ canUndo: answer.canUndo ?? true, canRedo: answer.canRedo ?? false });
     return answer;
@@ -227,6 +233,12 @@ export class ProjectClient extends ProjectRequests {
     else if (event.ev === 'project' && event.state === 'closed') this._closed();
   }
 
+  /** Shows the song while the engine still reads its notes, which come with the next load. */
+  _takeOutline({ packed, ...outline }: SongOutline): void {
+    this.mirror.load({ ...outline, tables: unpackTables(packed) });
+    this.#isOutline = true;
+  }
+
   /** The line to the engine has dropped. */
   _offline(): void {
     if (this.status === 'closed') return;
@@ -285,12 +297,12 @@ export class ProjectClient extends ProjectRequests {
   }
 
   async #load(resync: Resync): Promise<void> {
-    if (this.version >= 0) this.resyncs++;
+    if (this.version >= 0 && !this.#isOutline) this.resyncs++;
     this.#setStatus('resyncing');
     try {
       let isWhole = false;
       while (!isWhole) {
-        const snapshot = await this.snapshot();
+        const snapshot = await (this.#isOutline ? this.notesSnapshot() : this.snapshot());
         if (this.#resync !== resync) return;
         isWhole = this.#takeSnapshot(snapshot, resync.events.splice(0));
       }
@@ -308,10 +320,15 @@ export class ProjectClient extends ProjectRequests {
 
   /** False when patches have come that need a newer snapshot. */
   #takeSnapshot(snapshot: ProjectSnapshot | PackedSnapshot, since: PatchEvent[]): boolean {
+    const isRest = this.#isOutline;
+    this.#isOutline = false;
+    // They belong to other clips.
+    if (isRest && snapshot.version !== this.version) return false;
     this.mirror.clearPreview();
     this.#setFlags(snapshot);
     const tables = 'packed' in snapshot ? unpackTables(snapshot.packed) : snapshot.tables;
-    this.mirror.load({ ...snapshot, tables });
+    if (isRest) this.mirror.addNotes(tables.notes);
+    else this.mirror.load({ ...snapshot, tables });
     return since.filter(({ version }) => version > snapshot.version).every((event) => this.#apply(event) !== 'resync');
   }
 

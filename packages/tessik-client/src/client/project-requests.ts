@@ -36,6 +36,7 @@ export abstract class ProjectRequests {
   saveCopy = (path: string) => this.call('project.saveCopy', { path });
   view = (level?: 'L0', scope?: Params<'project.view'>['scope']) => this.call('project.view', { level, scope });
   snapshot = (version?: number) => this.call('project.snapshot', { version, packed: true });
+  notesSnapshot = () => this.call('project.snapshot', { packed: true, notes: true });
   history = () => this.call('project.history', {});
   audioTransients = (trackIds?: string[]) => this.call('project.audioTransients', { ...(trackIds && { trackIds }) });
   importUstx = (path: string, actor?: string) => this.call('project.importUstx', { path, actor });

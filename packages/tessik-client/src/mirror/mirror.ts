@@ -141,8 +141,7 @@ export class ProjectMirror {
   /** Takes over the rows of the snapshot. */
   load({ version, tables }: Omit<ProjectSnapshot, 'tables'> & { tables: Partial<Tables | RowMaps> }): void {
     for (const table of TABLES) {
-      const given = tables[table] ?? {};
-      this.#tables[table] = given instanceof Map ? given : new Map(Object.entries<object>(given) as [string, Row][]);
+      this.#tables[table] = rowsIn(tables[table]);
       this.#tableRevisions[table]++;
     }
     for (const index of [this.#sorted, this.#clipsOfTrack, this.#notesOfClip, this.#audioBars]) index.clear();
@@ -150,6 +149,17 @@ export class ProjectMirror {
     for (const [id, { clipId }] of this.#tables.notes) move(this.#notesOfClip, id, undefined, clipId);
     this.version = version;
     this.#notify(newChange(true));
+  }
+
+  /** Takes over the notes of a song that was loaded without them. */
+  addNotes(notes: Tables['notes'] | RowMaps['notes']): void {
+    this.#tables.notes = rowsIn(notes);
+    this.#sorted.delete('notes');
+    for (const [id, { clipId }] of this.#tables.notes) move(this.#notesOfClip, id, undefined, clipId);
+    const change = newChange();
+    change.tables.add('notes');
+    for (const track of this.#clipsOfTrack.keys()) markTrack(change, track);
+    this.#publish(change);
   }
 
   /** Whether the patch is in, was there already, or a snapshot must be loaded. */
@@ -287,6 +297,9 @@ export class ProjectMirror {
     this.#subscribers.tell(change);
   }
 }
+
+const rowsIn = (given: Map<string, Row> | Tables[TableName] = {}): Map<string, Row> =>
+  given instanceof Map ? given : new Map(Object.entries<object>(given) as [string, Row][]);
 
 function patched(row: Row | undefined, patch: RowPatch): Row | undefined {
   if (patch.op === 'insert') return patch.row;

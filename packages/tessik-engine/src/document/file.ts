@@ -83,11 +83,41 @@ const textIn = (content: Uint8Array): string =>
     ? Buffer.from(content.buffer, content.byteOffset, content.byteLength).toString('latin1')
     : new TextDecoder('utf-8', { fatal: true }).decode(content);
 
+const NOTES = '\n"notes": {\n';
+const END = '\n}';
+
+/**
+ * The tables without the notes, in a fraction of the time. Nothing for a file whose tables don't stand on lines of their
+ * own, as ours do.
+ */
+export function readOutline(content: Uint8Array): Tables | undefined {
+  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+  const start = bytes.indexOf(NOTES);
+  const end = bytes.indexOf(END, start + NOTES.length);
+  if (start < 0 || end < 0) return undefined;
+  try {
+    const text = `${textIn(bytes.subarray(0, start))}\n"notes": {${textIn(bytes.subarray(end))}`;
+    return projectIn(text).tables;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Reads a project file; throws for what is none, or one of a later version. */
-export function readProject(content: Uint8Array): ProjectFile {
+export const readProject = (content: Uint8Array): ProjectFile => {
+  let text: string;
+  try {
+    text = textIn(content);
+  } catch {
+    throw broken();
+  }
+  return projectIn(text);
+};
+
+function projectIn(text: string): ProjectFile {
   let file: unknown;
   try {
-    file = JSON.parse(textIn(content));
+    file = JSON.parse(text);
   } catch {
     throw broken();
   }

@@ -1,22 +1,32 @@
+import { setTimeout } from 'node:timers';
 import { packTables, REFUSALS } from '@lumivane/core/music';
 import { type MakeDocument, refusal } from '../engine/index.ts';
+import { newTables, readProject, writeProject } from './file.ts';
 import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
+import { emptyTables } from './store.ts';
 import { documentTools, viewOf } from './tools/index.ts';
 
 export { MAX_BARS } from './schemas.ts';
 export { viewOf };
 
+const IDLE_MS = 300;
+const EMPTY = { title: '', bpm: 120, timeSignature: [4, 4] as [number, number], bars: 1 };
+
 /** The songs: their tables, commands, history and files. */
 export const makeDocument: MakeDocument = (context) => {
   const songs = new OpenSongs(context);
+  // What checks a file is compiled at its first use: that takes longer than to read what a song's lanes show.
+  setTimeout(() => readProject(writeProject(newTables(EMPTY), { fields: {}, tables: {} })), IDLE_MS).unref();
   return {
     songs,
     methods: {
-      'project.open': async ({ path }) => songs.describe(await songs.open(path)),
+      'project.open': async ({ path, outline }, { progress }) =>
+        songs.describe(await songs.open(path, outline ? (early) => progress(0, '', early) : undefined)),
       'project.create': async (params) => songs.describe(await songs.create(params)),
-      'project.snapshot': ({ project, packed }) => {
-        const { version, tables, flags } = songs.get(project);
+      'project.snapshot': ({ project, packed, notes }) => {
+        const { version, tables: all, flags } = songs.get(project);
+        const tables = notes === true ? { ...emptyTables(), notes: all.notes } : all;
         return { version, ...(packed === true ? { packed: packTables(tables) } : { tables }), ...flags };
       },
       'project.info': ({ project }) => songs.describe(songs.get(project)),

@@ -9,7 +9,9 @@ import {
   type OpenProject,
   type Params,
   PROJECT_ROW,
+  packTables,
   REFUSALS,
+  type SongOutline,
   type Tables,
 } from '@lumivane/core/music';
 import { type Context, freeName, refusal, type Songs } from '../engine/index.ts';
@@ -21,6 +23,7 @@ import {
   newTables,
   type ProjectFile,
   readHistory,
+  readOutline,
   readProject,
   writeProject,
 } from './file.ts';
@@ -37,6 +40,8 @@ interface Entry {
   foreign: Foreign;
   key: string;
 }
+
+type Show = (outline: SongOutline) => void;
 
 const nothing = (): Foreign => ({ fields: {}, tables: {} });
 
@@ -103,7 +108,8 @@ export class OpenSongs implements Songs {
     return { project: id, path, title: tables.project[PROJECT_ROW].metadata.title, version, ...flags };
   }
 
-  async open(path: string): Promise<OpenSong> {
+  /** `show` gets the outline before the notes are read. Nothing else is heard between it and the song. */
+  async open(path: string, show?: Show): Promise<OpenSong> {
     checkName(path);
     const key = await keyOf(path);
     // Saving replaces a file, so it has to be the one that a link leads to.
@@ -111,7 +117,12 @@ export class OpenSongs implements Songs {
       (found) => found.isSymbolicLink(),
       () => false,
     );
-    return this.inTurn(key, async () => this.withKey(key)?.song ?? (await this.load(isLink ? key : path, key)));
+    return this.inTurn(key, async () => {
+      const song = this.withKey(key)?.song;
+      if (!song) return this.load(isLink ? key : path, key, show);
+      show?.({ ...this.describe(song), version: song.version, packed: packTables({ ...song.tables, notes: {} }) });
+      return song;
+    });
   }
 
   async create({ path, new: wanted, overwrite }: Params<'project.create'>): Promise<OpenSong> {
@@ -125,7 +136,7 @@ export class OpenSongs implements Songs {
       const content = writeProject(tables, foreign);
       await this.write(path, content);
       this.drop(this.withKey(key));
-      return this.add({ path, key, tables, foreign, known: content });
+      return this.add({ id: `p${++this.last}`, path, key, tables, foreign, known: content });
     });
   }
 
@@ -189,19 +200,36 @@ export class OpenSongs implements Songs {
     return done;
   }
 
-  private async load(path: string, key: string): Promise<OpenSong> {
-    const content = await readFile(path).catch(() => {
-      throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
-    });
+  private async load(path: string, key: string, show?: Show): Promise<OpenSong> {
+    const [content, steps] = await Promise.all([
+      readFile(path).catch(() => {
+        throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
+      }),
+      readFile(historyPathOf(path)).catch(() => undefined),
+    ]);
+    const id = `p${++this.last}`;
+    const early = show && readOutline(content);
+    if (early) {
+      const { title } = early.project[PROJECT_ROW].metadata;
+      show({ project: id, path, title, version: 1, canUndo: false, canRedo: false, packed: packTables(early) });
+    }
     const { tables, foreign, damaged } = readProject(content);
-    const steps = await readFile(historyPathOf(path)).catch(() => undefined);
     const history = steps && readHistory(steps, hashOf(content));
     if (damaged.length > 0) this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
     const isWhole = damaged.length === 0;
-    return this.add({ path, key, tables, foreign, ...(isWhole && { known: content }), ...(history && { history }) });
+    return this.add({
+      id,
+      path,
+      key,
+      tables,
+      foreign,
+      ...(isWhole && { known: content }),
+      ...(history && { history }),
+    });
   }
 
   private add(options: {
+    id: string;
     path: string;
     key: string;
     tables: Tables;
@@ -211,8 +239,7 @@ export class OpenSongs implements Songs {
     history?: ReturnType<typeof readHistory>;
   }): OpenSong {
     const { ports, lang } = this.context;
-    const { path, key, tables, foreign, known, history } = options;
-    const id = `p${++this.last}`;
+    const { id, path, key, tables, foreign, known, history } = options;
     const emit = (event: EngineEvent) => ports.emit(event);
     const song = new OpenSong({
       id,

@@ -12,6 +12,7 @@ import type {
   Reply,
   Result,
   Rows,
+  SongOutline,
   TableName,
   Tables,
   ToolSpec,
@@ -49,7 +50,7 @@ export type CreateEngine = (options: HostOptions, ports: EnginePorts) => Engine;
 /** What runs one request knows beside its parameters. */
 export interface Call {
   signal: AbortSignal;
-  progress(fraction: number, text?: string): void;
+  progress(fraction: number, text?: string, outline?: SongOutline): void;
 }
 
 /** An answer with bytes beside it. */

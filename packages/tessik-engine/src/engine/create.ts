@@ -8,6 +8,7 @@ import {
 } from '@lumivane/core/music';
 import { toolArguments } from './confine.ts';
 import type {
+  Call,
   Context,
   CreateEngine,
   Engine,
@@ -24,10 +25,7 @@ import { errorRecord, refusal } from './refusal.ts';
 
 const VERSION = '0.1.0';
 
-type Handler = (
-  params: object,
-  call: { signal: AbortSignal; progress(fraction: number, text?: string): void },
-) => unknown;
+type Handler = (params: object, call: Call) => unknown;
 
 const isWithBytes = (answer: unknown): answer is { result: unknown; bin: Uint8Array } =>
   typeof answer === 'object' && answer !== null && 'bin' in answer && answer.bin instanceof Uint8Array;
@@ -123,8 +121,9 @@ export const engineOf =
 
     /** What can be answered at once is, so that no later request changes what the answer shows. */
     function run(handle: number, method: string, params: object, signal: AbortSignal): Reply | Promise<Reply> {
-      const progress = (fraction: number, text?: string) => {
-        if (running.has(handle)) ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }) });
+      const progress: Call['progress'] = (fraction, text, outline) => {
+        if (!running.has(handle)) return;
+        ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }), ...(outline && { outline }) });
       };
       try {
         const handler = methods.get(method);

@@ -1,9 +1,24 @@
 import { type Layer, musicFrames } from './frames.ts';
+import { readColors } from './palette.ts';
 
 /** More pixels than twice the page's cost frames and show nothing. */
 export const MAX_DENSITY = 2;
 
 export const canvasDensity = (): number => Math.min(MAX_DENSITY, window.devicePixelRatio || 1);
+
+/**
+ * The page's first canvas, its first text and its colours take their time, which is best spent before there is a song to
+ * draw. `root` holds the colours' probes.
+ */
+export function warmCanvas(root: HTMLElement): void {
+  const canvas = document.createElement('canvas');
+  canvas.width = 8;
+  canvas.height = 8;
+  const context = canvas.getContext('2d');
+  if (!context) return;
+  context.font = `11px ${readColors(root).font}`;
+  context.fillText('0', 0, 8);
+}
 
 export interface CanvasPainter extends Layer {
   canvas: HTMLCanvasElement;

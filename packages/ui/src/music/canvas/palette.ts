@@ -96,10 +96,20 @@ const keyOf = ({ gen: _, ...colors }: CanvasPalette) => JSON.stringify(colors);
 const LOOK = ['data-ui', 'data-mode', 'data-variant', 'data-region', 'class', 'style'];
 const SETTLE_MS = 400;
 
+/** The colours that were read last, and the theme that they belong to. */
+let known: { look: string; palette: CanvasPalette } | undefined;
+const currentLook = () => LOOK.map((name) => document.documentElement.getAttribute(name)).join('\n');
+
+/** Reads the colours before a canvas needs them: to ask a view that was just made for its colours holds up its first frame. */
+export function readColors(root: HTMLElement): CanvasPalette {
+  known = { look: currentLook(), palette: readPalette(root, 1) };
+  return known.palette;
+}
+
 function followTheme(root: HTMLElement): PaletteSource {
   const listeners = new Set<() => void>();
   const ends = new AbortController();
-  let palette = readPalette(root, 1);
+  let palette = known?.look === currentLook() ? known.palette : readColors(root);
   let key = keyOf(palette);
   let frame = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -110,6 +120,7 @@ function followTheme(root: HTMLElement): PaletteSource {
     if (nextKey === key) return false;
     palette = next;
     key = nextKey;
+    known = { look: currentLook(), palette };
     for (const listener of [...listeners]) listener();
     return true;
   };
@@ -126,8 +137,13 @@ function followTheme(root: HTMLElement): PaletteSource {
   const observer = new MutationObserver(schedule);
   observer.observe(document.documentElement, { attributes: true, attributeFilter: LOOK });
   const { signal } = ends;
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', schedule, { signal });
   window.addEventListener('kq-palette', schedule, { signal });
+  // A media query holds up the first frame, too; and what was known may have changed unseen.
+  setTimeout(() => {
+    if (signal.aborted) return;
+    matchMedia('(prefers-color-scheme: dark)').addEventListener('change', schedule, { signal });
+    refresh();
+  }, SETTLE_MS);
 
   return {
     get: () => palette,

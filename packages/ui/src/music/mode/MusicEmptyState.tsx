@@ -1,8 +1,9 @@
 import type { MusicProjectEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { AudioLines } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useAppStore, useFilesChanged } from '../../frame/app/index.ts';
+import { PaletteProbes, warmCanvas } from '../canvas/index.ts';
 import { createMusicProject, isMusicReadOnly, pickMusicProject, useMusicSession } from '../session/index.ts';
 import { EngineFailure } from './EngineFailure.tsx';
 import { noteProjects } from './navigation.ts';
@@ -18,6 +19,11 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
   const [recent, setRecent] = useState<MusicProjectEntry[]>([]);
   const [changes, setChanges] = useState(0);
 
+  const probes = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (conn === 'ready' && probes.current) warmCanvas(probes.current);
+  }, [conn]);
+
   // A sync brings songs, too.
   useFilesChanged(
     (path) => path.startsWith('.music/'),
@@ -26,7 +32,7 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: read again after each of these
   useEffect(() => {
-    if (conn !== 'ready') return;
+    if (conn !== 'ready' || opening) return;
     let gone = false;
     platform?.music?.projects.list().then(
       (entries) => {
@@ -44,7 +50,8 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
   if (conn === 'failed') return <EngineFailure />;
   if (conn !== 'ready' || opening) return <div className="mu-body mu-empty" aria-busy />;
   return (
-    <div className="mu-body mu-empty">
+    <div ref={probes} className="mu-body mu-empty">
+      <PaletteProbes />
       <AudioLines size={44} strokeWidth={1.2} aria-hidden />
       {readOnly && <p>{tx('这里没有音乐引擎。打开录好的示例，可以播放和查看。')}</p>}
       {!readOnly && (

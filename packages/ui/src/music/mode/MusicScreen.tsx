@@ -1,7 +1,7 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useDeferredValue, useEffect } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import { Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
@@ -23,7 +23,8 @@ import { MusicEmptyState } from './MusicEmptyState.tsx';
 import { TransportBar } from './TransportBar.tsx';
 
 interface PanelProps {
-  project: ProjectClient;
+  /** Null while the song is still being opened. */
+  project: ProjectClient | null;
   /** Until then a panel only keeps its place. */
   filled: boolean;
 }
@@ -31,7 +32,7 @@ interface PanelProps {
 function Editors({ project, filled }: PanelProps) {
   const tab = usePanels((panels) => panels.editorTab);
   const height = usePanels((panels) => panels.editorsH);
-  const tabs = editorTabs.all().filter(({ when }) => when?.(project) ?? true);
+  const tabs = editorTabs.all().filter(({ when }) => !when || (project && when(project)));
   const shown = tabs.find(({ id }) => id === tab) ?? tabs[0];
   if (!shown) return null;
   const { component: Editor } = shown;
@@ -55,7 +56,7 @@ function Editors({ project, filled }: PanelProps) {
       onSize={(editorsH) => usePanels.setState({ editorsH })}
       onClose={() => showPanel('editors', false)}
     >
-      {filled && <Editor project={project} />}
+      {filled && project && <Editor project={project} />}
     </MusicPanel>
   );
 }
@@ -103,20 +104,20 @@ function SidePanel({ id, project, filled }: PanelProps & { id: keyof typeof SIDE
       onSize={(next) => usePanels.setState({ [size]: next })}
       onClose={() => showPanel(id, false)}
     >
-      {filled && <Content project={project} />}
+      {filled && project && <Content project={project} />}
     </MusicPanel>
   );
 }
 
-function Workspace({ project }: { project: ProjectClient }) {
+function Workspace({ project }: { project: ProjectClient | null }) {
   const layout = usePanels(({ panels }) => panels);
   const [lanes] = lanesView.all();
   // The lanes come first; what stands around them is drawn a moment later.
-  const filled = useDeferredValue(true, false);
+  const filled = useDeferredValue(project !== null, false);
   const panel = { project, filled };
   return (
     <>
-      {filled ? <TransportBar project={project} /> : <div className="mu-transport" />}
+      {filled && project ? <TransportBar project={project} /> : <div className="mu-transport" />}
       <div className="mu-body">
         {layout.library && <SidePanel id="library" {...panel} />}
         <div className="mu-middle">
@@ -127,16 +128,27 @@ function Workspace({ project }: { project: ProjectClient }) {
         {layout.ai && <SidePanel id="ai" {...panel} />}
       </div>
       <MusicDialogRouter />
-      {filled && overlays.all().map(({ id, component: Overlay }) => <Overlay key={id} project={project} />)}
+      {filled && project && overlays.all().map(({ id, component: Overlay }) => <Overlay key={id} project={project} />)}
+      {!project && <div className="mu-empty mu-opening" aria-busy />}
     </>
   );
+}
+
+/** Another number for each song, which it has from the moment that it begins to open. */
+function useSongNumber(project: ProjectClient | null): number {
+  const [known, setKnown] = useState({ project, number: 0 });
+  if (known.project === project) return known.number;
+  const number = known.project ? known.number + 1 : known.number;
+  setKnown({ project, number });
+  return number;
 }
 
 /** Music mode: the open song, or the way to one. */
 export function MusicScreen() {
   const project = useMusicSession((session) => session.project);
   const opening = useMusicSession((session) => session.opening);
-  const failed = useMusicSession((session) => session.conn === 'failed');
+  const conn = useMusicSession((session) => session.conn);
+  const song = useSongNumber(project);
   useEffect(() => {
     musicClient();
     void resumeMusicProject();
@@ -147,8 +159,12 @@ export function MusicScreen() {
   }, []);
   return (
     <div className="mu-screen">
-      {project ? <Workspace key={project.path} project={project} /> : <MusicEmptyState opening={opening} />}
-      {project && failed && <EngineFailure over />}
+      {project || (opening && conn === 'ready') ? (
+        <Workspace key={song} project={project} />
+      ) : (
+        <MusicEmptyState opening={opening} />
+      )}
+      {project && conn === 'failed' && <EngineFailure over />}
     </div>
   );
 }

@@ -31,8 +31,8 @@ interface WithProject {
   project: ProjectClient;
 }
 
-/** The arrangement itself: ruler, heads and lanes. */
-export const lanesView = register<Placed & { component: ComponentType<WithProject> }>();
+/** The arrangement itself: ruler, heads and lanes. It stands there, empty, while a song is still being opened. */
+export const lanesView = register<Placed & { component: ComponentType<{ project: ProjectClient | null }> }>();
 
 /** Tabs of the panel below the lanes. */
 export const editorTabs = register<

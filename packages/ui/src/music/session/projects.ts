@@ -47,9 +47,20 @@ const shown = () =>
     setTimeout(done, 300);
   });
 
+/** Resolves once the notes have followed the lanes. */
+const loaded = (project: ProjectClient) =>
+  new Promise<void>((done) => {
+    if (project.status !== 'resyncing') return done();
+    const end = project.onStatus(() => {
+      end();
+      done();
+    });
+  });
+
 /** Gets the song's sound ready, which takes the engine a while: the lanes come first. */
 async function prepareSound(project: ProjectClient): Promise<void> {
   await shown();
+  await loaded(project);
   if (currentProject() !== project) return;
   void tellLostSounds(project);
   const { status } = useMusicSession.getState();
@@ -61,6 +72,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
   const former = currentProject();
   const title = titleOf(project, entry.title);
   if (former && former !== project) await finishProject();
+  if (project.status === 'closed') return;
   forgetSamples();
   forgetVocalEditor();
   loadArrangeView(entry.path);
@@ -83,24 +95,31 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
 }
 
 async function opening(open: () => Promise<void>): Promise<void> {
+  // The engine is asked before the page draws that it waits.
+  const opened = open();
   useMusicSession.setState({ opening: true, error: null });
   try {
-    await open();
+    await opened;
   } catch (error) {
     useMusicSession.setState({ opening: false, error });
     reportMusicError(error);
   }
 }
 
-export async function openMusicProject(entry: MusicProjectEntry): Promise<void> {
+/** `known` is where it lies, from a dialog that has just told. */
+export async function openMusicProject(entry: MusicProjectEntry, known?: MusicOpen): Promise<void> {
   const music = bridge();
   const { opening: busy, entry: shown, project } = useMusicSession.getState();
   if (!music || busy || (project && shown?.path === entry.path)) return;
   await opening(async () => {
     const client = musicClient();
-    const place = await music.projects.resolve(entry.path);
+    const place = known ?? (await music.projects.resolve(entry.path));
     await client.whenReady();
-    await adoptOpenedProject(await client.openProject(openingOf(place)), entry);
+    let adopted: Promise<void> | undefined;
+    const project = await client.openProject(openingOf(place), (outline) => {
+      adopted = adoptOpenedProject(outline, entry);
+    });
+    await (adopted ?? adoptOpenedProject(project, entry));
   });
 }
 
@@ -143,7 +162,7 @@ export async function pickMusicProject(): Promise<void> {
   if (!picked) return;
   const { path } = picked;
   const title = picked.title ?? path.replace(/^.*[/\\]/, '').replace(/\.tessik\.json$/i, '');
-  await openMusicProject({ path, title, opened: Date.now(), external: true, missing: false });
+  await openMusicProject({ path, title, opened: Date.now(), external: true, missing: false }, picked);
 }
 
 /** Closes the open project and shows the start of music mode. */

@@ -1,6 +1,7 @@
 import { type CanvasPainter, type SlotColors, TRACK_SLOTS } from '../../canvas/index.ts';
 import { isTrackRow, rowTop, visibleRows } from '../../state/index.ts';
 import type { ClipPictures, PictureArea } from './clip-pictures.ts';
+import { paintLaneGrid } from './lane-grid.ts';
 import type { PlacedClip } from './model.ts';
 import { BLOCK_GAP, BLOCK_TOP, newStats, type Scene, xOf } from './scene.ts';
 import type { Tile, TileCache } from './tile-cache.ts';
@@ -225,7 +226,8 @@ function paintRow(paint: Paint, row: number): void {
       if (clip.endTick <= from || clip.startTick >= to) continue;
       scene.stats.clips++;
       paintBlock(paint, clip, colors, top);
-      if ((clip.endTick - clip.startTick) * v.pxPerTick > 3) paintPicture(paint, clip, isAudio, colors, band);
+      if (!scene.bare && (clip.endTick - clip.startTick) * v.pxPerTick > 3)
+        paintPicture(paint, clip, isAudio, colors, band);
       const hits = isAudio && transientHits().hits.get(clip.id);
       if (hits) {
         const within: [number, number] = [clip.startTick, clip.endTick];
@@ -247,6 +249,8 @@ export function paintClipRows(
   const { first, last } = visibleRows(layout, scrollY, scrollY + height);
   if (!only) {
     context.clearRect(0, 0, width, height);
+    // The first picture has to do with one canvas: to begin one of this size takes longer than all that is drawn on it.
+    if (scene.bare) paintLaneGrid(painter, scene);
     painting.cache.mark();
   }
   scene.stats = newStats();

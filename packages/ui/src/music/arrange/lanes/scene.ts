@@ -41,6 +41,8 @@ export interface Scene {
   cut: { row: number; tick: number } | null;
   dropTarget: DropTarget | null;
   zooming: boolean;
+  /** The clips don't show what they hold yet. */
+  bare: boolean;
   /** Of the last paint of the clips. */
   stats: PaintStats;
 }

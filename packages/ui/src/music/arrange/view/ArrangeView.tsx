@@ -56,7 +56,7 @@ function Bands({ project }: { project: ProjectClient }) {
 }
 
 /** The song's tracks and clips over time. */
-export function ArrangeView({ project }: { project: ProjectClient }) {
+export function ArrangeView({ project }: { project: ProjectClient | null }) {
   const root = useRef<HTMLDivElement>(null);
   const lanes = useRef<HTMLDivElement>(null);
   const grid = useRef<HTMLCanvasElement>(null);
@@ -67,13 +67,13 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
   const playhead = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<ArrangeController | null>(null);
   // The clips are painted before the many controls around them are made.
-  const isSettled = useDeferredValue(controller) !== null;
+  const isSettled = useDeferredValue(controller) !== null && project !== null;
   const [menu, setMenu] = useState<LanePlace | null>(null);
   const headsW = usePanels((panels) => panels.headersW);
   const tool = useArrangeTools((tools) => tools.tool);
 
   useEffect(() => {
-    if (!root.current || !lanes.current || !grid.current || !content.current) return;
+    if (!project || !root.current || !lanes.current || !grid.current || !content.current) return;
     if (!overlay.current || !ruler.current || !marks.current || !playhead.current) return;
     const lanesElement = lanes.current;
     const made = new ArrangeController(project, {
@@ -141,7 +141,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
         {isSettled && <RulerMarks project={project} />}
         {isSettled && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
       </div>
-      <TrackHeads project={project} filled={isSettled} />
+      {project ? <TrackHeads project={project} filled={isSettled} /> : <div className="mu-heads mu-tracks" />}
       {/* biome-ignore lint/a11y: the track heads are what the keyboard and screen readers use */}
       <div
         ref={lanes}
@@ -181,7 +181,7 @@ export function ArrangeView({ project }: { project: ProjectClient }) {
         className="mu-heads-resizer"
         label={tx('轨道头的宽度')}
       />
-      {menu && <LaneMenu project={project} place={menu} onClose={() => setMenu(null)} />}
+      {menu && project && <LaneMenu project={project} place={menu} onClose={() => setMenu(null)} />}
     </div>
   );
 }

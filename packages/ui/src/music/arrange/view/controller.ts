@@ -69,13 +69,20 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.#pictures = new ClipPictures(project, this.model);
     const painting = { cache: this.cache, pictures: this.#pictures };
     this.painters = {
-      grid: createPainter(els.grid, 'arrange', (painter) => paintLaneGrid(painter, this.scene)),
+      grid: createPainter(
+        els.grid,
+        'arrange',
+        (painter) => paintLaneGrid(painter, this.scene),
+        () => this.scene.bare,
+      ),
       content: createPainter(els.content, 'arrange', (painter) => {
         this.#edited.clear();
         this.#paintAgain(paintClipRows(painter, this.scene, painting));
-        if (els.lanes.dataset.painted !== undefined) return;
-        els.lanes.dataset.painted = '';
-        this.#endZoom();
+        if (els.lanes.dataset.painted === undefined) {
+          els.lanes.dataset.painted = '';
+          this.#endZoom();
+        }
+        this.#showPictures();
       }),
       overlay: createPainter(
         els.overlay,
@@ -346,6 +353,15 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.painters.content.invalidate();
   };
 
+  /** What the clips hold comes after the clips themselves, and once the notes are here too. */
+  #showPictures = (): void => {
+    const { scene, els, project } = this;
+    if (!scene.bare || els.lanes.dataset.painted === undefined || project.status === 'resyncing') return;
+    scene.bare = false;
+    this.painters.grid.invalidate();
+    this.painters.content.invalidate();
+  };
+
   #paintRuler(painter: CanvasPainter): void {
     const { loop, loopOn, focus } = useArrangeView.getState();
     const sections = this.project.mirror.list('sections').map(({ type, startBar, endBar }) => ({
@@ -379,6 +395,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.#ends.push(
       musicFrames.onFrame(() => this.frame()),
       musicFrames.follow(project.playhead),
+      project.onStatus(this.#showPictures),
       project.mirror.subscribe((change) => {
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
         const changed = model.update(change);

@@ -66,6 +66,7 @@ export abstract class Viewport {
       cut: null,
       dropTarget: null,
       zooming: false,
+      bare: true,
       stats: newStats(),
     };
   }
