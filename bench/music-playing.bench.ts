@@ -6,16 +6,18 @@ import { longestFrame, middleOfThree } from './pointer-frames.ts';
 const POINTS = 2000;
 const SOUNDS = 3000;
 const LANE = { width: 1240, height: 48 };
+/** Of a fader, from the lane's lower edge to its upper one, each so far from the lane's own. */
+const LEVELS = { min: -72, max: 12, inset: 6 };
 
 /** Values between two ends, as a hand draws them. */
 const wave = (point: number) => 0.5 + 0.4 * Math.sin(point / 9);
 
 async function dragPoint(page: Page): Promise<number> {
   const lane = (await page.locator('.mu-au-band').boundingBox())!;
-  // The points lie closer than their handles: wherever the curve is, there is one.
   const point = Math.round((POINTS * 400) / lane.width);
   const x = lane.x + (lane.width * point) / POINTS;
-  const longest = await longestFrame(page, x, lane.y + lane.height / 2);
+  const y = lane.y + LEVELS.inset + (1 - wave(point)) * (lane.height - 2 * LEVELS.inset);
+  const longest = await longestFrame(page, x, y);
   await page.keyboard.press('Escape');
   await page.mouse.up();
   return longest;
@@ -93,7 +95,7 @@ export default async function* musicPlayingBench() {
     const { project } = await askEngine<OpenProject>(page, 'project.open', { path });
     const points = Array.from({ length: POINTS }, (_, point) => ({
       tick: Math.round((point * 8 * 3840) / POINTS),
-      value: wave(point) * 20 - 20,
+      value: LEVELS.min + wave(point) * (LEVELS.max - LEVELS.min),
       interp: 'linear',
     }));
     const target = { kind: 'strip', stripId: 'many', param: 'fader_db' };

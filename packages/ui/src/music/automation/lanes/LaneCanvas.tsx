@@ -11,6 +11,8 @@ import { useLaneMenu } from './lane-menu.ts';
 import { paintLane } from './paint.ts';
 import { laneInfo, laneRowOf, pointsOf, restingValue } from './targets.ts';
 
+type Range = readonly [number, number] | null;
+
 interface LaneCanvasProps {
   project: ProjectClient;
   owner: string;
@@ -61,7 +63,9 @@ export function LaneCanvas(props: LaneCanvasProps) {
       invalidate: () => own.invalidate(),
       label: (usual) => latest.current.label?.(usual) ?? usual,
     });
-    let shown: { look: string; selected: ReadonlySet<string>; points: readonly ControlPointRow[] } | undefined;
+    let shown:
+      | { look: string; selected: ReadonlySet<string>; points: readonly ControlPointRow[]; range: Range }
+      | undefined;
     const own = createPainter(element, latest.current.group, (painting) => {
       const { box, target } = made;
       const pal = palette.get();
@@ -72,12 +76,12 @@ export function LaneCanvas(props: LaneCanvasProps) {
       const range = made.selRange();
       const resting = restingValue(project, target, box.spec);
       const off = laneRowOf(project, owner, lane)?.off === true;
-      const look = JSON.stringify([box, range, resting, off, slot, pal.gen, element.width, element.height]);
+      const look = JSON.stringify([box, resting, off, slot, pal.gen, element.width, element.height]);
       // Under the pointer only the stretch around what it moves is painted anew.
       const isSame = made.dragging && shown?.look === look && shown.selected === selected;
-      const changed = isSame && shown ? changedStretch(shown.points, points) : undefined;
+      const changed = isSame && shown ? changedStretch(shown, { points, range }) : undefined;
       paintLane(painting, { box, points, selected, range, resting, off, colors: pal.slots[slot], pal }, changed);
-      shown = { look, selected, points };
+      shown = { look, selected, points, range };
     });
     painter.current = own;
     own.resize(latest.current.width, latest.current.height);

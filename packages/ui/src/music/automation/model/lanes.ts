@@ -67,11 +67,29 @@ export function curveRuns(
   return runs;
 }
 
-/** The stretch of time in which two states of a lane look different. Points that stay are the same objects in both. */
-export function changedStretch(before: readonly CurvePoint[], now: readonly CurvePoint[]): [number, number] {
-  const [start, end] = sharedEnds(before, now);
-  // A smooth line bends with the point after the next.
-  return [now[start - 2]?.tick ?? -Infinity, now[now.length - end + 1]?.tick ?? Infinity];
+interface LaneLook {
+  /** Those that stay are the same objects in both states. */
+  points: readonly CurvePoint[];
+  /** The selected stretch. */
+  range?: readonly [number, number] | null;
+}
+
+/** The stretch of time in which two states of a lane look different; an empty one when they don't. */
+export function changedStretch(before: LaneLook, now: LaneLook): [number, number] {
+  const edges: number[] = [];
+  if (before.points !== now.points) {
+    const { points } = now;
+    const [start, end] = sharedEnds(before.points, points);
+    // A smooth line bends with the point after the next.
+    edges.push(points[start - 2]?.tick ?? -Infinity, points[points.length - end + 1]?.tick ?? Infinity);
+  }
+  edges.push(...movedEdges(before.range, now.range));
+  return [Math.min(...edges), Math.max(...edges)];
+}
+
+function movedEdges(before: LaneLook['range'], now: LaneLook['range']): readonly number[] {
+  if (!before || !now) return before ?? now ?? [];
+  return [0, 1].flatMap((side) => (before[side] === now[side] ? [] : [before[side], now[side]]));
 }
 
 /** Differs as soon as somebody changes one of the points. */

@@ -72,10 +72,34 @@ test('a lane is drawn in runs: steps jump, gaps part, the last value goes on', (
 test('a moved point changes the lane as far as its neighbours bend', () => {
   const points = Array.from({ length: 9 }, (_, at) => point(`${at}`, at * 10, 0, 'smooth'));
   const moved = (at: number) => points.with(at, { ...points[at], value: 1 });
-  expect(changedStretch(points, moved(4))).toEqual([20, 60]);
-  expect(changedStretch(points, moved(1))).toEqual([-Infinity, 30]);
-  expect(changedStretch(points, moved(7))).toEqual([50, Infinity]);
-  expect(changedStretch(points, points.toSpliced(4, 1))).toEqual([20, 60]);
+  const changed = (now: ControlPointRow[]) => changedStretch({ points }, { points: now });
+  expect(changed(moved(4))).toEqual([20, 60]);
+  expect(changed(moved(1))).toEqual([-Infinity, 30]);
+  expect(changed(moved(7))).toEqual([50, Infinity]);
+  expect(changed(points.toSpliced(4, 1))).toEqual([20, 60]);
+});
+
+test.each<[before: [number, number] | null, now: [number, number] | null, changed: [number, number]]>([
+  [null, [10, 20], [10, 20]],
+  [
+    [10, 20],
+    [10, 50],
+    [20, 50],
+  ],
+  [
+    [10, 20],
+    [5, 10],
+    [5, 20],
+  ],
+  [[10, 20], null, [10, 20]],
+  [
+    [10, 20],
+    [10, 20],
+    [Infinity, -Infinity],
+  ],
+])('a selection that goes from %j to %j changes the lane within %j', (before, now, changed) => {
+  const points: ControlPointRow[] = [];
+  expect(changedStretch({ points, range: before }, { points, range: now })).toEqual(changed);
 });
 
 test('strokes and lines become points', () => {
