@@ -5,6 +5,7 @@ import { root } from './steps.mjs';
 
 const engine = 'packages/tessik-engine/src';
 const entries = {
+  beginning: 'src/main/beginning/index.ts',
   index: 'src/main/index.ts',
   launcher: 'src/main/startup/launcher.ts',
   // The music engine's own process, and its threads on the way to the first sound.

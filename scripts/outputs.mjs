@@ -152,9 +152,8 @@ function builtMain() {
 /** The states of files that a start has looked at, for its look at the other outputs a moment later. */
 let justSeen = new Map();
 
-/** The folder of the built main process, held for this process; undefined when it is damaged or older than its sources. */
-export function currentMain() {
-  if (!isCurrent(outputs['main process'], justSeen)) return undefined;
+/** The folder of the main process as it was built last, held for this process; undefined when there is none. */
+export function lastMain() {
   try {
     const { folder } = builtMain();
     holdFolder(folder);
@@ -164,6 +163,9 @@ export function currentMain() {
     return undefined;
   }
 }
+
+/** The folder of the built main process; undefined when it is damaged or older than its sources. */
+export const currentMain = () => (isCurrent(outputs['main process'], justSeen) ? builtMain().folder : undefined);
 
 /** All but the main process, which the application builds for its next start. */
 export const neededAtStart = Object.keys(outputs).filter((name) => name !== 'main process');

@@ -5,31 +5,36 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { program, programArguments } from './application.mjs';
 import { writeLists } from './lists.mjs';
-import { buildOutputs, currentMain, neededAtStart } from './outputs.mjs';
+import { buildOutputs, currentMain, lastMain, neededAtStart } from './outputs.mjs';
 import { root } from './steps.mjs';
 
 /** Milliseconds after which nobody waits for the start any more. */
 const LATER = 15_000;
 
-// The desktop's launcher comes here without npm, which has done both otherwise.
-if (!process.env.NODE_COMPILE_CACHE) {
-  enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
-  writeLists();
+const load = (file) => import(pathToFileURL(file).href);
+
+/** Launches the browser by the main process as it was built last: whether that is up to date shows while both start. */
+async function beginWith(bundle) {
+  try {
+    const beginning = await load(join(bundle, 'beginning.js'));
+    // The application says itself what has failed there.
+    await beginning.begin().catch(() => {});
+    return beginning;
+  } catch (error) {
+    console.error(error);
+  }
 }
-console.log('Starting Lumivane…');
-// A restart and the login item run from source: nobody would see why a build has failed.
-process.argv = [process.execPath, program, ...programArguments()];
 
 /** Runs the main process; false when its modules can't be loaded. */
 async function run(main, launcherModule) {
   let loaded = false;
   try {
-    const { launcher } = await import(pathToFileURL(launcherModule).href);
+    const { launcher } = await load(launcherModule);
     launcher.prepare = () => buildOutputs({ names: neededAtStart });
     launcher.loaded = () => {
       loaded = true;
     };
-    await import(pathToFileURL(main).href);
+    await load(main);
   } catch (error) {
     if (loaded) throw error;
     console.error(error);
@@ -45,9 +50,20 @@ function bundleAnew(force) {
     .unref();
 }
 
-const bundle = currentMain();
-if (!bundle || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
+// The desktop's launcher comes here without npm, which has done this and the lists otherwise.
+const withoutNpm = !process.env.NODE_COMPILE_CACHE;
+if (withoutNpm) enableCompileCache(join(root, 'node_modules', '.cache', 'node'));
+console.log('Starting Lumivane…');
+// A restart and the login item run from source: nobody would see why a build has failed.
+process.argv = [process.execPath, program, ...programArguments()];
+
+const bundle = lastMain();
+const beginning = bundle && (await beginWith(bundle));
+if (withoutNpm) writeLists();
+const isCurrent = beginning !== undefined && currentMain() === bundle;
+if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
+  await beginning?.abandonLaunch();
   const source = (file) => join(root, 'src', 'main', file);
   if (!(await run(source('index.ts'), source('startup/launcher.ts')))) process.exit(1);
-  setTimeout(bundleAnew, LATER, bundle !== undefined).unref();
+  setTimeout(bundleAnew, LATER, isCurrent).unref();
 }

@@ -1,5 +1,5 @@
 // Loading it settles the interface language, and later modules may compute texts while they load.
-import './language/index.ts';
+import './beginning/index.ts';
 // It notes every handler that is registered after it, for phones.
 import './remote/index.ts';
 

@@ -1,5 +1,6 @@
 // A main program for tests: opens one window, says what its page finds in local storage, and waits.
-import { handle, onApp, openWindow, quit, setFolder, takeInstanceLock } from '@lumivane/runtime';
+import { handle, onApp, openWindow, quit, setFolder } from '@lumivane/runtime';
+import { takeInstanceLock } from '@lumivane/runtime/launch';
 import { startSmallApplication } from '../harness/runtime.ts';
 
 const folder = process.argv[2]!;

@@ -47,6 +47,10 @@ it('starts from the built main process, and from source when that is damaged or 
     if (file.startsWith('windows-')) truncateSync(join(builtFolder(), file), 100);
   const damaged = await start();
   await damaged.page.getByText('Sky').first().waitFor();
+  // The bundle had launched one before anybody knew.
+  const browser = `--user-data-dir=${damaged.sandbox.data}/browser`;
+  const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
+  expect(processes.filter((args) => args.includes(browser) && !args.includes('--type='))).toHaveLength(1);
   await damaged.quit();
   const before = builtFolder();
   script(`await outputs.buildOutputs({ names: ['main process'] })`);

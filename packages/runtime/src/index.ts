@@ -10,7 +10,6 @@ export {
   setFolder,
   setLoginItem,
   systemLocales,
-  takeInstanceLock,
 } from './application/index.ts';
 export { browserProcesses, type Switches, setSwitches } from './browser/index.ts';
 export { type DialogTexts, setDialogTexts, showMessage, showOpenDialog, showSaveDialog } from './dialogs/index.ts';

@@ -1,9 +1,9 @@
-import { join } from 'node:path';
 import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
 import { debugPort, hasDisplay } from './browser/index.ts';
+import { launchBrowser } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { hearDisplays } from './screen/index.ts';
-import { openPages, serverPort, startServer } from './server/index.ts';
+import { openPages, startServer } from './server/index.ts';
 import type { StartOptions } from './types.ts';
 import {
   allWindows,
@@ -30,19 +30,16 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
     console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
-  await startServer(openPages(options.pages), () => {
-    stage.then(({ browser }) => giveKey(browser)).catch((error) => console.error(error.message));
+  const launched = await launchBrowser().catch(giveUp);
+  const { browser } = launched;
+  await startServer(launched.door, openPages(options.pages), () => {
+    stage.then(() => giveKey(browser)).catch((error) => console.error(error.message));
   });
-  const profile = join(getFolder('userData'), 'browser');
-  const place = { profile, port: serverPort(), language: options.language, downloads: getFolder('downloads') };
-  const opened = openStage(place, (news) => {
+  const opened = openStage({ ...launched, downloads: getFolder('downloads') }, (news) => {
     hearHelper(news);
     hearDisplays(news);
-  }).catch((error) => {
-    console.error(error.message);
-    process.exit(1);
-  });
-  const [{ browser }] = await Promise.all([opened, options.meanwhile?.()]);
+  }).catch(giveUp);
+  await Promise.all([opened, options.meanwhile?.()]);
   endWith({
     async closeWindows() {
       await leaveAll();
@@ -66,6 +63,11 @@ export async function startRuntime(options: StartOptions): Promise<void> {
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   for (const fault of ['uncaughtException', 'unhandledRejection'] as const) process.on(fault, outlive);
   becomeReady();
+}
+
+function giveUp({ message }: Error): never {
+  console.error(message);
+  process.exit(1);
 }
 
 let firstSignal: number | undefined;

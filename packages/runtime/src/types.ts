@@ -273,8 +273,6 @@ export interface StartOptions {
   pages: PageSource;
   /** Script file that runs in every application page before the page's own scripts. */
   bridge: string;
-  /** What pages see as the user's language, such as `zh-CN`; the browser itself often knows no other than English. */
-  language?: string;
   /** Work to be done while the browser starts; the application is ready when both are. */
   meanwhile?: () => Promise<void>;
 }

@@ -8,6 +8,7 @@ import {
   showMessage,
   type Tray,
 } from '@lumivane/runtime';
+import { hiddenLaunch } from '../beginning/index.ts';
 import { handle } from '../channels/index.ts';
 import { quitIfAllowed } from '../quitting/index.ts';
 import { realWindows } from '../window-list/index.ts';
@@ -18,8 +19,6 @@ import { trayMenu, trayState } from './tray-menu.ts';
 
 export type { BotTray, Duties } from './duties.ts';
 
-/** The argument of a launch that shall show no window. */
-export const hiddenLaunch = '--background';
 const duties: Duties = { ...noDuties };
 let openWindow = (): void => {
   throw new Error('registerBackground 没调');

@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises';
-import { getFolder, setFolder } from '@lumivane/runtime';
+import { getFolder, setFolder } from '@lumivane/runtime/launch';
 import { removeLeftovers } from '../save/index.ts';
 import { findDataPlace, prepare } from './place.ts';
 

@@ -1,15 +1,11 @@
 import { rm } from 'node:fs/promises';
-import { type AppWindow, getFolder, systemLocales } from '@lumivane/runtime';
+import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
-import { unsettledDataFolder } from '../data-folder/index.ts';
+import { useChosenLang } from '../language-choice/index.ts';
 import { restart } from '../quitting/index.ts';
 import { makeFolder, saveFile, saveFileNow } from '../save/index.ts';
-import { useChosenLang, useFirstLang } from './choice.ts';
 import { translateDialogs } from './dialogs.ts';
 import { languageRequests } from './requests.ts';
-
-// Loading this folder settles the language, so that whatever loads later may compute texts at once.
-useFirstLang(unsettledDataFolder(), systemLocales);
 
 /** Reads the choice again, now that the data folder is in its place. */
 export function rereadLanguage(): void {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getLang, setLang, tx } from '@lumivane/core/i18n';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { useFirstLang } from './choice.ts';
+import { useFirstLang } from '../language-choice/index.ts';
 import { languageRequests } from './requests.ts';
 
 let data = '';

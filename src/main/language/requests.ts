@@ -1,5 +1,5 @@
 import { getLang, isLang, type Lang, parsePack } from '@lumivane/core/i18n';
-import { choiceFile, packFile, packFolder, useLang } from './choice.ts';
+import { choiceFile, packFile, packFolder, useLang } from '../language-choice/index.ts';
 
 export interface LanguagePorts {
   data(): string;

@@ -1,5 +1,6 @@
+import { KEEPALIVE_ENV } from '../beginning/index.ts';
+
 export const KEEPALIVE_LABEL = 'app.lumivane.desktop.keepalive';
-export const KEEPALIVE_ENV = 'LUMIVANE_KEEPALIVE';
 const BUNDLE_ID = 'app.lumivane.desktop';
 const THROTTLE_SECONDS = 30;
 

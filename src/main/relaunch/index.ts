@@ -2,10 +2,11 @@ import { execFileSync, spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { exitNow, getFolder, isPackaged, onApp, type Sender, windowOfPage } from '@lumivane/runtime';
-import { askForRevival, hiddenLaunch } from '../background/index.ts';
+import { askForRevival } from '../background/index.ts';
+import { startedByJob } from '../beginning/index.ts';
 import { handle } from '../channels/index.ts';
 import { saveFileNow } from '../save/index.ts';
-import { KEEPALIVE_ENV, starterScript } from './agent.ts';
+import { starterScript } from './agent.ts';
 import { createKeepAlive, type KeepAlive, type Launchctl } from './keep-alive.ts';
 
 export { keepAlivePlist, watchScript } from './agent.ts';
@@ -56,19 +57,10 @@ export function bootSession(): string {
   }
 }
 
-let fromJob = false;
 let ka: KeepAlive | null = null;
 let starter = '';
 let quitHooked = false;
 let queue: Promise<void> = Promise.resolve();
-
-/** What this launch tells the one that holds the data folder. To be asked first of all: it clears the environment. */
-export function launchData(): { keepalive?: 1; quiet?: 1 } {
-  fromJob = process.env[KEEPALIVE_ENV] === '1';
-  delete process.env[KEEPALIVE_ENV];
-  if (fromJob) return { keepalive: 1 };
-  return process.argv.includes(hiddenLaunch) ? { quiet: 1 } : {};
-}
 
 function hookQuit(): void {
   if (quitHooked) return;
@@ -132,13 +124,13 @@ export function keepAliveBoot(): void {
       marker: join(data, 'keepalive.pid'),
       uid: process.getuid?.() ?? 0,
       pid: process.pid,
-      fromJob,
+      fromJob: startedByJob(),
       launchctl: runner(place.launchctl),
       boot: bootSession,
     });
     askForRevival(restartedByKeepAlive);
     if (!ka.armed()) {
-      if (fromJob) ka.forget();
+      if (startedByJob()) ka.forget();
       return;
     }
     if (!ka.claim()) {
@@ -162,4 +154,4 @@ export function keepAliveSecond(data: unknown): boolean {
   return true;
 }
 
-export const restartedByKeepAlive = (): boolean => fromJob && Boolean(ka?.armed());
+export const restartedByKeepAlive = (): boolean => startedByJob() && Boolean(ka?.armed());

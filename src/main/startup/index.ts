@@ -1,19 +1,9 @@
 import { fileURLToPath } from 'node:url';
-import { langTag, loadEnglish, tx } from '@lumivane/core/i18n';
-import {
-  exitNow,
-  isPackaged,
-  onApp,
-  quit,
-  setAppName,
-  setSwitches,
-  showMessage,
-  startRuntime,
-  takeInstanceLock,
-} from '@lumivane/runtime';
+import { loadEnglish, tx } from '@lumivane/core/i18n';
+import { onApp, quit, setAppName, showMessage, startRuntime } from '@lumivane/runtime';
 import { bringBack, launchedInBackground, startInBackground } from '../background/index.ts';
-import { settleDataFolder } from '../data-folder/index.ts';
-import { keepAliveSecond, launchData } from '../relaunch/index.ts';
+import { begin } from '../beginning/index.ts';
+import { keepAliveSecond } from '../relaunch/index.ts';
 import { allDone } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { createWindow } from '../windows/index.ts';
@@ -44,12 +34,6 @@ export function openFilesWith(files: FileOpener): void {
 
 const built = (path: string) => fileURLToPath(new URL(`../../../dist/${path}`, import.meta.url));
 
-function readSwitches(): void {
-  const { KQ_DEBUG_PORT, KQ_TEST_HOST_RULES } = process.env;
-  if (KQ_DEBUG_PORT) setSwitches({ debugPort: Number(KQ_DEBUG_PORT) });
-  if (KQ_TEST_HOST_RULES && !isPackaged()) setSwitches({ hostRules: KQ_TEST_HOST_RULES });
-}
-
 function openFirstWindow(openedFiles: boolean): void {
   const hidden = launchedInBackground();
   if (!openedFiles || hidden) createWindow({ hidden });
@@ -70,11 +54,8 @@ function tellFailures(failures: Map<string, unknown>): void {
 }
 
 export async function startUp({ early, whenReady }: StartUp): Promise<void> {
-  const ownLaunch = launchData();
   launcher.loaded();
-  settleDataFolder();
-  readSwitches();
-  if (!(await takeInstanceLock(ownLaunch))) return exitNow(0);
+  await begin();
 
   const started = Promise.withResolvers<void>();
   onApp('secondLaunch', async (launch) => {
@@ -98,7 +79,6 @@ export async function startUp({ early, whenReady }: StartUp): Promise<void> {
   await startRuntime({
     pages: server ? { server } : { folder: built('pages') },
     bridge: built('bridge.js'),
-    language: langTag(),
     async meanwhile() {
       await Promise.all([launcher.prepare(), loadEnglish().catch((error) => report('English texts', error))]);
       (await loadFeatures(early, report))();

@@ -1,6 +1,6 @@
 export { becomeReady, isReady, onApp, tellApp } from './events.ts';
 export { getFolder, setFolder } from './folders.ts';
 export { getAppName, isPackaged, setAppName, systemLocales } from './identity.ts';
-export { takeInstanceLock } from './lock.ts';
+export { releaseInstanceLock, takeInstanceLock } from './lock.ts';
 export { loginItem, setLoginItem } from './login-item.ts';
 export { endWith, exitNow, finish, isQuitting, quit, relaunch } from './quit.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
-import { connect, createServer, type Socket } from 'node:net';
+import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { SecondLaunch } from '../types.ts';
@@ -34,6 +34,11 @@ export function lockAddress(folder: string, platform = process.platform): string
   return join(own, id);
 }
 
+let lock: Server | undefined;
+
+/** Lets the next one have the data folder, who may be in this very process. */
+export const releaseInstanceLock = (): void => void lock?.close();
+
 function holdLock(address: string): Promise<boolean> {
   const server = createServer((socket) => receive(socket));
   return new Promise((resolve, reject) => {
@@ -42,6 +47,7 @@ function holdLock(address: string): Promise<boolean> {
     );
     server.listen(address, () => {
       server.unref();
+      lock = server;
       resolve(true);
     });
   });

@@ -1,5 +1,3 @@
-import { hostPatterns } from '../server/index.ts';
-
 export interface Switches {
   /** Opens the page protocol on this port, for tests and for looking at off-screen windows. */
   debugPort?: number;
@@ -8,6 +6,9 @@ export interface Switches {
   /** Of this computer, such as `127.0.0.1:8000`, which alone count as public for pages kept from it, in tests. */
   publicAddresses?: string;
 }
+
+/** Every host name that the browser finds at the loopback server. */
+const hostPatterns = ['*.lumivane.localhost', '*.lumivane-pv.localhost'];
 
 /** Hosts that the browser itself calls whatever its flags say; the application's pages have no use for them. */
 const ownHosts = ['accounts.google.com', 'clients2.google.com', 'update.googleapis.com'];

@@ -17,6 +17,8 @@ export interface Instance extends Protocol {
   readonly ended: Promise<Exit>;
   /** Ends the browser after it has written cookies and local storage. */
   close(): Promise<void>;
+  /** Ends it at once. */
+  kill(): Promise<unknown>;
 }
 
 const patience = 5000;
@@ -83,6 +85,10 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
       const timer = setTimeout(() => child.kill('SIGKILL'), patience);
       await ended;
       clearTimeout(timer);
+    },
+    kill() {
+      child.kill('SIGKILL');
+      return ended;
     },
   };
 }

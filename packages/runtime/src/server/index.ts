@@ -1,6 +1,6 @@
 export { serveEditor } from './editor.ts';
 export { key } from './key.ts';
 export { blankAddress, serverPort, socketPath, startServer, ticketFor } from './loopback.ts';
-export { addresses, fromPageAddress, hostPatterns, origins, toPageAddress } from './origins.ts';
+export { addresses, fromPageAddress, origins, toPageAddress } from './origins.ts';
 export { contentType, openPages } from './pages.ts';
 export { serveInner, serveScheme } from './schemes.ts';

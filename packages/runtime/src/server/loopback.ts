@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
 import { unescape as decodeLoosely } from 'node:querystring';
 import { acceptSocket, hasLine } from '../messages/index.ts';
 import { editorSite } from './editor.ts';
@@ -41,9 +41,9 @@ export function ticketFor(address: string, ready: Promise<unknown>): string {
 /**
  * Any program on this computer and any web page can reach a loopback port. So everything here asks for a secret
  * that only the application's own browser has: a cookie for pages and messages, a part of the address for files.
- * `giveKey` is called when that browser has lost the cookie.
+ * `giveKey` is called when that browser has lost the cookie. `door` listens already, and from now on somebody answers.
  */
-export async function startServer(pages: Pages, giveKey: () => void): Promise<void> {
+export async function startServer(door: Server, pages: Pages, giveKey: () => void): Promise<void> {
   const server = http.createServer(async (request, response) => {
     const editor = editorAt(request.headers.host);
     if (editor) return editor.answer(request, response);
@@ -83,7 +83,7 @@ export async function startServer(pages: Pages, giveKey: () => void): Promise<vo
   server.keepAliveTimeout = 60_000;
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
+    server.listen(door, resolve);
   });
   port = (server.address() as AddressInfo).port;
 }

@@ -1,9 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { type AddressTable, fromPageAddress as back, toPageAddress as forth } from '../addresses/index.ts';
 
-/** Every host name that the browser finds at the loopback server. */
-export const hostPatterns = ['*.lumivane.localhost', '*.lumivane-pv.localhost'];
-
 /** The origins behind the application's addresses, for content policies. They stay the same at every start. */
 export const origins = {
   app: 'http://app.lumivane.localhost',

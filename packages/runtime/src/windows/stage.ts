@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.ts';
-import { debugPort, hasDisplay, launch, loadHelper } from '../browser/index.ts';
+import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
 import { key, origins } from '../server/index.ts';
 import { keepDownloads } from './downloads.ts';
 
@@ -72,11 +72,9 @@ async function startPageProcess(browser: Instance): Promise<void> {
 }
 
 export async function openStage(
-  options: { profile: string; port: number; language?: string; downloads: string },
+  { browser, profile, downloads }: { browser: Instance; profile: string; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
 ): Promise<Stage> {
-  const offScreen = !hasDisplay();
-  const browser = launch({ ...options, offScreen, main: true });
   browser.on((event) => {
     if (event.sessionId) sessions.get(event.sessionId)?.(event);
     else if (event.method === 'Target.attachedToTarget') greet(browser, event.params);
@@ -91,7 +89,7 @@ export async function openStage(
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-    loadHelper(browser, options.profile, hear),
+    loadHelper(browser, profile, hear),
   ]);
   const [, , helper] = await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
@@ -99,8 +97,8 @@ export async function openStage(
     if (!end) throw new Error(`This browser can't show the application: ${error.message}`);
     throw new Error(`The browser ended while it started (${end.signal ?? `code ${end.code}`}).\n${end.said}`);
   });
-  permit(browser, options.downloads);
-  const open = { browser, helper, offScreen };
+  permit(browser, downloads);
+  const open = { browser, helper, offScreen: !hasDisplay() };
   begun.resolve(open);
   return open;
 }
