@@ -8,8 +8,8 @@ const KEY = /[A-Za-z_\u4e00-\u9fff][\w\-\u4e00-\u9fff]*(?=:(?:[ \n]|$))/y;
 const DOUBLE_QUOTED = /^"(?:[^"\\\0-\x1f\x7f-\x9f]|\\(?:["\\/bfnrt]|u[0-9a-fA-F]{4}))*"$/;
 const SINGLE_QUOTED = /^'(?:[^'\0-\x1f\x7f-\x9f]|'')*'$/;
 const SIMPLE_NUMBER = /^-?(?:0|[1-9][0-9]{0,14})(?:\.[0-9]{1,17})?$/;
-/** The start of a text that is surely no number, and nothing that YAML gives a meaning by its first character. */
-const PLAIN_START = /^(?:[0-9].*[^0-9a-fxo.+-]|-?[^\s\-?:,[\]{}#&*!|>'"%@`.+0-9~])/i;
+/** A date, or the start of a text that is surely no number and nothing that YAML gives a meaning by its first character. */
+const PLAIN_START = /^(?:[0-9].*[^0-9a-fxo.+-]|\d{4}-\d\d-\d\d$|-?[^\s\-?:,[\]{}#&*!|>'"%@`.+0-9~])/i;
 const WORD = /^(?:null|true|false)$/i;
 /** What ends a plain text, or can only stand in quotes. */
 const NOT_PLAIN = /[\0-\x1f\x7f-\x9f\ufeff]|:(?: |$)| #| $/;
