@@ -7,11 +7,10 @@ interface Job {
 
 const waiting = new Set<Job>();
 
-/** Names that differ only in case or accents' form are one file on some disks. */
-const keyOf = (path: string) => resolve(path).normalize('NFC').toLowerCase();
+/** Names that differ only in case or accents' form are one file on some disks. Ends as a folder does. */
+const keyOf = (path: string) => resolve(path).normalize('NFC').toLowerCase() + sep;
 
-const touches = (one: string, other: string) =>
-  one === other || one.startsWith(other + sep) || other.startsWith(one + sep);
+const touches = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
 /** Resolves when no job waits or runs any more. */
 export async function allDone(): Promise<void> {

@@ -13,6 +13,8 @@ export interface SaveOptions {
   inPlace?: boolean;
   /** Runs once everything is written. When it fails, the target stays as it is. */
   beforeReplacing?: () => Promise<void>;
+  /** False where a later `flushFolder` does for many new files. Until then a power cut may take them away whole. */
+  flushesFolder?: boolean;
 }
 
 const pauses = [20, 60, 150, 400];
@@ -99,13 +101,16 @@ export function* replace(
   disk: Disk,
   target: string,
   content: Content,
-  { mode, inPlace, beforeReplacing }: SaveOptions = {},
+  { mode, inPlace, beforeReplacing, flushesFolder = true }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
     yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode);
     if (beforeReplacing) yield* take(beforeReplacing());
-    if (!inPlace && (yield* renameOver(disk, temporary, target))) return yield* take(disk.flushFolder(dirname(target)));
+    if (!inPlace && (yield* renameOver(disk, temporary, target))) {
+      if (flushesFolder) yield* take(disk.flushFolder(dirname(target)));
+      return;
+    }
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
     yield* writeInto(disk, target, content, temporary);
     yield* take(disk.remove(temporary));

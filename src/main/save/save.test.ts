@@ -64,6 +64,29 @@ describe('saving while the power goes', () => {
     );
   }
 
+  it.each<Fate>(['drops', 'keeps', 'tears'])(
+    'new files that share a flush of their folder are there whole or not at all when the disk %s the rest',
+    async (fate) => {
+      const places = ['/library/a.md', '/library/b.md'];
+      for (let n = 1; ; n += 1) {
+        const disk = simulatedDisk();
+        disk.put('/library/old.md', former);
+        disk.cutPowerAtFlush(n);
+        const { inOrder } = createSaving(disk.disk, disk.disk);
+        const options = { mode: null, flushesFolder: false };
+        const saved = places.map((place) => inOrder([place], ({ save }) => save(place, later, options)));
+        const done = await Promise.all(saved)
+          .then(() => disk.disk.flushFolder('/library'))
+          .then(() => true)
+          .catch(() => false);
+        await Promise.allSettled(saved);
+        const texts = places.map((place) => disk.after(fate).get(place));
+        if (done) return expect(texts).toEqual([later, later]);
+        for (const text of texts) expect(text).toBeOneOf([later, undefined]);
+      }
+    },
+  );
+
   it('keeps the first file of a new folder once it is saved', async () => {
     const disk = simulatedDisk();
     const saving = createSaving(disk.disk, disk.disk);

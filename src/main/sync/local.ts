@@ -15,7 +15,7 @@ import {
 } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { readMany } from '../regular-files/index.ts';
-import { inOrder, makeFolder, type Writing } from '../save/index.ts';
+import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { folderMemory } from './memory.ts';
 import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
@@ -64,6 +64,9 @@ export function nodeLocal(root: string): Local {
   /** Folders that are known to be real ones, and those that have been made. */
   const unlinked = new Set(['']);
   const made = new Map<string, Promise<string>>();
+  /** Folders with new files since they were last flushed. */
+  const unflushed = new Set<string>();
+  let flushed: Promise<unknown> = Promise.resolve();
 
   /** A drive that is unplugged in mid-run must not read as deleted files, nor be made anew. */
   function requireSameRoot(): void {
@@ -173,10 +176,20 @@ export function nodeLocal(root: string): Local {
           const kept = await placeInTrash(path);
           await link(place, kept).catch(() => writing.copy(place, kept));
         }
-        if (content instanceof Uint8Array) await writing.save(place, content, found ? {} : { mode: null });
-        else await writing.move(content.place, place);
+        if (!(content instanceof Uint8Array)) await writing.move(content.place, place);
+        else if (found) await writing.save(place, content);
+        else {
+          await writing.save(place, content, { mode: null, flushesFolder: false });
+          unflushed.add(dirname(place));
+        }
         return settle(place);
       });
+    },
+
+    async flush() {
+      flushed = Promise.all([flushed, ...Array.from(unflushed, flushFolder)]);
+      unflushed.clear();
+      await flushed;
     },
 
     trash: (path, expected) =>

@@ -123,7 +123,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     nextCheckpoint = Number.POSITIVE_INFINITY;
     const saved = saving.then(async () => {
       const reached = state();
-      await local.bases.flush();
+      await Promise.all([local.flush(), local.bases.flush()]);
       await options.onCheckpoint?.(reached);
       nextCheckpoint = now() + CHECKPOINT_EVERY;
     });
@@ -162,7 +162,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     for (const side of SIDES) if (entry[side]) entry[side].changed = true;
   }
 
-  /** Gives a function that works through some of the phase's entries. */
+  /** Gives a function that works through some of the phase's entries. What it has written by then is there for good. */
   function phase(name: SyncProgress['phase'], total: number) {
     let done = 0;
     return (entries: readonly Entry[], step: (entry: Entry) => Promise<void>, most = dav.concurrency ?? 4) =>
@@ -177,7 +177,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
         }
         onProgress?.({ phase: name, done: ++done, total });
         if (now() >= nextCheckpoint) await checkpoint();
-      });
+      }).finally(local.flush);
   }
 
   async function survey(): Promise<Entry[]> {

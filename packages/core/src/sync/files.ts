@@ -135,6 +135,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const copy = conflictPath(path, stat.mtime, version.hash);
     if ((await local.hash(copy)) === version.hash) return;
     const own = await store(copy, version, null);
+    await local.flush();
     result.conflicts.push(`${path} — ${what}`);
     await send({ key: copy.normalize('NFC') }, own, version, trustedTime(own.stat)).catch((error) => {
       if (!isOvertaken(error)) throw error;

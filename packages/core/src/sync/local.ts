@@ -37,13 +37,18 @@ export interface Local {
   digest(bytes: Uint8Array): string;
   /** True only where there surely is no such file; fails when the library itself is away. */
   isGone(path: string): Promise<boolean>;
-  /** Null when it was left alone. With `keepFormer` what it replaces goes to the sync trash. */
+  /**
+   * Null when it was left alone. With `keepFormer` what it replaces goes to the sync trash. Until the next `flush` a power
+   * cut may take a new file away, but never a part of it.
+   */
   write(
     path: string,
     content: Uint8Array | StagedFile,
     expected: LocalStat | null,
     keepFormer?: boolean,
   ): Promise<LocalStat | null>;
+  /** Resolves when all files written so far are there for good. */
+  flush(): Promise<void>;
   /** Both give false when it was left alone. */
   trash(path: string, expected: LocalStat): Promise<boolean>;
   remove(path: string, expected: LocalStat): Promise<boolean>;

@@ -14,8 +14,8 @@ export interface Surroundings {
 }
 
 /**
- * After so many operations the network fails, the server is busy for one request, or the process is killed and only its
- * checkpoints remain.
+ * After so many operations the network fails, the server is busy for one request, or the power goes and only checkpoints
+ * and flushed files remain.
  */
 export interface Cut {
   after: number;
@@ -42,6 +42,8 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
   const trash: string[] = [];
   const bases = new Map<string, Uint8Array>();
+  /** New files that a power cut would take away. */
+  const unflushed = new Map<string, unknown>();
   let memory: SyncState | undefined;
   let isCopy = false;
   let busy: Promise<unknown> | undefined;
@@ -68,7 +70,11 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
       await pause?.();
       while (busy) await busy;
       operations++;
-      if (isCut('kill')) throw new Error('Killed');
+      if (isCut('kill')) {
+        for (const [path, file] of unflushed) if (files.get(path) === file) files.delete(path);
+        unflushed.clear();
+        throw new Error('Killed');
+      }
       const result = act();
       await pause?.();
       return result;
@@ -97,8 +103,10 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
           if (!isAs(path, expected)) return null;
           if (expected && keepFormer) trash.push(files.get(path)!.text);
           save(path, decode(content as Uint8Array));
+          if (!expected) unflushed.set(path, files.get(path));
           return statOf(path);
         }),
+      flush: () => step(() => unflushed.clear()),
       trash: (path, expected) => step(() => takeAway(path, expected, true)),
       remove: (path, expected) => step(() => takeAway(path, expected, false)),
       move: (from, to, expected) =>
