@@ -25,6 +25,7 @@ import { createRequestProbe } from './request-probe.ts';
 import { createSteering } from './steering.ts';
 import { createStreamGuard, type GuardLimits, ownReply } from './stream-guard.ts';
 import { createTieredFolding } from './tiered-folding.ts';
+import { createToolComparison } from './tool-comparison.ts';
 import { createTurnRules } from './turn-rules.ts';
 
 /** The id under which providers know a conversation. It goes into headers, and tells nothing of the library. */
@@ -123,6 +124,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     },
   };
   const folding = createTieredFolding(compaction);
+  const comparison = createToolComparison();
 
   const agent: Agent = new Agent({
     initialState: setup,
@@ -138,7 +140,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     },
     async prepareNextTurnWithContext({ context }) {
       const tools = await options.nextTools?.(context.tools ?? []).catch(() => undefined);
-      return tools && { context: { ...context, tools } };
+      return { context: tools ? { ...context, tools } : comparison.spare(context) };
     },
     convertToLlm: llmMessages,
     toolExecution: options.sequential ? 'sequential' : 'parallel',
@@ -158,7 +160,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       probe.onPayload(sent);
       return sent === body ? undefined : sent;
     },
-    prepareRequest: folding.before(compactionHook(compaction)),
+    prepareRequest: comparison.before(folding.before(compactionHook(compaction))),
   });
   const steering = createSteering(agent);
 
@@ -239,7 +241,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const system = getCurrentSystemMessage(agent.state.messages);
       agent.state.messages = system ? [system, ...messages] : messages;
     },
-    run: (...messages) => turn(() => agent.prompt(messages)),
+    run: (...messages) => turn(() => comparison.start(agent, () => agent.prompt(messages))),
     proceed: () => turn(() => agent.continue()),
     steer(id, message, mode, cut) {
       const taken = steering.add(id, message, mode);

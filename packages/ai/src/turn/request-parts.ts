@@ -16,16 +16,20 @@ export interface RequestPart {
 const SETTINGS = ['model', 'thinking', 'reasoning', 'reasoning_effort', 'output_config', 'tool_choice', 'temperature'];
 const NESTED_SETTINGS = ['thinkingConfig', 'toolConfig', 'temperature'];
 const LONG_BASE64 = /^(?:data:[^,]{1,60},)?[\w+/]{2000}/;
+const LONG_RUN = /[\w+/]{2000}/;
 
 function partOf(path: string, value: unknown): RequestPart {
   let images = 0;
-  const json = JSON.stringify(value ?? null, (key, item) => {
-    // The cache's own marker moves to the end with every request.
-    if (key === 'cache_control') return undefined;
-    if (typeof item !== 'string' || !LONG_BASE64.test(item)) return item;
-    images++;
-    return `${item.length}:${item.slice(-64)}`;
-  });
+  let json = JSON.stringify(value ?? null);
+  // Looking at each value takes ten times as long, and most parts hold neither.
+  if (json.includes('"cache_control"') || (json.length > 2000 && LONG_RUN.test(json)))
+    json = JSON.stringify(value, (key, item) => {
+      // The cache's own marker moves to the end with every request.
+      if (key === 'cache_control') return undefined;
+      if (typeof item !== 'string' || !LONG_BASE64.test(item)) return item;
+      images++;
+      return `${item.length}:${item.slice(-64)}`;
+    });
   return { path, h: hashText(json), tok: roughTokens(json) + images * IMAGE_TOKENS };
 }
 

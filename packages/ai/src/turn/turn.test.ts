@@ -1,5 +1,5 @@
 import type { Agent, StreamFn } from '@earendil-works/pi-agent-core';
-import { createAssistantMessageEventStream } from '@earendil-works/pi-ai';
+import { createAssistantMessageEventStream, getCurrentTools } from '@earendil-works/pi-ai';
 import { describe, expect, it, vi } from 'vitest';
 import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage } from '../messages/index.ts';
 import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, llmMessages } from './index.ts';
@@ -115,4 +115,50 @@ it('keeps the words, but not the tool calls, of a reply that an interjection cut
   });
   await loop.run(userMessage('first'));
   expect(requests).toEqual([['first0'], ['first0', 'Half0', 'second0']]);
+});
+
+it('has tools compared only when they have changed, and sends each request whole', async () => {
+  // The library reads the declarations anew from their JSON for each comparison.
+  const parse = vi.spyOn(JSON, 'parse');
+  const toolNamed = (name: string) => ({
+    ...{ name, label: name, description: '', parameters: { type: 'object' } },
+    execute: async () => ({ content: text('Done') }),
+  });
+  const setup = (...names: string[]) =>
+    ({ model: {}, systemPrompt: 'p', tools: names.map(toolNamed) }) as unknown as LoopSetup;
+  const requests: string[] = [];
+  const compared: boolean[] = [];
+  const stream: StreamFn = (_, { messages }) => {
+    const names = getCurrentTools(messages).map(({ name }) => name);
+    requests.push(`${messages.map(({ role }) => role[0]).join('')} ${names}`);
+    compared.push(parse.mock.calls.length > 0);
+    parse.mockClear();
+    const events = createAssistantMessageEventStream();
+    const message = requests.length % 3 > 0 ? reply(calls('a'), 'toolUse') : reply(text('Whole'));
+    events.push({ type: 'done', reason: 'stop', message });
+    return events;
+  };
+  const more = setup('a', 'b');
+  const loop = createLoop(setup('a'), {
+    sid: 's',
+    stream,
+    nextTools: async () => (requests.length === 2 ? more.tools : undefined),
+    emit() {},
+    errorEvent: (message) => ({ type: 'error', message }),
+    isSubscription: () => false,
+    log() {},
+  });
+  await loop.run(userMessage('Go'));
+  loop.refresh(setup('a', 'b'));
+  await loop.run(userMessage('On'));
+  loop.refresh(setup('b'));
+  await loop.run(userMessage('Last'));
+  const first = 'suatatsa';
+  expect(requests).toEqual([
+    ...['su a', 'suat a', 'suatats a,b'],
+    ...[`${first}u a,b`, `${first}uat a,b`, `${first}uatat a,b`],
+    ...[`${first}uatatasu b`, `${first}uatatasuat b`, `${first}uatatasuatat b`],
+  ]);
+  expect(compared).toEqual([true, false, true, false, false, false, true, false, false]);
+  parse.mockRestore();
 });
