@@ -1,11 +1,14 @@
+import { PassThrough } from 'node:stream';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
+  type CallToolRequest,
   CallToolRequestSchema,
   type CallToolResult,
   ListToolsRequestSchema,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
+import { isRecord, lineReader } from '../agent-socket/index.ts';
 import { absolutize } from './calls.ts';
 import { readToolsCache } from './files.ts';
 import { Link } from './link.ts';
@@ -19,6 +22,8 @@ const HEARTBEAT = 15_000;
 /** The connection that all requests share, or the attempt to make it. */
 let attempt: { link: Promise<Link>; launch: boolean } | undefined;
 let current: Link | undefined;
+/** The name that the client gives itself, by which the application knows who calls. */
+let client = 'mcp-client';
 
 async function getLink(launch: boolean): Promise<Link> {
   for (let tries = 1; tries <= TRIES; tries++) {
@@ -51,7 +56,7 @@ async function listTools(): Promise<Tool[]> {
 
 const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true });
 
-async function callTool(client: string, tool: string, args: Record<string, unknown>, signal: AbortSignal) {
+async function callTool(tool: string, args: Record<string, unknown>, signal: AbortSignal) {
   const revoked = current?.revoked;
   if (revoked) {
     attempt = current = undefined;
@@ -72,23 +77,75 @@ function shutDown(): never {
   process.exit(0);
 }
 
+type Params = CallToolRequest['params'];
+type Notify = (notification: { method: 'notifications/progress'; params: Record<string, unknown> }) => void;
+
+async function answerCall({ name, arguments: args = {}, _meta }: Params, signal: AbortSignal, notify: Notify) {
+  const progressToken = _meta?.progressToken;
+  let progress = 0;
+  const beat = () => notify({ method: 'notifications/progress', params: { progressToken, progress: ++progress } });
+  const heartbeat = progressToken === undefined ? undefined : setInterval(beat, HEARTBEAT);
+  return callTool(name, args, signal).finally(() => clearInterval(heartbeat));
+}
+
+interface Call {
+  id: string | number;
+  params: Params;
+}
+
+const isCall = (message: Record<string, unknown>): message is Record<string, unknown> & Call => {
+  const { id, method, params } = message;
+  return (
+    method === 'tools/call' &&
+    (typeof id === 'string' || typeof id === 'number') &&
+    isRecord(params) &&
+    typeof params.name === 'string' &&
+    (params.arguments === undefined || isRecord(params.arguments)) &&
+    params.task === undefined
+  );
+};
+
+/** Answers proper calls itself: the library reads each message several times to check it. Gives the input with all else. */
+function takeCalls(): PassThrough {
+  const rest = new PassThrough();
+  const running = new Map<unknown, AbortController>();
+  const send = (message: object) => void process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+  async function answer({ id, params }: Call): Promise<void> {
+    const stop = new AbortController();
+    running.set(id, stop);
+    const result = await answerCall(params, stop.signal, send);
+    running.delete(id);
+    if (!stop.signal.aborted) send({ id, result });
+  }
+  const read = lineReader<never>((message: Record<string, unknown>) => {
+    if (isCall(message)) return void answer(message);
+    const params = isRecord(message.params) ? message.params : {};
+    if (message.method === 'notifications/cancelled') running.get(params.requestId)?.abort();
+    if (message.method === 'initialize' && isRecord(params.clientInfo))
+      client = String(params.clientInfo.name || client);
+    rest.write(`${JSON.stringify(message)}\n`);
+  });
+  process.stdin.on('data', (chunk) => {
+    try {
+      read(chunk);
+    } catch {
+      shutDown();
+    }
+  });
+  return rest;
+}
+
 /** Serves the application's tools on standard input and output, until the input ends. */
 export async function runMcp(): Promise<void> {
   Link.mcpMode = true;
   const { instructions } = readToolsCache();
   const server = new Server({ name: 'lumivane', version: VERSION }, { capabilities: { tools: {} }, instructions });
   server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools() }));
-  server.setRequestHandler(CallToolRequestSchema, ({ params }, { signal, sendNotification }) => {
-    const progressToken = params._meta?.progressToken;
-    let progress = 0;
-    const beat = () =>
-      progressToken !== undefined &&
-      sendNotification({ method: 'notifications/progress', params: { progressToken, progress: ++progress } });
-    const heartbeat = setInterval(beat, HEARTBEAT);
-    const client = server.getClientVersion()?.name || 'mcp-client';
-    return callTool(client, params.name, params.arguments ?? {}, signal).finally(() => clearInterval(heartbeat));
-  });
+  server.setRequestHandler(CallToolRequestSchema, ({ params }, { signal, sendNotification }) =>
+    answerCall(params, signal, sendNotification as Notify),
+  );
   process.stdin.on('end', shutDown).on('close', shutDown);
   server.onclose = shutDown;
-  await server.connect(new StdioServerTransport());
+  await server.connect(new StdioServerTransport(takeCalls()));
 }

@@ -47,14 +47,24 @@ export function cleanName(name: unknown): string {
   return [...plain.trim()].slice(0, 40).join('') || 'unknown';
 }
 
-/** The file is the only source of authorisation: every question reads it anew. */
+/** The file is the only source of authorisation: it is read anew for every question, but once for those of one moment. */
 export function clientStore(file: string, changed: () => void) {
+  let present: Readonly<Store> | undefined;
+  const forget = () => {
+    present = undefined;
+  };
+  function read(): Readonly<Store> {
+    if (!present) setImmediate(forget);
+    present ??= loadStore(file);
+    return present;
+  }
   return {
-    read: () => loadStore(file),
-    find: (id: string) => loadStore(file).clients.find((client) => client.id === id),
+    read,
+    find: (id: string) => read().clients.find((client) => client.id === id),
     change(edit: (store: Store) => void): void {
       const store = loadStore(file);
       edit(store);
+      forget();
       saveStore(file, store);
       changed();
     },

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
@@ -27,7 +28,11 @@ export async function replyContent({ ok, text, image, error }: ToolReply) {
 }
 
 export function registerPageCalls(): void {
-  handle('agent:tool-result', ({ page }, id, reply) => calls.complete(page, id, reply));
+  handle('agent:tool-result', async ({ page }, id, reply) => {
+    calls.complete(page, id, reply);
+    // Whoever has called comes first.
+    await setImmediate();
+  });
   handle('agent:tools-ready', ({ page }) => {
     calls.pageLoaded(page);
     repeatReports(page);
