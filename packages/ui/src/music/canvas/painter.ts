@@ -34,8 +34,8 @@ export interface CanvasPainter extends Layer {
 }
 
 /**
- * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, a
- * canvas that was never painted stays so: its first paint is what costs.
+ * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, an
+ * empty canvas stays as it is.
  */
 export function createPainter(
   canvas: HTMLCanvasElement,
@@ -65,9 +65,9 @@ export function createPainter(
     },
     paint() {
       if (canvas.width === 0 || canvas.height === 0 || (!isUsed && isBlank())) return;
-      isUsed = true;
       context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
       paint(painter);
+      isUsed = !isBlank();
     },
     invalidate: () => musicFrames.invalidate(painter),
     dispose: () => {},

@@ -46,6 +46,8 @@ const SCREENS = 6;
 const LEAST_BYTES = 24 * 2 ** 20;
 const ZOOM_SETTLE_MS = 140;
 const NEW_CLIP_BARS = 4;
+/** Each step of a flash that fades paints the whole overlay. */
+const FADE_STEP_MS = 80;
 
 const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
@@ -61,6 +63,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   readonly #edited = new Set<string>();
   readonly #editedRows: Layer;
   #zoomEnd: ReturnType<typeof setTimeout> | undefined;
+  #fading: ReturnType<typeof setTimeout> | undefined;
 
   constructor(project: ProjectClient, els: ArrangeElements) {
     const palette = createPaletteSource(els.root);
@@ -88,7 +91,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         els.overlay,
         'arrange',
         (painter) => {
-          if (paintOverlay(painter, this.scene, performance.now())) requestAnimationFrame(painter.invalidate);
+          if (!paintOverlay(painter, this.scene, performance.now())) return;
+          clearTimeout(this.#fading);
+          this.#fading = setTimeout(painter.invalidate, FADE_STEP_MS);
         },
         () => isOverlayBlank(this.scene),
       ),
@@ -118,6 +123,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   dispose(): void {
     this.cancelGesture();
     clearTimeout(this.#zoomEnd);
+    clearTimeout(this.#fading);
     for (const end of this.#ends.splice(0)) end();
     for (const painter of Object.values(this.painters)) painter.dispose();
     this.line.dispose();
