@@ -1,6 +1,6 @@
 import type { NoteRow, OpenProject, ProjectSnapshot } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, createSandbox, startMusic } from '../harness/index.ts';
 
 it('writes and edits a melody with the pointer, while an agent edits the same song', async () => {
   await using app = await startMusic();
@@ -99,4 +99,53 @@ it('writes and edits a melody with the pointer, while an agent edits the same so
       return notes.length > 300 ? notes.filter(({ rect }) => isJoined(rect)).length : 'too few notes';
     });
   await expect.poll(merged, { timeout: 10_000 }).toBe(0);
+});
+
+/** One low note, as a file of ours holds it. */
+const bass = `{
+"format": "tessik-project",
+"version": 1,
+"tables": {
+"project": {
+"_": {"metadata":{"title":"Bass"},"timelineMap":{"totalBars":4},"trackOrder":["b"]}
+},
+"tracks": {
+"b": {"id":"b","name":"Bass","kind":"instrument"}
+},
+"clips": {
+"c": {"id":"c","trackId":"b","startBar":1,"endBar":2}
+},
+"notes": {
+"n": {"id":"n","clipId":"c","bar":1,"onsetTickInBar":0,"durationTicks":960,"midiPitch":24,"velocity":100}
+}
+}
+}
+`;
+
+it('scrolls to the notes of a song that opens, also when they come long after its clips', async () => {
+  const sandbox = createSandbox();
+  sandbox.write({ 'Bass.tessik.json': bass });
+  await using app = await startMusic({ song: false, sandbox, answers: [[sandbox.path('Bass.tessik.json')]] });
+  const { page } = app;
+  await page.evaluate(() => {
+    const hear = EventTarget.prototype.dispatchEvent;
+    MessagePort.prototype.dispatchEvent = function (event) {
+      const isNotes = event instanceof MessageEvent && event.data.result?.packed?.notes.length > 0;
+      if (isNotes) setTimeout(() => hear.call(this, event), 1000);
+      return isNotes || hear.call(this, event);
+    };
+  });
+  await page.getByRole('button', { name: '打开工程…' }).click();
+  const roll = page.locator('.mu-roll-notes');
+  await page.locator('.mu-lanes[data-painted]').waitFor();
+  expect(await roll.count()).toBe(0);
+  await roll.waitFor();
+  const { height } = (await roll.boundingBox())!;
+  type Roll = HTMLElement & { describe(): { rect: { y: number } }[] };
+  const tops = () =>
+    page.locator('.mu-roll-body').evaluate((body) => (body as Roll).describe().map(({ rect }) => rect.y));
+  await expect.poll(tops).toEqual([expect.any(Number)]);
+  const [top] = await tops();
+  expect(top).toBeGreaterThan(0);
+  expect(top).toBeLessThan(height);
 });

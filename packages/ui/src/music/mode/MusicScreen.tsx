@@ -109,11 +109,24 @@ function SidePanel({ id, project, filled }: PanelProps & { id: keyof typeof SIDE
   );
 }
 
+/** Whether all of the song has come; its notes follow the lanes. What begins with a look at them must not begin before. */
+function useIsWhole(project: ProjectClient | null): boolean {
+  const [whole, setWhole] = useState<ProjectClient | null>(null);
+  useEffect(() => {
+    const look = () => {
+      if (project?.status !== 'resyncing') setWhole(project);
+    };
+    look();
+    return project?.onStatus(look);
+  }, [project]);
+  return project !== null && whole === project;
+}
+
 function Workspace({ project }: { project: ProjectClient | null }) {
   const layout = usePanels(({ panels }) => panels);
   const [lanes] = lanesView.all();
   // The lanes come first; what stands around them is drawn a moment later.
-  const filled = useDeferredValue(project !== null, false);
+  const filled = useDeferredValue(useIsWhole(project), false);
   const panel = { project, filled };
   return (
     <>
