@@ -90,7 +90,7 @@ async function start(): Promise<GuestSession> {
     takeDownload(download, mayDownload(download.guest));
     closeUnused(download.guest).catch(() => {});
   });
-  session.on('guest', sniff);
+  sniff(session);
   prepareViews(session);
   printAsPdf(session, downloads, mayDownload);
   followPopups(session);
