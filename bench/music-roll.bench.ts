@@ -8,6 +8,8 @@ const NOTES = 2000;
 const DRAGGED = 500;
 const BARS = 8;
 const FRAME = 1000 / 60;
+/** Milliseconds for which a hand holds the pencil down, at least. What the press itself causes is over by then. */
+const HELD = 60;
 
 interface DrawnNote {
   id: string;
@@ -111,7 +113,7 @@ async function writeNote(page: Page, x: number, y: number): Promise<number> {
       }),
     };
   });
-  await page.mouse.click(x, y);
+  await page.mouse.click(x, y, { delay: HELD });
   return seen.evaluate(({ time }) => time);
 }
 
