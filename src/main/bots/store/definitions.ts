@@ -83,6 +83,7 @@ export function createDefinitions(root: string, written?: (path: string) => void
     async conflicts(path) {
       const place = placeOf(path);
       const folder = join(library, '.conflicts', '.bots', dirname(place).slice(base.length));
+      if (!existsSync(folder)) return [];
       const isCopy = conflictName(place.slice(place.lastIndexOf(sep) + 1));
       const copies = (await namesIn(folder)).filter(isCopy);
       const texts = await Promise.all(copies.map((name) => readText(join(folder, name)).catch(() => null)));

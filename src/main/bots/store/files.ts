@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { copyFile, type FileHandle, open, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
 import { appendLines, inOrder, makeFolder } from '../../save/index.ts';
@@ -30,22 +30,6 @@ export async function readJson(file: string): Promise<unknown> {
     await copyFile(file, `${file}.broken`).catch(() => {});
     return null;
   }
-}
-
-/** Reads a file anew only when it has changed, or when nobody holds what it held any more. */
-export function readOnce(): typeof readJson {
-  const known = new Map<string, { signature: string; value: WeakRef<object> }>();
-  return async (file) => {
-    const found = await stat(file).catch(() => null);
-    const signature = found ? [found.ino, found.mtimeMs, found.size].join() : '';
-    const old = known.get(file);
-    const held = old?.signature === signature ? old.value.deref() : undefined;
-    if (held) return held;
-    const value = await readJson(file);
-    if (found && typeof value === 'object' && value !== null) known.set(file, { signature, value: new WeakRef(value) });
-    else known.delete(file);
-    return value;
-  };
 }
 
 const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;

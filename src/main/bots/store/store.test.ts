@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory';
+import { headOf } from '@lumivane/ai/bots/lines';
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
 import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -71,7 +72,7 @@ describe.each<[string, () => BotStore]>([
     await runs.put({ ...run('r2', 'done'), told: [] });
     await runs.put(run('r3', 'queued'));
     await runs.put(run('r3', 'done'));
-    expect((await runs.list({ open: true })).map((file) => file.run.id)).toEqual(['r2']);
+    expect((await runs.open()).map(({ run }) => run.id)).toEqual(['r2']);
     expect([(await runs.get('r3'))?.run.status, (await runs.list()).length]).toEqual(['done', 3]);
     await runs.remove('r3');
     expect([await runs.get('r3'), await grants.get('c1'), await drafts.get()]).toEqual([null, null, []]);
@@ -98,6 +99,32 @@ describe.each<[string, () => BotStore]>([
     await store.releaseLock();
     expect(await store.acquireLock()).toEqual({ crashed: false, crashes: [] });
   });
+});
+
+it('tells of open runs without their long conversations, in whatever order their files were written', async () => {
+  const { runs } = vault(createBotStore(at('bots')));
+  const messages = [{ role: 'user', content: '长'.repeat(20_000), timestamp: 1 }];
+  const checkpoint = { v: 1, messages, mcpUsed: ['mail'] };
+  const misleading = { pause: { card: { args: [1, { a: 1, checkpoint: { mcpUsed: [] } }] } } };
+  const { run: paused } = run('r1', 'paused');
+  const files = {
+    plain: { run: paused, checkpoint },
+    doubtful: { run: paused, checkpoint: { ...checkpoint, pendingCallId: 't1' } },
+    earlier: { run: paused, checkpoint, joined: true, answer: { card: { checkpoint: { mcpUsed: [] } } } },
+    misleading: { run: { ...paused, ...misleading }, reason: 'crash', checkpoint },
+    long: { run: { ...paused, ownerSaid: ['x'.repeat(20_000)] }, checkpoint },
+    short: { run: paused, told: [] },
+  };
+  for (const file of Object.values(files) as unknown as RunFile[]) {
+    await runs.put(file);
+    const [written] = readdirSync(at('bots/vaults'), { recursive: true, encoding: 'utf8' }).filter((name) =>
+      name.endsWith('r1.json'),
+    );
+    for (const text of [undefined, JSON.stringify(file)]) {
+      if (text) put(at('bots/vaults', written!), text);
+      expect(await runs.open()).toEqual([headOf(file)]);
+    }
+  }
 });
 
 it('counts a crash only when the last process was killed, and forgets old ones', async () => {

@@ -1,7 +1,7 @@
 import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { isOpenRun } from '@lumivane/ai/bots/lines';
-import type { EditLedger, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
+import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
+import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
 import { makeFolder } from '../../save/index.ts';
@@ -16,7 +16,6 @@ import {
   namesIn,
   prune,
   readJson,
-  readOnce,
   readRows,
   readRowsBack,
   removeFile,
@@ -24,6 +23,7 @@ import {
   updateJson,
   writeJson,
 } from './files.ts';
+import { conversationLast, createRunHeads } from './run-heads.ts';
 
 type Fields = Record<string, unknown>;
 const isRecord = (value: unknown): value is Fields =>
@@ -53,13 +53,10 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     join(root, '.bots-local', botSafe(bot), 'chats', safe(chat), ...names);
   const effects = file('effects');
 
-  async function allIn<Value>(kind: string, read = readJson): Promise<Value[]> {
-    const names = (await namesIn(file(kind))).filter((name) => name.endsWith('.json') && isSafe(name));
-    return (await Promise.all(names.map((name) => read(file(kind, name))))).filter(isRecord) as Value[];
-  }
-
-  /** Runs at rest keep long conversations, and a start has several questions about them. */
-  const readRun = readOnce();
+  const recordsIn = async (kind: string) =>
+    (await namesIn(file(kind))).flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
+  const allIn = async <Value>(kind: string): Promise<Value[]> =>
+    (await Promise.all((await recordsIn(kind)).map(readJson))).filter(isRecord) as Value[];
 
   /** Once a month, and after each start, what the owner no longer keeps is removed. */
   function monthly(log: string, keeps?: () => Promise<(month: string) => boolean>) {
@@ -75,28 +72,32 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   // Ended runs lie apart: they are many, and a start has nothing to do with them.
   const runFolders = ['runs', 'ended-runs'] as const;
 
-  const listRuns: VaultStore['runs']['list'] = async ({ botId, status = [], open } = {}) => {
+  const isMeant =
+    ({ botId, status = [] }: RunFilter = {}) =>
+    ({ run }: Pick<RunFile, 'run'>) =>
+      (!botId || run.botId === botId) && (status.length === 0 || status.includes(run.status));
+
+  async function listRuns(filter?: RunFilter): Promise<RunFile[]> {
     const found = new Map<string, RunFile>();
-    for (const kind of open ? (['runs'] as const) : runFolders)
-      for (const one of await allIn<RunFile>(kind, kind === 'runs' ? readRun : readJson))
+    for (const kind of runFolders)
+      for (const one of await allIn<RunFile>(kind))
         if (isRecord(one.run) && !found.has(one.run.id)) found.set(one.run.id, one);
-    return [...found.values()].filter(
-      (one) =>
-        (!botId || one.run.botId === botId) &&
-        (status.length === 0 || status.includes(one.run.status)) &&
-        (!open || isOpenRun(one)),
-    );
-  };
+    return [...found.values()].filter(isMeant(filter));
+  }
+
+  const readHeads = createRunHeads();
+  const openRuns = async (filter?: RunFilter): Promise<RunHead[]> =>
+    (await readHeads(await recordsIn('runs'))).filter(isOpenRun).filter(isMeant(filter));
 
   async function putRun(one: RunFile): Promise<void> {
-    const isOpen = isOpenRun(one);
-    await writeJson(recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id), one, false);
+    const isOpen = isOpenRun(headOf(one));
+    await writeJson(recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id), conversationLast(one), false);
     if (!isOpen) await removeFile(recordFile('runs', one.run.id));
   }
 
   /** A run that may still ask what it has done keeps the months since it began. */
   async function neededMonths(): Promise<(month: string) => boolean> {
-    const open = await listRuns({ open: true });
+    const open = await openRuns();
     const first = monthOf(Math.min(...open.map(({ run }) => run.startedAt), Date.now()));
     return (month) => month >= first;
   }
@@ -185,6 +186,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       },
       put: putRun,
       list: listRuns,
+      open: openRuns,
       async remove(run) {
         for (const kind of runFolders) await removeFile(recordFile(kind, run));
       },

@@ -45,8 +45,7 @@ export function showCard(library: VaultState, pending: PendingCard): void {
 /** The runs that wait, with their cards: all of them, or those of one bot. */
 export async function showWaiting(library: VaultState, bot?: BotId): Promise<void> {
   const { rt, bots, chats, runs, cards } = library;
-  const waiting = { open: true, status: ['paused', 'interrupted'], ...(bot && { botId: bot }) } as const;
-  for (const { run } of await rt.list({ ...waiting, status: [...waiting.status] })) {
+  for (const { run } of await rt.open({ status: ['paused', 'interrupted'], ...(bot && { botId: bot }) })) {
     const { id, botId, chatId, status, pause } = run;
     if (!chats.has(chatId) || !bots.get(botId)?.mine) continue;
     runs.set(id, { botId, chatId, status });

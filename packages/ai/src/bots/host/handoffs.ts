@@ -41,7 +41,7 @@ async function handoffChat(library: VaultState, to: BotId, asker: ChatRef): Prom
 }
 
 const openRequests = async ({ rt }: VaultState): Promise<BotRun[]> =>
-  (await rt.list({ open: true })).flatMap(({ run }) => (run.handoff === 'request' && run.chain ? run : []));
+  (await rt.open()).flatMap(({ run }) => (run.handoff === 'request' && run.chain ? run : []));
 
 /** Shows in a chat which bots still work on what came out of it. */
 export async function noteHelpers(library: VaultState, chatId: string): Promise<void> {
@@ -245,7 +245,7 @@ async function goesOn(library: VaultState, botId: BotId, runId: string): Promise
     );
   if (waits()) return true;
   // A start may end runs once more that had ended before, and gone on since.
-  const files = await library.rt.list(library.isMounted ? { open: true } : { botId });
+  const files = await (library.isMounted ? library.rt.open() : library.rt.list({ botId }));
   const hasGoneOn = files.some(({ run }) => run.resumeOf === runId);
   return hasGoneOn || (await openRequests(library)).some(({ chain }) => chain?.from?.runId === runId) || waits();
 }

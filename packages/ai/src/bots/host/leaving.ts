@@ -212,7 +212,7 @@ export async function takeBack(library: VaultState, id: BotId, token: unknown, b
  */
 export async function forgetWork(library: VaultState, id: BotId): Promise<void> {
   const { vs, drafts, inbox, chats } = library;
-  for (const { run } of await vs.runs.list({ open: true, botId: id })) {
+  for (const { run } of await vs.runs.open({ botId: id })) {
     if (chats.get(run.chatId)?.chat.kind === 'group') await library.rt.cancel(run.id);
     else await vs.runs.remove(run.id);
   }

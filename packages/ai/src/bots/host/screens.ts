@@ -244,7 +244,7 @@ export async function meetScreens(library: VaultState): Promise<void> {
   host.screens.told.clear();
   for (const state of screensOf(host)?.states() ?? []) onScreenState(host, state);
   for (const botId of bots.keys()) if (isHeld(host, botId)) await holdCards(library, botId);
-  for (const { run } of await library.rt.list({ open: true, status: ['paused'] }))
+  for (const { run } of await library.rt.open({ status: ['paused'] }))
     if (run.pause?.kept !== undefined && !isHeld(host, run.botId)) await rearmCard(library, run.id, run.pause.cardId);
 }
 

@@ -35,7 +35,7 @@ function stoppedRuns(open: readonly BotRun[], chatId: string, runId: RunId | und
 
 /** Stops what works in a chat, with every task that came out of it. */
 export async function stopChat(library: VaultState, chatId: string, runId?: RunId): Promise<void> {
-  const open = (await library.rt.list({ open: true })).flatMap(({ run }) => (isFinalRun(run.status) ? [] : run));
+  const open = (await library.rt.open()).flatMap(({ run }) => (isFinalRun(run.status) ? [] : run));
   const { runs, chats, chains } = stoppedRuns(open, chatId, runId);
 
   function isStopped(item: InboxItem): boolean {

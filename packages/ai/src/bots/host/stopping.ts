@@ -100,7 +100,7 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
       host.ports.log('bot-resume-all', id, String(error).slice(0, 300));
     }
   }
-  const left = await rt.list({ open: true, status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
+  const left = await rt.open({ status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
   for (const { run } of left) {
     const isPicked = picked.some(({ id }) => id === run.id);
     if (run.origin === 'owner' || run.pause || isPicked || !bots.get(run.botId)?.mine) continue;
@@ -122,7 +122,9 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
 /** Notes that these runs were at work when the application crashed; answers those that have done so too often. */
 export async function countCrashes({ vs, host }: VaultState): Promise<RunFile[]> {
   const quarantined: RunFile[] = [];
-  for (const file of await vs.runs.list({ open: true, status: ['running'] })) {
+  for (const { run: stored } of await vs.runs.open({ status: ['running'] })) {
+    const file = await vs.runs.get(stored.id);
+    if (!file) continue;
     const crashes = (file.run.crashes ?? 0) + 1;
     const run = { ...file.run, crashes };
     const next = { ...file, run };

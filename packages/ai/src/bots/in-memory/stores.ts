@@ -6,7 +6,7 @@ import {
   DEFAULT_LIMITS,
   type RuleBook,
 } from '@lumivane/core/bots';
-import { isOpenRun } from '../lines/index.ts';
+import { headOf, isOpenRun } from '../lines/index.ts';
 import type {
   AuditEvent,
   BotStore,
@@ -32,7 +32,7 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
   const emptyBook: RuleBook = { v: 1, ask: [], allow: [], updated: 0 };
   const watchers = new Set<() => void>();
 
-  return {
+  const vault: VaultStore = {
     config: {
       list: () => disk.under<BotConfig>(configs),
       get: (bot) => disk.read(`${configs}/${bot}`),
@@ -64,15 +64,13 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
     runs: {
       get: (run) => disk.read(`${root}/runs/${run}`),
       put: (file) => disk.write(`${root}/runs/${file.run.id}`, file),
-      async list({ botId, status, open } = {}) {
+      async list({ botId, status } = {}) {
         const files = await disk.under<RunFile>(`${root}/runs`);
         return files.filter(
-          (file) =>
-            (!botId || file.run.botId === botId) &&
-            (!status || status.includes(file.run.status)) &&
-            (!open || isOpenRun(file)),
+          (file) => (!botId || file.run.botId === botId) && (!status || status.includes(file.run.status)),
         );
       },
+      open: async (filter) => (await vault.runs.list(filter)).map(headOf).filter(isOpenRun),
       remove: (run) => disk.remove(`${root}/runs/${run}`),
     },
     effects: {
@@ -137,6 +135,7 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
       for (const folder of ['chats', 'chat-records', 'config']) await disk.remove(`${root}/${folder}/${bot}`);
     },
   };
+  return vault;
 }
 
 export function createMemoryStore(disk: OpenDisk, now: () => number): BotStore {

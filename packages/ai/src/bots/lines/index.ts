@@ -1,2 +1,10 @@
 export { addLiveText, isActiveRun, isOpenCard, reduceChatEvents, reduceSubEvent, runMessage } from './messages.ts';
-export { closingPatch, isChatLine, isFinalRun, isOpenRun, normalizeChatRecord, rebuildChatState } from './stored.ts';
+export {
+  closingPatch,
+  headOf,
+  isChatLine,
+  isFinalRun,
+  isOpenRun,
+  normalizeChatRecord,
+  rebuildChatState,
+} from './stored.ts';

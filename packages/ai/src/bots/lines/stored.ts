@@ -1,6 +1,6 @@
 import type { BotChat, BotChatCard, BotEvent, RunStatus } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import type { RunFile } from '../ports/index.ts';
+import type { RunFile, RunHead } from '../ports/index.ts';
 import { isOpenCard } from './messages.ts';
 
 type Fields = Record<string, unknown>;
@@ -93,8 +93,10 @@ const FINAL: ReadonlySet<RunStatus> = new Set<RunStatus>(['done', 'failed', 'can
 export const isFinalRun = (status: RunStatus): boolean => FINAL.has(status);
 
 /** Whether anything is still to be done about a stored run. Of one that has ended only the run itself is left. */
-export const isOpenRun = ({ run, checkpoint, told, line }: RunFile): boolean =>
-  Boolean(checkpoint ?? told ?? line) || !isFinalRun(run.status);
+export const isOpenRun = ({ run, hasCheckpoint, told, line }: RunHead): boolean =>
+  Boolean(hasCheckpoint || (told ?? line)) || !isFinalRun(run.status);
+
+export const headOf = ({ checkpoint, ...file }: RunFile): RunHead => ({ ...file, hasCheckpoint: Boolean(checkpoint) });
 
 /** What closes a card that nobody can answer any more. */
 export const closingPatch = ({

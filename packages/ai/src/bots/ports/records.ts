@@ -68,6 +68,9 @@ export interface RunFile {
   reason?: string;
 }
 
+/** A stored run without its conversation, which may be long. */
+export type RunHead = Omit<RunFile, 'checkpoint'> & { hasCheckpoint: boolean };
+
 /** An intent without an outcome: the call may or may not have had its effect. */
 export type EffectRecord =
   | {

@@ -24,9 +24,15 @@ import type {
   PresenceLog,
   ReleasedBot,
   RunFile,
+  RunHead,
   UsageRow,
   VaultRef,
 } from './records.ts';
+
+export interface RunFilter {
+  botId?: BotId;
+  status?: RunStatus[];
+}
 
 export interface AuditSink {
   /** False instead of a failure. */
@@ -60,11 +66,12 @@ export interface VaultStore {
   runs: {
     get(run: RunId): Promise<RunFile | null>;
     put(file: RunFile): Promise<void>;
+    list(filter?: RunFilter): Promise<RunFile[]>;
     /**
-     * With `open` only runs that aren't over or whose file holds more than the run itself. They are few, and a start reads
-     * them all, so they should be found without reading the others.
+     * The runs that aren't over or whose file holds more than the run itself. They are few, and a start has many questions
+     * about them, so they should be found without reading the others or any conversation.
      */
-    list(filter?: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]>;
+    open(filter?: RunFilter): Promise<RunHead[]>;
     remove(run: RunId): Promise<void>;
   };
   /** Resolves only when the record would survive a power cut; `list` rejects unless the ledger could be read whole. */

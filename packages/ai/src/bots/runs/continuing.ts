@@ -7,7 +7,7 @@ import {
   type ToolResultMessage,
   userMessage,
 } from '../../messages/index.ts';
-import type { PauseResolution, RunFile, StoredAnswer } from '../ports/index.ts';
+import type { PauseResolution, RunFile, RunHead, StoredAnswer } from '../ports/index.ts';
 import type { Working } from './building.ts';
 import { emptyGrants, isEnding, type RunContext } from './context.ts';
 import type { Engine, Prepare } from './engine.ts';
@@ -153,8 +153,8 @@ export const begun =
   };
 
 /** Whether a run goes on by itself: it was stopped from outside, had not begun, or its owner has answered. */
-export const isResumable = ({ run, checkpoint, answer, reason = 'crash' }: RunFile): boolean =>
+export const isResumable = ({ run, hasCheckpoint, answer, reason = 'crash' }: RunHead): boolean =>
   run.status === 'interrupted' &&
   !run.pause &&
   !run.quarantined &&
-  (Boolean(answer) || !checkpoint || !['crash', 'claimed'].includes(reason));
+  (Boolean(answer) || !hasCheckpoint || !['crash', 'claimed'].includes(reason));

@@ -184,8 +184,8 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
       }),
 
     async resumable(botId) {
-      const files = await records.list({ open: true, status: ['interrupted'], ...(botId !== undefined && { botId }) });
-      return files.filter((file) => !dones.has(file.run.id) && isResumable(file)).map(({ run }) => run);
+      const heads = await records.open({ status: ['interrupted'], ...(botId !== undefined && { botId }) });
+      return heads.filter((head) => !dones.has(head.run.id) && isResumable(head)).map(({ run }) => run);
     },
   };
 }

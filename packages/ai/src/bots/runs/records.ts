@@ -1,7 +1,8 @@
-import type { BotId, BotRun, ChatGrants, RunId, RunStatus } from '@lumivane/core/bots';
+import type { BotRun, ChatGrants, RunId } from '@lumivane/core/bots';
 import type { Message } from '../../messages/index.ts';
 import { restoredMessages } from '../../turn/index.ts';
-import type { BotPorts, RunFile, VaultStore } from '../ports/index.ts';
+import { headOf } from '../lines/index.ts';
+import type { BotPorts, RunFile, RunFilter, RunHead, VaultStore } from '../ports/index.ts';
 import { readLedger } from './history.ts';
 import { createKeptWrites } from './kept.ts';
 import { createQueues } from './serial.ts';
@@ -22,18 +23,24 @@ export function createRecords(
   const grantsKey = (chatId: string) => `grants ${chatId}`;
   const inTurn = createQueues();
 
+  /** Puts what the disk has not taken yet in the place of what is stored. */
+  function withWaiting<Kind extends Pick<RunFile, 'run'>>(
+    { botId, status }: RunFilter,
+    stored: Kind[],
+    shown: (file: RunFile) => Kind,
+  ): Kind[] {
+    const waiting = kept.values<RunFile>('run ');
+    const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && (!status || status.includes(run.status));
+    return [
+      ...stored.filter(({ run }) => !waiting.some((file) => file.run.id === run.id)),
+      ...waiting.filter(isMeant).map(shown),
+    ];
+  }
+
   return {
     get: async (id: RunId): Promise<RunFile | null> => kept.get<RunFile>(runKey(id)) ?? (await runs.get(id)),
-    async list(filter: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]> {
-      const { botId, status } = filter;
-      const waiting = kept.values<RunFile>('run ');
-      const isMeant = ({ run }: RunFile) => (!botId || run.botId === botId) && (!status || status.includes(run.status));
-      const stored = await runs.list(filter);
-      return [
-        ...stored.filter(({ run }) => !waiting.some((file) => file.run.id === run.id)),
-        ...waiting.filter(isMeant),
-      ];
-    },
+    list: async (filter: RunFilter): Promise<RunFile[]> => withWaiting(filter, await runs.list(filter), (file) => file),
+    open: async (filter: RunFilter = {}): Promise<RunHead[]> => withWaiting(filter, await runs.open(filter), headOf),
     /** Rejects when it couldn't be stored. */
     put: (file: RunFile): Promise<void> => kept.write(() => runs.put(file)),
     /** For what has already happened. */

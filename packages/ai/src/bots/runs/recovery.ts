@@ -8,8 +8,8 @@ import {
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { toolCallsOf } from '../../messages/index.ts';
-import { isFinalRun, isOpenCard } from '../lines/index.ts';
-import type { RunFile } from '../ports/index.ts';
+import { headOf, isFinalRun, isOpenCard } from '../lines/index.ts';
+import type { RunFile, RunHead } from '../ports/index.ts';
 import { withPause } from './answers.ts';
 import type { Engine } from './engine.ts';
 import type { Ledger } from './history.ts';
@@ -81,7 +81,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
   }
 
   /** Adds what the chat lacks of a run. */
-  async function repairChat({ run, line, answer, reason }: RunFile): Promise<void> {
+  async function repairChat({ run, line, answer, reason }: RunHead): Promise<void> {
     const alone = await store.chats.events(run.botId, run.chatId);
     const lines = alone.length > 0 ? alone : await store.chats.events(GROUP_OWNER, run.chatId);
     const own = lines.filter(({ runId }) => runId === run.id);
@@ -101,11 +101,14 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       await say(run, { t: 'run', status: run.status, ...(reason && { reason }) });
   }
 
-  async function recoverRun(file: RunFile): Promise<Settled | undefined> {
-    const { run } = file;
-    await repairChat(file);
+  async function recoverRun(head: RunHead): Promise<Settled | undefined> {
+    const { run, joined } = head;
+    const isAtRest = run.status === 'paused' || run.status === 'interrupted';
+    await repairChat(head);
+    const file = isAtRest && !joined ? null : await store.runs.get(run.id);
+    if (!file) return undefined;
     if (run.status === 'running' || run.status === 'queued') return interrupted(file);
-    if (run.status === 'paused' || run.status === 'interrupted') {
+    if (isAtRest) {
       await engine.share(file);
       return undefined;
     }
@@ -121,7 +124,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       if (isAtWork()) return;
       gaps.delete(id);
       if (!file) return;
-      await repairChat(file).catch((error) => {
+      await repairChat(headOf(file)).catch((error) => {
         gaps.add(id);
         note('bot-fill-gaps', file.run, error);
       });
@@ -131,22 +134,22 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
   }
 
   async function recover(): ReturnType<BotRuns['recover']> {
-    const settled = new Map<RunFile, Settled>();
+    const settled = new Map<RunHead, Settled>();
     // Whoever had a chat knows most of it; the others only add to that.
-    const files = (await store.runs.list({ open: true })).toSorted((a, b) => Number(!a.joined) - Number(!b.joined));
-    const left = files.filter(({ run }) => !live.has(run.id) && !dones.has(run.id));
-    async function recoverChat(own: RunFile[] = []): Promise<void> {
-      for (const file of own)
+    const heads = (await store.runs.open()).toSorted((a, b) => Number(!a.joined) - Number(!b.joined));
+    const left = heads.filter(({ run }) => !live.has(run.id) && !dones.has(run.id));
+    async function recoverChat(own: RunHead[] = []): Promise<void> {
+      for (const head of own)
         try {
-          const one = await recoverRun(file);
-          if (one) settled.set(file, one);
+          const one = await recoverRun(head);
+          if (one) settled.set(head, one);
         } catch (error) {
-          note('bot-recover', file.run, error);
+          note('bot-recover', head.run, error);
         }
     }
     // Chats know nothing of each other.
     await Promise.all(Object.values(Object.groupBy(left, ({ run }) => run.chatId)).map(recoverChat));
-    return left.flatMap((file) => settled.get(file) ?? []);
+    return left.flatMap((head) => settled.get(head) ?? []);
   }
 
   return { recover, fillGaps };

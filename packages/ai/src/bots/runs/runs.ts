@@ -244,6 +244,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     running: queue.running,
     get: records.get,
     list: records.list,
+    open: records.open,
     stopAll() {
       isStopped = true;
       halt([...dones.keys()], 'stop-all');

@@ -20,7 +20,16 @@ import type { ModelRef } from '@lumivane/core/channels';
 import type { PermAction } from '../../guard/index.ts';
 import type { ImageBlock } from '../../messages/index.ts';
 import type { LoopOptions } from '../../turn/index.ts';
-import type { BotPorts, Gateway, RunFile, ToolsetPort, UsageRow, VaultStore } from '../ports/index.ts';
+import type {
+  BotPorts,
+  Gateway,
+  RunFile,
+  RunFilter,
+  RunHead,
+  ToolsetPort,
+  UsageRow,
+  VaultStore,
+} from '../ports/index.ts';
 
 export interface RunRequest {
   bot: BotCard;
@@ -125,7 +134,9 @@ export interface BotRuns {
   running(): RunId[];
   /** Stored runs as they stand, even while the disk refuses to take them. */
   get(run: RunId): Promise<RunFile | null>;
-  list(filter: { botId?: BotId; status?: RunStatus[]; open?: true }): Promise<RunFile[]>;
+  list(filter: RunFilter): Promise<RunFile[]>;
+  /** Those that aren't over, or have not left all to their chat yet. */
+  open(filter?: RunFilter): Promise<RunHead[]>;
   /** Halts everything, and from now on every run as it starts. */
   stopAll(): void;
   go(): void;

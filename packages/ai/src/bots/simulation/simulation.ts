@@ -48,7 +48,7 @@ async function finish(world: World, settle: Settle, log?: LifeOptions['log']): P
   await settle();
 
   const faults = [...world.faults, ...judgeActs(world)];
-  const open = await store.runs.list({ open: true });
+  const open = await store.runs.open();
   faults.push(...open.map(({ run }) => `run ${run.id} has not ended: ${run.status}`));
   faults.push(
     ...life
@@ -138,7 +138,7 @@ export async function playSeed(seed: number, settle: Settle, log?: LifeOptions['
         },
       ],
       [2, 'steer', () => life.runs().steer(pick(life.runs().running()) ?? '', { text: `do ${++step}` })],
-      [2, 'cancel', async () => life.runs().cancel(pick(await store.runs.list({ open: true }))?.run.id ?? '')],
+      [2, 'cancel', async () => life.runs().cancel(pick(await store.runs.open())?.run.id ?? '')],
       [1, 'stop all', () => life.runs().stopAll()],
       [2, 'resume all', () => life.go()],
       [1, 'other library', () => life.remount()],
