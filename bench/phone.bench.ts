@@ -10,6 +10,8 @@ import { pairedPhone, startForPhones } from '../tests/remote/steps.ts';
 import { median, orSkip } from './measuring.ts';
 
 const CALLS = 300;
+/** Timed together: a page's clock only knows tenths of a millisecond, and a call takes a few of them. */
+const TOGETHER = 10;
 const LARGE = 50 * 2 ** 20;
 
 /** The same work without the application: an echo, and a file as it is. */
@@ -84,28 +86,31 @@ export default async function* phoneBench() {
     };
 
     await bare.goto(`http://${network.address}:${plain.port}/`);
-    const calls = await phone.evaluate(async (count) => {
+    const timesOf = [CALLS, TOGETHER] as const;
+    const calls = await phone.evaluate(async ([count, together]) => {
       const times: number[] = [];
-      for (let n = 0; n < count; n++) {
+      for (let n = 0; n < count; n += together) {
         const start = performance.now();
-        await window.kq.fs.readText('Book/sources/small.txt');
-        times.push(performance.now() - start);
+        for (let call = 0; call < together; call++) await window.kq.fs.readText('Book/sources/small.txt');
+        times.push((performance.now() - start) / together);
       }
       return times;
-    }, CALLS);
-    const echoes = await bare.evaluate(async (count) => {
+    }, timesOf);
+    const echoes = await bare.evaluate(async ([count, together]) => {
       const socket = new WebSocket(`ws://${location.host}`);
       await new Promise((resolve) => socket.addEventListener('open', resolve));
       const times: number[] = [];
-      for (let n = 0; n < count; n++) {
+      for (let n = 0; n < count; n += together) {
         const start = performance.now();
-        const answer = new Promise((resolve) => socket.addEventListener('message', resolve, { once: true }));
-        socket.send('x'.repeat(1000));
-        await answer;
-        times.push(performance.now() - start);
+        for (let call = 0; call < together; call++) {
+          const answer = new Promise((resolve) => socket.addEventListener('message', resolve, { once: true }));
+          socket.send('x'.repeat(1000));
+          await answer;
+        }
+        times.push((performance.now() - start) / together);
       }
       return times;
-    }, CALLS);
+    }, timesOf);
     yield { name: 'a small file', value: median(calls), baseline: median(echoes), unit, aim: 1.5 };
 
     const reads: number[] = [];
