@@ -102,7 +102,7 @@ export async function createRowsFile(target: string, rows: Iterable<object>) {
     for (const row of rows) {
       const line = JSON.stringify(row);
       const most = 3 * line.length + 1;
-      if (size + most > piece.length) await write();
+      if (size + most > PIECE_BYTES) await write();
       if (most > piece.length) piece = Buffer.allocUnsafeSlow(most);
       size += piece.write(line, size);
       piece[size++] = LINE_FEED;
