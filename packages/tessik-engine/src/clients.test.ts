@@ -187,6 +187,25 @@ it.each([
   expect(project.mirror.toTables()).toEqual(fresh.mirror.toTables());
 });
 
+it.each<[string, (song: ProjectClient) => unknown]>([
+  ['as soon as it is shown', (song) => song.close()],
+  [
+    'while its notes are on their way',
+    (song) => {
+      const ask = song.notesSnapshot;
+      song.notesSnapshot = () => ask().finally(() => song.close());
+    },
+  ],
+])('closes a song %s, without an error', async (_, close) => {
+  const { path, connect } = await running();
+  const [one, other] = await Promise.all([connect(), connect()]);
+  const { handle } = await one.createProject({ path, new: settings });
+  const project = await other.openProject({ path }, close);
+  expect(project.status).toBe('closed');
+  const ask = () => one.call('project.info', { project: handle }).catch(({ code }) => code);
+  await expect.poll(ask).toBe('project.not_open');
+});
+
 it('moves the playhead of its clients from the first sound on, and their meters with it', async () => {
   vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
   onTestFinished(() => void vi.unstubAllEnvs());

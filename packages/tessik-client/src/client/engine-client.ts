@@ -211,7 +211,10 @@ export class EngineClient {
       ...(lean && { lean }),
     });
 
-  /** `onOutline` may get the song earlier, without its notes; it is closed if the rest can't be read. */
+  /**
+   * `onOutline` may get the song earlier, without its notes; it is closed if the rest can't be read. Who closes it before
+   * that gets it back closed.
+   */
   async openProject(params: ReopenParams, onOutline?: (project: ProjectClient) => void): Promise<ProjectClient> {
     if (!onOutline) return this.#adopt(await this.call('project.open', params), params);
     let early: ProjectClient | undefined;
@@ -222,11 +225,8 @@ export class EngineClient {
       onOutline(early);
     };
     try {
-      return await this.#adopt(
-        await this.call('project.open', { ...params, outline: true }, { onProgress }),
-        params,
-        early,
-      );
+      const opened = await this.call('project.open', { ...params, outline: true }, { onProgress });
+      return early?.status === 'closed' ? early : await this.#adopt(opened, params, early);
     } catch (error) {
       early?.close();
       throw error;
@@ -292,14 +292,11 @@ export class EngineClient {
     return ![...this.#projects].some(({ handle }) => handle === project.handle);
   }
 
-  async #adopt(
-    opened: OpenProject,
-    reopen: ReopenParams,
-    project = new ProjectClient(this, opened, reopen),
-  ): Promise<ProjectClient> {
+  async #adopt(opened: OpenProject, reopen: ReopenParams, early?: ProjectClient): Promise<ProjectClient> {
+    const project = early ?? new ProjectClient(this, opened, reopen);
     this.#projects.add(project);
     await project.resync();
-    if (project.status === 'ready') return project;
+    if (project.status === 'ready' || (early && project.status === 'closed')) return project;
     const error = project.lastError ?? new Error('Project disconnected before its first snapshot');
     project.close();
     throw error;

@@ -72,7 +72,7 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
   const former = currentProject();
   const title = titleOf(project, entry.title);
   if (former && former !== project) await finishProject();
-  if (project.status === 'closed') return;
+  if (project.status === 'closed') return useMusicSession.setState({ opening: false });
   forgetSamples();
   forgetVocalEditor();
   loadArrangeView(entry.path);
