@@ -16,6 +16,8 @@ interface ReaderEntry {
   reader: ComponentType<ReaderProps>;
   /** Whether this reader takes the source; always when left out. */
   when?: (source: SourceEntry) => boolean;
+  /** Called as soon as the source is chosen, before any of it shows. */
+  begin?: (source: SourceEntry) => void;
 }
 
 const readers = new Map<SourceKind, ReaderEntry[]>();
@@ -26,8 +28,9 @@ export function registerReader(
   label: () => string,
   load: () => Promise<{ default: ComponentType<ReaderProps> }>,
   when?: (source: SourceEntry) => boolean,
+  begin?: (source: SourceEntry) => void,
 ): void {
-  const entry: ReaderEntry = { label, reader: lazy(load, PaneWaiting), when };
+  const entry: ReaderEntry = { label, reader: lazy(load, PaneWaiting), when, begin };
   for (const kind of kinds) readers.set(kind, [...(readers.get(kind) ?? []), entry]);
 }
 

@@ -2,20 +2,16 @@ import './slides.css';
 import { tx } from '@lumivane/core/i18n';
 import { extOf } from '@lumivane/core/library';
 import { Segments } from '../../kit/controls/index.ts';
-import { preference } from '../../kit/preferences/index.ts';
 import { DocReader } from '../documents/index.ts';
 import type { ReaderProps } from '../reading/index.ts';
-
-type View = 'layout' | 'text';
-
-const slidesView = preference<View>('slides-view', 'layout', (stored) => (stored === 'text' ? stored : undefined));
+import { type SlidesView, slidesView } from './slides-view.ts';
 
 /** A deck as its slides or as their text. An old deck has only its text. */
 export default function SlidesReader(props: ReaderProps) {
   const view = slidesView.use();
   if (extOf(props.source.name) === 'ppt') return <DocReader {...props} />;
   const controls = (
-    <Segments<View>
+    <Segments<SlidesView>
       className="slides-switch"
       label={tx('幻灯片的显示方式')}
       value={view}

@@ -37,20 +37,20 @@ function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide,
   };
 }
 
-/** Whether a slide has a formula. Places are counted in the finished text, so the typesetter has to be there first. */
-const needsTypesetter = (names: string[], entries: Entries): boolean =>
-  names.some((path) => /\/slides\/[^/]+\.xml$/i.test(path) && entries.text(path)?.includes('oMath'));
+/** Loads the typesetter if a slide has a formula. Places are counted in the finished text, so it has to be there first. */
+async function readyFormulas(slides: string[], entries: Entries): Promise<void> {
+  if (!loadedTypesetter() && slides.some((path) => entries.text(path)?.includes('oMath'))) await loadTypesetter();
+}
 
 /** A deck as an article, or with the view "layout" as its slides. An old deck has only its texts. */
 export async function convert(bytes: Uint8Array, name: string, view?: string): Promise<SourceDoc> {
   if (isCompoundFile(bytes) || (extOf(name) === 'ppt' && !isZip(bytes)))
     return (await import('../office/index.ts')).legacySlidesToDoc(bytes, name);
   if (bytes.length > 0 && !isZip(bytes)) throw new Error(tx('不是有效的 PowerPoint（.pptx）文件'));
-  const files = openPackage(bytes);
-  const entries = entriesOf(files);
-  const typesetter = !loadedTypesetter() && needsTypesetter(files.names, entries) && loadTypesetter();
+  const entries = entriesOf(openPackage(bytes));
   const deck = openDeck(entries);
-  await typesetter;
+  await readyFormulas(deck.slides.slice(0, 1), entries);
   const parts = deck.slides.map((_, index) => slidePart(deck, index, view === 'layout' ? slideLayout : slideArticle));
-  return docFromParts(parts, deck.pictures.urls, true);
+  const doc = docFromParts(parts, deck.pictures.urls, true);
+  return { ...doc, readyRest: () => readyFormulas(deck.slides, entries) };
 }

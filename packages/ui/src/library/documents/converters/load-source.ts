@@ -53,7 +53,14 @@ async function convert(vault: Vault, set: string, path: string, view?: string): 
 }
 
 /** A source as a document for reading; converted once for each version of its file and each view. */
-export function loadSourceDoc(set: string, path: string, view?: string): Promise<SourceDoc> {
+export async function loadSourceDoc(set: string, path: string, view?: string): Promise<SourceDoc> {
+  const doc = await beginSourceDoc(set, path, view);
+  await doc.readyRest?.();
+  return doc;
+}
+
+/** The same as soon as its first section can be read; for the others there is `readyRest`. */
+export function beginSourceDoc(set: string, path: string, view?: string): Promise<SourceDoc> {
   const { vault } = useAppStore.getState();
   if (!vault) return Promise.reject(new Error(tx('找不到原文：{path}', { path })));
   keepFresh(vault);

@@ -1,3 +1,4 @@
+import { fillFormulas } from '../../../kit/typeset/index.ts';
 import { connectMarkdown } from '../../../text/markdown/index.ts';
 import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
 import { divideLongSection } from './chunks.ts';
@@ -59,8 +60,9 @@ export interface ShownDocument {
  * Puts a copy of the document's sections into an element, and brings them to life: the first ones at once, the others
  * while the window goes on answering.
  */
-export function showDocument(root: HTMLElement, { sections }: SourceDoc, set: string): ShownDocument {
+export function showDocument(root: HTMLElement, { sections, readyRest }: SourceDoc, set: string): ShownDocument {
   root.replaceChildren();
+  let isGone = false;
   const connections: (() => void)[] = [];
   const showUpTo = (count: number) => {
     for (const section of sections.slice(root.childElementCount, count))
@@ -71,11 +73,22 @@ export function showDocument(root: HTMLElement, { sections }: SourceDoc, set: st
     while (root.childElementCount < sections.length && performance.now() < end) showUpTo(root.childElementCount + 1);
     if (root.childElementCount < sections.length) timer = setTimeout(showMore);
   };
-  for (let count = 1; count <= FIRST && root.textContent.length < VIEW_FULL; count++) showUpTo(count);
-  let timer = setTimeout(showMore, PAUSE);
+  /** Sections that somebody asked for before the typesetter was there keep their finished text from now on. */
+  const fillEarly = () => Promise.all(sections.slice(0, root.childElementCount).map(({ el }) => fillFormulas(el)));
+  const showRest = async () => {
+    // What is missing after a failure fills itself in later.
+    await readyRest?.()
+      .then(fillEarly)
+      .catch(() => {});
+    if (!isGone) showMore();
+  };
+  const first = readyRest ? 1 : FIRST;
+  for (let count = 1; count <= first && root.textContent.length < VIEW_FULL; count++) showUpTo(count);
+  let timer = setTimeout(showRest, PAUSE);
   return {
     reach: (section) => showUpTo(section + 1 + BEHIND),
     letGo() {
+      isGone = true;
       clearTimeout(timer);
       for (const disconnect of connections) disconnect();
     },

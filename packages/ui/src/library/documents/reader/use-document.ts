@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { documentPlaces, reportPanePage } from '../../reading/index.ts';
 import { useScrollRest } from '../../reading-tools/index.ts';
-import { loadSourceDoc } from '../converters/load-source.ts';
+import { beginSourceDoc, loadSourceDoc } from '../converters/load-source.ts';
 import { findHits } from '../sections/find-hits.ts';
 import type { SourceDoc } from '../sections/source-doc.ts';
 import { SectionText } from '../text/section-text.ts';
@@ -38,6 +38,12 @@ function show(reading: DocReading, doc: SourceDoc): void {
   store.setState({ doc, selectionPopup: null, imagePopup: null });
 }
 
+/** Whether its first section is what shows first, so that the others may come later. */
+function beginsAtTop({ set, path, store }: DocReading): boolean {
+  const [section, offset] = documentPlaces.find(set, path) ?? [0, 0];
+  return store.getState().doc === null && section === 0 && offset === 0 && useAppStore.getState().navTarget === null;
+}
+
 /** Loads the document, and loads it again whenever its file was replaced. Gives what is wrong with it. */
 export function useDocument(view?: string): { failure: string | null; retry: () => void } {
   const reading = useReading();
@@ -48,7 +54,8 @@ export function useDocument(view?: string): { failure: string | null; retry: () 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt load it again
   useEffect(() => {
     let left = false;
-    loadSourceDoc(set, path, view).then(
+    const load = beginsAtTop(reading) ? beginSourceDoc : loadSourceDoc;
+    load(set, path, view).then(
       (doc) => {
         if (left) return;
         setFailure(null);

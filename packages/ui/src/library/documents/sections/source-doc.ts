@@ -26,6 +26,10 @@ export interface SourceDoc {
   toc: TocItem[];
   /** A `book` may be read page by page; a `grid` is as wide as its tables. Otherwise it is a column of text. */
   layout?: 'book' | 'grid';
+  /**
+   * Makes ready what only the sections behind the first may need, such as the typesetter. Whoever reads those waits for it.
+   */
+  readyRest?(): Promise<unknown>;
   /** Frees what the document holds outside of itself. */
   dispose(): void;
 }
