@@ -181,7 +181,7 @@ it('asks before a page downloads on and on, and prints as a PDF without a displa
 it('shows popups, extensions, downloads and videos', async () => {
   const site = await startSite({
     '/': `<title>Shop</title><button onclick="window.open('/login', 'login', 'width=400,height=450')" ${at(0)}></button>
-      <a href=/file target=_blank ${at(50)}></a><script>onmessage = ({ data }) => document.title = data; document.write('<audio src=//127.0.0.1:' + location.port + '/clip.mp4>')</script>`,
+      <a href=/file target=_blank ${at(50)}></a><script>onmessage = ({ data }) => document.title = data; fetch('//127.0.0.1:' + location.port + '/clip.mp4', { mode: 'no-cors' })</script>`,
     '/login': `<button onclick="opener.postMessage('Signed in', '*'); window.close()" ${at(0)}></button>`,
     '/file': (_, response) =>
       response.writeHead(200, { 'Content-Disposition': 'attachment; filename=notes.md' }).end('# Notes'),

@@ -90,7 +90,7 @@ async function start(): Promise<GuestSession> {
     takeDownload(download, mayDownload(download.guest));
     closeUnused(download.guest).catch(() => {});
   });
-  sniff(session);
+  session.on('guest', sniff);
   prepareViews(session);
   printAsPdf(session, downloads, mayDownload);
   followPopups(session);

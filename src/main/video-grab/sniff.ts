@@ -1,6 +1,6 @@
 import type { FoundMedia } from '@lumivane/core/channels';
 import { isAtOrBelow } from '@lumivane/core/text';
-import type { GuestResponse, GuestSession } from '@lumivane/runtime/guests';
+import type { Guest, GuestResponse } from '@lumivane/runtime/guests';
 import { broadcast } from '../channels/index.ts';
 
 const SITES = `youtube.com youtu.be bilibili.com b23.tv vimeo.com x.com twitter.com ted.com coursera.org khanacademy.org
@@ -52,7 +52,10 @@ function notify(guest: number): void {
   dirty.add(guest);
 }
 
-function note(guest: number, url: string, mime: string, size: number): void {
+function note(guest: number, { url, method, status, headers }: GuestResponse): void {
+  if (method !== 'GET' || status >= 400) return;
+  const mime = (headers['content-type'] ?? '').split(';')[0]!.trim();
+  const size = Number(/\/(\d+)$/.exec(headers['content-range'] ?? '')?.[1] ?? headers['content-length']) || 0;
   const media = classify(url, mime.toLowerCase(), size);
   if (!media) return;
   const known = foundIn(guest).find((item) => sameKey(item.url) === sameKey(url));
@@ -65,35 +68,17 @@ function note(guest: number, url: string, mime: string, size: number): void {
   notify(guest);
 }
 
-const mimeOf = (contentType = '') => contentType.split(';')[0]!.trim();
-
-function notePlayed(guest: number, { url, method, status, headers }: GuestResponse): void {
-  if (method !== 'GET' || status >= 400) return;
-  const size = Number(/\/(\d+)$/.exec(headers['content-range'] ?? '')?.[1] ?? headers['content-length']) || 0;
-  note(guest, url, mimeOf(headers['content-type']), size);
-}
-
-/** Tells of what scripts have loaded whose type alone says that it is media. */
-const LOADED = `new PerformanceObserver((list) => {
-  const media = list.getEntries().filter(({ initiatorType, contentType, responseStatus }) =>
-    /fetch|http/.test(initiatorType) && /^video|^audio|mpegurl|dash/i.test(contentType) && responseStatus < 400);
-  // Of a part that was asked for, the size says nothing of the whole.
-  const known = media.map(({ name, contentType, responseStatus, encodedBodySize }) => [name, contentType, responseStatus === 206 ? 0 : encodedBodySize]);
-  if (known.length > 0) post(JSON.stringify(known));
-}).observe({ type: 'resource', buffered: true })`;
-
-/** Keeps the lists of the media that each tab's document loads. */
-export function sniff(session: GuestSession): void {
-  session.on('guest', (guest) => {
-    guest.on('navigated', () => pages.delete(guest.id) && notify(guest.id));
-    guest.on('response', (response) => notePlayed(guest.id, response));
-    guest.on('closed', () => pages.delete(guest.id));
+/** Keeps the list of the media that a tab's document loads. */
+export function sniff(guest: Guest): void {
+  guest.on('response', (response) => {
+    // Told by the document's own response, which comes in order with those of its media.
+    if (
+      response.isMainFrame &&
+      !/attachment/i.test(response.headers['content-disposition'] ?? '') &&
+      pages.delete(guest.id)
+    )
+      notify(guest.id);
+    note(guest.id, response);
   });
-  session.addScript({
-    world: 'media',
-    source: ({ url }) => (/^https?:/.test(url) ? LOADED : null),
-    onMessage(text, { guest }) {
-      for (const [url, contentType, size] of JSON.parse(text)) note(guest.id, url, mimeOf(contentType), size);
-    },
-  });
+  guest.on('closed', () => pages.delete(guest.id));
 }

@@ -72,7 +72,6 @@ export function createGuest(
 
   async function committed({ url, urlFragment = '', unreachableUrl }: Fields): Promise<void> {
     if (isBlank(url) && !hasLoaded) return;
-    if (!unreachableUrl) failure = '';
     const error = unreachableUrl ? failure || 'ERR_FAILED' : '';
     const address = unreachableUrl ?? (isBlank(url) ? 'about:blank' : url + urlFragment);
     change({ url: address, icon: '', error, crashed: false });
@@ -261,6 +260,12 @@ export function createGuest(
       else if (name === 'failure' && news.error !== 'net::ERR_ABORTED') {
         failure = news.error.replace('net::', '');
         if (state.error) change({ error: failure });
+      } else if (name === 'response') {
+        const isMainFrame = news.type === 'main_frame';
+        if (isMainFrame) failure = '';
+        const named = news.responseHeaders.map(({ name, value = '' }: Fields) => [name.toLowerCase(), value]);
+        const headers = Object.fromEntries(named.reverse());
+        tell('response', { url: news.url, method: news.method, status: news.statusCode, isMainFrame, headers });
       }
     },
 

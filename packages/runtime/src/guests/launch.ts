@@ -85,22 +85,24 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
 export const guestHelper: HelperFiles = {
   manifest: {
     permissions: [
-      // Not "webRequest": its mere presence puts a further stop on the way of every request.
-      ...['tabs', 'cookies', 'debugger', 'webNavigation', 'scripting', 'management', 'favicon'],
+      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management', 'favicon'],
       ...['offscreen', 'clipboardRead', 'clipboardWrite'],
     ],
     host_permissions: ['<all_urls>'],
   },
   files: {
     'worker.js': `const report = (name) => (value) => void globalThis.tell?.(JSON.stringify({ name, value }));
+const urls = ['http://*/*', 'https://*/*'];
 async function iconOf(pageUrl) {
   const icon = await fetch('/_favicon/?' + new URLSearchParams({ pageUrl, size: 32, fallbackToHost: 0 }));
   return 'data:image/png;base64,' + btoa(String.fromCharCode(...new Uint8Array(await icon.arrayBuffer())));
 }
+const types = ['main_frame', 'sub_frame', 'media', 'xmlhttprequest', 'object', 'other'];
 chrome.tabs.onUpdated.addListener((tabId, { title, favIconUrl }) => (title || favIconUrl) && report('tab')({ tabId, title, favIconUrl }));
 chrome.tabs.onZoomChange.addListener(report('zoom'));
 chrome.cookies.onChanged.addListener(report('cookie'));
-chrome.webNavigation.onErrorOccurred.addListener((news) => news.frameId === 0 && report('failure')(news));
+chrome.webRequest.onResponseStarted.addListener(report('response'), { urls, types }, ['responseHeaders']);
+chrome.webRequest.onErrorOccurred.addListener(report('failure'), { urls, types: ['main_frame'] });
 `,
     'clipboard.html': '<textarea></textarea><script src="clipboard.js"></script>',
     'clipboard.js': `function during(command, use) {

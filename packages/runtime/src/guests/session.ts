@@ -18,11 +18,6 @@ const BLANK_POPUP_TIME = 30_000;
 const ANNOUNCED_WITHIN = 1000;
 /** Not the hundreds of files of the browser's own pages, such as its PDF viewer. */
 const PAUSED = [{ urlPattern: 'http*' }, { urlPattern: '*', resourceType: 'Document' }];
-/** What a page plays is also stopped on its way back: its headers tell what it is. */
-const MEDIA = 'm3u8 mpd mp4 m4v webm mov mkv mp3 m4a ogg oga opus wav flac'.split(' ');
-const HEARD = [{ resourceType: 'Media' }, ...MEDIA.map((extension) => ({ urlPattern: `http*.${extension}*` }))].map(
-  (pattern) => ({ ...pattern, requestStage: 'Response' }),
-);
 
 /**
  * Runs in an extension's page before its scripts. Every page here has a window of its own, so an extension would find
@@ -94,7 +89,7 @@ async function createSession(
   const helperFiles = options.publicOnly ? withSocketRules(guestHelper) : guestHelper;
   const [helper] = await Promise.all([
     loadHelper(browser, options.profile, news, { ...helperFiles, onRestart }),
-    browser.send('Fetch.enable', { handleAuthRequests: true, patterns: [...PAUSED, ...HEARD] }),
+    browser.send('Fetch.enable', { handleAuthRequests: true, patterns: PAUSED }),
     browser.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: options.downloads,

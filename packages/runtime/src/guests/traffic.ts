@@ -49,24 +49,9 @@ export function followRequests(
     own.tell('dialog', dialog);
   }
 
-  function tellResponse({
-    request: { url, method },
-    frameId,
-    responseStatusCode: status,
-    responseHeaders,
-  }: Fields): void {
-    const named = (responseHeaders ?? []).map(({ name, value }: Fields) => [name.toLowerCase(), value]);
-    if (status)
-      ofFrame(frameId)?.tell('response', { url, method, status, headers: Object.fromEntries(named.reverse()) });
-  }
-
   return async (method: string, params: Fields): Promise<void> => {
     if (method === 'Fetch.authRequired') return askForLogin(params);
     const { requestId } = params;
-    if (params.responseStatusCode || params.responseErrorReason) {
-      tellResponse(params);
-      return send('Fetch.continueRequest', { requestId });
-    }
     const verdict = await verdictOn(params).catch((error) => {
       console.error(error);
       return true;

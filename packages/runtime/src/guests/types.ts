@@ -32,6 +32,8 @@ export interface GuestResponse {
   url: string;
   method: string;
   status: number;
+  /** It brings the guest's next document, or a download. */
+  isMainFrame: boolean;
   /** Names are in lower case; of several headers with one name, the first. */
   headers: Record<string, string>;
 }
@@ -44,7 +46,7 @@ export interface GuestEvents {
   /** It was answered, or the page has gone on by itself. */
   dialogClosed: [dialog: GuestDialog];
   fileChooser: [chooser: { multiple: boolean; choose(paths: string[]): Promise<void> }];
-  /** Of sound and film that a page plays, or that its address names so. */
+  /** Of documents, media and scripts' own requests. */
   response: [response: GuestResponse];
   /** `lost` when its browser has ended under it. */
   closed: [lost: boolean];
