@@ -1,7 +1,6 @@
 import { readdirSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { setLang } from '@lumivane/core/i18n';
 import { getFolder, setSwitches } from '@lumivane/runtime';
 import { beforeAll, expect, it } from 'vitest';
 import { createBotScreens } from '../../src/main/bots/screens/index.ts';
@@ -14,7 +13,6 @@ let site: Site;
 let inside: Site;
 
 beforeAll(async () => {
-  setLang('zh');
   inside = await startSite({ '/': 'inside', '/frame': 'inside' });
   const to = (url: string) => (_: unknown, response: ServerResponse) =>
     response.writeHead(302, { Location: url }).end();

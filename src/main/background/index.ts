@@ -8,8 +8,8 @@ import {
   showMessage,
   type Tray,
 } from '@lumivane/runtime';
-import { hiddenLaunch } from '../beginning/index.ts';
 import { handle } from '../channels/index.ts';
+import { hiddenLaunch } from '../launch-data/index.ts';
 import { quitIfAllowed } from '../quitting/index.ts';
 import { realWindows } from '../window-list/index.ts';
 import { anyDuty, type Duties, noDuties, openWork } from './duties.ts';

@@ -9,10 +9,9 @@ import {
 } from '@lumivane/runtime/launch';
 import { settleDataFolder, unsettledDataFolder } from '../data-folder/index.ts';
 import { useFirstLang } from '../language-choice/index.ts';
-import { launchData } from './launch-data.ts';
+import { launchData } from '../launch-data/index.ts';
 
 export { abandonLaunch } from '@lumivane/runtime/launch';
-export { hiddenLaunch, KEEPALIVE_ENV, startedByJob } from './launch-data.ts';
 
 // Loading this folder settles the language, so that whatever loads later may compute texts at once.
 useFirstLang(unsettledDataFolder(), systemLocales);

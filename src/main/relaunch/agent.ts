@@ -1,4 +1,4 @@
-import { KEEPALIVE_ENV } from '../beginning/index.ts';
+import { KEEPALIVE_ENV } from '../launch-data/index.ts';
 
 export const KEEPALIVE_LABEL = 'app.lumivane.desktop.keepalive';
 const BUNDLE_ID = 'app.lumivane.desktop';
