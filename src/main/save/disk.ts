@@ -41,6 +41,7 @@ const ownersToChange = 0o600;
 
 const open = promisify(fs.open);
 const write = promisify(fs.write);
+const fstat = promisify(fs.fstat);
 const close = promisify(fs.close);
 const fsync = promisify(fs.fsync);
 const read = promisify(fs.read);
@@ -92,19 +93,13 @@ async function makeFolder(path: string): Promise<string | undefined> {
   }
 }
 
-/** What takes longer to hand to another thread than to do. */
-export const FEW_BYTES = 64 * 1024;
-
 export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
-  write: (file, bytes, from) =>
-    bytes.length < FEW_BYTES
-      ? fs.writeSync(file, bytes, from)
-      : write(file, bytes, from).then(({ bytesWritten }) => bytesWritten),
-  size: (file) => fs.fstatSync(file).size,
+  write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
+  size: async (file) => (await fstat(file)).size,
   lastByte: async (file) => {
     const byte = Buffer.alloc(1);
-    await read(file, byte, 0, 1, fs.fstatSync(file).size - 1);
+    await read(file, byte, 0, 1, (await fstat(file)).size - 1);
     return byte[0]!;
   },
   cut: fs.promises.truncate,

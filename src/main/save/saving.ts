@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import { append } from './append.ts';
-import { type Disk, FEW_BYTES } from './disk.ts';
+import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { inOrder as queue } from './order.ts';
 import { replace, type SaveOptions } from './replace.ts';
@@ -39,6 +39,9 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
     yield* take(disk.remove(from));
   }
 }
+
+/** What takes longer to hand to another thread than to do. */
+const FEW_BYTES = 64 * 1024;
 
 export function createSaving(disk: Disk, diskNow: Disk) {
   const { flush, flushFolder } = disk;
