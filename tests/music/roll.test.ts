@@ -149,3 +149,15 @@ it('scrolls to the notes of a song that opens, also when they come long after it
   expect(top).toBeGreaterThan(0);
   expect(top).toBeLessThan(height);
 });
+
+it('says of a song whose notes are damaged that it can’t be read, and does not open it again by itself', async () => {
+  const sandbox = createSandbox();
+  sandbox.write({ 'Bass.tessik.json': bass.replace('"n": {', '"n": {{') });
+  await using app = await startMusic({ song: false, sandbox, answers: [[sandbox.path('Bass.tessik.json')]] });
+  const { page } = app;
+  await page.getByRole('button', { name: '打开工程…' }).click();
+  await page.getByText('这不是能读的音乐工程').first().waitFor();
+  await page.getByRole('button', { name: '打开工程…' }).waitFor();
+  expect(await page.getByText('改了名、搬走了或者删掉了').count()).toBe(0);
+  expect(await page.evaluate(() => localStorage.getItem('kq:music-project'))).toBe('""');
+});

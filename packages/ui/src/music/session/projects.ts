@@ -116,10 +116,16 @@ export async function openMusicProject(entry: MusicProjectEntry, known?: MusicOp
     const place = known ?? (await music.projects.resolve(entry.path));
     await client.whenReady();
     let adopted: Promise<void> | undefined;
-    const project = await client.openProject(openingOf(place), (outline) => {
-      adopted = adoptOpenedProject(outline, entry);
-    });
-    await (adopted ?? adoptOpenedProject(project, entry));
+    try {
+      const project = await client.openProject(openingOf(place), (outline) => {
+        adopted = adoptOpenedProject(outline, entry);
+      });
+      await (adopted ?? adoptOpenedProject(project, entry));
+    } catch (error) {
+      await adopted;
+      if (lastProject.get() === entry.path) lastProject.set('');
+      throw error;
+    }
   });
 }
 

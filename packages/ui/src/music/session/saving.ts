@@ -31,10 +31,14 @@ export function letGoOfSong(project: ProjectClient): void {
 
 /** A song that a sync or another window takes away must not stay on the screen, where nothing in it would work. */
 export function leaveWhenTaken(project: ProjectClient): void {
+  let isWhole = project.status !== 'resyncing';
   project.onStatus((status) => {
+    isWhole ||= status === 'ready';
     const { entry } = useMusicSession.getState();
     if (status !== 'closed' || currentProject() !== project) return;
     useMusicSession.setState({ project: null, entry: null, playPending: 0 });
+    // Who opens a song hears why its notes can't be read.
+    if (!isWhole) return;
     const title = entry?.title ?? '';
     useAppStore.getState().showToast(tx('「{title}」关上了：它在别处改了名、搬走了或者删掉了', { title }));
   });
