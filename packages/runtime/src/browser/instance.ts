@@ -77,17 +77,24 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
     child.on('exit', (code, signal) => resolve({ code, signal, said: telling() }));
   });
   void ended.then(() => running.delete(protocol));
+  const kill = () => {
+    try {
+      // The program may be a wrapper, which would leave the browser behind with its profile.
+      if (process.platform === 'win32') child.kill('SIGKILL');
+      else process.kill(-child.pid!, 'SIGKILL');
+    } catch {}
+  };
   return {
     ...protocol,
     ended,
     async close() {
       protocol.send('Browser.close').catch(() => {});
-      const timer = setTimeout(() => child.kill('SIGKILL'), patience);
+      const timer = setTimeout(kill, patience);
       await ended;
       clearTimeout(timer);
     },
     kill() {
-      child.kill('SIGKILL');
+      kill();
       return ended;
     },
   };
