@@ -108,6 +108,11 @@ it('mixes a song by hand: what is exported changes with it, and undo brings all 
   await low.getByRole('button', { name: '独奏' }).click();
   await page.getByRole('button', { name: '取消全部独奏' }).click();
   await expect.poll(async () => (await strips()).low!.solo ?? false).toBe(false);
+  const arm = low.getByRole('button', { name: '录音准备' });
+  for (const isOn of ['true', 'false']) {
+    await arm.click();
+    await expect.poll(() => arm.getAttribute('aria-pressed')).toBe(isOn);
+  }
 
   const undone = async () => (await history()).filter((item) => !item.undone).length;
   for (let left = await undone(); left > steps; left--) {

@@ -79,8 +79,9 @@ function Listen({ strip, name }: { strip: string; name: string }) {
 /** Everything of one strip, from its effects to its fader. */
 export function StripColumn(props: StripColumnProps) {
   const { project, info, buses, editable, level = 2, selected, onSelect } = props;
-  const { id, name, style, slot, track } = info;
+  const { id, name, style, slot } = info;
   const strip = useRow(project.mirror, 'strips', id);
+  const track = useRow(project.mirror, 'tracks', id);
   const mixer = useRow(project.mirror, 'project', PROJECT_ROW)?.mixer;
   const [renaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<{ x: number; y: number; meters?: boolean } | null>(null);
