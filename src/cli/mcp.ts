@@ -115,7 +115,7 @@ function takeCalls(): PassThrough {
     const stop = new AbortController();
     running.set(id, stop);
     const result = await answerCall(params, stop.signal, send);
-    running.delete(id);
+    if (running.get(id) === stop) running.delete(id);
     if (!stop.signal.aborted) send({ id, result });
   }
   const read = lineReader<never>((message: Record<string, unknown>) => {
