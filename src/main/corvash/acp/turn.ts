@@ -178,7 +178,7 @@ export function runAcpTurn(
     const marking = conn.markTurn();
     await sync(conn, session, request, level);
     isReady = true;
-    const [end] = await Promise.all([marking, request.checkpoint]);
+    const [end] = await Promise.all([marking, request.checkpoint?.()]);
     if (isClosed) return;
     endCommands = end;
     unwatch = watchGarbage(conn, {

@@ -63,6 +63,8 @@ export interface ShellImpl {
   runTurn: RunTurn;
   /** `runTurn` is called while the turn's checkpoint is still being taken, and lets nothing be written before its end. */
   startsEarly?: boolean;
+  /** The checkpoint of an early turn begins when the shell first asks for it, or when the answer begins. */
+  timesCheckpoint?: boolean;
   /** Its process stays between turns, and knows only the token that it was given first. */
   isResident?: boolean;
   /** Ends what is kept for a conversation between its turns. */

@@ -122,7 +122,7 @@ export interface TurnRequest {
   mcp?: McpAttachment;
   goal?: { op: 'set' | 'resume'; tokenBudget?: number };
   /** Settles when the project may be written to. Only a shell that starts early has to wait for it. */
-  checkpoint?: Promise<unknown>;
+  checkpoint?: () => Promise<unknown>;
 }
 
 /** Hands every event to `send` at once, and resolves when the shell's turn is over, also after `abort`. */

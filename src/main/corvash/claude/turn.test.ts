@@ -146,7 +146,7 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
       const chat = await openShellChat(test, claudeCode, { files, level: 'bypass' });
       const checkpoint = gate();
       chat.model.reply(claudeCode.run('touch made'), 'Done');
-      const turn = chat.send(text, { checkpoint });
+      const turn = chat.send(text, { checkpoint: () => checkpoint });
       await (asked ? until(() => turn.of('tool_start').length) : sleep(1000));
       await sleep(1000);
       expect([chat.model.requests.length, (await chat.processes()).length > 0]).toEqual([asked, asked > 0]);
@@ -161,7 +161,7 @@ describe.concurrent('a turn', { timeout: 120_000 }, () => {
     const chat = await openShellChat(test, claudeCode, { files: { 'home/.claude/commands/make.md': command } });
     const [checkpoint, first] = [gate(), gate()];
     chat.model.reply({ text: ['Hi', first] }, 'Made');
-    const turn = chat.send('Hello', { checkpoint });
+    const turn = chat.send('Hello', { checkpoint: () => checkpoint });
     await until(turn.said);
     const steered = turn.ctl.steer!('/make');
     await sleep(500);

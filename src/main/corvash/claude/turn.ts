@@ -86,7 +86,7 @@ export async function runClaudeTurn(
   const mapper = createClaudeMapper(send, { tasks, onModel, strictResume: request.strictResume });
   const steering = createSteering({
     ready: launched.promise,
-    mayGo: async (text) => namesCommand(text) && (await request.checkpoint),
+    mayGo: async (text) => namesCommand(text) && (await request.checkpoint?.()),
     write: (line) => !isEnding && !!child?.isWritable() && child.write(line),
     log,
   });
@@ -97,7 +97,7 @@ export async function runClaudeTurn(
   const approve = createApproval(deps, request, state, send);
   const { token, revoke } = hooks.register(async (body, parent) => {
     wasAsked = true;
-    await request.checkpoint;
+    await request.checkpoint?.();
     const decision = await withDeadline((signal) => approve(body, signal), parent);
     // An answer that came before our signal would send it on to the model, with the interjections that wait.
     if (isEnding) await child?.ended;
@@ -185,7 +185,7 @@ export async function runClaudeTurn(
     const env = hookEnv(deps.env, request);
     await files.write(request, { url: await hookUrl(deps, hooks), token, env, excludes }, defaultModel);
     const first = await inputLine(log, request.text, request.images);
-    if (writesUnasked(deps.env, request)) await request.checkpoint;
+    if (writesUnasked(deps.env, request)) await request.checkpoint?.();
     if (result.aborted) return;
     const args = claudeLaunchArgs(request, deps.getPerm(sid), files.settings, files.mcp);
     log('claude-spawn', args.filter((arg) => arg !== files.settings && arg !== files.mcp).join(' '));

@@ -21,6 +21,7 @@ export function createCodexAdapter(meta: ShellMeta): ShellAdapter {
     runTurn,
     isResident: true,
     startsEarly: true,
+    timesCheckpoint: true,
     goal: runTurn,
     compact: (deps, request, ctl, send) => runCodexTurn(deps, context, { ...request, compact: true }, ctl, send),
     mcpAttach: codexAttach,

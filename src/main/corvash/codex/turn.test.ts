@@ -4,7 +4,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFile
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setTimeout as sleep, setImmediate as tick } from 'node:timers/promises';
 import type { KvEvent } from '@lumivane/core/channels';
 import { describe, expect, it, vi } from 'vitest';
 import { gate, textOf } from '../../../../tests/harness/fake-model.ts';
@@ -70,7 +70,7 @@ describe('Codex', { timeout: 180_000, concurrent: true }, () => {
     const before = readdirSync(chat.root);
     const checkpoint = gate();
     chat.model.reply(codex.run('touch made'), codex.write('written', 'Hi'), 'Done');
-    const turn = chat.send('Hello', { checkpoint });
+    const turn = chat.send('Hello', { checkpoint: () => checkpoint });
     await (asked ? chat.model.request(0) : until(async () => (await chat.processes()).length > 0));
     await sleep(5000);
     expect([chat.model.requests.length, readdirSync(chat.root)]).toEqual([asked, before]);
@@ -136,18 +136,65 @@ createInterface({ input: process.stdin }).on('line', (line) => {
     const asked = chat.model.requests.length;
     main.push(use('collaboration.followup_task', { target: 'a', message: 'Type' }), wait, 'Typed');
     const checkpoint = gate();
-    const turn = chat.send('Type', { checkpoint });
+    const turn = chat.send('Type', { checkpoint: () => checkpoint });
     await sleep(3000);
     expect([chat.model.requests.length, readdirSync(chat.root)]).toEqual([asked, []]);
     checkpoint.open();
     expect([await turn.ended, readdirSync(chat.root)]).toEqual([WELL, ['typed']]);
   });
 
+  it('puts a checkpoint off only where nothing can act meanwhile, and has it taken before anything does', async (test) => {
+    const chat = await openShellChat(test, codex, { level: 'bypass' });
+    async function begin(text: string) {
+      const taken = gate();
+      const checkpoint = vi.fn(() => taken);
+      const turn = chat.send(text, { checkpoint });
+      await tick();
+      return { ...turn, taken, checkpoint, isPutOff: checkpoint.mock.calls.length === 0 };
+    }
+    /** It ends without its checkpoint, so what the thread may change unasked is known by then. */
+    async function greet(): Promise<boolean> {
+      chat.model.reply('Hi');
+      const { isPutOff, ended } = await begin('Hello');
+      expect(await ended).toEqual(WELL);
+      return isPutOff;
+    }
+    expect([await greet(), await greet()]).toEqual([false, true]);
+
+    chat.model.reply(codex.run('touch made'), 'Done');
+    const acting = await begin('Work');
+    await until(() => acting.of('tool_start').length > 0);
+    await sleep(1000);
+    expect([acting.isPutOff, acting.checkpoint.mock.calls.length > 0, readdirSync(chat.root)]).toEqual([
+      true,
+      true,
+      [],
+    ]);
+    acting.taken.open();
+    expect([await acting.ended, readdirSync(chat.root)]).toEqual([WELL, ['made']]);
+
+    const stopped = await begin('Stop');
+    stopped.ctl.abort!();
+    await stopped.ended;
+    await sleep(500);
+    expect(stopped.checkpoint).not.toHaveBeenCalled();
+
+    await greet();
+    chat.model.reply(
+      { tools: [{ name: 'exec_command', args: { cmd: 'tail -f /dev/null', yield_time_ms: 300 } }] },
+      'On',
+    );
+    const serving = await begin('Serve');
+    serving.taken.open();
+    expect([serving.isPutOff, await serving.ended]).toEqual([true, WELL]);
+    expect((await begin('Go on')).isPutOff).toBe(false);
+  });
+
   it('runs nothing that was stopped during the checkpoint, and stays', async (test) => {
     const chat = await openShellChat(test, codex, { level: 'bypass' });
     const checkpoint = gate();
     chat.model.reply(codex.run('touch made'));
-    const stopped = chat.send('Hello', { checkpoint });
+    const stopped = chat.send('Hello', { checkpoint: () => checkpoint });
     await until(() => stopped.of('tool_start').length > 0);
     const before = await chat.processes();
     stopped.ctl.abort!();

@@ -21,6 +21,8 @@ const STOP_GRACE_MS = 1500;
 /** For Codex's first turn towards a goal, and for each further one. */
 const GOAL_START_MS = 20_000;
 const GOAL_GAP_MS = 3000;
+/** For Codex to ask its model. The checkpoint would take the processor from it. */
+const CHECKPOINT_DELAY_MS = 300;
 
 /** What outlives a turn. */
 export interface TurnContext {
@@ -61,6 +63,7 @@ export async function runCodexTurn(
   let marking: ReturnType<typeof conn.markTurn> | undefined;
   let goalHold: NodeJS.Timeout | undefined;
   let fallback: NodeJS.Timeout | undefined;
+  let checkpointDelay: NodeJS.Timeout | undefined;
 
   const send: Send = (event) => {
     result.failed ||= event.type === 'error';
@@ -78,6 +81,7 @@ export async function runCodexTurn(
     if (!result.aborted) steering.handBack();
     clearTimeout(goalHold);
     clearTimeout(fallback);
+    clearTimeout(checkpointDelay);
     conn.turn = undefined;
     conn.lastMapper = mapper;
     // Codex may have begun the turn, and then not taken its settings.
@@ -197,25 +201,39 @@ export async function runCodexTurn(
   /** Settles when what Codex starts and changes from then on can be ended and undone. */
   function mayWork(): Promise<unknown> {
     marking ??= conn.markTurn();
-    return Promise.all([marking, turn.checkpoint]);
+    return Promise.all([marking, turn.checkpoint?.()]);
+  }
+
+  /** A command that is still running takes input without asking. */
+  const hasCommands = () => conn.lingering.size > 0 || conn.subTurns.hasCommands();
+
+  /** Whether the checkpoint could be put off, since the loaded thread is known to change nothing before it asks. */
+  async function delayCheckpoint(): Promise<boolean> {
+    const { thread } = conn;
+    if (!turn.checkpoint || !thread || thread.id !== turn.session || hasCommands()) return false;
+    // What is not known by now counts as a yes.
+    if (await Promise.race([thread.changesUnasked, true])) return false;
+    if (!isClosed) checkpointDelay = setTimeout(() => void turn.checkpoint?.(), CHECKPOINT_DELAY_MS);
+    return true;
   }
 
   async function begin(): Promise<void> {
+    const isDelayed = await delayCheckpoint();
+    if (!isDelayed) void turn.checkpoint?.();
     const [input] = await Promise.all([inputs.inputOf(turn.text, turn.images), conn.ready]);
     cards.signal.throwIfAborted();
     const policy = policyOf(deps, sid, root);
     const cfg = codexClean(turn.cfg, codexModelInfo(turn.info.path ?? '', turn.cfg.model));
     const isLoaded = conn.thread && conn.thread.id === turn.session;
-    if (!isLoaded && (await startsServers(conn.call, root))) await turn.checkpoint;
+    if (!isLoaded && (await startsServers(conn.call, root))) await turn.checkpoint?.();
     cards.signal.throwIfAborted();
     const cutOff = turn.session && conn.thread?.id !== turn.session && (await restGoal(conn.call, turn.session));
     if (cutOff && !turn.goal) send({ type: 'goal', goal: cutOff });
     const thread = await openThread(conn, { ...turn, cfg }, policy);
     // Codex may have noted the project in its configuration.
     conn.mcpKey = openingKey(deps, turn);
-    const isSafe = Promise.race([thread.changesUnasked.then((is) => !is), turn.checkpoint]);
-    // A command that is still running takes input without asking.
-    if (conn.lingering.size > 0 || conn.subTurns.hasCommands() || !(await isSafe)) await mayWork();
+    const isSafe = isDelayed || Promise.race([thread.changesUnasked.then((is) => !is), turn.checkpoint?.()]);
+    if (hasCommands() || !(await isSafe)) await mayWork();
     cards.signal.throwIfAborted();
     isAsked = true;
 

@@ -127,13 +127,16 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
       live.exit.push({ type: 'checkpoint', ...summary, ...(message.id && { msg: message.id }) });
   }
 
+  async function begin(): Promise<void> {
+    const began = Date.now();
+    await capture('begin', live.ac.signal);
+    const took = Date.now() - began;
+    if (took > SLOW_CHECKPOINT_MS) log(sid, 'checkpoint-slow', `${took}ms`);
+  }
+
+  let beginning: Promise<void> | undefined;
   return {
-    async begin(): Promise<void> {
-      const began = Date.now();
-      await capture('begin', live.ac.signal);
-      const took = Date.now() - began;
-      if (took > SLOW_CHECKPOINT_MS) log(sid, 'checkpoint-slow', `${took}ms`);
-    },
+    begin: () => (beginning ??= begin()),
     end: () => capture('end', isStopped(live) ? AbortSignal.timeout(STOP_CP_MS) : undefined),
   };
 }
@@ -143,12 +146,13 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   const { deps, live, adapter, caps, info, trust } = run;
   const { sid, root, harness, strictResume, requireKvrChoice } = live.opts;
   const checkpoints = checkpointsOf(run, message);
-  let checkpoint: Promise<void> | undefined;
+  let checkpoint: (() => Promise<void>) | undefined;
   live.ctl = {};
 
   let hasAnswered = false;
   function send(event: KvEvent): void {
     hasAnswered ||= ANSWERS.includes(event.type);
+    if (hasAnswered) void checkpoint?.();
     live.exit.send(event);
   }
 
@@ -157,8 +161,9 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
     const mcp = message.src === 'compact' ? undefined : await attachMcp(run);
     if (isStopped(live) || !(await passPrivacy(run, message)) || isStopped(live)) return undefined;
     if (message.src === 'prompt' || message.id) live.opts.onPassed?.(message.id);
-    checkpoint = checkpoints?.begin();
-    if (!adapter.startsEarly) await checkpoint;
+    checkpoint = checkpoints?.begin;
+    if (!adapter.startsEarly) await checkpoint?.();
+    else if (!adapter.timesCheckpoint) void checkpoint?.();
     if (isStopped(live)) return undefined;
 
     const request: TurnRequest = {
@@ -180,7 +185,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   if (isSure && message.src === 'prompt' && !message.id) live.opts.onDelivered?.();
   if (message.context && (isSure || (await deps.handoff?.holds?.(live.opts, message.context))))
     deps.handoff?.delivered(sid, message.context, harness.session);
-  await checkpoint;
+  await checkpoint?.();
   await checkpoints?.end();
   if (result.steered) live.exit.closeTools();
   return result;

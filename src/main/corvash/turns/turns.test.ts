@@ -130,6 +130,25 @@ describe('a request', () => {
     expect(end).toHaveBeenCalled();
   });
 
+  it.each(['answers', 'ends', 'is stopped'])('takes a checkpoint that a shell puts off once it %s', async (how) => {
+    const taken: string[] = [];
+    const take = (phase: 'pre' | 'post') => async (_sid: string, _root: string, signal?: AbortSignal) => {
+      taken.push(signal?.aborted ? `${phase}, stopped` : phase);
+      return { turn: '1', phase, ok: true };
+    };
+    const h = hub({ checkpoints: { begin: take('pre'), end: take('post') } });
+    Object.assign(h.adapter, { startsEarly: true, timesCheckpoint: true });
+    const ended = h.prompt();
+    const turn = await h.turn();
+    expect(taken).toEqual([]);
+    if (how === 'answers') turn.send({ type: 'delta', text: 'Hi' });
+    if (how === 'is stopped') h.core.abort('a');
+    expect(taken).toEqual(how === 'answers' ? ['pre'] : []);
+    turn.end();
+    await ended;
+    expect(taken).toEqual(how === 'is stopped' ? ['pre, stopped', 'post'] : ['pre', 'post']);
+  });
+
   const session = { harness: { shell: 'scripted', session: 's' } };
   it.each<[string, Partial<PromptOpts>, Partial<CoreDeps>?, AdapterScript?]>([
     ['未知外壳', { harness: { shell: 'none' } }],
