@@ -48,7 +48,7 @@ it('imports from Notion: stopped it says what is missing, and whole it opens wit
   await importTravel();
   await page.getByText('1 个集合：4 个页面、1 个数据库、4 个图片和附件').waitFor();
   await press('打开集合');
-  await page.locator('.source-row', { hasText: 'Travel' }).last().click();
+  await page.locator('.source-row:not(.folder)', { hasText: 'Travel' }).click();
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.md-img')?.naturalWidth === 1);
   await page.locator('.wikilink', { hasText: 'Snow' }).click();
   await page.getByText('Cold.').waitFor();
