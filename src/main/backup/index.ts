@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { openPath, showInFolder, showOpenDialog } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
-import { resolvedVaultRoot } from '../library/index.ts';
+import { missingLibrary, resolvedVaultRoot } from '../library/index.ts';
 import { createBackups } from './backups.ts';
 
 const FIRST_CHECK = 20_000;
@@ -13,8 +13,8 @@ const CHECK_EVERY = 3_600_000;
 
 /** While the chosen library's disk is away another one stands in, whose backups must not push out the real ones. */
 function library(): string | null {
-  const [root, { vaultPath }] = [resolvedVaultRoot(), loadConfig()];
-  return existsSync(root) && (!vaultPath || resolve(vaultPath) === root) ? root : null;
+  const root = resolvedVaultRoot();
+  return existsSync(root) && !missingLibrary() ? root : null;
 }
 
 export function registerBackup(): void {

@@ -102,6 +102,12 @@ function follow(root: string): void {
   });
 }
 
+/** The library that the user chose, while its folder can't be found and another one stands in. */
+export function missingLibrary(): string | undefined {
+  const { vaultPath } = loadConfig();
+  return vaultPath && resolve(vaultPath) !== roots.resolved() ? vaultPath : undefined;
+}
+
 /** An empty shelf alone would look as if all notes were lost. */
 function tellOfMissing(window: Sender['window'], path: string): void {
   showMessage(window ?? null, {
@@ -118,8 +124,8 @@ async function openCurrent(sender: Sender): Promise<string> {
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
   const isFirst = roots.current() === null;
   const root = roots.open(sender);
-  const { vaultPath } = loadConfig();
-  if (isFirst && vaultPath && resolve(vaultPath) !== root) tellOfMissing(window, vaultPath);
+  const missing = isFirst && missingLibrary();
+  if (missing) tellOfMissing(window, missing);
   if (roots.isBehind(sender)) return root;
   await makeFolder(root);
   follow(root);
