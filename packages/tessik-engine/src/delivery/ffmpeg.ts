@@ -35,8 +35,9 @@ export async function convert(
   const tags = Object.entries(info).flatMap(([name, value]) => (value ? ['-metadata', `${name}=${value}`] : []));
   const flac = ['-c:a', 'flac', '-sample_fmt', bitDepth === 16 ? 's16' : 's32'];
   const codec = format === 'flac' ? flac : ['-c:a', 'libopus', '-b:a', `${bitRateKbps}k`];
-  await run(ffmpeg, ['-v', 'error', '-nostdin', '-y', '-i', from, '-map_metadata', '-1', ...tags, ...codec, to], {
-    signal,
+  const args = ['-v', 'error', '-nostdin', '-y', '-i', from, '-map_metadata', '-1', ...tags, ...codec, to];
+  await run(ffmpeg, args, { signal }).catch((error) => {
+    throw /No space left/.test(error.stderr) ? Object.assign(error, { code: 'ENOSPC' }) : error;
   });
 }
 

@@ -28,8 +28,7 @@ export async function render(job: RenderJob, { signal, progress, cores }: Watch)
         if ('done' in message) {
           done[index] = message.done;
           progress(Math.min(...done));
-        } else if ('measured' in message) resolve(message.measured);
-        else reject(new Error(message.error));
+        } else resolve(message.measured);
       });
       worker.on('error', reject);
       worker.on('exit', () => reject(new Error('The renderer has ended')));

@@ -42,4 +42,4 @@ export interface Measured {
   loudness: (Loudness | undefined)[];
 }
 
-export type FromRenderer = { done: number } | { measured: Measured } | { error: string };
+export type FromRenderer = { done: number } | { measured: Measured };

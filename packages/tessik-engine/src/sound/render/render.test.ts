@@ -63,3 +63,13 @@ test('several threads make the same sound as one', async () => {
     expect(worst).toBeLessThan(1e-5);
   }
 });
+
+test.runIf(process.platform === 'linux')('a full disk is told as one', async () => {
+  const plan = new Planner().plan(testSong({ bars: 1, tracks: [] })).song;
+  const outputs = [{ strip: 'master', tap: 'post' as const, file: '/dev/full' }];
+  const rendered = render(
+    { plan, from: 0, to: plan.end, tailSeconds: 0, outputs },
+    { signal: new AbortController().signal, progress: () => undefined },
+  );
+  await expect(rendered).rejects.toMatchObject({ code: 'ENOSPC' });
+});

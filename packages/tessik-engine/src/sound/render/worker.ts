@@ -131,7 +131,4 @@ async function render(share: Share): Promise<Measured> {
   return { frames, loudness: recorders.map((recorder) => recorder.close()) };
 }
 
-render(workerData as Share).then(
-  (measured) => say({ measured }),
-  (error: unknown) => say({ error: error instanceof Error ? (error.stack ?? error.message) : String(error) }),
-);
+render(workerData as Share).then((measured) => say({ measured }));
