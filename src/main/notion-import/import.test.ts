@@ -125,8 +125,20 @@ it('keeps a page whose file the disk does not take, and stops asking when it tak
   };
   const { failed, warnings } = await run();
   expect(failed.map(({ title }) => title)).toEqual(['Books', 'Snow', 'Rain', 'Recipes']);
-  expect([warnings, asked]).toEqual([Array(2).fill('「../Japan」里有一个附件没下载下来'), [...'192345']]);
+  const [missing, reason] = ['「../Japan」里有一个附件没下载下来', 'Full'];
+  expect([warnings, asked]).toEqual([[missing, reason, missing, reason], [...'192345']]);
   expect(read('Travel 2/sources/Travel/---Japan.md')).toContain('](https://files.example/a/ticket.pdf)');
+});
+
+it('leaves nothing of a set that the disk does not let begin', async () => {
+  const { io, run } = setUp();
+  const { write } = io;
+  io.write = async (path, data) => {
+    if (path === 'Recipes/.set.json') throw new Error('Full');
+    await write(path, data);
+  };
+  expect((await run()).failed).toMatchObject([{ title: 'Recipes', reason: 'Full' }]);
+  expect(await io.topNames()).toEqual(expect.not.arrayContaining(['Recipes']));
 });
 
 it('waits as long as a rate limit asks, eight times', async () => {

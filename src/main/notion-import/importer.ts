@@ -89,8 +89,9 @@ export async function runNotionImport(files: NotionIO, options: ImportOptions): 
       await io.write(`${set.id}/${path}`, data);
       counts.files++;
       return true;
-    } catch {
+    } catch (error) {
       lack(item, tx('「{title}」里有一个附件没下载下来', { title: item.title }));
+      result.warnings.push((error as Error).message);
       return false;
     }
   }

@@ -39,6 +39,6 @@ export function libraryIO(root: string, markOwn: (paths: string[]) => void): Fil
       await makeFolder(dirname(place(rel)));
       await saveFile(place(rel), data);
     },
-    remove: (rel) => inOrder([place(rel)], () => rm(place(rel), { force: true })),
+    remove: (rel) => inOrder([place(rel)], () => rm(place(rel), { recursive: true, force: true })),
   };
 }

@@ -54,12 +54,17 @@ export async function beginSet(io: NotionIO, pick: NotionPick, noteName: string)
 
   const note = `${id}/sources/${noteName}`;
   const notice = `${tx('这次导入没有做完，有些页面不在这里。再导入一次会得到一个新的集合，这一个不会被改动。')}\n\n${link(pick.title, pick.url)}\n`;
-  await io.write(note, notice);
-
-  // The engine knows what a new set holds.
-  const files = new MemoryFS();
-  await new Vault(files).createSet(id, { name, notion: { id: pick.id, complete: false } });
-  for (const [path, content] of files.files) await io.write(path, content);
+  try {
+    await io.write(note, notice);
+    // The engine knows what a new set holds.
+    const files = new MemoryFS();
+    await new Vault(files).createSet(id, { name, notion: { id: pick.id, complete: false } });
+    for (const [path, content] of files.files) await io.write(path, content);
+  } catch (error) {
+    // Nobody would see that folder, and it would keep the name.
+    await io.remove(id).catch(() => {});
+    throw error;
+  }
 
   async function finish(missing: NotionImportResult['failed']): Promise<void> {
     const meta = await metaOf(io, id);

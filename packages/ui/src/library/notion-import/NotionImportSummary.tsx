@@ -33,8 +33,8 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
               <b>{title || url}</b> {cleanErrorText(reason)}
             </li>
           ))}
-          {[...new Set(r.warnings)].map((warning) => (
-            <li key={warning}>{cleanErrorText(warning)}</li>
+          {[...new Set(r.warnings.map(cleanErrorText))].map((warning) => (
+            <li key={warning}>{warning}</li>
           ))}
         </ul>
       )}
