@@ -33,6 +33,7 @@ export default {
   网页: 'Web page',
   '读不到文件：{name}': 'Can’t read the file: {name}',
   '已导入 {n} 份原文': 'Imported {n} {n|source|sources}',
+  '{n} 个文件没有导入（{names}）：{reason}': '{n} {n|file|files} not imported ({names}): {reason}',
 
   '这种文件还不能在这里阅读。': 'Files of this kind can’t be read here yet.',
   在文件夹里显示: 'Show in folder',

@@ -3,7 +3,7 @@ import { findNode, MemoryFS, Vault } from '@lumivane/core/library';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { addExcerptCard, addTopicCard, freePlace, importSourceFile, newCardPlace } from './index.ts';
+import { addExcerptCard, addTopicCard, freePlace, importFiles, importSourceFile, newCardPlace } from './index.ts';
 
 let vault: Vault;
 let set: string;
@@ -78,5 +78,16 @@ describe('importing a file', () => {
     [{ name: 'a.pdf' }, '读不到文件：a.pdf'],
   ])('refuses %j', async (file, message) => {
     await expect(importSourceFile(set, file)).rejects.toThrow(message);
+  });
+
+  it('names those of many that a full disk did not take', async () => {
+    const { writeBinary } = vault.fs;
+    vi.spyOn(vault.fs, 'writeBinary').mockImplementation(async (path, bytes) => {
+      if (bytes.length > 1) throw new Error(`ENOSPC: no space left on device, open '${path}'`);
+      return writeBinary.call(vault.fs, path, bytes);
+    });
+    const files = [1, 2, 1, 2, 2, 2].map((size, at) => ({ name: `${at}.pdf`, data: new Uint8Array(size) }));
+    expect(await importFiles(set, files)).toHaveLength(2);
+    expect(app().toast?.text).toBe('4 个文件没有导入（1.pdf、3.pdf、4.pdf、…）：磁盘满了，请腾出一些空间');
   });
 });

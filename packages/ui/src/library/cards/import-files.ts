@@ -1,21 +1,32 @@
-import { tx } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { type ImportFile, importSourceFile } from './import-file.ts';
 
+/** Further files that were refused for the same reason are only counted. */
+const MOST_NAMES = 3;
+
+function refusal(reason: string, files: readonly string[]): string {
+  const shown = files.length > MOST_NAMES ? [...files.slice(0, MOST_NAMES), '…'] : files;
+  const names = new Intl.ListFormat(getLang(), { style: 'narrow' }).format(shown);
+  return tx('{n} 个文件没有导入（{names}）：{reason}', { n: files.length, names, reason });
+}
+
 /** Imports several files and says which ones could not be taken. */
 export async function importFiles(set: string, files: readonly ImportFile[], folder?: string): Promise<SourceEntry[]> {
   const taken: SourceEntry[] = [];
-  const refused = new Set<string>();
+  const refused = new Map<string, string[]>();
   for (const file of files) {
     try {
       taken.push(await importSourceFile(set, file, folder));
     } catch (error) {
-      refused.add(cleanErrorText(error));
+      const reason = cleanErrorText(error);
+      refused.set(reason, [...(refused.get(reason) ?? []), file.name]);
     }
   }
   const { showToast } = useAppStore.getState();
-  if (refused.size > 0) showToast([...refused].join('\n'));
+  const lines = [...refused].map(([reason, names]) => (files.length > 1 ? refusal(reason, names) : reason));
+  if (lines.length > 0) showToast(lines.join('\n'));
   else if (taken.length > 1) showToast(tx('已导入 {n} 份原文', { n: taken.length }));
   return taken;
 }
