@@ -7,7 +7,7 @@ import {
   systemLocales,
   takeInstanceLock,
 } from '@lumivane/runtime/launch';
-import { settleDataFolder, unsettledDataFolder } from '../data-folder/index.ts';
+import { settleDataFolder, tidyDataFolder, unsettledDataFolder } from '../data-folder/index.ts';
 import { useFirstLang } from '../language-choice/index.ts';
 import { launchData } from '../launch-data/index.ts';
 
@@ -29,6 +29,7 @@ async function takeFirstSteps(): Promise<void> {
   if (!(await takeInstanceLock(data))) return exitNow(0);
   // Who takes the browser over hears why there is none.
   await launchBrowser(langTag()).catch(() => {});
+  void tidyDataFolder();
 }
 
 let begun: Promise<void> | undefined;

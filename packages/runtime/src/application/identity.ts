@@ -14,7 +14,8 @@ export const isPackaged = (): boolean => !import.meta.url.endsWith('.ts');
 
 /** The user's languages as the system lists them, most wanted first, such as `zh-Hans-CN`. */
 export function systemLocales(platform = process.platform, env: Record<string, string | undefined> = process.env) {
-  const own = Intl.DateTimeFormat().resolvedOptions().locale;
+  // Of all that name it, this loads no tables.
+  const own = navigator.language;
   try {
     if (platform === 'darwin') {
       const list = execFileSync('defaults', ['read', '-g', 'AppleLanguages'], { encoding: 'utf8' });

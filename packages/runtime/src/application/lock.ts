@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
@@ -24,14 +23,15 @@ export async function takeInstanceLock(data: unknown = null): Promise<boolean> {
 }
 
 export function lockAddress(folder: string, platform = process.platform): string {
-  const id = createHash('sha256').update(folder).digest('hex').slice(0, 24);
-  if (platform === 'win32') return `\\\\.\\pipe\\lumivane-${id}`;
+  // Imported by its name, this module would hold up every start.
+  const id = () => process.getBuiltinModule('node:crypto').hash('sha256', folder).slice(0, 24);
+  if (platform === 'win32') return `\\\\.\\pipe\\lumivane-${id()}`;
   const near = join(folder, 'instance.sock');
   if (Buffer.byteLength(near) < 100) return near;
   // Socket addresses are short, data folders may lie deep.
   const own = join(tmpdir(), `lumivane-${userInfo().uid}`);
   mkdirSync(own, { recursive: true, mode: 0o700 });
-  return join(own, id);
+  return join(own, id());
 }
 
 let lock: Server | undefined;
