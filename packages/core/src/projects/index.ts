@@ -1,2 +1,2 @@
 export { cloneUrlAllowed, redactInText, withoutCredentials } from './clone-url.ts';
-export { folderName, numberedFolder, projectFolderName, repositoryName } from './names.ts';
+export { folderName, isQuickFolder, numberedFolder, projectFolderName, repositoryName } from './names.ts';

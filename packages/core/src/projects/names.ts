@@ -22,3 +22,6 @@ export function repositoryName(url: string): string {
 
 /** What a folder is called, by its path on any system. */
 export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
+
+/** Whether the folder was made for one chat that had no project. */
+export const isQuickFolder = (path: string): boolean => /[\\/]\.vibe[\\/]files[\\/][^\\/]+$/.test(path);

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { isQuickFolder } from '@lumivane/core/projects';
 import { exporting, fileNameOf, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import {
@@ -21,7 +22,7 @@ import { draftOf, dropDraft, focusComposer, isBlank, removeChatPictures } from '
 import { transcriptMarkdown } from '../thread/index.ts';
 import { askForComputerFolder } from './computer-folders.ts';
 import { keyOf, reloadChatList, reloadProjects, useSideChatList, useVibeStore } from './list/chat-list.ts';
-import { addProject, chosenProject, isQuickFolder, removeProject } from './list/projects.ts';
+import { addProject, chosenProject, removeProject } from './list/projects.ts';
 
 const app = useAppStore.getState;
 export const activeChat = (): string | undefined => useChatStore.getState().active[VIBE];

@@ -150,6 +150,13 @@ it('returns to the last conversation, or for an empty one to its project', async
     '/other',
     undefined,
   ]);
+
+  // The folder that was made for a conversation stays with it, in the other library.
+  sessionStorage.clear();
+  localStorage.setItem('kq:vibe-last', JSON.stringify({ chatId: 'gone', project: '/left/.vibe/files/01-02 Said' }));
+  const fourth = await host.openPage();
+  await fourth.restoreVibeChat('/default');
+  expect(fourth.session(fourth.useChatStore.getState().active['.vibe']).project).toBe('/default');
 });
 
 it('deletes side chats before their parent, and no late save brings it back', async () => {

@@ -1,3 +1,4 @@
+import { isQuickFolder } from '@lumivane/core/projects';
 import {
   type ChatSession,
   closeAnswer,
@@ -140,7 +141,9 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
     });
     if (unbegun && (await isElsewhere(sessionKey(VIBE, unbegun)))) unbegun = undefined;
   }
-  if (!isTaken()) newVibeChat(project ?? defaultProject, unbegun);
+  // The folder that was made for that conversation alone is no place for another.
+  const chosen = project && !isQuickFolder(project) ? project : defaultProject;
+  if (!isTaken()) newVibeChat(chosen, unbegun);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { VaultFS } from '@lumivane/core/library';
-import { folderName } from '@lumivane/core/projects';
+import { folderName, isQuickFolder } from '@lumivane/core/projects';
 
 export interface Project {
   /** Absolute. */
@@ -13,9 +13,6 @@ export interface Project {
 
 export const PROJECTS_FILE = '.vibe/projects.json';
 const MOST_TRIES = 5;
-
-/** Whether the folder was made for one chat that had no project. */
-export const isQuickFolder = (path: string): boolean => /[\\/]\.vibe[\\/]files[\\/][^\\/]+$/.test(path);
 
 const WORKING_COPY = /[\\/]\.lumivane[\\/]worktrees[\\/]kvr-[^\\/]+/;
 
