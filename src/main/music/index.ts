@@ -116,7 +116,16 @@ function registerProjects(list: Projects): void {
     const [path] = await showOpenDialog(window, { title: tx('打开工程…'), filters });
     if (!path) return null;
     if (!isProjectName(path)) throw new Error(tx('这不是音乐工程文件（{ext}）', { ext: PROJECT_EXT }));
-    return list.adopt(path);
+    const opening = list.picked(path);
+    // The song opens meanwhile: the disk takes longer to store the list of recent ones than the engine to read a song.
+    setImmediate(() => {
+      try {
+        list.adopt(path);
+      } catch (error) {
+        console.error('[music] recent songs:', error);
+      }
+    });
+    return opening;
   });
 }
 

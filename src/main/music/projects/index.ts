@@ -99,12 +99,17 @@ export function createProjects({ vaultRoot, userData, untitled, closeProject, no
     return { ...openingAt(path), title: name };
   }
 
-  /** Lists a file that the user has picked in a dialog. */
-  function adopt(picked: string): MusicOpen {
-    const path = resolve(picked);
+  function picked(path: string): MusicOpen {
     if (!isProjectName(path) || !statOf(path)?.isFile()) throw new Error('not a music project file');
-    stored.putFirst({ path, title: stored.find(path)?.title ?? fromDiskName(titleOf(path)), opened: now() });
     return openingAt(path);
+  }
+
+  /** Lists a file that the user has picked in a dialog. */
+  function adopt(path: string): MusicOpen {
+    const opening = picked(path);
+    const title = stored.find(opening.path)?.title ?? fromDiskName(titleOf(opening.path));
+    stored.putFirst({ path: opening.path, title, opened: now() });
+    return opening;
   }
 
   function touch(project: unknown, title?: unknown): void {
@@ -166,6 +171,7 @@ export function createProjects({ vaultRoot, userData, untitled, closeProject, no
     dirOf: (path: unknown): string => dirname(placeOf(path)),
     list,
     reserve,
+    picked,
     adopt,
     touch,
     forget,
