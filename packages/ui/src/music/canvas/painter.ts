@@ -33,9 +33,12 @@ export interface CanvasPainter extends Layer {
   dispose(): void;
 }
 
+/** So long an empty canvas stays in its place: the next frame with something on it would cost more than all until then. */
+const LINGER_MS = 1000;
+
 /**
- * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, an
- * empty canvas stays as it is.
+ * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, the
+ * browser is spared the canvas: each that shows costs every frame of the page, whatever changes there.
  */
 export function createPainter(
   canvas: HTMLCanvasElement,
@@ -46,6 +49,11 @@ export function createPainter(
   const context = canvas.getContext('2d');
   if (!context) throw new Error('no canvas context');
   let isUsed = false;
+  let leaving: ReturnType<typeof setTimeout> | undefined;
+  const hide = () => {
+    canvas.style.visibility = 'hidden';
+  };
+  if (isBlank()) hide();
   const painter: CanvasPainter = {
     group,
     canvas,
@@ -68,10 +76,17 @@ export function createPainter(
       context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
       paint(painter);
       isUsed = !isBlank();
+      clearTimeout(leaving);
+      if (isUsed) canvas.style.visibility = '';
+      else leaving = setTimeout(hide, LINGER_MS);
     },
     invalidate: () => musicFrames.invalidate(painter),
     dispose: () => {},
   };
-  painter.dispose = musicFrames.add(painter);
+  const remove = musicFrames.add(painter);
+  painter.dispose = () => {
+    clearTimeout(leaving);
+    remove();
+  };
   return painter;
 }

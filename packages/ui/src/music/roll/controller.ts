@@ -57,7 +57,7 @@ import {
 import { RollHearing } from './hearing.ts';
 import { gestureIntent } from './intents.ts';
 import { LyricEntry } from './lyrics.ts';
-import { paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
+import { isOverlayBlank, paintGrid, paintNotes, paintOverlay } from './paint-notes.ts';
 import { drawKeys, drawVelocityLane } from './paint-sides.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 import { NoteSelection } from './selection.ts';
@@ -142,12 +142,20 @@ export class PianoRollController implements Roll {
     this.tips = new RollTips(this);
     this.edits = new RollEdits(this, project, this.#scene);
     const { canvases } = elements;
-    const layer = (name: keyof typeof canvases, paint: (painter: CanvasPainter) => void) =>
-      createPainter(canvases[name], 'roll', paint);
+    const layer = (name: keyof typeof canvases, paint: (painter: CanvasPainter) => void, isBlank?: () => boolean) =>
+      createPainter(canvases[name], 'roll', paint, isBlank);
     this.#layers = {
       grid: layer('grid', (painter) => paintGrid(painter, this.#scene)),
-      notes: layer('notes', (painter) => paintNotes(painter, this.#scene)),
-      overlay: layer('overlay', (painter) => this.#paintOverlay(painter)),
+      notes: layer(
+        'notes',
+        (painter) => paintNotes(painter, this.#scene),
+        () => this.#scene.cols.n === 0,
+      ),
+      overlay: layer(
+        'overlay',
+        (painter) => this.#paintOverlay(painter),
+        () => isOverlayBlank(this.#scene),
+      ),
       keys: layer('keys', (painter) => drawKeys(painter, this.#scene)),
       ruler: layer('ruler', (painter) => paintRuler(painter, this.#scene)),
       vel: layer('vel', (painter) => drawVelocityLane(painter, this.#scene)),

@@ -211,6 +211,9 @@ export function drawRapMarks(context: Context, scene: RollScene, mask: Uint8Arra
 
 const easeOut = (share: number) => 1 - (1 - share) ** 3;
 
+export const isOverlayBlank = ({ gesture, bounce, flashes, stepAt }: RollScene): boolean =>
+  !gesture && !bounce && flashes.length === 0 && stepAt === null;
+
 /** Whatever moves over the notes. Tells whether it goes on moving by itself. */
 export function paintOverlay({ context, width, height }: CanvasPainter, scene: RollScene, now: number): boolean {
   const { cols, view, rows, pal, gesture, dragged, bounce, flashes } = scene;

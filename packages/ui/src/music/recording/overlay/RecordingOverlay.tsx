@@ -7,7 +7,7 @@ import { type CanvasPainter, createPainter, createPaletteSource, musicFrames } f
 import { useArrangeView, useRecording } from '../../state/index.ts';
 import { liveRecording, onLiveRecording } from '../live.ts';
 import { recoverRecordings } from '../recorder.ts';
-import { paintRecording } from './paint.ts';
+import { isRecordingBlank, paintRecording } from './paint.ts';
 import { RECORDING_PROBES, recordingPalette } from './palette.ts';
 
 /** Offers recordings that the song never got. */
@@ -48,7 +48,7 @@ export function RecordingOverlay({ project }: { project: ProjectClient }) {
     if (!element || !root) return;
     const source = createPaletteSource(root);
     let colors = recordingPalette(root);
-    const own = createPainter(element, 'arrange', (painting) => paintRecording(painting, colors));
+    const own = createPainter(element, 'arrange', (painting) => paintRecording(painting, colors), isRecordingBlank);
     painter.current = own;
     const ends = [
       source.subscribe(() => {

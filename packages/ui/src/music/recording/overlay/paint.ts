@@ -5,6 +5,9 @@ import type { RecordingPalette } from './palette.ts';
 
 const INSET = 3;
 
+export const isRecordingBlank = (): boolean =>
+  liveRecording.session === null && useRecording.getState().settings.punch !== 'range';
+
 /** The recording under way on its tracks, and the stretch that is to be recorded. */
 export function paintRecording({ context, width, height }: CanvasPainter, pal: RecordingPalette): void {
   const { pxPerTick, originTick, scrollY } = useArrangeView.getState();
