@@ -94,7 +94,7 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   const overlay = () =>
     page
       .locator('.mu-lanes canvas')
-      .nth(2)
+      .nth(1)
       .evaluate((canvas: HTMLCanvasElement) => {
         const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
         return data.some((value) => value > 0);

@@ -4,7 +4,7 @@ export { contrast, cssColor, parseCssColor, readable } from './css-color.ts';
 export { createEdgeScroller, type EdgeScroller } from './edge-scroller.ts';
 export { type Layer, musicFrames } from './frames.ts';
 export { PaletteProbes } from './PaletteProbes.tsx';
-export { type CanvasPainter, canvasDensity, createPainter, MAX_DENSITY, warmCanvas } from './painter.ts';
+export { type CanvasPainter, canvasDensity, createPainter, MAX_DENSITY, prepareCanvas, warmCanvas } from './painter.ts';
 export {
   type CanvasPalette,
   createPaletteSource,

@@ -20,6 +20,14 @@ export function warmCanvas(root: HTMLElement): void {
   context.fillText('0', 0, 8);
 }
 
+/** Has the browser make a canvas as large as what it lies in, which takes it longer than the first picture. */
+export function prepareCanvas(canvas: HTMLCanvasElement, { clientWidth, clientHeight }: Element): void {
+  const density = canvasDensity();
+  canvas.width = Math.round(clientWidth * density);
+  canvas.height = Math.round(clientHeight * density);
+  canvas.getContext('2d')?.clearRect(0, 0, 1, 1);
+}
+
 export interface CanvasPainter extends Layer {
   canvas: HTMLCanvasElement;
   context: CanvasRenderingContext2D;

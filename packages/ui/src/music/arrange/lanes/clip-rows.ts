@@ -244,13 +244,11 @@ export function paintClipRows(
   painting: ClipPainting,
   only?: ReadonlySet<string>,
 ): string[] {
-  const { context, width, height } = painter;
-  const { layout, scrollY, rowH } = scene;
+  const { context, height } = painter;
+  const { layout, scrollY } = scene;
   const { first, last } = visibleRows(layout, scrollY, scrollY + height);
   if (!only) {
-    context.clearRect(0, 0, width, height);
-    // The first picture has to do with one canvas: to begin one of this size takes longer than all that is drawn on it.
-    if (scene.bare) paintLaneGrid(painter, scene);
+    paintLaneGrid(painter, scene);
     painting.cache.mark();
   }
   scene.stats = newStats();
@@ -267,7 +265,7 @@ export function paintClipRows(
   context.textBaseline = 'middle';
   for (let row = first; row <= last; row++) {
     if (only && !only.has(layout.order[row])) continue;
-    if (only) context.clearRect(0, rowTop(layout, row) - scrollY, width, rowH);
+    if (only) paintLaneGrid(painter, scene, row);
     scene.stats.rows++;
     paint.isUnfinished = false;
     paintRow(paint, row);

@@ -2,7 +2,7 @@ import '../arrange.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useDeferredValue, useEffect, useRef, useState } from 'react';
-import { PaletteProbes } from '../../canvas/index.ts';
+import { PaletteProbes, prepareCanvas } from '../../canvas/index.ts';
 import { PanelResizer } from '../../panels/index.ts';
 import { laneBandOf, lanesLayers, rulerLayers } from '../../places/index.ts';
 import { keepTransport, musicClient, musicContextLines } from '../../session/index.ts';
@@ -59,7 +59,6 @@ function Bands({ project }: { project: ProjectClient }) {
 export function ArrangeView({ project }: { project: ProjectClient | null }) {
   const root = useRef<HTMLDivElement>(null);
   const lanes = useRef<HTMLDivElement>(null);
-  const grid = useRef<HTMLCanvasElement>(null);
   const content = useRef<HTMLCanvasElement>(null);
   const overlay = useRef<HTMLCanvasElement>(null);
   const ruler = useRef<HTMLCanvasElement>(null);
@@ -73,13 +72,14 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
   const tool = useArrangeTools((tools) => tools.tool);
 
   useEffect(() => {
-    if (!project || !root.current || !lanes.current || !grid.current || !content.current) return;
+    // The engine still reads the song.
+    if (!project && content.current && lanes.current) prepareCanvas(content.current, lanes.current);
+    if (!project || !root.current || !lanes.current || !content.current) return;
     if (!overlay.current || !ruler.current || !marks.current || !playhead.current) return;
     const lanesElement = lanes.current;
     const made = new ArrangeController(project, {
       root: root.current,
       lanes: lanesElement,
-      grid: grid.current,
       content: content.current,
       overlay: overlay.current,
       ruler: ruler.current,
@@ -164,8 +164,7 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
           setMenu(controller?.placeAt(event) ?? null);
         }}
       >
-        <canvas ref={grid} role="img" aria-label={tx('编排')} />
-        <canvas ref={content} aria-hidden />
+        <canvas ref={content} role="img" aria-label={tx('编排')} />
         {isSettled && <Bands project={project} />}
         <canvas ref={overlay} aria-hidden />
         {isSettled && lanesLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}

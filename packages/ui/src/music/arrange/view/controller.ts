@@ -32,7 +32,6 @@ import { ClipToolHandler, type Hit, type ToolHost } from '../clips/tools.ts';
 import { ClipPictures } from '../lanes/clip-pictures.ts';
 import { paintClipRows } from '../lanes/clip-rows.ts';
 import { touchedBars } from '../lanes/flashes.ts';
-import { paintLaneGrid } from '../lanes/lane-grid.ts';
 import { barOf } from '../lanes/model.ts';
 import { isOverlayBlank, paintOverlay } from '../lanes/overlay.ts';
 import { type Ghost, type Scene, tickAtX } from '../lanes/scene.ts';
@@ -55,13 +54,14 @@ const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').match
 export class ArrangeController extends Viewport implements ToolHost, Arrangement {
   readonly palette: PaletteSource;
   readonly cache = new TileCache();
-  readonly painters: Record<'grid' | 'content' | 'overlay' | 'ruler', CanvasPainter>;
+  readonly painters: Record<'content' | 'overlay' | 'ruler', CanvasPainter>;
   readonly edit: ClipToolHandler;
   readonly #pictures: ClipPictures;
   readonly #ends: (() => void)[] = [];
   /** The tracks whose clips are to be painted again, and no others. */
   readonly #edited = new Set<string>();
   readonly #editedRows: Layer;
+  #hasRuler: boolean;
   #zoomEnd: ReturnType<typeof setTimeout> | undefined;
   #fading: ReturnType<typeof setTimeout> | undefined;
 
@@ -69,21 +69,17 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     const palette = createPaletteSource(els.root);
     super(project, els, palette.get());
     this.palette = palette;
+    this.#hasRuler = els.lanes.dataset.painted !== undefined;
     this.#pictures = new ClipPictures(project, this.model);
     const painting = { cache: this.cache, pictures: this.#pictures };
     this.painters = {
-      grid: createPainter(
-        els.grid,
-        'arrange',
-        (painter) => paintLaneGrid(painter, this.scene),
-        () => this.scene.bare,
-      ),
       content: createPainter(els.content, 'arrange', (painter) => {
         this.#edited.clear();
         this.#paintAgain(paintClipRows(painter, this.scene, painting));
         if (els.lanes.dataset.painted === undefined) {
           els.lanes.dataset.painted = '';
           this.#endZoom();
+          requestAnimationFrame(this.#showRuler);
         }
         this.#showPictures();
       }),
@@ -97,7 +93,12 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         },
         () => isOverlayBlank(this.scene),
       ),
-      ruler: createPainter(els.ruler, 'arrange', (painter) => this.#paintRuler(painter)),
+      ruler: createPainter(
+        els.ruler,
+        'arrange',
+        (painter) => this.#paintRuler(painter),
+        () => !this.#hasRuler,
+      ),
     };
     this.#editedRows = {
       group: 'arrange-rows',
@@ -142,12 +143,12 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     const size = exact
       ? { width: box.inlineSize, height: box.blockSize }
       : { width: Math.round(width * this.dpr), height: Math.round(height * this.dpr) };
-    const { grid, content, overlay, ruler } = this.painters;
-    const { canvas } = grid;
+    const { content, overlay, ruler } = this.painters;
+    const { canvas } = content;
     // An observer begins by telling what is known.
     const isDrawn = canvas.width === size.width && canvas.height === size.height;
-    if (isDrawn && grid.width === width && grid.height === height) return;
-    for (const painter of [grid, content, overlay]) painter.resize(width, height, size);
+    if (isDrawn && content.width === width && content.height === height) return;
+    for (const painter of [content, overlay]) painter.resize(width, height, size);
     ruler.resize(width, RULER_LAYOUT.h, { width: size.width, height: Math.round(RULER_LAYOUT.h * this.dpr) });
     this.cache.maxBytes = Math.max(LEAST_BYTES, size.width * size.height * 4 * SCREENS);
     this.lastX = null;
@@ -309,7 +310,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   /** What the lanes show now, for tests and for looking into faults. */
   debug() {
     const { pxPerTick, originTick, scrollY, rowH, width, height } = useArrangeView.getState();
-    const { grid, ruler } = this.els;
+    const { content, ruler } = this.els;
     return {
       pxPerTick,
       originTick,
@@ -321,7 +322,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       rows: this.scene.layout.n,
       totalBars: this.barMap.totalBars,
       totalTicks: barStartTick(this.barMap, this.barMap.totalBars + 1),
-      bitmap: { w: grid.width, h: grid.height, rulerW: ruler.width, rulerH: ruler.height },
+      bitmap: { w: content.width, h: content.height, rulerW: ruler.width, rulerH: ruler.height },
       playheadX: this.lastHidden ? null : this.lastX,
       zooming: this.scene.zooming,
       content: { ...this.scene.stats },
@@ -364,8 +365,13 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     const { scene, els, project } = this;
     if (!scene.bare || els.lanes.dataset.painted === undefined || project.status === 'resyncing') return;
     scene.bare = false;
-    this.painters.grid.invalidate();
     this.painters.content.invalidate();
+  };
+
+  /** It comes a frame after the clips. */
+  #showRuler = (): void => {
+    this.#hasRuler = true;
+    this.painters.ruler.invalidate();
   };
 
   #paintRuler(painter: CanvasPainter): void {

@@ -17,7 +17,6 @@ import { newStats, type Scene, tickAtX, xOf } from '../lanes/scene.ts';
 export interface ArrangeElements {
   root: HTMLElement;
   lanes: HTMLElement;
-  grid: HTMLCanvasElement;
   content: HTMLCanvasElement;
   overlay: HTMLCanvasElement;
   ruler: HTMLCanvasElement;
