@@ -77,6 +77,18 @@ it('writes nothing outside of the new set', async () => {
   expect(fs.files).toEqual(before);
 });
 
+it('leaves nothing of a set for which the disk has no room', async () => {
+  site = {
+    'index.json': JSON.stringify({ sets: [{ key: 'large', langs: ['zh'] }] }),
+    'large/zh.zip': zip({ '.set.json': setFile('Large'), 'cards/a.md': 'A', 'sources/b.pdf': '%PDF' }),
+  };
+  vi.spyOn(fs, 'writeBinary').mockRejectedValue(new Error('Full'));
+  // As a disk does it, with all that lies below.
+  vi.spyOn(fs, 'remove').mockImplementation(async (path) => fs.rename(path, '.gone'));
+  await expect(downloadSampleSets(() => {})).rejects.toThrow('Full');
+  expect((await fs.list('')).map(({ name }) => name)).toEqual(['.gone']);
+});
+
 it('says why nothing came', async () => {
   site = {};
   await expect(downloadSampleSets(() => {})).rejects.toThrow('下载示例集合失败（404）');

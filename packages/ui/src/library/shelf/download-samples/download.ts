@@ -81,16 +81,21 @@ export async function addSampleSet(vault: Vault, files: Files): Promise<string> 
   const entries = [...files].filter(([path]) => path !== '' && !path.endsWith('/') && staysInside(path));
   // The set file comes last: until then no window takes the folder for a set.
   entries.sort(([a], [b]) => Number(a === SET_FILE) - Number(b === SET_FILE));
-  for (const [path, bytes] of entries) {
+  const write = (path: string, bytes: Uint8Array) => {
     const target = joinPath(id, path);
-    if (!isText(path)) await vault.fs.writeBinary(target, bytes);
-    else {
-      const text = textOf(bytes);
-      await vault.fs.writeText(
-        target,
-        name && id !== name && namesTheSet(path) ? text.replaceAll(name, () => id) : text,
-      );
-    }
+    if (!isText(path)) return vault.fs.writeBinary(target, bytes);
+    const text = textOf(bytes);
+    return vault.fs.writeText(
+      target,
+      name && id !== name && namesTheSet(path) ? text.replaceAll(name, () => id) : text,
+    );
+  };
+  try {
+    for (const [path, bytes] of entries) await write(path, bytes);
+  } catch (error) {
+    // Nobody would see what is there by now, and a full disk would stay full.
+    await vault.fs.remove(id).catch(() => {});
+    throw error;
   }
   return (await vault.importSet(id)).id;
 }
