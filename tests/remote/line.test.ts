@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
@@ -119,4 +119,26 @@ it('saves what was written by hand while the line was down, also when the comput
   const stored = () =>
     readFileSync(sandbox.path('data/Library/Book/sources/n.inkbook'), 'utf8').split('"pts"').length - 1;
   await expect.poll(stored, { timeout: 60_000 }).toBe(3);
+});
+
+it('keeps for copying what was written for a library that the computer has left', { timeout: 180_000 }, async () => {
+  const { app, port, sandbox } = await startForPhones(bookWith({}, [{ title: 'Book', note: 'Known' }]));
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  await phone.locator('.phone-modes button').first().tap();
+  await phone.getByText('Book', { exact: true }).first().tap();
+  await phone.getByRole('button', { name: '笔记', exact: true }).tap();
+  await phone.locator('.outline-note').first().tap();
+  line.cut();
+  await phone.keyboard.type(' and more');
+  await app.close();
+  const vaultPath = sandbox.path('other');
+  await startApplication({
+    sandbox,
+    files: { 'other/Book/.set.json': '{"name":"Book"}', 'data/config.json': JSON.stringify({ vaultPath }) },
+  });
+  line.mend();
+  await phone.getByText('电脑打开了另一个书库。').waitFor({ timeout: 60_000 });
+  await phone.getByRole('button', { name: '复制文字' }).waitFor();
+  expect(readdirSync(`${vaultPath}/Book`)).toEqual(['.set.json']);
 });

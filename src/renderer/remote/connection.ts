@@ -178,16 +178,29 @@ export function createConnection(ports: ConnectionPorts) {
     await startAnew();
   }
 
+  /** What was written here belongs to a library that the computer has left. The user can still copy it. */
+  function stayBehind(socket: WebSocket): void {
+    gone = true;
+    socket.close();
+    rejectAll(tx('电脑打开了另一个书库'));
+    showBanner(tx('电脑打开了另一个书库。先复制没保存的文字，再刷新页面'));
+  }
+
   /** False when the computer has forgotten this page, which then starts anew. */
   function greeted(socket: WebSocket, next: Hello): boolean {
     if (hello && !next.resumed) {
-      if (!unsaved || next.library !== hello.library) {
+      if (!unsaved) {
         ports.reload();
+        return false;
+      }
+      if (next.library !== hello.library) {
+        stayBehind(socket);
         return false;
       }
       void saveOverNewLine();
     }
-    hello = next;
+    // This page stays in its library until it starts anew.
+    hello = { ...next, library: hello?.library ?? next.library };
     ports.permChanged();
     sock = socket;
     ackedN = 0;
