@@ -79,6 +79,8 @@ async function inTab(desktop: Desktop, site: Site, way: 'docked' | 'picture') {
   await page.getByRole('button', { name: '浏览器' }).first().click();
   await page.getByLabel('网址', { exact: true }).fill(site.url(`/${way}`, '127.0.0.1'));
   await page.keyboard.press('Enter');
+  // A debugger that listens is told every byte of every picture.
+  await page.context().browser()!.close();
   return await measure(desktop, site, `/${way}`);
 }
 

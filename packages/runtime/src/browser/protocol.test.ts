@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { browserFlags } from './flags.ts';
 import { connect } from './protocol.ts';
@@ -18,6 +19,19 @@ it('puts answers and events together however they are cut', async () => {
   for (const byte of bytes) input.write(Buffer.of(byte));
   expect(await Promise.all(answers)).toEqual([{}, { t: '字' }]);
   expect(events).toEqual([{ n: 1 }]);
+});
+
+it('gives a page’s picture as bytes, however long', async () => {
+  const { protocol, input } = browser();
+  const seen: unknown[] = [];
+  protocol.on(({ params: { data, at }, sessionId }) => seen.push([data.toString(), at, sessionId]));
+  const pictures = [0, 1, 2, 100_000].map((length) => 'picture'.repeat(length));
+  for (const [at, picture] of pictures.entries()) {
+    const params = { data: Buffer.from(picture).toString('base64'), at };
+    input.write(`${JSON.stringify({ method: 'Page.screencastFrame', params, sessionId: '字' })}\0`);
+  }
+  await setImmediate();
+  expect(seen).toEqual(pictures.map((picture, at) => [picture, at, '字']));
 });
 
 it('rejects what fails, and everything once the browser is gone', async () => {

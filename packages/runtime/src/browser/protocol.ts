@@ -21,14 +21,32 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+const PICTURE = Buffer.from('{"method":"Page.screencastFrame","params":{"data":"');
+const QUOTE = 34;
+/** A multiple of four, so that each piece is Base64 by itself. */
+const PIECE = 48 * 1024;
+
+/** A page's picture comes as bytes, made piece by piece: one long text alone takes milliseconds to make. */
+function read(message: Buffer) {
+  if (!PICTURE.equals(message.subarray(0, PICTURE.length))) return JSON.parse(message.toString());
+  const end = message.indexOf(QUOTE, PICTURE.length);
+  const data = Buffer.allocUnsafeSlow(Math.ceil(((end - PICTURE.length) * 3) / 4));
+  let length = 0;
+  for (let at = PICTURE.length; at < end; at += PIECE)
+    length += data.write(message.toString('latin1', at, Math.min(end, at + PIECE)), length, 'base64');
+  const event = JSON.parse(`${PICTURE}${message.toString('utf8', end)}`);
+  event.params.data = data.subarray(0, length);
+  return event;
+}
+
 export function connect(input: Readable, output: Writable): Protocol {
   const waiting = new Map<number, Waiting>();
   const listeners = new Set<(event: ProtocolEvent) => void>();
   let count = 0;
   let open = true;
 
-  const receive = (text: string) => {
-    const message = JSON.parse(text);
+  const receive = (bytes: Buffer) => {
+    const message = read(bytes);
     if (message.id === undefined) {
       for (const listener of [...listeners]) listener(message);
       return;
@@ -43,7 +61,7 @@ export function connect(input: Readable, output: Writable): Protocol {
   input.on('data', (data: Buffer) => {
     let start = 0;
     for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-      receive(Buffer.concat([...begun, data.subarray(start, end)]).toString());
+      receive(Buffer.concat([...begun, data.subarray(start, end)]));
       begun = [];
       start = end + 1;
     }

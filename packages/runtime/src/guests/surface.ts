@@ -111,7 +111,7 @@ export function createSurface(
 
     /** Frames have single density, which keeps them flowing; a sharp picture follows when all is still. */
     stream(show, { quality = 85, maxWidth, ahead = 2 } = {}) {
-      let last = '';
+      let last: Buffer | undefined;
       let resting: NodeJS.Timeout | undefined;
       async function sharpen(): Promise<void> {
         const before = last;
@@ -120,11 +120,11 @@ export function createSurface(
       }
       async function own({ data, sessionId }: Fields): Promise<void> {
         // Taking the sharp picture makes the same frame come again.
-        if (data !== last) {
+        if (!last?.equals(data)) {
           last = data;
           clearTimeout(resting);
           if (isDense) resting = setTimeout(() => sharpen().catch(() => {}), SHARP_AFTER);
-          await show(Buffer.from(data, 'base64'));
+          await show(data);
         }
         await send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       }
