@@ -156,6 +156,7 @@ export async function runCodexTurn(
   ctl.abort = () => {
     if (result.aborted || isClosed) return;
     result.aborted = true;
+    clearTimeout(checkpointDelay);
     cards.abort();
     if (conn.thread && !isAsked) return fail(() => []);
     const [threadId, commands] = [conn.thread?.id, mapper.openCommands()];
