@@ -12,7 +12,7 @@ const widget = {
 it('a bot hands over files and a widget, which its owner finds again by searching', { timeout: 120_000 }, async () => {
   const model = await startFakeModel(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"allow"}';
-    if (!last.includes('report on tea')) return 'There it is.';
+    if (!last.includes('report on tea')) return `There it is.${'\n\nTea'.repeat(80)}`;
     const page = '<h1>Tea is dear</h1><script>document.title = "run"</script>';
     return {
       tools: [
@@ -49,6 +49,8 @@ it('a bot hands over files and a widget, which its owner finds again by searchin
   await page.getByRole('button', { name: 'New chat' }).first().click();
   await page.getByRole('searchbox', { name: 'Search chats' }).fill('report tea');
   await page.getByRole('button', { name: /Make me a report on tea/ }).click();
+  const request = page.locator('.user-bubble', { hasText: 'Make me a report on tea' });
+  await expect.poll(async () => (await request.boundingBox())?.y).toBeGreaterThan(0);
   await cups.waitFor();
   expect(await cups.inputValue()).toBe('3');
 });

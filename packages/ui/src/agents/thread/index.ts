@@ -51,7 +51,7 @@ export {
   useFocusRequest,
   usePlaceOf,
 } from './place.ts';
-export { startScrolling, type ThreadScrolling } from './scrolling.ts';
+export { scrollToMessage, startScrolling, type ThreadScrolling } from './scrolling.ts';
 export {
   type MessageSlotProps,
   registerMessageButton,

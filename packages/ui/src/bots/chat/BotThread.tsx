@@ -19,6 +19,7 @@ import {
   Users,
 } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { draftOf, setDraftText } from '../../agents/composer/index.ts';
 import {
   Caret,
@@ -27,6 +28,7 @@ import {
   MessageBody,
   provideBotFiles,
   releaseChatImage,
+  scrollToMessage,
   startScrolling,
   type ThreadScrolling,
   TodoList,
@@ -40,7 +42,9 @@ import { BotCard } from '../cards/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import {
   askBots,
+  botsState,
   type ChatView,
+  findLine,
   hostOfChat,
   LOCAL_HOST,
   loadOlder,
@@ -297,6 +301,20 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
     setScrolling(started);
     return started.stop;
   }, [place]);
+  const sought = useBotsStore((state) => (view && state.sought?.chatId === chatId ? state.sought : null));
+  useEffect(() => {
+    if (!sought) return;
+    const show = async () => {
+      const index = await findLine(chatId, sought.seq);
+      if (botsState().sought !== sought) return;
+      useBotsStore.setState({ sought: null });
+      if (index < 0) return;
+      const count = botsState().views[chatId]?.messages.length ?? 0;
+      flushSync(() => setMost((now) => Math.max(now, count - index + 1)));
+      scrollToMessage(place.sessionKey, index);
+    };
+    show().catch(() => {});
+  }, [sought, chatId, place]);
   const messages = view?.messages ?? [];
   const first = Math.max(0, messages.length - most);
   const showOlder = async () => {
@@ -317,7 +335,7 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
           <ChatPlaceContext value={place}>
             {messages.length === 0 && view && empty}
             {messages.slice(first).map((message, at) => (
-              <div key={first + at} className="chat-row">
+              <div key={first + at} className="chat-row" data-message={first + at}>
                 <ErrorBoundary label={tx('对话')}>
                   <Message botId={botId} chatId={chatId} message={message} />
                 </ErrorBoundary>

@@ -73,7 +73,7 @@ export function BotSearchResults({ query, now }: { query: string; now: number })
             needs={false}
             unread={false}
             selected={false}
-            onOpen={() => openBotChat(botId, chatId)}
+            onOpen={() => openBotChat(botId, chatId, seq)}
           />
         ))}
       </ul>

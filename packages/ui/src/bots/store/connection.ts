@@ -302,4 +302,15 @@ export async function loadOlder(chatId: string): Promise<void> {
   });
 }
 
+/** The message that holds a line, by its place in the view, which then reaches back as far. */
+export async function findLine(chatId: string, seq: number): Promise<number> {
+  const firstSeq = () => botsState().views[chatId]?.lines[0]?.seq ?? 0;
+  for (let before = 0; firstSeq() > seq && firstSeq() !== before; ) {
+    before = firstSeq();
+    await loadOlder(chatId);
+  }
+  const lines = botsState().views[chatId]?.lines ?? [];
+  return folded(lines.filter((line) => line.seq <= seq)).length - 1;
+}
+
 export type BotPatch = Partial<Pick<BotCard, 'name' | 'label' | 'instructions' | 'avatar'>>;

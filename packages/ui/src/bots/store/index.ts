@@ -1,4 +1,4 @@
-export { type BotPatch, connectBots, connectOthers, loadOlder, viewChat } from './connection.ts';
+export { type BotPatch, connectBots, connectOthers, findLine, loadOlder, viewChat } from './connection.ts';
 export { updatePendingCards } from './host-fields.ts';
 export {
   askBots,

@@ -33,7 +33,11 @@ const showPlace = (place: string): void =>
   place in botsState().bots ? selectBot(place) : selectBot(GROUP_OWNER, place);
 
 export function selectBot(bot: BotId | null, chatId?: string): void {
-  useBotsStore.setState(({ open }) => ({ bot, ...(bot && chatId && { open: { ...open, [bot]: chatId } }) }));
+  useBotsStore.setState(({ open }) => ({
+    bot,
+    sought: null,
+    ...(bot && chatId && { open: { ...open, [bot]: chatId } }),
+  }));
   lastBot.set(currentPlace() ?? '');
   // The list lies over the chat there.
   if (bot && isNarrow()) useAppStore.getState().patch({ sidebarOpen: false });
@@ -49,12 +53,13 @@ export function restoreSelection(): void {
   else useBotsStore.setState({ bot: isPlace(last) ? last : null });
 }
 
-/** Shows a bot's chat in its mode. */
-export function openBotChat(bot: BotId, chatId?: string): void {
+/** Shows a bot's chat in its mode, at the end or at one of its lines. */
+export function openBotChat(bot: BotId, chatId?: string, seq?: number): void {
   const { mode, patch } = useAppStore.getState();
   if (mode !== 'bot') switchMode('bot');
   patch({ settingsOpen: false });
   selectBot(bot, chatId);
+  if (chatId && seq !== undefined) useBotsStore.setState({ sought: { chatId, seq } });
 }
 
 export async function newBotChat(botId: BotId): Promise<string> {

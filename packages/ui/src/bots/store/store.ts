@@ -67,6 +67,8 @@ export interface BotsFields {
   bot: BotId | null;
   /** By bot, the chat that showed last. */
   open: Record<BotId, string>;
+  /** A stored line to which its chat's view goes as soon as it shows. */
+  sought: { chatId: string; seq: number } | null;
 }
 
 export const useBotsStore = create<BotsFields>(() => ({
@@ -86,6 +88,7 @@ export const useBotsStore = create<BotsFields>(() => ({
   views: {},
   bot: null,
   open: {},
+  sought: null,
 }));
 
 export const botsState = useBotsStore.getState;
