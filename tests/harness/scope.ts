@@ -1,13 +1,16 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { BrowserContext } from 'playwright-core';
+import type { BrowserContext, Page } from 'playwright-core';
 
 /** A page lives for a moment longer than the program that serves it, and may just have been loading a part of itself. */
 const UNREACHABLE = /dynamically imported module|Unable to preload CSS/;
+
+const MOST_SHOWN = 4000;
 
 /** What one test, one test file or one script has opened, and what went wrong in it unseen. */
 export class Scope {
   resources = new AsyncDisposableStack();
   private readonly faults: string[] = [];
+  private readonly contexts = new Set<BrowserContext>();
 
   /** Fails the test in the end. */
   note(fault: string): void {
@@ -27,8 +30,17 @@ export class Scope {
       const text = error.stack?.includes(error.message) ? error.stack : `${error.message}\n${error.stack ?? ''}`;
       if (!expected?.test(error.message)) this.note(`Uncaught error in a page: ${text}`);
     };
+    this.contexts.add(context);
     context.on('weberror', (event) => note(event.error()));
     for (const page of context.pages()) (await page.pageErrors().catch(() => [])).forEach(note);
+  }
+
+  /** What the open pages show, for whoever has to find out why a test failed. */
+  async shown(): Promise<string> {
+    const pages = [...this.contexts].flatMap((context) => context.pages());
+    const tree = async (page: Page) =>
+      `${page.url()}\n${(await page.locator('body').ariaSnapshot({ timeout: 5000 }).catch(String)).slice(0, MOST_SHOWN)}`;
+    return (await Promise.all(pages.map(tree))).join('\n\n');
   }
 
   /** Throws what was noted since the last call. */

@@ -7,7 +7,13 @@ setPageServer(inject('pageServer'));
 
 aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
-afterEach(async () => {
+afterEach(async ({ task: { result } }) => {
+  const error = result?.state === 'fail' && result.errors?.at(-1);
+  if (error) {
+    const shown = await currentScope().shown();
+    error.message += `\n\n${shown}`;
+    error.stack += `\n\n${shown}`;
+  }
   await currentScope().close();
   outerScope.throwFaults();
 });
