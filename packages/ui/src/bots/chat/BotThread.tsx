@@ -301,9 +301,11 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
     setScrolling(started);
     return started.stop;
   }, [place]);
-  const sought = useBotsStore((state) => (view && state.sought?.chatId === chatId ? state.sought : null));
+  const sought = useBotsStore((state) => (state.sought?.chatId === chatId ? state.sought : null));
+  // A view is empty until the last lines have come.
+  const isWithin = !!sought && !!view && (view.more || (view.lines[0]?.seq ?? Infinity) <= sought.seq);
   useEffect(() => {
-    if (!sought) return;
+    if (!sought || !isWithin) return;
     const show = async () => {
       const index = await findLine(chatId, sought.seq);
       if (botsState().sought !== sought) return;
@@ -314,7 +316,7 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
       scrollToMessage(place.sessionKey, index);
     };
     show().catch(() => {});
-  }, [sought, chatId, place]);
+  }, [sought, isWithin, chatId, place]);
   const messages = view?.messages ?? [];
   const first = Math.max(0, messages.length - most);
   const showOlder = async () => {
