@@ -45,6 +45,8 @@ const SCREENS = 6;
 const LEAST_BYTES = 24 * 2 ** 20;
 const ZOOM_SETTLE_MS = 140;
 const NEW_CLIP_BARS = 4;
+/** So much later than in the roll, written notes show in the lanes. */
+const WRITING_MS = 100;
 /** Each step of a flash that fades paints the whole overlay. */
 const FADE_STEP_MS = 80;
 
@@ -61,6 +63,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   /** The tracks whose clips are to be painted again, and no others. */
   readonly #edited = new Set<string>();
   readonly #editedRows: Layer;
+  /** The tracks of which only notes have changed. */
+  readonly #written = new Set<string>();
+  #writing: ReturnType<typeof setTimeout> | undefined;
   #hasRuler: boolean;
   #zoomEnd: ReturnType<typeof setTimeout> | undefined;
   #fading: ReturnType<typeof setTimeout> | undefined;
@@ -125,6 +130,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.cancelGesture();
     clearTimeout(this.#zoomEnd);
     clearTimeout(this.#fading);
+    clearTimeout(this.#writing);
     for (const end of this.#ends.splice(0)) end();
     for (const painter of Object.values(this.painters)) painter.dispose();
     this.line.dispose();
@@ -395,6 +401,16 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     });
   }
 
+  /** Whoever writes notes looks at the roll, which would wait for the clip's new picture. */
+  #paintSoon(tracks: Iterable<string>): void {
+    for (const track of tracks) this.#written.add(track);
+    this.#writing ??= setTimeout(() => {
+      this.#writing = undefined;
+      this.#paintAgain(this.#written);
+      this.#written.clear();
+    }, WRITING_MS);
+  }
+
   #paintAgain(tracks: Iterable<string>): void {
     for (const track of tracks) this.#edited.add(track);
     if (this.#edited.size > 0) musicFrames.invalidate(this.#editedRows);
@@ -418,8 +434,11 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
           this.move({});
           all();
         } else if (changed.size > 0) {
-          this.#paintAgain(changed);
-          painters.overlay.invalidate();
+          if (!reset && tables.size === 1 && tables.has('notes')) this.#paintSoon(changed);
+          else {
+            this.#paintAgain(changed);
+            painters.overlay.invalidate();
+          }
         }
       }),
       project.onPeaks(({ kind, id }) => {
