@@ -1,5 +1,6 @@
 export default {
   导入已停止: 'The import was stopped',
+  什么都没能导入: 'Nothing could be imported',
   导入完成: 'The import is done',
   '{sets} 个集合：{pages} 个页面、{dbs} 个数据库、{files} 个图片和附件':
     '{sets} {sets|collection|collections}: {pages} {pages|page|pages}, {dbs} {dbs|database|databases}, {files} {files|picture or attachment|pictures and attachments}',

@@ -7,6 +7,8 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
   useAppStore((app) => app.rev);
   const vault = useAppStore((app) => app.vault);
   const first = r.sets.find(({ id }) => vault?.sets.has(id));
+  const isEmpty = r.pages + r.databases === 0 && r.failed.length > 0;
+  const title = r.cancelled ? tx('导入已停止') : isEmpty ? tx('什么都没能导入') : tx('导入完成');
   const open = (set: string) => {
     onClose();
     useAppStore.getState().patch({ settingsOpen: false });
@@ -15,7 +17,7 @@ export function NotionImportSummary({ r, onClose }: { r: NotionImportResult; onC
   };
   return (
     <div className="import-summary">
-      <strong>{r.cancelled ? tx('导入已停止') : tx('导入完成')}</strong>
+      <strong>{title}</strong>
       <p>
         {tx('{sets} 个集合：{pages} 个页面、{dbs} 个数据库、{files} 个图片和附件', {
           sets: r.sets.length,
