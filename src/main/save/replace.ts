@@ -15,6 +15,8 @@ export interface SaveOptions {
   beforeReplacing?: () => Promise<void>;
   /** False where a later `flushFolder` does for many new files. Until then a power cut may take them away whole. */
   flushesFolder?: boolean;
+  /** On a disk of this computer few bytes are written sooner than another thread is asked to. */
+  isLocal?: boolean;
 }
 
 const pauses = [20, 60, 150, 400];

@@ -191,4 +191,22 @@ describe('adding lines', () => {
     await appendLines(log, ['second', 'third']);
     expect(disk.after('drops').get(log)).toBe('first\n{"half\nsecond\nthird\n');
   });
+
+  it('writes together what comes together, in order with all else, and refuses only what doesn’t fit', async () => {
+    const disk = simulatedDisk({ space: 40 });
+    disk.put(log, '');
+    const saving = createSaving(disk.disk, disk.disk);
+    const done: string[] = [];
+    const add = saving.gathered<string>(async (writing, path, lines) => {
+      await writing.append(path, lines);
+      done.push(lines.join());
+    });
+    const first = [add(log, 'a'), add(log, 'b')];
+    const between = saving.inOrder(['/library'], async () => done.push('between'));
+    const later = [add(log, 'c'), add(log, 'x'.repeat(60)), add(log, 'd')];
+    const results = await Promise.allSettled([...first, between, ...later]);
+    expect(results.map(({ status }) => status === 'fulfilled')).toEqual([true, true, true, true, false, true]);
+    expect(done).toEqual(['a,b', 'between', 'c', 'd']);
+    expect(disk.after('drops').get(log)).toBe('a\nb\nc\nd\n');
+  });
 });

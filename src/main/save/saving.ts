@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 import { append } from './append.ts';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
-import { inOrder as queue } from './order.ts';
+import { gathered as gather, inOrder as queue } from './order.ts';
 import { replace, type SaveOptions } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
 
@@ -44,13 +44,16 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
 const FEW_BYTES = 64 * 1024;
 
 export function createSaving(disk: Disk, diskNow: Disk) {
-  const { flush, flushFolder } = disk;
-  const diskForLines: Disk = { ...diskNow, flush, flushFolder };
-  const diskFor = (lines: readonly string[]) =>
-    lines.reduce((size, { length }) => size + length, 0) < FEW_BYTES ? diskForLines : disk;
+  const { flush, flushFolder, rename, pause } = disk;
+  const diskForFew: Disk = { ...diskNow, flush, flushFolder, rename, pause };
+  const diskFor = (pieces: readonly { length: number }[]) =>
+    pieces.reduce((size, { length }) => size + length, 0) < FEW_BYTES ? diskForFew : disk;
 
   const writing: Writing = {
-    save: async (path, content, options) => run(replace(disk, path, piecesOf(content), options)),
+    async save(path, content, options) {
+      const pieces = piecesOf(content);
+      await run(replace(options?.isLocal ? diskFor(pieces) : disk, path, pieces, options));
+    },
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
     append: (path, lines) => run(append(diskFor(lines), path, lines)),
     move: (from, to) => run(move(disk, from, to)),
@@ -63,6 +66,11 @@ export function createSaving(disk: Disk, diskNow: Disk) {
      */
     inOrder: <T>(paths: string[], job: (writing: Writing) => Promise<T>): Promise<T> =>
       queue(paths, () => job(writing)),
+    /** As `inOrder`, with all that was given for one file until its turn. `when` calls back once that may begin. */
+    gathered: <Item>(
+      write: (writing: Writing, path: string, items: Item[]) => Promise<void>,
+      when?: (begin: () => void) => void,
+    ) => gather<Item>((path, items) => write(writing, path, items), when),
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),

@@ -3,7 +3,7 @@ import { open, stat } from 'node:fs/promises';
 import { chainLine, parseLine, verifyLines } from '@lumivane/ai/bots/audit';
 import type { AuditCheck, AuditEvent, AuditSink } from '@lumivane/ai/bots/ports';
 import { BOT_MAX } from '@lumivane/core/bots';
-import { inOrder } from '../../save/index.ts';
+import { gathered, inOrder } from '../../save/index.ts';
 import { inFolder, monthFile, monthOf, monthsIn, readRows, readText } from './files.ts';
 
 const CHUNK = 64 * 1024;
@@ -37,19 +37,21 @@ async function lastGoodLine(file: string): Promise<string | null> {
 /** The last lines that this process knows of, by file. Somebody who changes the end of one is found out by it. */
 const tails = new Map<string, string>();
 
-const append = (file: string, event: AuditEvent): Promise<void> =>
-  inOrder([file], async (writing) => {
-    const isEmpty = !statSync(file, { throwIfNoEntry: false })?.size;
-    const previous = isEmpty ? null : (tails.get(file) ?? (await lastGoodLine(file)));
-    const line = chainLine(previous, event);
-    try {
-      await inFolder(file, () => writing.append(file, [line]));
-      tails.set(file, line);
-    } catch (error) {
-      tails.delete(file);
-      throw error;
-    }
+const append = gathered<AuditEvent>(async (writing, file, events) => {
+  const isEmpty = !statSync(file, { throwIfNoEntry: false })?.size;
+  let last = isEmpty ? null : (tails.get(file) ?? (await lastGoodLine(file)));
+  const lines = events.map((event) => {
+    last = chainLine(last, event);
+    return last;
   });
+  try {
+    await inFolder(file, () => writing.append(file, lines));
+    tails.set(file, last!);
+  } catch (error) {
+    tails.delete(file);
+    throw error;
+  }
+});
 
 interface MonthCheck {
   signature: string;

@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
-import { appendLines, inOrder, makeFolder } from '../../save/index.ts';
+import { gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
 
 /** Only these say that there is no such file. Whatever else fails must not look like an empty one. */
 const MISSING = new Set(['ENOENT', 'ENOTDIR', 'EISDIR']);
@@ -34,9 +34,12 @@ export async function readJson(file: string): Promise<unknown> {
 
 const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;
 
+export const writeFile = (file: string, content: string | Uint8Array, options?: SaveOptions): Promise<void> =>
+  inOrder([file], ({ save }) => inFolder(file, () => save(file, content, options)));
+
 /** Small files that people may open are pretty. */
 export const writeJson = (file: string, value: unknown, pretty = true): Promise<void> =>
-  inOrder([file], async ({ save }) => inFolder(file, () => save(file, textOf(value, pretty))));
+  writeFile(file, textOf(value, pretty));
 
 /** Reads, changes and writes a file in one turn. */
 export const updateJson = <Value>(file: string, change: (old: unknown) => Value): Promise<Value> =>
@@ -49,11 +52,24 @@ export const updateJson = <Value>(file: string, change: (old: unknown) => Value)
 export const removeFile = (path: string): Promise<void> =>
   inOrder([path], () => rm(path, { recursive: true, force: true }));
 
-export async function appendRows(file: string, rows: readonly object[]): Promise<void> {
-  if (rows.length === 0) return;
-  const lines = rows.map((row) => JSON.stringify(row));
-  await inFolder(file, () => appendLines(file, lines));
+function rowAppender(when?: (begin: () => void) => void) {
+  const add = gathered<string[]>(
+    (writing, file, lines) => inFolder(file, () => writing.append(file, lines.flat())),
+    when,
+  );
+  return async (file: string, rows: readonly object[]): Promise<void> => {
+    if (rows.length === 0) return;
+    await add(
+      file,
+      rows.map((row) => JSON.stringify(row)),
+    );
+  };
 }
+
+export const appendRows = rowAppender();
+
+/** The same for what nobody waits for: it gives way to what is written in the same moment. */
+export const appendLater = rowAppender(setImmediate);
 
 /** Makes the file's folder only where it is missing. */
 export async function inFolder(file: string, write: () => Promise<void>): Promise<void> {

@@ -1,6 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { headOf } from '@lumivane/ai/bots/lines';
 import type { RunFile, RunHead } from '@lumivane/ai/bots/ports';
+import type { Message } from '@lumivane/ai/messages';
 import { parseJson } from '@lumivane/core/formats';
 import { versionAt } from '../../regular-files/index.ts';
 import { readJson } from './files.ts';
@@ -16,11 +17,32 @@ const CONVERSATION = ',"checkpoint":{';
 /** How a file ends in which nothing comes after the conversation. */
 const CONVERSATION_LAST = /"mcpUsed":\[[^\]]*\](,"pendingCallId":"[^"\\]*")?\}\}\n?$/;
 
+/** A message of a conversation never changes, and a run at work stores all that it has before each of its acts. */
+const stored = new WeakMap<Message, Buffer>();
+
+function bytesOf(message: Message): Buffer {
+  let bytes = stored.get(message);
+  if (!bytes) {
+    bytes = Buffer.from(`${JSON.stringify(message)},`);
+    stored.set(message, bytes);
+  }
+  return bytes;
+}
+
 /** The file with its conversation as the last member, so that the rest can be read alone. */
-export const conversationLast = ({ checkpoint, ...head }: RunFile): RunFile => ({
-  ...head,
-  ...(checkpoint && { checkpoint }),
-});
+export function runBytes({ checkpoint, ...head }: RunFile): Buffer {
+  const start = JSON.stringify(head);
+  if (!checkpoint) return Buffer.from(`${start}\n`);
+  const { messages, ...rest } = checkpoint;
+  const conversation = messages.map(bytesOf);
+  const last = conversation.pop();
+  return Buffer.concat([
+    Buffer.from(`${start.slice(0, -1)},"checkpoint":{"messages":[`),
+    ...conversation,
+    ...(last ? [last.subarray(0, -1)] : []),
+    Buffer.from(`],${JSON.stringify(rest).slice(1)}}\n`),
+  ]);
+}
 
 /** What stands before the conversation; undefined where it doesn't come last, or the rest is long too. */
 function readStart(place: string): RunHead | undefined {

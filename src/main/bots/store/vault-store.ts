@@ -7,6 +7,7 @@ import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lum
 import { makeFolder } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
 import {
+  appendLater,
   appendRows,
   botSafe,
   isSafe,
@@ -21,9 +22,10 @@ import {
   removeFile,
   safe,
   updateJson,
+  writeFile,
   writeJson,
 } from './files.ts';
-import { conversationLast, createRunHeads } from './run-heads.ts';
+import { createRunHeads, runBytes } from './run-heads.ts';
 
 type Fields = Record<string, unknown>;
 const isRecord = (value: unknown): value is Fields =>
@@ -39,6 +41,9 @@ const editsOf = (value: unknown): EditLedger => {
 
 const draftsOf = (value: unknown): PendingCard[] =>
   listOf<PendingCard>(value).filter((draft) => isRecord(draft) && draft.card?.kind === 'draft');
+
+/** That a call begins, and what a reply has cost. Of what was done every line is written at once. */
+const isPassing = (line: BotEvent): boolean => line.t === 'usage' || (line.t === 'tool' && line.status === 'run');
 
 const WATCH_PAUSE = 300;
 
@@ -89,9 +94,14 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const openRuns = async (filter?: RunFilter): Promise<RunHead[]> =>
     (await readHeads(await recordsIn('runs'))).filter(isOpenRun).filter(isMeant(filter));
 
-  async function putRun(one: RunFile): Promise<void> {
+  async function putRun(one: RunFile, after?: Promise<unknown>): Promise<void> {
     const isOpen = isOpenRun(headOf(one));
-    await writeJson(recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id), conversationLast(one), false);
+    const place = recordFile(isOpen ? 'runs' : 'ended-runs', one.run.id);
+    await writeFile(place, runBytes(one), {
+      isLocal: true,
+      mode: null,
+      beforeReplacing: async () => void (await after),
+    });
     if (!isOpen) await removeFile(recordFile('runs', one.run.id));
   }
 
@@ -209,7 +219,8 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       list: listChats,
       put: async (chat) => writeJson(chatFile(chat.botId, chat.id, 'chat.json'), chat),
       remove: async (bot, chat) => removeFile(chatFile(bot, chat)),
-      append: async (bot, chat, lines) => appendRows(chatFile(bot, chat, 'events.jsonl'), lines),
+      append: (bot, chat, lines) =>
+        (lines.every(isPassing) ? appendLater : appendRows)(chatFile(bot, chat, 'events.jsonl'), lines),
       async events(bot, chat, { after, before, limit } = {}) {
         const isBefore = ({ seq }: BotEvent) => before === undefined || seq < before;
         const file = chatFile(bot, chat, 'events.jsonl');

@@ -38,7 +38,8 @@ export async function emitLine(
   }
   const speaker = live.chat.kind === 'group' && botId !== GROUP_OWNER ? { ...line, bot: botId } : line;
   try {
-    return await live.q(() => appendChatLine(library, live, speaker, strict));
+    if (!live.seqOk) void live.q(() => checkSeq(library, live));
+    return await live.lines(() => appendNumbered(library, live, speaker, strict));
   } catch (error) {
     if (strict) throw error;
     log('bot-emit', chatId, String(error).slice(0, 300));
@@ -46,20 +47,29 @@ export async function emitLine(
   }
 }
 
-export async function appendChatLine(
+/** The record lags behind the lines after a crash. */
+async function checkSeq({ vs }: VaultState, live: LiveChat): Promise<void> {
+  if (live.seqOk) return;
+  const { chat } = live;
+  const stored = await vs.chats.events(chat.botId, chat.id, { limit: 1 }).catch(() => null);
+  chat.lastSeq = Math.max(chat.lastSeq, stored?.[0]?.seq ?? 0);
+  live.seqOk = stored !== null;
+}
+
+/** For jobs that have the chat's queue. */
+export async function appendChatLine(library: VaultState, live: LiveChat, line: NewBotLine): Promise<void> {
+  await checkSeq(library, live);
+  await appendNumbered(library, live, line, true);
+}
+
+async function appendNumbered(
   library: VaultState,
   live: LiveChat,
   line: NewBotLine,
-  strict = false,
+  strict: boolean,
 ): Promise<boolean> {
   const { host, vs } = library;
   const { chat } = live;
-  if (!live.seqOk) {
-    // The record lags behind the lines after a crash.
-    const stored = await vs.chats.events(chat.botId, chat.id, { limit: 1 }).catch(() => null);
-    chat.lastSeq = Math.max(chat.lastSeq, stored?.[0]?.seq ?? 0);
-    live.seqOk = stored !== null;
-  }
   const at = host.ports.clock.now();
   const event: BotEvent = { ...line, seq: chat.lastSeq + 1, at, chatId: chat.id };
   chat.lastSeq = event.seq;

@@ -2,18 +2,15 @@ import type { BotChat, BotId } from '@lumivane/core/bots';
 import { LOCAL_DEVICE } from '@lumivane/core/bots';
 import { saveBotConfig } from './config.ts';
 import { type BotEntry, chatOf, type LiveChat, saveChat, type VaultState } from './engine.ts';
-import { createQueue } from './queue.ts';
+import { createSharedQueue } from './queue.ts';
 import { dropRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { stopChat } from './stop-chat.ts';
 
-const liveChat = (chat: BotChat): LiveChat => ({
-  chat,
-  q: createQueue(),
-  seqOk: false,
-  titling: false,
-  isStale: false,
-});
+function liveChat(chat: BotChat): LiveChat {
+  const { alone, together } = createSharedQueue();
+  return { chat, q: alone, lines: together, seqOk: false, titling: false, isStale: false };
+}
 
 /** Reads the chats that are stored here for a bot; `anew` also those that are known, when others have written them. */
 export async function loadChats(library: VaultState, botId: BotId, anew = false): Promise<void> {

@@ -75,7 +75,7 @@ async function writeReport(
     return;
   if (wake && !library.inbox.some((item) => item.id === wake.id)) await queueWake(library, id, wake);
   try {
-    await appendChatLine(library, live, line, true);
+    await appendChatLine(library, live, line);
   } catch (error) {
     if (wake?.id) await leaveInbox(library, new Set([wake.id])).catch(() => {});
     throw error;

@@ -80,6 +80,8 @@ export interface LiveChat {
   chat: BotChat;
   /** Numbers, writes and pushes its lines in their order. */
   q: Queue;
+  /** The same for single lines, of which many may be on their way to the disk. */
+  lines: Queue;
   /** `lastSeq` has been compared with the stored lines. */
   seqOk: boolean;
   /** A title was tried. */

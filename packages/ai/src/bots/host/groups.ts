@@ -115,7 +115,7 @@ export async function groupSend(
   await live.q(async () => {
     await addToInbox(library, turns);
     try {
-      await appendChatLine(library, live, { t: 'user', text, from: device }, true);
+      await appendChatLine(library, live, { t: 'user', text, from: device });
     } catch (error) {
       await leaveInbox(library, new Set(turns.map(({ id }) => id))).catch(() => {});
       throw error;

@@ -2,10 +2,25 @@ export type Queue = <Result>(job: () => Result | Promise<Result>) => Promise<Res
 
 /** Runs jobs one after another. A failure only reaches its own caller. */
 export function createQueue(): Queue {
-  let last: Promise<unknown> = Promise.resolve();
-  return (job) => {
-    const result = last.then(job);
-    last = result.catch(() => {});
-    return result;
+  return createSharedQueue().alone;
+}
+
+/** As above; but what is given as `together` begins in its order without waiting for others of its kind to end. */
+export function createSharedQueue(): { alone: Queue; together: Queue } {
+  let opened: Promise<unknown> = Promise.resolve();
+  let ended = opened;
+  return {
+    alone(job) {
+      const result = ended.then(job);
+      opened = result.catch(() => {});
+      ended = opened;
+      return result;
+    },
+    together(job) {
+      const result = opened.then(job);
+      const before = ended;
+      ended = result.catch(() => {}).then(() => before);
+      return result;
+    },
   };
 }

@@ -63,7 +63,10 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
     },
     runs: {
       get: (run) => disk.read(`${root}/runs/${run}`),
-      put: (file) => disk.write(`${root}/runs/${file.run.id}`, file),
+      async put(file, after) {
+        await after;
+        await disk.write(`${root}/runs/${file.run.id}`, file);
+      },
       async list({ botId, status } = {}) {
         const files = await disk.under<RunFile>(`${root}/runs`);
         return files.filter(

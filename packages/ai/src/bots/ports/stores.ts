@@ -65,7 +65,8 @@ export interface VaultStore {
   };
   runs: {
     get(run: RunId): Promise<RunFile | null>;
-    put(file: RunFile): Promise<void>;
+    /** The former file stays in its place until `after` has resolved. */
+    put(file: RunFile, after?: Promise<unknown>): Promise<void>;
     list(filter?: RunFilter): Promise<RunFile[]>;
     /**
      * The runs that aren't over or whose file holds more than the run itself. They are few, and a start has many questions

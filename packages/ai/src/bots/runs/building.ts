@@ -71,14 +71,16 @@ export function createBuilder({ options, records, say }: RunState) {
   const save = (context: RunContext): Promise<void> =>
     saving(context.run.id, async () => {
       if (!isCurrent(context)) throw new Error(callTexts.stopped());
-      const { run, told, answer, isJoined } = context;
-      await records.put({
+      const { run, told, answer, isJoined, noted } = context;
+      const file: RunFile = {
         run,
         checkpoint: checkpointOf(context),
         ...(isJoined && { joined: true }),
         ...(told.size > 0 && { told: [...told.values()] }),
         ...(answer && { answer }),
-      });
+      };
+      // Its conversation builds on the outcomes.
+      await records.put(file, noted);
     });
 
   async function judgeCall(context: RunContext, call: GatewayCall, why: AskReason): Promise<JudgeVerdict> {
@@ -148,6 +150,7 @@ export function createBuilder({ options, records, say }: RunState) {
       isSettling: false,
       isJoined: false,
       pendingKey: checkpoint?.pendingKey,
+      noted: Promise.resolve(),
       answer: file.answer,
       told: new Map(),
       facts: new Map(),
@@ -182,8 +185,10 @@ export function createBuilder({ options, records, say }: RunState) {
       audit: (event) => store.audit.append(event),
       append(record) {
         const written = store.effects.append(record);
-        // What is stored of the run next builds on the outcome.
-        if (record.k === 'outcome') void saving(run.id, () => written.catch(() => {}));
+        if (record.k === 'outcome') {
+          const { noted } = context;
+          context.noted = written.catch(() => {}).then(() => noted);
+        }
         return written;
       },
       save: () => save(context),
@@ -278,7 +283,7 @@ export function createBuilder({ options, records, say }: RunState) {
     build,
     save,
     /** Resolves when no write of the run is on its way. */
-    saved: (run: BotRun): Promise<void> => saving(run.id, async () => {}),
+    saved: ({ run, noted }: RunContext): Promise<unknown> => saving(run.id, () => noted),
     conversation,
     checkpointOf,
     addTaint,

@@ -29,6 +29,8 @@ export interface RunContext {
   pause?: RunPause;
   /** Of the action that the owner is asked about. */
   pendingKey?: string;
+  /** Resolves once the outcomes of all calls so far have been noted. */
+  noted: Promise<unknown>;
   /** Carried out, but not yet part of the stored conversation. */
   answer?: StoredAnswer;
   /** What was said to the run and has not entered its conversation. */

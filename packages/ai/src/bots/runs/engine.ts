@@ -85,7 +85,7 @@ export function createEngine(options: BotRunsOptions) {
     void mcp.endTurn(session).catch((error) => note('bot-mcp-end', context.run, error));
     loop.dispose();
     // A write that is on its way would come after the last one.
-    await saved(context.run);
+    await saved(context);
     if (!isCurrent(context)) return endOf({ run: context.run });
 
     const { pause, answer, isJoined } = context;

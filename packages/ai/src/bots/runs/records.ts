@@ -42,7 +42,7 @@ export function createRecords(
     list: async (filter: RunFilter): Promise<RunFile[]> => withWaiting(filter, await runs.list(filter), (file) => file),
     open: async (filter: RunFilter = {}): Promise<RunHead[]> => withWaiting(filter, await runs.open(filter), headOf),
     /** Rejects when it couldn't be stored. */
-    put: (file: RunFile): Promise<void> => kept.write(() => runs.put(file)),
+    put: (file: RunFile, after?: Promise<unknown>): Promise<void> => kept.write(() => runs.put(file, after)),
     /** For what has already happened. */
     keep: (file: RunFile): Promise<void> => kept.keep(runKey(file.run.id), file, () => runs.put(file)),
     remove: (id: RunId): Promise<void> => runs.remove(id),
