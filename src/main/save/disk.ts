@@ -31,6 +31,8 @@ export interface Disk {
   mode(path: string): Soon<number | null>;
   /** Does nothing where files have no permissions. */
   setMode(file: number, mode: number): Soon<void>;
+  /** When it was last changed. Does nothing where a file's time can't be set. */
+  setTime(file: number, time: Date): Soon<void>;
   pause(milliseconds: number): Soon<void>;
 }
 
@@ -46,6 +48,7 @@ const close = promisify(fs.close);
 const fsync = promisify(fs.fsync);
 const read = promisify(fs.read);
 const fchmod = promisify(fs.fchmod);
+const futimes = promisify(fs.futimes);
 
 /** Some systems and network drives cannot flush a folder; the rename itself is then all there is. */
 async function flushFolderOnce(path: string): Promise<void> {
@@ -121,6 +124,7 @@ export const disk: Disk = {
       () => null,
     ),
   setMode: (file, mode) => fchmod(file, mode).catch(() => {}),
+  setTime: (file, time) => futimes(file, time, time).catch(() => {}),
   pause: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
 };
 
@@ -154,6 +158,11 @@ export const diskNow: Disk = {
   setMode: (file, mode) => {
     try {
       fs.fchmodSync(file, mode);
+    } catch {}
+  },
+  setTime: (file, time) => {
+    try {
+      fs.futimesSync(file, time, time);
     } catch {}
   },
   pause: (milliseconds) => {

@@ -9,6 +9,8 @@ export type Content = Uint8Array[] | { copyOf: string };
 export interface SaveOptions {
   /** Permissions in place of those that the file has. Null for a file that is known to be new. */
   mode?: number | null;
+  /** When it was last changed, if not now. */
+  time?: Date;
   /** Writes into the file itself, so that it keeps its owner and its hard links. */
   inPlace?: boolean;
   /** Runs once everything is written. When it fails, the target stays as it is. */
@@ -46,7 +48,7 @@ export function* writeWhole(disk: Disk, file: number, pieces: Uint8Array[]): Ste
 const sizeOf = (pieces: Uint8Array[]) => pieces.reduce((sum, { length }) => sum + length, 0);
 
 /** Fills a new file; returns only when all of it has reached the disk. */
-function* fill(disk: Disk, path: string, content: Content, mode: number | null): Steps<void> {
+function* fill(disk: Disk, path: string, content: Content, mode: number | null, time?: Date): Steps<void> {
   const copied = 'copyOf' in content;
   const size = copied ? yield* take(disk.copy(content.copyOf, path)) : sizeOf(content);
   const file = yield* take(disk.open(path, copied ? 'old' : 'new'));
@@ -56,6 +58,7 @@ function* fill(disk: Disk, path: string, content: Content, mode: number | null):
     if ((yield* take(disk.size(file))) !== size) {
       throw new Error(tx('磁盘没有写全，原来的内容没有动：{path}', { path }));
     }
+    if (time) yield* take(disk.setTime(file, time));
     yield* take(disk.flush(file));
   } finally {
     yield* take(disk.close(file));
@@ -103,11 +106,11 @@ export function* replace(
   disk: Disk,
   target: string,
   content: Content,
-  { mode, inPlace, beforeReplacing, flushesFolder = true }: SaveOptions = {},
+  { mode, time, inPlace, beforeReplacing, flushesFolder = true }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
-    yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode);
+    yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode, time);
     if (beforeReplacing) yield* take(beforeReplacing());
     if (!inPlace && (yield* renameOver(disk, temporary, target))) {
       if (flushesFolder) yield* take(disk.flushFolder(dirname(target)));

@@ -125,6 +125,7 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
       const found = folders.get(dirname(path))?.get(basename(path));
       return typeof found === 'object' ? found.mode : null;
     },
+    setTime() {},
     setMode(file, mode) {
       open.get(file)!.mode = mode;
     },

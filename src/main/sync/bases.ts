@@ -8,13 +8,41 @@ const PACK_SIZE = 8 * 2 ** 20;
 /** So many packs that are not full are gathered into one, without what is no longer needed. */
 const MOST_SMALL_PACKS = 50;
 
-type Versions = Map<string, Uint8Array>;
+/** What a version takes beside its bytes. */
+const LARGEST_LINE = 100;
 
-/** For each version a line with its hash and length, then its bytes. */
-const pack = (versions: Versions): Buffer =>
-  Buffer.concat([...versions].flatMap(([hash, bytes]) => [Buffer.from(`${hash} ${bytes.length}\n`), bytes]));
+/** For each version a line with its hash and length, then its bytes. Takes no memory before it is filled. */
+class Pack {
+  private readonly bytes: Buffer;
+  private readonly starts = new Map<string, number>();
+  private end = 0;
 
-function* unpack(bytes: Buffer): Iterable<[hash: string, content: Uint8Array]> {
+  constructor(size: number) {
+    this.bytes = Buffer.allocUnsafeSlow(size);
+  }
+
+  /** False when it has no room left. */
+  add(hash: string, content: Uint8Array): boolean {
+    if (this.starts.has(hash)) return true;
+    if (this.end + LARGEST_LINE + content.length > this.bytes.length) return false;
+    this.starts.set(hash, this.end);
+    this.end += this.bytes.write(`${hash} ${content.length}\n`, this.end, 'latin1');
+    this.bytes.set(content, this.end);
+    this.end += content.length;
+    return true;
+  }
+
+  get(hash: string): Uint8Array | undefined {
+    const start = this.starts.get(hash);
+    return start === undefined ? undefined : unpack(this.bytes.subarray(start, this.end)).next().value?.[1];
+  }
+
+  filled(): Buffer {
+    return this.bytes.subarray(0, this.end);
+  }
+}
+
+function* unpack(bytes: Buffer): Generator<[hash: string, content: Uint8Array], undefined> {
   for (let at = 0; at < bytes.length; ) {
     const start = bytes.indexOf('\n', at) + 1;
     const [, hash, length] = /^(\w{64}) (\d+)\n$/.exec(bytes.toString('latin1', at, start)) ?? [];
@@ -26,8 +54,7 @@ function* unpack(bytes: Buffer): Iterable<[hash: string, content: Uint8Array]> {
 
 /** Keeps the agreed versions in a few packs: a file for each would double the writing of a first sync. */
 export function packedBases(folder: string, makeFolder: () => Promise<unknown>): Bases {
-  let added: Versions = new Map();
-  let addedSize = 0;
+  let added: Pack | undefined;
   let writing: Promise<unknown> = Promise.resolve();
   /** The pack of each hash; made when the first one is asked for. */
   let index: Promise<Map<string, string>> | undefined;
@@ -36,11 +63,11 @@ export function packedBases(folder: string, makeFolder: () => Promise<unknown>):
   const versionsIn = async (name: string) => unpack(await readFile(join(folder, name)).catch(() => Buffer.alloc(0)));
 
   /** False when it, or an earlier one, could not be written. */
-  function writePack(): Promise<unknown> {
-    if (added.size === 0) return writing;
-    const bytes = pack(added);
-    const name = `${randomUUID()}${addedSize < PACK_SIZE ? '.small' : ''}.pack`;
-    [added, addedSize, index] = [new Map(), 0, undefined];
+  function writePack(isFull = false): Promise<unknown> {
+    if (!added) return writing;
+    const bytes = added.filled();
+    const name = `${randomUUID()}${isFull ? '' : '.small'}.pack`;
+    added = index = undefined;
     const write = async (before: unknown) => {
       await makeFolder();
       await saveFile(join(folder, name), bytes);
@@ -51,9 +78,10 @@ export function packedBases(folder: string, makeFolder: () => Promise<unknown>):
   }
 
   function add(hash: string, bytes: Uint8Array): void {
-    added.set(hash, bytes);
-    addedSize += bytes.length;
-    if (addedSize >= PACK_SIZE) void writePack();
+    if (added?.add(hash, bytes)) return;
+    void writePack(true);
+    added = new Pack(Math.max(PACK_SIZE, LARGEST_LINE + bytes.length));
+    added.add(hash, bytes);
   }
 
   async function readIndex(): Promise<Map<string, string>> {
@@ -67,7 +95,8 @@ export function packedBases(folder: string, makeFolder: () => Promise<unknown>):
     add,
 
     async get(hash) {
-      if (added.has(hash)) return added.get(hash)!;
+      const recent = added?.get(hash);
+      if (recent) return recent;
       index ??= readIndex();
       const name = (await index).get(hash);
       const bytes = name && new Map(await versionsIn(name)).get(hash);

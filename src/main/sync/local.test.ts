@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { syncTrashPath } from '@lumivane/core/sync';
+import { syncTrashPath, TIME_GRAIN } from '@lumivane/core/sync';
 import { expect, it } from 'vitest';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
@@ -62,6 +62,18 @@ it('leaves a file alone that was edited or made since the walk', async () => {
   ];
   expect(await Promise.all(outcomes)).toEqual([null, null, false, false, false]);
   expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
+});
+
+it('writes the many files of a first sync like single ones, and leaves alone what is there already', async () => {
+  const { root, local } = library('S/150.md');
+  const paths = Array.from({ length: 300 }, (_, n) => `S/${n}.md`);
+  const written = await Promise.all(paths.map((path) => local.write(path, Buffer.from(`new ${path}`), null)));
+  const walked = await local.walk();
+  expect(written).toEqual(paths.map((path) => (path === 'S/150.md' ? null : walked.get(path))));
+  const texts = paths.map((path) => readFileSync(join(root, path), 'utf8'));
+  expect(texts).toEqual(paths.map((path) => (path === 'S/150.md' ? path : `new ${path}`)));
+  expect(Math.max(...written.map((stat) => stat?.mtime ?? 0))).toBeLessThan(Date.now() - TIME_GRAIN);
+  expect(readdirSync(join(root, 'S'))).toHaveLength(paths.length);
 });
 
 it('keeps what it replaces or deletes for thirty days', async () => {

@@ -1,23 +1,16 @@
 import { hash as digest } from 'node:crypto';
-import { lstatSync, type Stats, statSync, utimesSync } from 'node:fs';
-import { link, lstat, readdir, rm, rmdir } from 'node:fs/promises';
+import { lstatSync, type Stats, statSync } from 'node:fs';
+import { link, lstat, readdir, rm, rmdir, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { parentOf } from '@lumivane/core/library';
-import {
-  ignored,
-  isConfined,
-  type Local,
-  type LocalStat,
-  StatusError,
-  syncTrashPath,
-  TIME_GRAIN,
-} from '@lumivane/core/sync';
+import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { readMany } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { folderMemory } from './memory.ts';
+import { newFiles, timeForNew } from './new-files.ts';
 import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
 
 const BASES = '.sync/bases';
@@ -132,14 +125,7 @@ export function nodeLocal(root: string): Local {
     return isTaken;
   }
 
-  /** Dated back a little, every later edit gives the file another time, and the next run need not read it. */
-  function settle(place: string): LocalStat {
-    const time = new Date(Date.now() - TIME_GRAIN - 500);
-    try {
-      utimesSync(place, time, time);
-    } catch {}
-    return localStat(lstatSync(place));
-  }
+  const writeNew = newFiles(requireSameRoot);
 
   return {
     async walk() {
@@ -168,6 +154,11 @@ export function nodeLocal(root: string): Local {
       const place = placeOf(path);
       return inOrder([place], async (writing) => {
         await folderFor(path);
+        const written = !expected && content instanceof Uint8Array && (await writeNew(place, content));
+        if (written) {
+          unflushed.add(dirname(place));
+          return written;
+        }
         requireSameRoot();
         const found = statAt(place);
         if (found?.isSymbolicLink()) throw throughLink(path);
@@ -176,13 +167,16 @@ export function nodeLocal(root: string): Local {
           const kept = await placeInTrash(path);
           await link(place, kept).catch(() => writing.copy(place, kept));
         }
-        if (!(content instanceof Uint8Array)) await writing.move(content.place, place);
-        else if (found) await writing.save(place, content);
+        const time = timeForNew();
+        if (!(content instanceof Uint8Array)) {
+          await utimes(content.place, time, time).catch(() => {});
+          await writing.move(content.place, place);
+        } else if (found) await writing.save(place, content, { time });
         else {
-          await writing.save(place, content, { mode: null, flushesFolder: false });
+          await writing.save(place, content, { time, mode: null, flushesFolder: false });
           unflushed.add(dirname(place));
         }
-        return settle(place);
+        return localStat(lstatSync(place));
       });
     },
 

@@ -9,7 +9,10 @@ import { bodyOf, exchange, headOf, readReply } from './web-request.ts';
 
 const CHUNK = 256 * 1024;
 
-export const localStat = ({ size, mtimeMs }: Stats): LocalStat => ({ size, mtime: Math.floor(mtimeMs) });
+export const localStat = ({ size, mtimeMs }: Pick<Stats, 'size' | 'mtimeMs'>): LocalStat => ({
+  size,
+  mtime: Math.floor(mtimeMs),
+});
 
 export const isAsExpected = (stats: Stats, { size, mtime }: LocalStat): boolean =>
   stats.isFile() && stats.size === size && Math.floor(stats.mtimeMs) === mtime;

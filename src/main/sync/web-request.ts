@@ -155,7 +155,9 @@ export function readReply(reply: IncomingMessage): Promise<WebReply> {
       if (size > LARGEST_REPLY) reply.destroy(new NetworkError(tx('网盘的回答大得不正常')));
       else chunks.push(chunk);
     });
-    reply.on('end', () => resolve({ ...headOf(reply), body: Buffer.concat(chunks) }));
+    reply.on('end', () =>
+      resolve({ ...headOf(reply), body: chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks) }),
+    );
     reply.on('error', (error) => reject(networkError(error)));
     if (reply.destroyed) reject(networkError(reply.errored ?? { code: 'ECONNRESET' }));
   });

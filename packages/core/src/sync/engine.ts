@@ -405,5 +405,5 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   if ((hasWorked || !memory) && (await local.memory.write(reached))) memory = reached.time;
   await local.bases.flush(new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions()]));
   result.ms = now() - start;
-  return { result, state: state() };
+  return { result, state: { ...reached, memory } };
 }

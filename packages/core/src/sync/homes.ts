@@ -178,8 +178,9 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
 
     /** Notes which cards no map shows any more. */
     async lookAfter(entries: readonly Entry[]): Promise<void> {
+      const maps = entries.filter(({ key }) => isMap(key));
       for (const set of new Set(Array.from(formerly.keys(), setOf))) {
-        const shown = await filesShown(entries, set);
+        const shown = await filesShown(maps, set);
         for (const key of shown) if (homeless.get(key)?.since !== 0) homeless.delete(key);
       }
     },

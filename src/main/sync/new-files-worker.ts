@@ -1,0 +1,78 @@
+// Starts while files are already arriving: whatever else it imported would have to be read first.
+import {
+  closeSync,
+  fstatSync,
+  fsync,
+  futimesSync,
+  lstatSync,
+  openSync,
+  renameSync,
+  type Stats,
+  writeSync,
+} from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { parentPort } from 'node:worker_threads';
+
+export interface Batch {
+  /** The time that they get, in seconds. */
+  time: number;
+  files: { number: number; place: string; end: number }[];
+  /** Their contents, one after another. */
+  bytes: Uint8Array;
+}
+
+/** Null for a file that could not be written, or whose name is taken. */
+export type Done = [number: number, stat: { size: number; mtimeMs: number } | null][];
+
+const flush = promisify(fsync);
+/** Another computer may have files on their way to the same folder. */
+const own = Math.random().toString(36).slice(2, 8);
+
+/** Named like those of any other saving, so that they are left alone and cleared away in the same manner. */
+const temporaryName = (place: string, number: number): string =>
+  join(dirname(place), `.${basename(place)}.${process.pid}.${own}${number.toString(36)}.partial`);
+
+/** Only flushing, which the disk does for many files at once, is worth a trip to yet another thread. */
+async function write(temporary: string, place: string, bytes: Uint8Array, time: number) {
+  const file = openSync(temporary, 'wx');
+  let stat: Stats;
+  try {
+    writeSync(file, bytes);
+    futimesSync(file, time, time);
+    await flush(file);
+    stat = fstatSync(file);
+  } finally {
+    closeSync(file);
+  }
+  if (stat.size !== bytes.length || lstatSync(place, { throwIfNoEntry: false })) throw new Error(place);
+  renameSync(temporary, place);
+  return { size: stat.size, mtimeMs: stat.mtimeMs };
+}
+
+let done: Done = [];
+
+function report(...result: Done[number]): void {
+  if (done.length === 0)
+    setImmediate(() => {
+      parentPort!.postMessage(done);
+      done = [];
+    });
+  done.push(result);
+}
+
+parentPort!.on('message', ({ time, files, bytes }: Batch) => {
+  let start = 0;
+  for (const { number, place, end } of files) {
+    const temporary = temporaryName(place, number);
+    write(temporary, place, bytes.subarray(start, end), time).then(
+      (stat) => report(number, stat),
+      async () => {
+        await rm(temporary, { force: true }).catch(() => {});
+        report(number, null);
+      },
+    );
+    start = end;
+  }
+});
