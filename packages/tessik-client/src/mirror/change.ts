@@ -15,15 +15,17 @@ export interface MirrorChange {
   tracks: Map<string, TrackMark>;
   /** Everything was loaded anew. */
   reset: boolean;
+  byAgent: boolean;
 }
 
 export const rowKey = (table: string, id: string): string => `${table}/${id}`;
 
-export const newChange = (reset = false): MirrorChange => ({
+export const newChange = ({ reset = false, byAgent = false } = {}): MirrorChange => ({
   tables: new Set(),
   rows: new Set(),
   tracks: new Map(),
   reset,
+  byAgent,
 });
 
 export function markTrack(change: MirrorChange, track: unknown, bars?: readonly [number, number]): void {

@@ -148,7 +148,7 @@ export class ProjectMirror {
     for (const [id, { trackId }] of this.#tables.clips) move(this.#clipsOfTrack, id, undefined, trackId);
     for (const [id, { clipId }] of this.#tables.notes) move(this.#notesOfClip, id, undefined, clipId);
     this.version = version;
-    this.#notify(newChange(true));
+    this.#notify(newChange({ reset: true }));
   }
 
   /** Takes over the notes of a song that was loaded without them. */
@@ -167,7 +167,7 @@ export class ProjectMirror {
     if (this.version < 0 || event.resync) return 'resync';
     if (event.version <= this.version) return 'ignored';
     if (event.baseVersion !== this.version) return 'resync';
-    const change = newChange();
+    const change = newChange({ byAgent: event.actor.kind === 'agent' });
     try {
       for (const patch of event.patches) this.#applyRow(patch, event.barsOf ?? {}, change);
       this.version = event.version;

@@ -5,7 +5,7 @@ import { type PointerEvent, useState } from 'react';
 import { PopupMenu, RangeSlider } from '../../../kit/controls/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { useRow, useTrackRevision } from '../../mirror/index.ts';
+import { useField, useRow, useTrackRevision } from '../../mirror/index.ts';
 import { headParts, trackMenu } from '../../places/index.ts';
 import { missingCapability, stripFaderPreview, type ValuePreview } from '../../session/index.ts';
 import { useArrangeView } from '../../state/index.ts';
@@ -67,7 +67,7 @@ function kindText({ kind }: TrackRow): string {
 export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
   const track = useRow(project.mirror, 'tracks', id);
   const strip = useRow(project.mirror, 'strips', id);
-  const mixer = useRow(project.mirror, 'project', PROJECT_ROW)?.mixer;
+  const mixer = useField(project.mirror, 'project', PROJECT_ROW, 'mixer');
   useTrackRevision(project.mirror, id);
   const selected = useArrangeView((view) => view.selTrack === id);
   const [renaming, setRenaming] = useState(false);

@@ -47,7 +47,7 @@ const ZOOM_SETTLE_MS = 140;
 const NEW_CLIP_BARS = 4;
 /** So much later than in the roll, written notes show in the lanes. */
 const WRITING_MS = 100;
-/** Each step of a flash that fades paints the whole overlay. */
+/** Each step of a flash that fades paints the whole overlay, and what an agent has changed since the last one. */
 const FADE_STEP_MS = 80;
 
 const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
@@ -92,9 +92,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         els.overlay,
         'arrange',
         (painter) => {
-          if (!paintOverlay(painter, this.scene, performance.now())) return;
-          clearTimeout(this.#fading);
-          this.#fading = setTimeout(painter.invalidate, FADE_STEP_MS);
+          if (paintOverlay(painter, this.scene, performance.now()))
+            this.#fading ??= setTimeout(this.#fade, FADE_STEP_MS);
         },
         () => isOverlayBlank(this.scene),
       ),
@@ -173,7 +172,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       if (touched.size === 0) return;
       const t0 = performance.now();
       this.scene.flashes.push(...[...touched].map(([trackId, [lo, hi]]) => ({ trackId, lo, hi, t0 })));
-      this.painters.overlay.invalidate();
+      if (this.#fading === undefined) this.painters.overlay.invalidate();
     });
   }
 
@@ -411,6 +410,12 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     }, WRITING_MS);
   }
 
+  #fade = (): void => {
+    this.#fading = undefined;
+    this.painters.overlay.invalidate();
+    this.#paintAgain([]);
+  };
+
   #paintAgain(tracks: Iterable<string>): void {
     for (const track of tracks) this.#edited.add(track);
     if (this.#edited.size > 0) musicFrames.invalidate(this.#editedRows);
@@ -433,6 +438,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         if (changed === 'all') {
           this.move({});
           all();
+        } else if (change.byAgent && this.#fading !== undefined) {
+          // It may edit many times a second.
+          for (const track of changed) this.#edited.add(track);
         } else if (changed.size > 0) {
           if (!reset && tables.size === 1 && tables.has('notes')) this.#paintSoon(changed);
           else {

@@ -7,7 +7,7 @@ import { type MouseEvent, useState } from 'react';
 import { PopupMenu } from '../../../kit/controls/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { useRow } from '../../mirror/index.ts';
+import { useField, useRow } from '../../mirror/index.ts';
 import { openMixerPopover } from '../../state/index.ts';
 import { Fader, Knob, LevelField, stripHandle, useMomentarySolo } from '../controls/index.ts';
 import { metersFor } from '../meters/index.ts';
@@ -82,7 +82,7 @@ export function StripColumn(props: StripColumnProps) {
   const { id, name, style, slot } = info;
   const strip = useRow(project.mirror, 'strips', id);
   const track = useRow(project.mirror, 'tracks', id);
-  const mixer = useRow(project.mirror, 'project', PROJECT_ROW)?.mixer;
+  const mixer = useField(project.mirror, 'project', PROJECT_ROW, 'mixer');
   const [renaming, setRenaming] = useState(false);
   const [menu, setMenu] = useState<{ x: number; y: number; meters?: boolean } | null>(null);
   if (!strip) return null;
