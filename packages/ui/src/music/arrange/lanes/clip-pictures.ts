@@ -34,6 +34,9 @@ export class ClipPictures {
     this.#notes.clear();
   }
 
+  /** Whether the clip's notes have been drawn as they are now. */
+  knows = ({ id, rev }: PlacedClip): boolean => this.#notes.get(id)?.rev === rev;
+
   notes(context: Context, clip: PlacedClip, area: PictureArea, { edge }: SlotColors, stats: PaintStats): void {
     const notes = this.#notesOf(clip);
     const first = lowerBound(notes.tick, area.from - notes.longest);

@@ -24,6 +24,8 @@ export interface ClipPainting {
 interface Paint extends ClipPainting {
   painter: CanvasPainter;
   scene: Scene;
+  /** The next edit may follow at once, and to begin a picture takes longer than to draw its notes. */
+  isPassing: boolean;
   remaining: number;
   /** When the next frame is to go on with the pictures. */
   until: number;
@@ -110,7 +112,7 @@ function paintPicture(
   colors: SlotColors,
   band: { top: number; height: number },
 ): void {
-  const { scene, cache, painter } = paint;
+  const { scene, cache, painter, pictures } = paint;
   const { v, pal, stats } = scene;
   const { density } = painter;
   const level = Math.floor(Math.log2(TILE_WIDTH / v.pxPerTick));
@@ -136,12 +138,18 @@ function paintPicture(
       drawTile(paint, known, onScreen);
       continue;
     }
+    if (paint.isPassing && !audio) {
+      drawPicture(paint, painter.context, clip, audio, onScreen, colors);
+      stats.direct++;
+      continue;
+    }
     if (paint.remaining <= 0 || (stats.rasters > 0 && performance.now() > paint.until)) {
       paint.isUnfinished = true;
       if (known) {
         drawTile(paint, known, onScreen);
         stats.stretched++;
-      } else stretchNeighbours(paint, clip, level, from, to, onScreen);
+      } else if (!stretchNeighbours(paint, clip, level, from, to, onScreen) && pictures.knows(clip))
+        drawPicture(paint, painter.context, clip, audio, onScreen, colors);
       continue;
     }
     const width = Math.max(1, Math.ceil((to - from) * v.pxPerTick * density));
@@ -169,7 +177,7 @@ function paintPicture(
 const inSong = (area: PictureArea, clip: PlacedClip, audio: boolean): PictureArea =>
   audio ? { ...area, from: area.from + clip.startTick, to: area.to + clip.startTick } : area;
 
-/** While there is no time for a new picture, the halves or the double of another zoom stand in. */
+/** While there is no time for a new picture, the halves or the double of another zoom stand in, if there are any. */
 function stretchNeighbours(
   paint: Paint,
   clip: PlacedClip,
@@ -177,7 +185,7 @@ function stretchNeighbours(
   from: number,
   to: number,
   area: PictureArea,
-): void {
+): boolean {
   const { cache, painter, scene } = paint;
   const double = cache.get(`${clip.id}|${level + 1}|${Math.floor(from / 2 ** (level + 1))}`);
   if (double) {
@@ -198,8 +206,9 @@ function stretchNeighbours(
       area.height,
     );
     scene.stats.stretched++;
-    return;
+    return true;
   }
+  const before = scene.stats.stretched;
   const half = 2 ** (level - 1);
   for (let start = from; start < to; start += half) {
     const tile = cache.get(`${clip.id}|${level - 1}|${Math.round(start / half)}`);
@@ -208,6 +217,7 @@ function stretchNeighbours(
     drawTile(paint, tile, { ...area, from: start, to: end, left: area.left + (start - from) * area.pxPerTick });
     scene.stats.stretched++;
   }
+  return scene.stats.stretched > before;
 }
 
 function paintRow(paint: Paint, row: number): void {
@@ -237,12 +247,16 @@ function paintRow(paint: Paint, row: number): void {
   }
 }
 
-/** Paints the clips of the visible rows, or only those of some tracks. Gives the tracks that still lack pictures. */
+/**
+ * Paints the clips of the visible rows, or only those of some tracks. Gives the tracks that still lack pictures; what is
+ * passing needs none.
+ */
 export function paintClipRows(
   painter: CanvasPainter,
   scene: Scene,
   painting: ClipPainting,
   only?: ReadonlySet<string>,
+  isPassing = false,
 ): string[] {
   const { context, height } = painter;
   const { layout, scrollY } = scene;
@@ -256,6 +270,7 @@ export function paintClipRows(
     ...painting,
     painter,
     scene,
+    isPassing,
     remaining: scene.zooming ? ZOOM_ALLOWANCE : Number.POSITIVE_INFINITY,
     until: performance.now() + PICTURES_MS,
     isUnfinished: false,

@@ -48,7 +48,7 @@ const NEW_CLIP_BARS = 4;
 /** So much later than in the roll, written notes show in the lanes. */
 const WRITING_MS = 100;
 /** Each step of a flash that fades paints the whole overlay, and what an agent has changed since the last one. */
-const FADE_STEP_MS = 80;
+const FADE_STEP_MS = 150;
 
 const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
@@ -60,8 +60,9 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   readonly edit: ClipToolHandler;
   readonly #pictures: ClipPictures;
   readonly #ends: (() => void)[] = [];
-  /** The tracks whose clips are to be painted again, and no others. */
+  /** The tracks whose clips are to be painted again, and no others: after an edit, or because they lack pictures. */
   readonly #edited = new Set<string>();
+  readonly #unfinished = new Set<string>();
   readonly #editedRows: Layer;
   /** The tracks of which only notes have changed. */
   readonly #written = new Set<string>();
@@ -80,7 +81,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.painters = {
       content: createPainter(els.content, 'arrange', (painter) => {
         this.#edited.clear();
-        this.#paintAgain(paintClipRows(painter, this.scene, painting));
+        this.#unfinished.clear();
+        this.#goOn(paintClipRows(painter, this.scene, painting));
         if (els.lanes.dataset.painted === undefined) {
           els.lanes.dataset.painted = '';
           this.#endZoom();
@@ -107,9 +109,12 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     this.#editedRows = {
       group: 'arrange-rows',
       paint: () => {
-        const tracks = new Set(this.#edited);
-        this.#edited.clear();
-        if (tracks.size > 0) this.#paintAgain(paintClipRows(this.painters.content, this.scene, painting, tracks));
+        for (const tracks of [this.#unfinished, this.#edited]) {
+          const due = new Set(tracks);
+          tracks.clear();
+          if (due.size === 0) continue;
+          this.#goOn(paintClipRows(this.painters.content, this.scene, painting, due, tracks === this.#edited));
+        }
       },
     };
     this.#ends.push(musicFrames.add(this.#editedRows));
@@ -421,6 +426,11 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     if (this.#edited.size > 0) musicFrames.invalidate(this.#editedRows);
   }
 
+  #goOn(tracks: readonly string[]): void {
+    for (const track of tracks) this.#unfinished.add(track);
+    if (this.#unfinished.size > 0) musicFrames.invalidate(this.#editedRows);
+  }
+
   /** Keeps the canvases in step with the song, the view and the theme. */
   #follow(): void {
     const { project, model, painters } = this;
@@ -452,7 +462,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       project.onPeaks(({ kind, id }) => {
         if (kind !== 'audioClip') return;
         const track = model.redraw(id);
-        if (track !== undefined) this.#paintAgain([track]);
+        if (track !== undefined) this.#goOn([track]);
       }),
       this.palette.subscribe(() => {
         this.scene.pal = this.palette.get();
