@@ -63,6 +63,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   /** The tracks whose clips are to be painted again, and no others: after an edit, or because they lack pictures. */
   readonly #edited = new Set<string>();
   readonly #unfinished = new Set<string>();
+  /** An agent has changed what all lanes show, such as the song's length, and may do so again at once. */
+  #isGrowing = false;
   readonly #editedRows: Layer;
   /** The tracks of which only notes have changed. */
   readonly #written = new Set<string>();
@@ -82,7 +84,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
       content: createPainter(els.content, 'arrange', (painter) => {
         this.#edited.clear();
         this.#unfinished.clear();
-        this.#goOn(paintClipRows(painter, this.scene, painting));
+        this.#goOn(paintClipRows(painter, this.scene, painting, undefined, this.#isGrowing));
+        this.#isGrowing = false;
         if (els.lanes.dataset.painted === undefined) {
           els.lanes.dataset.painted = '';
           this.#endZoom();
@@ -418,7 +421,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   #fade = (): void => {
     this.#fading = undefined;
     this.painters.overlay.invalidate();
-    this.#paintAgain([]);
+    if (this.#isGrowing) musicFrames.invalidateGroup('arrange');
+    else this.#paintAgain([]);
   };
 
   #paintAgain(tracks: Iterable<string>): void {
@@ -447,7 +451,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
           setRowOrder(model.order, model.buses());
         if (changed === 'all') {
           this.move({});
-          all();
+          this.#isGrowing = change.byAgent;
+          if (!change.byAgent || this.#fading === undefined) all();
         } else if (change.byAgent && this.#fading !== undefined) {
           // It may edit many times a second.
           for (const track of changed) this.#edited.add(track);
