@@ -22,6 +22,14 @@ const libPathFor =
     }
   };
 
+/** An answer would wake the page in the very moment in which whoever called goes on. */
+const toolResult =
+  (ipc: Ipc): MadeMembers['agent.toolResult'] =>
+  async (...result) => {
+    if (ipc.send) ipc.send('agent:tool-result', ...result);
+    else await ipc.invoke('agent:tool-result', ...result);
+  };
+
 /** What windows tell each other about open conversations. */
 const onMirror =
   (ipc: Ipc): MadeMembers['agent.sync.on'] =>
@@ -41,6 +49,7 @@ export const makers = (ipc: Ipc, features: Features): { [N in keyof MadeMembers]
   'music.libPathFor': () => libPathFor(features),
   'guests.pathFor': () => libPathFor(features),
   'agent.fileUrl': () => fileUrl,
+  'agent.toolResult': () => toolResult(ipc),
   'agent.sync.on': () => onMirror(ipc),
   'bots.rpc': () => botRpc(ipc),
   'bots.secret': () => botSecret(ipc),

@@ -26,7 +26,7 @@ export const agent = {
   chatFront: request('chat:front'),
   saveChat: request('chat:save'),
   chatHeads: request('chat:heads'),
-  toolResult: request('agent:tool-result'),
+  toolResult: made('agent.toolResult', 'agent:tool-result'),
   toolsReady: request('agent:tools-ready'),
   approve: request('agent:approve-result'),
   pendingApprovals: request('agent:pending-approvals'),

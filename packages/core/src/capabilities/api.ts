@@ -20,6 +20,8 @@ export type Listener = (event: MessageEvent, ...args: any[]) => void;
 /** The channel between a page and the main process, under the capability object. */
 export interface Ipc {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  /** For what needs no answer, where the channel can do without. */
+  send?(channel: string, ...args: unknown[]): void;
   /** Listeners get an event record first, then the message's arguments. */
   on(channel: string, listener: Listener): void;
   off(channel: string, listener: Listener): void;

@@ -1,5 +1,5 @@
 import type { BotFrame } from '../bots/index.ts';
-import type { Events, LinkInfo, LinkState } from '../channels/index.ts';
+import type { Events, LinkInfo, LinkState, ToolReply } from '../channels/index.ts';
 
 type Unsubscribe = () => void;
 type Subscribe<A extends unknown[]> = (handler: (...args: A) => void) => Unsubscribe;
@@ -47,6 +47,7 @@ export interface MadeMembers {
   'guests.pathFor': (file: unknown) => string | null;
   /** Address of a project file, from its absolute path. */
   'agent.fileUrl': (path: string) => string;
+  'agent.toolResult': (call: number, reply: ToolReply) => Promise<void>;
   'agent.sync.on': (handlers: {
     state?: (...args: Events['chat:state']) => void;
     request?: (...args: Events['chat:request']) => void;

@@ -1,7 +1,6 @@
-import { setImmediate } from 'node:timers/promises';
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import type { AppWindow } from '@lumivane/runtime';
+import { type AppWindow, listen, type Sender } from '@lumivane/runtime';
 import { handle } from '../../channels/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { orAnotherWindow, realWindows } from '../../window-list/index.ts';
@@ -28,11 +27,10 @@ export async function replyContent({ ok, text, image, error }: ToolReply) {
 }
 
 export function registerPageCalls(): void {
-  handle('agent:tool-result', async ({ page }, id, reply) => {
-    calls.complete(page, id, reply);
-    // Whoever has called comes first.
-    await setImmediate();
-  });
+  const complete = ({ page }: Sender, id: number, reply: ToolReply) => calls.complete(page, id, reply);
+  // A window's page says it without asking for an answer, a phone's can't.
+  listen('agent:tool-result', (sender, ...result) => complete(sender, ...(result as [number, ToolReply])));
+  handle('agent:tool-result', complete);
   handle('agent:tools-ready', ({ page }) => {
     calls.pageLoaded(page);
     repeatReports(page);
