@@ -11,11 +11,17 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { syncTrashPath, TIME_GRAIN } from '@lumivane/core/sync';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
 
+vi.mock('node:worker_threads', async (original) => ({
+  Worker: vi.fn((await original<typeof import('node:worker_threads')>()).Worker),
+}));
+
+const RealWorker = vi.mocked(Worker).getMockImplementation()!;
 const bytes = Buffer.from('theirs');
 
 function library(...paths: string[]) {
@@ -64,7 +70,25 @@ it('leaves a file alone that was edited or made since the walk', async () => {
   expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
 });
 
-it('writes the many files of a first sync like single ones, and leaves alone what is there already', async () => {
+class Ending extends (RealWorker as typeof Worker) {
+  override postMessage(...message: Parameters<Worker['postMessage']>): void {
+    super.postMessage(...message);
+    void this.terminate();
+  }
+}
+
+class Unstartable {
+  constructor() {
+    throw new Error('EAGAIN');
+  }
+}
+
+it.each([
+  ['', RealWorker],
+  [', also when their thread ends', Ending],
+  [', also when no thread can start', Unstartable],
+])('writes the many files of a first sync like single ones, and none over another%s', async (_, Thread) => {
+  vi.mocked(Worker).mockImplementation(Thread as typeof RealWorker);
   const { root, local } = library('S/150.md');
   const paths = Array.from({ length: 300 }, (_, n) => `S/${n}.md`);
   const written = await Promise.all(paths.map((path) => local.write(path, Buffer.from(`new ${path}`), null)));

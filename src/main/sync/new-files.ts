@@ -73,6 +73,7 @@ export function newFiles(requireRoot: () => void) {
     try {
       if (hasFailed) throw new Error('No thread');
       requireRoot();
+      worker ??= start();
     } catch {
       giveBack(files);
       goOn();
@@ -87,7 +88,6 @@ export function newFiles(requireRoot: () => void) {
       underWay.set(++sent, file);
       batch.files.push({ number: sent, place: file.place, end });
     }
-    worker ??= start();
     worker.ref();
     worker.postMessage(batch, [bytes.buffer]);
   }
