@@ -13,6 +13,8 @@ import { median, timed, timeToShelf } from './measuring.ts';
 const SET = 'Set 0';
 const FIRST_COUNTED = 10;
 const CALLS = 40;
+/** In turn, since whoever comes later finds the code warm that both use. The first is not counted. */
+const TURNS = 6;
 /** A bot that repeats itself is stopped. */
 const find = (card: number) => ({ name: 'app_find_cards', args: { set: SET, query: `card ${card}` } });
 
@@ -37,20 +39,29 @@ async function timeLibraryCalls(): Promise<{ bot: number; agent: number }> {
     return median(times.slice(FIRST_COUNTED - 1));
   }
   try {
-    const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: 'Ada' });
-    const chatId = config.primaryChat;
-    const bot = await timesOf(async () => {
-      await rpc(page, 'chat.send', { chatId, text: 'Go' });
-      await until(async () => (await linesOf(page, chatId)).find(({ t, status }) => t === 'run' && status === 'done'));
-    });
-    const agent = await timesOf(() =>
-      page.evaluate(async (root) => {
-        const sid = '.vibe::bench';
-        await window.kq.agent.configure(sid, { root, perm: 'bypass' });
-        await window.kq.agent.prompt(sid, 'Go');
-      }, app.sandbox.home),
-    );
-    return { bot, agent };
+    const times = { bot: [] as number[], agent: [] as number[] };
+    for (let turn = 0; turn < TURNS; turn++) {
+      const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: `Ada ${turn}` });
+      const chatId = config.primaryChat;
+      const bot = await timesOf(async () => {
+        await rpc(page, 'chat.send', { chatId, text: 'Go' });
+        await until(async () =>
+          (await linesOf(page, chatId)).find(({ t, status }) => t === 'run' && status === 'done'),
+        );
+      });
+      const agent = await timesOf(() =>
+        page.evaluate(
+          async ([sid, root]) => {
+            await window.kq.agent.configure(sid, { root, perm: 'bypass' });
+            await window.kq.agent.prompt(sid, 'Go');
+          },
+          [`.vibe::bench${turn}`, app.sandbox.home] as const,
+        ),
+      );
+      times.bot.push(bot);
+      times.agent.push(agent);
+    }
+    return { bot: median(times.bot.slice(1)), agent: median(times.agent.slice(1)) };
   } finally {
     await app.close();
   }
