@@ -6,9 +6,8 @@ import type { ListEntry } from '@lumivane/core/library';
 import type { Pace } from '@lumivane/core/semantic';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { openRegular, readMany, readRegular } from '../regular-files/index.ts';
-import { saveFile } from '../save/index.ts';
 
-/** Milliseconds for which indexing may hold the process. A request waits so long at each of its steps. */
+/** Milliseconds for which indexing may hold its thread. A search waits so long at each of its steps. */
 const SLICE = 1;
 /** In megabytes. A larger text is a log or a dump, and its index could take all the memory there is. */
 const LARGEST_NOTE = 20;
@@ -23,8 +22,10 @@ export function createPace(): Pace {
   };
 }
 
+export type SaveFile = (place: string, content: string | Uint8Array) => Promise<void>;
+
 /** The files of the library at `root`, as the index reads them and writes its shards. */
-export function libraryFiles(root: string) {
+export function libraryFiles(root: string, save: SaveFile) {
   function place(path: string): string {
     const found = resolve(root, toDiskPath(path));
     const isInside = found === root || found.startsWith(root.endsWith(sep) ? root : root + sep);
@@ -56,7 +57,7 @@ export function libraryFiles(root: string) {
     await mkdir(dirname(place(path))).catch((error) => {
       if (error.code !== 'EEXIST') throw error;
     });
-    await saveFile(place(path), content);
+    await save(place(path), content);
   }
 
   return {

@@ -6,27 +6,34 @@ import { gather, noteItems, pageItems } from '@lumivane/core/semantic';
 import type { Documents } from './documents.ts';
 import type { EmbedHelper } from './embed-helper.ts';
 import { createSetEmbedder } from './embed-set.ts';
-import { createPace, libraryFiles } from './library-files.ts';
+import { createPace, libraryFiles, type SaveFile } from './library-files.ts';
 import { createLibraryIndex } from './library-index.ts';
 import { createOutsideChanges } from './outside-changes.ts';
 import { createPasses } from './passes.ts';
 import { createPictures } from './pictures.ts';
 
+export type SearchSettings = Pick<SemStatus, 'enabled' | 'installed' | 'images'>;
+export type LibraryNews = Partial<Pick<SemStatus, 'error' | 'unreadable' | 'indexing'>> &
+  Pick<SemStatus['stats'], 'lastRun'>;
+
 export interface LibraryPorts {
   /** The folder of the caches. */
   cache: string;
-  status: SemStatus;
-  changed(): void;
+  /** Those of this moment. */
+  settings: Readonly<SearchSettings>;
+  report(news: LibraryNews): void;
   documents: Documents;
   helper: Pick<EmbedHelper, 'ensure' | 'texts' | 'images'>;
-  device(): string;
+  device(): string | Promise<string>;
+  save: SaveFile;
   /** A shard or its manifest was written into the library. */
   wrote(path: string): void;
 }
 
 /** The index of the library at `root`, and the passes that embed it. */
-export function openLibrary(root: string, { cache, status, changed, documents, helper, device, wrote }: LibraryPorts) {
-  const [files, pace] = [libraryFiles(root), createPace()];
+export function openLibrary(root: string, ports: LibraryPorts) {
+  const { cache, settings, report, documents, helper, device, save, wrote } = ports;
+  const [files, pace] = [libraryFiles(root, save), createPace()];
   const write = (path: string, content: string | Uint8Array) =>
     files.writeBinary(path, content).then(() => wrote(path));
   const fs = { ...files, writeText: write, writeBinary: write };
@@ -44,23 +51,21 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
 
   function failed(set: string, error: unknown): void {
     failedSet = set;
-    status.error = tx('「{set}」建索引失败：{message}', { set, message: (error as Error).message });
-    console.warn('[semantic]', status.error);
-    changed();
+    const text = tx('「{set}」建索引失败：{message}', { set, message: (error as Error).message });
+    console.warn('[semantic]', text);
+    report({ error: text });
   }
 
   function forgetFailure(): void {
-    [failedSet, status.error] = [undefined, undefined];
+    failedSet = undefined;
+    report({ error: undefined });
   }
 
   const index = createLibraryIndex({
     fs,
     readDocument,
-    wantsVectors: () => status.enabled,
-    changed() {
-      status.unreadable = index.unreadable();
-      changed();
-    },
+    wantsVectors: () => settings.enabled,
+    changed: () => report({ unreadable: index.unreadable() }),
     failed,
     pace,
   });
@@ -70,31 +75,28 @@ export function openLibrary(root: string, { cache, status, changed, documents, h
     index,
     copies: join(cache, 'shards'),
     device,
+    save,
     embedTexts: (texts) => helper.texts(texts),
-    pictures: () => (status.images ? pictures : undefined),
+    pictures: () => (settings.images ? pictures : undefined),
     fileHash: documents.fileHash,
-    progress(indexing) {
-      status.indexing = indexing;
-      changed();
-    },
+    progress: (indexing) => report({ indexing }),
     pace,
   });
   const passes = createPasses({
     index,
-    canEmbed: () => status.enabled && status.installed,
+    canEmbed: () => settings.enabled && settings.installed,
     async embedSet(set, control) {
       const done = await embedSet(set, control);
       if (set === failedSet) forgetFailure();
       return done;
     },
-    began: changed,
+    began: () => report({}),
     failed,
     ended(run) {
       pictures.tidy();
       // It may have failed because it was deleted or renamed meanwhile.
       if (failedSet !== undefined && !index.contentOf(failedSet)) forgetFailure();
-      if (run) status.stats.lastRun = run;
-      changed();
+      report(run ? { lastRun: run } : {});
     },
   });
 

@@ -87,9 +87,11 @@ export function createPasses({ index, canEmbed, embedSet, began, failed, ended }
       schedule(delay);
     },
 
-    abort(): void {
+    /** Gives the pass that is still ending, if any. */
+    abort(): Promise<void> | undefined {
       clearTimeout(timer);
       signal.aborted = true;
+      return running;
     },
   };
 }

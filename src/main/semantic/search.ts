@@ -6,10 +6,11 @@ import {
   queryInput,
   type RelatedTarget,
   rememberVector,
+  type SearchMode,
   type SemHit,
 } from '@lumivane/core/semantic';
 import type { EmbedHelper } from './embed-helper.ts';
-import type { OpenLibrary } from './open-library.ts';
+import type { OpenLibrary } from './library-thread.ts';
 
 export interface SearchPorts {
   /** The one that is open now. */
@@ -55,18 +56,17 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     return status.installed ? tx('还没有索引，只用了关键词') : tx('模型还没下载好，只用了关键词');
   }
 
-  async function semanticSearch(asked: string, options: SearchOptions = {}): Promise<SearchAnswer> {
+  async function search(asked: string, options: SearchOptions): Promise<SearchAnswer> {
     const { mode, k, set, cards, quick } = options;
     const query = asked.trim().slice(0, LONGEST_QUERY);
-    const { index, catchUp } = library();
-    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, catchUp().then(index.settle)));
+    const { ask } = library();
+    await (quick ? atMost(PATIENCE.typing, ask('load')) : atMost(PATIENCE.otherwise, ask('settle')));
     if (mode !== 'keyword') await examined;
     const start = performance.now();
-    const { engine } = index;
     const alt = otherWordings(query, options.alt);
     let found: Float32Array[] = [];
     let note: string | undefined;
-    if (mode !== 'keyword' && query && hasModel() && engine.vectors > 0) {
+    if (mode !== 'keyword' && query && hasModel() && (await ask('counts')).vectors > 0) {
       try {
         found = [await queryVec(query), ...(await Promise.all(alt.map(queryVec)))];
       } catch (error) {
@@ -76,9 +76,10 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const embedded = performance.now();
 
     const [vec = null, ...others] = found;
-    const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
+    const used: SearchMode = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
     const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
-    const hits = engine.search(query, vec, { mode: used, k: countOf(k, 20), set, cards, alt: wordings });
+    const wanted = { mode: used, k: countOf(k, 20), set, cards, alt: wordings };
+    const { hits, cross, partial } = await ask('search', query, vec, wanted);
     status.stats.searchMs = Math.round(performance.now() - embedded);
     changed();
     return {
@@ -87,21 +88,21 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
       ...(note && { note }),
       ms: Math.round(performance.now() - start),
       embedMs: vec ? Math.round(embedded - start) : 0,
-      cross: engine.crossLangs(query),
+      cross,
       alt,
-      partial: !index.isSettled(),
+      partial,
       unreadable: status.unreadable.slice(0, 20),
     };
   }
 
   return {
-    semanticSearch,
+    /** The library's thread may crash meanwhile; another one then reads all anew. */
+    semanticSearch: (query: string, options: SearchOptions) =>
+      search(query, options).catch(() => search(query, options)),
 
     async semanticRelated(target: RelatedTarget, k?: number): Promise<SemHit[]> {
       if (!status.enabled) return [];
-      const { index } = library();
-      await index.load();
-      return index.engine.related(target, countOf(k, 10));
+      return library().ask('related', target, countOf(k, 10));
     },
 
     /** For a phone, which has the shards but no model. */
@@ -112,7 +113,7 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
 
     /** Reads the library and loads the model while the user types. */
     async semanticWarm(): Promise<void> {
-      void library().catchUp();
+      library().tell('catchUp');
       await examined;
       if (hasModel()) helper.ensure('text').catch(() => {});
     },

@@ -1,4 +1,11 @@
-export { type Pace, type RelatedTarget, type SearchMode, SemanticEngine, type SemHit } from './engine.ts';
+export {
+  type EngineOptions,
+  type Pace,
+  type RelatedTarget,
+  type SearchMode,
+  SemanticEngine,
+  type SemHit,
+} from './engine.ts';
 export { type ImageRequest, indexSet } from './index-set.ts';
 export {
   cardImageItems,
