@@ -27,6 +27,8 @@ import {
 import { materialsOf, plannerOf } from './song-plan.ts';
 
 const CLOSE_MS = 1500;
+/** An agent may edit a song many times a second, and each plan holds up its next call. */
+const REPLAN_MS = 250;
 
 interface Running {
   worker: Worker;
@@ -44,7 +46,8 @@ export class Playback {
   private worker: Worker | undefined;
   private state: Running | undefined;
   private sent: SongPlan | undefined;
-  private planning = false;
+  private planning: NodeJS.Timeout | undefined;
+  private plannedAt = Number.NEGATIVE_INFINITY;
   /** What has changed since the last plan; undefined when it may be anything. */
   private touched: ReadonlySet<string> | undefined;
   private waitsForMaterial = false;
@@ -104,20 +107,26 @@ export class Playback {
     return song;
   }
 
-  /** Several edits at once are played as one. */
+  /** Several edits at once are played as one, and those of a song that stands wait for each other. */
   private replan(): void {
     // The playhead stays in its bar when the tempo changes.
     if (!this.worker) this.at = { ...this.at, sample: Math.round(sampleOfTick(this.time, this.at.tick)) };
     if (!this.worker || this.planning) return;
-    this.planning = true;
-    setImmediate(() => {
-      this.planning = false;
-      this.send();
-    });
+    const isHeard = this.at.playing || this.monitored !== '[]';
+    const pause = isHeard ? 0 : this.plannedAt + REPLAN_MS - performance.now();
+    this.planning = setTimeout(() => this.send(), Math.max(0, pause));
+  }
+
+  /** Whoever is about to hear the song hears its newest version. */
+  private settle(): void {
+    if (this.planning) this.send();
   }
 
   private send(): void {
+    clearTimeout(this.planning);
+    this.planning = undefined;
     if (!this.worker) return;
+    this.plannedAt = performance.now();
     const plan = this.plan();
     this.post({ do: 'plan', change: planChange(this.sent, plan) });
     this.sent = plan;
@@ -391,6 +400,7 @@ export class Playback {
     // From the end it begins anew.
     const { end } = this.plan();
     if (this.at.sample >= end && !this.loopTicks && !endless) this.seek(0);
+    this.settle();
     this.endless(endless);
     this.move({ playing: true });
     this.post({ do: 'play', command: this.command, ...(countInBars > 0 && { countInBars }) });
@@ -458,6 +468,7 @@ export class Playback {
   async tell(message: Extract<ToPlayer, { do: 'preview' | 'key' | 'spectrum' }>): Promise<void> {
     // A key that is let go of has nothing to start the audio for.
     if (message.do === 'key' && message.down) await this.start();
+    this.settle();
     this.post(message);
   }
 
@@ -469,6 +480,7 @@ export class Playback {
 
   /** Whether the newest version plays, at the latest after a while. */
   waitLive(timeoutMs: number, signal: AbortSignal): Promise<boolean> {
+    this.settle();
     return new Promise((resolve) => {
       const finish = (live: boolean) => {
         clearTimeout(timer);

@@ -60,11 +60,10 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
     const { id: _, ...strip } = song.tables.strips[trackId];
     const clips = song.rowsOf('clips', trackId).filter(touches).sort(byBar);
     const audioClips = song.rowsOf('audioClips', trackId).sort((a, b) => a.startTick - b.startTick);
-    const notesOf = (clip: Rows['clips']) =>
-      song
-        .rowsOf('notes', clip.id)
-        .filter((note) => note.bar >= from && note.bar <= to)
-        .sort(inTime);
+    const notesOf = (clip: Rows['clips']) => {
+      const notes = song.rowsOf('notes', clip.id).filter((note) => note.bar >= from && note.bar <= to);
+      return detailed ? notes.sort(inTime) : notes;
+    };
     const head = `track #${trackId} ${quoted(track.name)}, ${track.kind}${track.role ? `, ${quoted(track.role)}` : ''}`;
     lines.push(`${head}, ${strip.faderDb} dB${strip.mute ? ', muted' : ''}`);
     for (const clip of clips) {

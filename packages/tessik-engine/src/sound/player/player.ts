@@ -21,6 +21,8 @@ const LATE_STEP_MS = 40;
 const MOST_AHEAD_MS = 200;
 /** Stopped and quiet for so long, it rests until something is to be heard. */
 const REST_SECONDS = 2;
+/** A stopped song tells so soon that its newest version would play. */
+const VERSION_MS = 100;
 const QUIET = 1e-6;
 const BEEP_LOOKS = 40;
 
@@ -50,6 +52,8 @@ export class Player {
   private beep: { frame: number | undefined; tMs: number; looks: number } | undefined;
   private spectrum: Spectrum | undefined;
   private reported = 0;
+  /** The version that the last report named. */
+  private told = -1;
   private wasResting = true;
 
   constructor(
@@ -129,7 +133,8 @@ export class Player {
             : new Spectrum(message.strip, message.fftSize, message.hz, this.sampleRate);
         break;
     }
-    this.quietFrames = 0;
+    // An edit alone is nothing to hear: one quiet chunk takes its version along.
+    this.quietFrames = message.do === 'plan' ? Math.min(this.quietFrames, REST_SECONDS * this.sampleRate) : 0;
     this.pump();
   }
 
@@ -297,13 +302,16 @@ export class Player {
   }
 
   private report(): void {
+    const { plan, late, lateMaxMs } = this;
     const now = performance.now();
-    const every = this.performer.running || !this.resting ? 1000 / 30 : 500;
-    if (now - this.reported < every - 1 || !this.plan) return;
+    const past = now - this.reported + 1;
+    const isDue = past >= (this.performer.running || !this.resting ? 1000 / 30 : 500);
+    if (!plan || !(isDue || (past >= VERSION_MS && this.told < plan.version))) return;
     this.reported = now;
     const at = this.heard();
-    if (at) this.say({ is: 'position', at, late: this.late, lateMaxMs: this.lateMaxMs });
-    this.reportLevels();
+    if (at) this.say({ is: 'position', at, late, lateMaxMs });
+    this.told = at?.version ?? this.told;
+    if (isDue) this.reportLevels();
   }
 
   /** What leaves the loudspeaker at this moment. */

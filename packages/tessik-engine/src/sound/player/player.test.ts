@@ -1,0 +1,34 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { Planner } from '../plan/index.ts';
+import { testSong } from '../test-song.ts';
+import { Banks } from '../tracks/index.ts';
+import type { FromPlayer } from './messages.ts';
+import { planChange } from './plan-changes.ts';
+import { Player } from './player.ts';
+import { silentSink } from './sink.ts';
+
+it('stays at rest while a stopped song is edited, and tells soon that the newest version would play', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const said: FromPlayer[] = [];
+  const player = new Player(48_000, new Banks(), silentSink(48_000), (message) => said.push(message));
+  const planner = new Planner();
+  const edit = (version: number) =>
+    player.hear({ do: 'plan', change: planChange(undefined, planner.plan(testSong({}), version).song) });
+  const pass = (ms: number) => {
+    said.length = 0;
+    for (let gone = 0; gone < ms; gone += 20) {
+      vi.advanceTimersByTime(20);
+      player.pump();
+    }
+    return said.filter(({ is }) => is === 'meters').length;
+  };
+  edit(1);
+  pass(2500);
+  expect(player.resting).toBe(true);
+
+  edit(2);
+  expect(pass(200)).toBeLessThan(2);
+  expect(said.findLast((message) => message.is === 'position')?.at.version).toBe(2);
+  expect(player.resting).toBe(true);
+});
