@@ -27,7 +27,8 @@ it('gives a page’s picture as bytes, however long', async () => {
   protocol.on(({ params: { data, at }, sessionId }) => seen.push([data.toString(), at, sessionId]));
   const pictures = [0, 1, 2, 100_000].map((length) => 'picture'.repeat(length));
   for (const [at, picture] of pictures.entries()) {
-    const params = { data: Buffer.from(picture).toString('base64'), at };
+    const data = Buffer.from(picture).toString('base64');
+    const params = at % 2 === 0 ? { data, at } : { at, data };
     input.write(`${JSON.stringify({ method: 'Page.screencastFrame', params, sessionId: '字' })}\0`);
   }
   await setImmediate();

@@ -28,7 +28,12 @@ const PIECE = 48 * 1024;
 
 /** A page's picture comes as bytes, made piece by piece: one long text alone takes milliseconds to make. */
 function read(message: Buffer) {
-  if (!PICTURE.equals(message.subarray(0, PICTURE.length))) return JSON.parse(message.toString());
+  if (!PICTURE.equals(message.subarray(0, PICTURE.length))) {
+    const other = JSON.parse(message.toString());
+    // A browser may order the fields otherwise.
+    if (other.method === 'Page.screencastFrame') other.params.data = Buffer.from(other.params.data, 'base64');
+    return other;
+  }
   const end = message.indexOf(QUOTE, PICTURE.length);
   const data = Buffer.allocUnsafeSlow(Math.ceil(((end - PICTURE.length) * 3) / 4));
   let length = 0;
