@@ -117,7 +117,7 @@ export class Playback {
     this.planning = setTimeout(() => this.send(), Math.max(0, pause));
   }
 
-  /** Whoever is about to hear the song hears its newest version. */
+  /** Whoever is about to hear the song hears its newest version, and its samples count by the newest tempo. */
   private settle(): void {
     if (this.planning) this.send();
   }
@@ -399,7 +399,7 @@ export class Playback {
     if (this.at.playing || attempt !== this.attempt) return;
     // From the end it begins anew.
     const { end } = this.plan();
-    if (this.at.sample >= end && !this.loopTicks && !endless) this.seek(0);
+    if (Math.round(sampleOfTick(this.time, this.at.tick)) >= end && !this.loopTicks && !endless) this.seek(0);
     this.settle();
     this.endless(endless);
     this.move({ playing: true });
@@ -414,6 +414,7 @@ export class Playback {
   }
 
   seek(sample: number): void {
+    this.settle();
     const wanted = Math.max(0, Math.round(sample));
     this.move({ sample: wanted, tick: tickOfSample(this.time, wanted), jump: this.at.jump + 1 });
     this.post({ do: 'seek', sample: wanted, jump: this.at.jump, command: this.command });

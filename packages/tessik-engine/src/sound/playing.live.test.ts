@@ -121,3 +121,24 @@ test('without a device the playhead moves all the same, loops, and is where it w
   await music.call('transport.seekTick', { tick: 960 });
   expect(await music.call('transport.state')).toMatchObject({ playing: false, position: { tick: 960 } });
 });
+
+test('the playhead keeps its bar when the tempo has changed a moment before', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  const setTempos = async (...tempos: number[]) => {
+    for (const bpm of tempos) await music.edit({ cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm }] });
+  };
+  await music.call('audio.start');
+  await music.call('transport.waitLive', { timeoutMs: 20_000 });
+  await setTempos(140, 70);
+  await music.call('transport.seekBar', { bar: 2 });
+  await music.call('transport.waitLive', { timeoutMs: 20_000 });
+  const { position } = await music.call<TransportState>('transport.state');
+  expect(position.tick).toBeCloseTo(3840, 0);
+
+  // Its sample is now one past the song's end.
+  await setTempos(140, 150);
+  const playing = music.until((event) => isPosition(event) && event.playing);
+  await music.call('transport.play');
+  expect(((await playing) as PositionEvent).tick).toBeGreaterThan(3839);
+});
