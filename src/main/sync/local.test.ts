@@ -70,6 +70,19 @@ it('leaves a file alone that was edited or made since the walk', async () => {
   expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
 });
 
+it.each([false, true])(
+  'leaves a file alone that is saved while its new content is written (was there: %s)',
+  async (isThere) => {
+    const { root, local } = library('S/a.md', 'S/b.md');
+    const path = isThere ? 'S/a.md' : 'S/new.md';
+    const writing = local.write(path, Buffer.alloc(2 ** 24), (await local.walk()).get(path) ?? null, true);
+    await vi.waitUntil(() => readdirSync(join(root, 'S')).some((name) => name.endsWith('.partial')), { interval: 0 });
+    writeFileSync(join(root, path), 'just typed');
+    expect(await writing).toBeNull();
+    expect(readFileSync(join(root, path), 'utf8')).toBe('just typed');
+  },
+);
+
 class Ending extends (RealWorker as typeof Worker) {
   override postMessage(...message: Parameters<Worker['postMessage']>): void {
     super.postMessage(...message);

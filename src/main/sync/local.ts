@@ -162,7 +162,13 @@ export function nodeLocal(root: string): Local {
         requireSameRoot();
         const found = statAt(place);
         if (found?.isSymbolicLink()) throw throughLink(path);
-        if (expected ? !found || !isAsExpected(found, expected) : found) return null;
+        const isTouched = (now?: Stats) => (expected ? !now || !isAsExpected(now, expected) : Boolean(now));
+        if (isTouched(found)) return null;
+        let isOvertaken = false;
+        const beforeReplacing = async () => {
+          isOvertaken = isTouched(statAt(place));
+          if (isOvertaken) throw new Error(path);
+        };
         if (found && keepFormer) {
           const kept = await placeInTrash(path);
           await link(place, kept).catch(() => writing.copy(place, kept));
@@ -171,10 +177,13 @@ export function nodeLocal(root: string): Local {
         if (!(content instanceof Uint8Array)) {
           await utimes(content.place, time, time).catch(() => {});
           await writing.move(content.place, place);
-        } else if (found) await writing.save(place, content, { time });
-        else {
-          await writing.save(place, content, { time, mode: null, flushesFolder: false });
-          unflushed.add(dirname(place));
+        } else {
+          const options = found ? {} : { mode: null, flushesFolder: false };
+          await writing.save(place, content, { time, beforeReplacing, ...options }).catch((error) => {
+            if (!isOvertaken) throw error;
+          });
+          if (isOvertaken) return null;
+          if (!found) unflushed.add(dirname(place));
         }
         return localStat(lstatSync(place));
       });
