@@ -39,6 +39,7 @@ export function createSemanticService() {
     stats: {},
   };
   let open: OpenLibrary | undefined;
+  let hadLibrary = false;
   let downloading: { control: AbortController; ended: Promise<void> } | undefined;
   let isPushing = false;
   let isOwnChange = false;
@@ -96,9 +97,10 @@ export function createSemanticService() {
   function library(): OpenLibrary {
     const root = resolvedVaultRoot();
     if (open?.root === root) return open;
-    const isAnother = open !== undefined;
     closeLibrary();
-    status.unreadable = [];
+    // The next thread may fail to start, and this one answers no more.
+    open = undefined;
+    Object.assign(status, { unreadable: [], indexing: null });
     const start = { root, data: getFolder('userData'), cache: join(folder, 'cache'), lang: getLang() };
     const started = startLibrary(
       { ...start, settings: inThread() },
@@ -123,7 +125,9 @@ export function createSemanticService() {
       },
     );
     open = started;
-    if (isAnother && status.enabled) open.tell('indexAll');
+    // The first is indexed some time after the start.
+    if (hadLibrary && status.enabled) open.tell('indexAll');
+    hadLibrary = true;
     return open;
   }
 
