@@ -118,7 +118,8 @@ export function createSemanticService() {
         texts: (inputs) => indexHelper.texts(inputs),
         images: (inputs, budget) => indexHelper.images(inputs, budget),
         lost() {
-          open = undefined;
+          // Indexing may have exhausted its memory, and would do so at each search.
+          [open, hadLibrary] = [undefined, false];
           status.indexing = null;
           changed();
         },
