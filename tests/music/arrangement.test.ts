@@ -126,4 +126,24 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
     [0, 3, false],
     [2 * 3840, 3, false],
   ]);
+
+  // The user zooms while the agent works.
+  await page.bringToFront();
+  await page.mouse.move(lanes.x + 1, lanes.y + ROW);
+  const picture = () => ruler.locator('canvas').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+  for (const bar of [5, 6, 7, 8, 9]) {
+    await asAgent({ cmd: 'writeBarClip', trackId, startBar: bar, endBar: bar });
+    await page.keyboard.down('Control');
+    await page.mouse.wheel(0, -9);
+    await page.keyboard.up('Control');
+    await page.waitForTimeout(70);
+    await asAgent({ cmd: 'setMeters', changes: [{ bar: 1, numerator: bar, denominator: 4 }] });
+    await page.waitForTimeout(500);
+    const shown = await picture();
+    for (const way of [7, -7]) {
+      await page.mouse.wheel(way, 0);
+      await page.waitForTimeout(100);
+    }
+    expect(await picture()).toBe(shown);
+  }
 });

@@ -370,7 +370,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     clearTimeout(this.#zoomEnd);
     if (!this.scene.zooming) return;
     this.scene.zooming = false;
-    this.painters.content.invalidate();
+    // The ruler too may still lack what an agent has changed.
+    musicFrames.invalidateGroup('arrange');
   };
 
   /** What the clips hold comes after the clips themselves, and once the notes are here too. */
