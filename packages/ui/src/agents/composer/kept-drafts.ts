@@ -71,7 +71,8 @@ export async function takeOrphanedText(key: string): Promise<string | undefined>
       ([other, { owner }]) =>
         owner &&
         splitKey(other).collection === splitKey(key).collection &&
-        (other === key || !(other in useChatStore.getState().sessions)) &&
+        // Under its own name this page has kept only what was typed while the locks were asked for.
+        (other === key ? owner !== ownLock : !(other in useChatStore.getState().sessions)) &&
         (owner === ownLock || !held.some(({ name }) => name === owner)),
     ) ?? [];
   if (orphan) localStorage.removeItem(PREFIX + orphan);
