@@ -49,7 +49,10 @@ export async function openPhoneApp(reachable: string) {
       return { status: answer.status, text: await answer.text() };
     },
   };
-  await context.exposeBinding('phonePosted', ({ page }, posted: string) => void tell({ url: page.url(), posted }));
+  await context.exposeBinding('phonePosted', ({ page }, posted: string) => {
+    // The app may have been closed meanwhile.
+    tell({ url: page.url(), posted }).catch(() => {});
+  });
   await context.addInitScript(() => {
     const { phonePosted } = globalThis as unknown as { phonePosted(text: string): void };
     Object.assign(globalThis, { JXBridge: { post: (text: string) => phonePosted(text) } });

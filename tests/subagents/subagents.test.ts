@@ -110,13 +110,16 @@ it('loses no report that comes while the page loads', async () => {
   });
   await say(page, 'Count the roses');
   await answered(page, 'It is at it.');
-  // This load never comes to handle what it is sent.
-  await page.route(/receiver/, () => {});
+  // This load never comes to handle what it is sent, not even when the next one begins.
+  let isHeld = true;
+  await page.route(/receiver/, async (route) => {
+    if (!isHeld) await route.continue();
+  });
   await page.reload();
   finish.open();
   const running = () => page.evaluate(async () => (await window.kq.agent.delegated('.vibe::garden')).subs);
   await expect.poll(running, PATIENT).toEqual([]);
-  await page.unroute(/receiver/);
+  isHeld = false;
   await page.reload();
   await openGarden(page);
   await answered(page, 'There are 12.');
