@@ -8,7 +8,6 @@ const entries = {
   beginning: 'src/main/beginning/index.ts',
   index: 'src/main/index.ts',
   launcher: 'src/main/startup/launcher.ts',
-  'search-library': 'src/main/semantic/library-worker.ts',
   // The music engine's own process, and its threads on the way to the first sound.
   'music-host': 'src/main/music/host.ts',
   'music-engine': `${engine}/index.ts`,

@@ -6,7 +6,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { PdfPages, PdfPageText } from '@lumivane/core/semantic';
 import { requireRegular } from '../regular-files/index.ts';
-import type { SaveFile } from './library-files.ts';
+import { saveFile } from '../save/index.ts';
 import { sha256Of } from './model-files.ts';
 
 type Hashes = Record<string, { stamp: string; hash: string } | undefined>;
@@ -31,14 +31,14 @@ const isPages = (value: unknown): value is PdfPageText[] =>
 const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** The texts of documents, each read once for its content and kept in `folder`, and pictures of PDF pages. */
-export function createDocuments(folder: string, run: (job: PdfJob) => Promise<PdfJobResult>, save: SaveFile) {
+export function createDocuments(folder: string, run: (job: PdfJob) => Promise<PdfJobResult>) {
   let hashes: Promise<Hashes> | undefined;
   let saving: NodeJS.Timeout | undefined;
 
   /** A cache that can't be written costs only time. */
   const keep = (name: string, value: unknown): Promise<void> =>
     mkdir(folder, { recursive: true })
-      .then(() => save(join(folder, name), JSON.stringify(value)))
+      .then(() => saveFile(join(folder, name), JSON.stringify(value)))
       .catch((error) => console.warn('[semantic]', name, error.message));
 
   async function fileHash(place: string): Promise<string> {

@@ -13,7 +13,8 @@ import {
   type Shard,
   usableShard,
 } from '@lumivane/core/semantic';
-import type { LibraryFiles, SaveFile } from './library-files.ts';
+import { saveFile } from '../save/index.ts';
+import type { LibraryFiles } from './library-files.ts';
 import type { LibraryIndex } from './library-index.ts';
 import type { Pictures } from './pictures.ts';
 
@@ -22,8 +23,7 @@ export interface EmbedPorts {
   index: LibraryIndex;
   /** The folder of the private copies. */
   copies: string;
-  device(): string | Promise<string>;
-  save: SaveFile;
+  device(): string;
   embedTexts(texts: string[]): Promise<Float32Array[]>;
   /** Undefined while pictures are off. */
   pictures(): Pictures | undefined;
@@ -55,7 +55,7 @@ export function createSetEmbedder(ports: EmbedPorts) {
     const content = index.contentOf(set);
     if (!content) return { more: false, embedded: 0, reused: 0 };
     const copy = join(copies, `${encodeURIComponent(set)}.bin`);
-    const [writer, pictures] = [await ports.device(), ports.pictures()];
+    const [writer, pictures] = [ports.device(), ports.pictures()];
     const write = isOwn(await readManifest(fs, set), writer);
     // The copy also serves when a set is taken over.
     const old = [await readShard(fs, set), usableShard(await readFile(copy).catch(() => null))];
@@ -64,7 +64,7 @@ export function createSetEmbedder(ports: EmbedPorts) {
       await index.showShard(set, shard);
       if (write || !isNew) return;
       await mkdir(copies, { recursive: true })
-        .then(() => ports.save(copy, encodeShard(shard)))
+        .then(() => saveFile(copy, encodeShard(shard)))
         .catch((error) => console.warn(tx('[semantic] 本机索引副本写不了'), set, error.message));
     }
 

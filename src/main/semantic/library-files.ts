@@ -6,8 +6,9 @@ import type { ListEntry } from '@lumivane/core/library';
 import type { Pace } from '@lumivane/core/semantic';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { openRegular, readMany, readRegular } from '../regular-files/index.ts';
+import { saveFile } from '../save/index.ts';
 
-/** Milliseconds for which indexing may hold its thread. A search waits so long at each of its steps. */
+/** Milliseconds for which indexing may hold the process. A request waits so long at each of its steps. */
 const SLICE = 1;
 /** In megabytes. A larger text is a log or a dump, and its index could take all the memory there is. */
 const LARGEST_NOTE = 20;
@@ -22,10 +23,8 @@ export function createPace(): Pace {
   };
 }
 
-export type SaveFile = (place: string, content: string | Uint8Array) => Promise<void>;
-
 /** The files of the library at `root`, as the index reads them and writes its shards. */
-export function libraryFiles(root: string, save: SaveFile) {
+export function libraryFiles(root: string) {
   function place(path: string): string {
     const found = resolve(root, toDiskPath(path));
     const isInside = found === root || found.startsWith(root.endsWith(sep) ? root : root + sep);
@@ -57,7 +56,7 @@ export function libraryFiles(root: string, save: SaveFile) {
     await mkdir(dirname(place(path))).catch((error) => {
       if (error.code !== 'EEXIST') throw error;
     });
-    await save(place(path), content);
+    await saveFile(place(path), content);
   }
 
   return {

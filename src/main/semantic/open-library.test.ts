@@ -4,9 +4,8 @@ import type { PdfJob, PdfJobResult, SemStatus } from '@lumivane/core/channels';
 import { MODEL_KEY, usableShard } from '@lumivane/core/semantic';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
-import { saveFile } from '../save/index.ts';
 import { createDocuments } from './documents.ts';
-import { type LibraryNews, openLibrary } from './open-library.ts';
+import { openLibrary } from './open-library.ts';
 
 const card = (id: string, note: string) => `---\nid: ${id}\ntitle: Card\n---\n\n${note}\n`;
 const patient = { timeout: 20_000 };
@@ -29,16 +28,13 @@ function setUp(files: Record<string, string>) {
     return { ok: true, pages: Array.from({ length: 6 }, (_, at) => ({ n: at + 1, text: 'scan', w: 1, h: 1 })) };
   });
   const [cache, wrote] = [sandbox.path('cache'), vi.fn()];
-  const documents = createDocuments(join(cache, 'pdf'), run, saveFile);
-  const report = ({ lastRun, ...news }: LibraryNews) =>
-    Object.assign(status, news, { stats: { ...status.stats, ...(lastRun && { lastRun }) } });
-  const ports = { cache, settings: status, report, documents, helper, device: () => 'here', save: saveFile, wrote };
+  const documents = createDocuments(join(cache, 'pdf'), run);
+  const ports = { cache, status, changed() {}, documents, helper, device: () => 'here', wrote };
   const { index, passes, catchUp } = openLibrary(sandbox.library, ports);
-  onTestFinished(() => void passes.abort());
+  onTestFinished(passes.abort);
   const place = (path: string) => join(sandbox.library, path);
   return {
     ...ports,
-    status,
     ...{ index, passes, catchUp, run, write, place },
     rows: (set: string) => usableShard(readFileSync(place(`${set}/.semantic/index.bin`)))?.items.length,
     async pass(...touched: string[]) {

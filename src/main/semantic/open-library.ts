@@ -6,34 +6,27 @@ import { gather, noteItems, pageItems } from '@lumivane/core/semantic';
 import type { Documents } from './documents.ts';
 import type { EmbedHelper } from './embed-helper.ts';
 import { createSetEmbedder } from './embed-set.ts';
-import { createPace, libraryFiles, type SaveFile } from './library-files.ts';
+import { createPace, libraryFiles } from './library-files.ts';
 import { createLibraryIndex } from './library-index.ts';
 import { createOutsideChanges } from './outside-changes.ts';
 import { createPasses } from './passes.ts';
 import { createPictures } from './pictures.ts';
 
-export type SearchSettings = Pick<SemStatus, 'enabled' | 'installed' | 'images'>;
-export type LibraryNews = Partial<Pick<SemStatus, 'error' | 'unreadable' | 'indexing'>> &
-  Pick<SemStatus['stats'], 'lastRun'>;
-
 export interface LibraryPorts {
   /** The folder of the caches. */
   cache: string;
-  /** Those of this moment. */
-  settings: Readonly<SearchSettings>;
-  report(news: LibraryNews): void;
+  status: SemStatus;
+  changed(): void;
   documents: Documents;
   helper: Pick<EmbedHelper, 'ensure' | 'texts' | 'images'>;
-  device(): string | Promise<string>;
-  save: SaveFile;
+  device(): string;
   /** A shard or its manifest was written into the library. */
   wrote(path: string): void;
 }
 
 /** The index of the library at `root`, and the passes that embed it. */
-export function openLibrary(root: string, ports: LibraryPorts) {
-  const { cache, settings, report, documents, helper, device, save, wrote } = ports;
-  const [files, pace] = [libraryFiles(root, save), createPace()];
+export function openLibrary(root: string, { cache, status, changed, documents, helper, device, wrote }: LibraryPorts) {
+  const [files, pace] = [libraryFiles(root), createPace()];
   const write = (path: string, content: string | Uint8Array) =>
     files.writeBinary(path, content).then(() => wrote(path));
   const fs = { ...files, writeText: write, writeBinary: write };
@@ -51,21 +44,23 @@ export function openLibrary(root: string, ports: LibraryPorts) {
 
   function failed(set: string, error: unknown): void {
     failedSet = set;
-    const text = tx('「{set}」建索引失败：{message}', { set, message: (error as Error).message });
-    console.warn('[semantic]', text);
-    report({ error: text });
+    status.error = tx('「{set}」建索引失败：{message}', { set, message: (error as Error).message });
+    console.warn('[semantic]', status.error);
+    changed();
   }
 
   function forgetFailure(): void {
-    failedSet = undefined;
-    report({ error: undefined });
+    [failedSet, status.error] = [undefined, undefined];
   }
 
   const index = createLibraryIndex({
     fs,
     readDocument,
-    wantsVectors: () => settings.enabled,
-    changed: () => report({ unreadable: index.unreadable() }),
+    wantsVectors: () => status.enabled,
+    changed() {
+      status.unreadable = index.unreadable();
+      changed();
+    },
     failed,
     pace,
   });
@@ -75,28 +70,31 @@ export function openLibrary(root: string, ports: LibraryPorts) {
     index,
     copies: join(cache, 'shards'),
     device,
-    save,
     embedTexts: (texts) => helper.texts(texts),
-    pictures: () => (settings.images ? pictures : undefined),
+    pictures: () => (status.images ? pictures : undefined),
     fileHash: documents.fileHash,
-    progress: (indexing) => report({ indexing }),
+    progress(indexing) {
+      status.indexing = indexing;
+      changed();
+    },
     pace,
   });
   const passes = createPasses({
     index,
-    canEmbed: () => settings.enabled && settings.installed,
+    canEmbed: () => status.enabled && status.installed,
     async embedSet(set, control) {
       const done = await embedSet(set, control);
       if (set === failedSet) forgetFailure();
       return done;
     },
-    began: () => report({}),
+    began: changed,
     failed,
     ended(run) {
       pictures.tidy();
       // It may have failed because it was deleted or renamed meanwhile.
       if (failedSet !== undefined && !index.contentOf(failedSet)) forgetFailure();
-      report(run ? { lastRun: run } : {});
+      if (run) status.stats.lastRun = run;
+      changed();
     },
   });
 

@@ -87,11 +87,9 @@ export function createPasses({ index, canEmbed, embedSet, began, failed, ended }
       schedule(delay);
     },
 
-    /** Gives the pass that is still ending, if any. */
-    abort(): Promise<void> | undefined {
+    abort(): void {
       clearTimeout(timer);
       signal.aborted = true;
-      return running;
     },
   };
 }

@@ -6,11 +6,10 @@ import {
   queryInput,
   type RelatedTarget,
   rememberVector,
-  type SearchMode,
   type SemHit,
 } from '@lumivane/core/semantic';
 import type { EmbedHelper } from './embed-helper.ts';
-import type { OpenLibrary } from './library-thread.ts';
+import type { OpenLibrary } from './open-library.ts';
 
 export interface SearchPorts {
   /** The one that is open now. */
@@ -56,17 +55,18 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     return status.installed ? tx('还没有索引，只用了关键词') : tx('模型还没下载好，只用了关键词');
   }
 
-  async function search(asked: string, options: SearchOptions): Promise<SearchAnswer> {
+  async function semanticSearch(asked: string, options: SearchOptions = {}): Promise<SearchAnswer> {
     const { mode, k, set, cards, quick } = options;
     const query = asked.trim().slice(0, LONGEST_QUERY);
-    const { ask } = library();
-    await (quick ? atMost(PATIENCE.typing, ask('load')) : atMost(PATIENCE.otherwise, ask('settle')));
+    const { index, catchUp } = library();
+    await (quick ? atMost(PATIENCE.typing, index.load()) : atMost(PATIENCE.otherwise, catchUp().then(index.settle)));
     if (mode !== 'keyword') await examined;
     const start = performance.now();
+    const { engine } = index;
     const alt = otherWordings(query, options.alt);
     let found: Float32Array[] = [];
     let note: string | undefined;
-    if (mode !== 'keyword' && query && hasModel() && (await ask('counts')).vectors > 0) {
+    if (mode !== 'keyword' && query && hasModel() && engine.vectors > 0) {
       try {
         found = [await queryVec(query), ...(await Promise.all(alt.map(queryVec)))];
       } catch (error) {
@@ -76,10 +76,9 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
     const embedded = performance.now();
 
     const [vec = null, ...others] = found;
-    const used: SearchMode = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
+    const used = !vec ? 'keyword' : mode === 'semantic' ? mode : 'hybrid';
     const wordings = alt.map((q, at) => ({ q, vec: others[at] ?? null }));
-    const wanted = { mode: used, k: countOf(k, 20), set, cards, alt: wordings };
-    const { hits, cross, partial } = await ask('search', query, vec, wanted);
+    const hits = engine.search(query, vec, { mode: used, k: countOf(k, 20), set, cards, alt: wordings });
     status.stats.searchMs = Math.round(performance.now() - embedded);
     changed();
     return {
@@ -88,21 +87,21 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
       ...(note && { note }),
       ms: Math.round(performance.now() - start),
       embedMs: vec ? Math.round(embedded - start) : 0,
-      cross,
+      cross: engine.crossLangs(query),
       alt,
-      partial,
+      partial: !index.isSettled(),
       unreadable: status.unreadable.slice(0, 20),
     };
   }
 
   return {
-    /** The library's thread may crash meanwhile; another one then reads all anew. */
-    semanticSearch: (query: string, options: SearchOptions) =>
-      search(query, options).catch(() => search(query, options)),
+    semanticSearch,
 
     async semanticRelated(target: RelatedTarget, k?: number): Promise<SemHit[]> {
       if (!status.enabled) return [];
-      return library().ask('related', target, countOf(k, 10));
+      const { index } = library();
+      await index.load();
+      return index.engine.related(target, countOf(k, 10));
     },
 
     /** For a phone, which has the shards but no model. */
@@ -113,7 +112,7 @@ export function createSearch({ library, helper, status, examined, changed }: Sea
 
     /** Reads the library and loads the model while the user types. */
     async semanticWarm(): Promise<void> {
-      library().tell('catchUp');
+      void library().catchUp();
       await examined;
       if (hasModel()) helper.ensure('text').catch(() => {});
     },

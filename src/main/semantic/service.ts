@@ -2,15 +2,16 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SemCfg, SemStatus } from '@lumivane/core/channels';
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { getFolder, onApp } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { broadcastChanged, onLibraryChange, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { thisDevice } from '../sync/index.ts';
+import { createDocuments } from './documents.ts';
 import { EmbedHelper } from './embed-helper.ts';
-import { type OpenLibrary, startLibrary } from './library-thread.ts';
 import { bytesOnDisk, downloadAll, downloadSize, fileOk, modelFiles, removeOldFiles } from './model-files.ts';
+import { type OpenLibrary, openLibrary } from './open-library.ts';
 import { createPdfWindow } from './pdf-window.ts';
 import { createSearch } from './search.ts';
 
@@ -39,33 +40,27 @@ export function createSemanticService() {
     stats: {},
   };
   let open: OpenLibrary | undefined;
-  let hadLibrary = false;
   let downloading: { control: AbortController; ended: Promise<void> } | undefined;
   let isPushing = false;
   let isOwnChange = false;
 
-  async function current(): Promise<SemStatus> {
-    const none = { chunks: 0, vectors: 0, queued: 0 };
-    return Object.assign(status, (await open?.ask('counts').catch(() => none)) ?? none);
+  function current(): SemStatus {
+    const { size = 0, vectors = 0 } = open?.index.engine ?? {};
+    return Object.assign(status, { chunks: size, vectors, queued: open?.passes.queued() ?? 0 });
   }
 
   function changed(): void {
     if (isPushing) return;
     isPushing = true;
-    setTimeout(async () => {
+    setTimeout(() => {
       isPushing = false;
-      broadcast('semantic:status', await current());
+      broadcast('semantic:status', current());
     }, PUSH_AFTER).unref();
   }
-
-  /** What the library's thread knows of the settings. */
-  const inThread = () => ({ enabled: status.enabled, installed: status.installed, images: status.images });
-  const configure = () => open?.tell('configure', inThread());
 
   function store(change: SemCfg): void {
     saveConfig({ ...loadConfig(), semantic: { ...settings(), ...change } });
     Object.assign(status, change);
-    configure();
     changed();
   }
 
@@ -81,6 +76,7 @@ export function createSemanticService() {
       }),
   ) as [EmbedHelper, EmbedHelper];
   const pdfWindow = createPdfWindow();
+  const documents = createDocuments(join(folder, 'cache/pdf'), pdfWindow.run);
 
   /** Sync must hear of a shard, but it is no change to index. */
   function wrote(root: string, path: string): void {
@@ -90,52 +86,26 @@ export function createSemanticService() {
   }
 
   function closeLibrary(): void {
-    open?.close();
+    open?.passes.abort();
+    open?.index.close();
     pdfWindow.close();
   }
 
   function library(): OpenLibrary {
     const root = resolvedVaultRoot();
     if (open?.root === root) return open;
+    const isAnother = open !== undefined;
     closeLibrary();
-    // The next thread may fail to start, and this one answers no more.
-    open = undefined;
-    Object.assign(status, { unreadable: [], indexing: null });
-    const start = { root, data: getFolder('userData'), cache: join(folder, 'cache'), lang: getLang() };
-    const started = startLibrary(
-      { ...start, settings: inThread() },
-      {
-        report({ lastRun, ...news }) {
-          if (open !== started) return;
-          Object.assign(status, news);
-          if (lastRun) status.stats.lastRun = lastRun;
-          changed();
-        },
-        device: thisDevice,
-        wrote: (path) => wrote(root, path),
-        read: pdfWindow.run,
-        ensure: (mode) => indexHelper.ensure(mode),
-        texts: (inputs) => indexHelper.texts(inputs),
-        images: (inputs, budget) => indexHelper.images(inputs, budget),
-        lost() {
-          // Indexing may have exhausted its memory, and would do so at each search.
-          [open, hadLibrary] = [undefined, false];
-          status.indexing = null;
-          changed();
-        },
-      },
-    );
-    open = started;
-    // The first is indexed some time after the start.
-    if (hadLibrary && status.enabled) open.tell('indexAll');
-    hadLibrary = true;
+    status.unreadable = [];
+    const ports = { cache: join(folder, 'cache'), status, changed, documents, helper: indexHelper };
+    open = openLibrary(root, { ...ports, device: thisDevice, wrote: (path) => wrote(root, path) });
+    if (isAnother && status.enabled) open.passes.indexAll();
     return open;
   }
 
   async function examine(): Promise<SemStatus> {
     const present = await Promise.all(files.map((file) => fileOk(folder, file)));
     status.installed = status.supported && present.every(Boolean);
-    configure();
     status.onDisk = await bytesOnDisk(folder, files);
     if (status.installed) await removeOldFiles(folder).catch(console.warn);
     return current();
@@ -156,7 +126,7 @@ export function createSemanticService() {
     }
     await examine();
     [downloading, status.download] = [undefined, null];
-    if (status.installed && status.enabled) library().tell('indexAll');
+    if (status.installed && status.enabled) library().passes.indexAll();
     changed();
   }
 
@@ -171,7 +141,7 @@ export function createSemanticService() {
   }
 
   function stopModel(): void {
-    open?.tell('abort');
+    open?.passes.abort();
     indexHelper.stop();
     queryHelper.stop();
   }
@@ -179,13 +149,13 @@ export function createSemanticService() {
   /** Indexes everything, or first gets the model. */
   async function resume(delay?: number): Promise<SemStatus> {
     await examine();
-    if (status.enabled && status.installed) library().tell('indexAll', delay);
+    if (status.enabled && status.installed) library().passes.indexAll(delay);
     else if (status.enabled) download();
     return current();
   }
 
   onLibraryChange(({ paths }) => {
-    if (open && !isOwnChange) library().tell('touch', [...paths]);
+    if (open && !isOwnChange) library().touch(paths);
   });
   onLibraryChosen(() => open && library());
   onApp('willQuit', () => {
@@ -207,32 +177,31 @@ export function createSemanticService() {
       store({ enabled });
       status.error = undefined;
       if (!enabled) stopModel();
-      open?.tell('touchAll', false);
-      open?.tell('load');
+      open?.index.touchAll();
+      void open?.index.load();
       if (!enabled) await cancel();
       return resume();
     },
 
-    setImages(images: boolean): Promise<SemStatus> {
+    setImages(images: boolean): SemStatus {
       store({ images });
-      if (!images) open?.tell('abort');
-      if (status.enabled && status.installed) library().tell('indexAll');
+      if (!images) open?.passes.abort();
+      if (status.enabled && status.installed) library().passes.indexAll();
       return current();
     },
 
     reindex(): void {
-      const { tell } = library();
-      tell('touchAll', true);
-      tell('indexAll', 0);
+      const { index, passes } = library();
+      index.touchAll(true);
+      passes.indexAll(0);
     },
 
     /** Deletes the model and the caches. The shards in the library stay. */
     async remove(): Promise<SemStatus> {
       await cancel();
       status.installed = false;
-      configure();
       stopModel();
-      await open?.ask('forgetDocuments').catch(() => {});
+      documents.forget();
       await rm(folder, { recursive: true, force: true, maxRetries: 5 });
       changed();
       return examine();

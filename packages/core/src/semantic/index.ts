@@ -1,11 +1,4 @@
-export {
-  type EngineOptions,
-  type Pace,
-  type RelatedTarget,
-  type SearchMode,
-  SemanticEngine,
-  type SemHit,
-} from './engine.ts';
+export { type Pace, type RelatedTarget, type SearchMode, SemanticEngine, type SemHit } from './engine.ts';
 export { type ImageRequest, indexSet } from './index-set.ts';
 export {
   cardImageItems,
