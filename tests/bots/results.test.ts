@@ -12,7 +12,8 @@ const widget = {
 it('a bot hands over files and a widget, which its owner finds again by searching', { timeout: 120_000 }, async () => {
   const model = await startFakeModel(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"allow"}';
-    if (!last.includes('report on tea')) return `There it is.${'\n\nTea'.repeat(80)}`;
+    if (last.includes('Tell me more')) return `${'Tea\n\n'.repeat(80)}That is all.`;
+    if (!last.includes('report on tea')) return 'There it is.';
     const page = '<h1>Tea is dear</h1><script>document.title = "run"</script>';
     return {
       tools: [
@@ -46,6 +47,9 @@ it('a bot hands over files and a widget, which its owner finds again by searchin
   await page.frameLocator('iframe[title="tea.html"]').getByText('Tea is dear').waitFor();
   await page.keyboard.press('Escape');
 
+  await composer.fill('Tell me more');
+  await composer.press('Enter');
+  await page.getByText('That is all.').first().waitFor();
   await page.getByRole('button', { name: 'New chat' }).first().click();
   await page.getByRole('searchbox', { name: 'Search chats' }).fill('report tea');
   await page.getByRole('button', { name: /Make me a report on tea/ }).click();
