@@ -9,7 +9,7 @@ export type { SaveOptions } from './replace.ts';
 export type { Writing } from './saving.ts';
 
 const saving = createSaving(disk, diskNow);
-export const { appendLines, gathered, inOrder, saveFile, copyFile, saveFileNow, setAside } = saving;
+export const { gathered, inOrder, saveFile, copyFile, saveFileNow, setAside } = saving;
 
 const lasting = new Map<string, (folder: string) => void>();
 

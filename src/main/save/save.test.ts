@@ -169,7 +169,7 @@ describe('adding lines', () => {
         const written = ['first'];
         try {
           for (const line of ['second', 'third']) {
-            await saving.appendLines(log, [line]);
+            await saving.inOrder([log], ({ append }) => append(log, [line]));
             written.push(line);
           }
         } catch (error) {
@@ -185,7 +185,8 @@ describe('adding lines', () => {
   it('leaves a full disk as it was, and goes on after a torn line', async () => {
     const disk = simulatedDisk({ space: 40 });
     disk.put(log, 'first\n{"half');
-    const { appendLines } = createSaving(disk.disk, disk.disk);
+    const { inOrder } = createSaving(disk.disk, disk.disk);
+    const appendLines = (path: string, lines: string[]) => inOrder([path], ({ append }) => append(path, lines));
     await expect(appendLines(log, ['x'.repeat(60)])).rejects.toThrow('ENOSPC');
     expect(disk.after('keeps').get(log)).toBe('first\n{"half');
     await appendLines(log, ['second', 'third']);

@@ -74,9 +74,6 @@ export function createSaving(disk: Disk, diskNow: Disk) {
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),
-    /** The way to add lines to a file, which is made where it is missing. Its folder must exist. */
-    appendLines: (path: string, lines: readonly string[]): Promise<void> =>
-      queue([path], () => writing.append(path, lines)),
     copyFile: (from: string, to: string): Promise<void> => queue([to], () => writing.copy(from, to)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */
