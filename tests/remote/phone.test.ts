@@ -1,4 +1,5 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
@@ -102,6 +103,29 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   line.mend();
   await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');
+});
+
+it('gives a message that a kill left unsent to one device alone', { timeout: 180_000 }, async () => {
+  const { app, model, port, sandbox } = await startWithPhones();
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  model.reply({ text: 'Thinking of', end: 'stall' });
+  await say(phone, 'Which tulips?');
+  await phone.getByText('Thinking of').waitFor();
+  await say(phone, 'And roses?');
+  const chats = sandbox.path('data/Library/.vibe/.ai/chats');
+  const stored = () => readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8'));
+  await expect.poll(() => stored().join()).toContain('And roses?');
+  await app.kill();
+  line.cut();
+
+  const { page } = await startApplication({ sandbox, env: model.env });
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
+  await expect.poll(() => composer(page).inputValue()).toBe('And roses?');
+  line.mend();
+  await phone.getByText('已经放在另一台设备的输入框里').waitFor({ timeout: 60_000 });
+  expect(await composer(phone).inputValue()).toBe('');
 });
 
 it('shows its copy of a chat while the computer is out of reach, and then the chat itself', {

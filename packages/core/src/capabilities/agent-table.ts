@@ -82,7 +82,7 @@ export const agent = {
     },
   },
   sync: {
-    ...requests('chat', 'publish', 'request', 'op', 'since', 'windowCount'),
+    ...requests('chat', 'publish', 'request', 'op', 'since', 'windowCount', 'claimUnsent'),
     on: made('agent.sync.on'),
   },
 } satisfies Group;

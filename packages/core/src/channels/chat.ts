@@ -76,6 +76,8 @@ export interface ChatRequests {
   'chat:since': (key: string, rev: number) => Since;
   /** What `chat:windows` last told. */
   'chat:windowCount': () => number;
+  /** Takes ids of unsent messages for the caller's message box, and gives those that no other device has in its own. */
+  'chat:claimUnsent': (ids: string[]) => string[];
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
   /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
@@ -90,6 +92,7 @@ export const rights: Rights<ChatRequests> = {
   'chat:op': 'operate',
   'chat:since': 'view',
   'chat:windowCount': 'view',
+  'chat:claimUnsent': 'operate',
   'chat:heads': 'view',
   'chat:front': 'view',
   'chat:save': 'operate',

@@ -127,6 +127,7 @@ export function fakeHost(file: object | string = SAVED) {
       request: vi.fn(toOthers('request')),
       op: toOthers('op'),
       windowCount: async () => pages.size,
+      claimUnsent: async (ids: string[]) => ids,
     };
     const platform = {
       fs,

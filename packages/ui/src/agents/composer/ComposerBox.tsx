@@ -119,7 +119,7 @@ function WritingBox(props: ComposerBoxProps) {
   const { asking, toCard } = useWayToCard(sessionKey, field);
 
   useEffect(() => {
-    returnUnsent(sessionKey);
+    returnUnsent(sessionKey).catch(console.warn);
   }, [sessionKey]);
   useEffect(() => {
     if (restoring) takeBackRestored(sessionKey, onChipsBack);

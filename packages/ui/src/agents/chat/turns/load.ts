@@ -27,7 +27,7 @@ import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { returnQueueToComposer } from './queue.ts';
-import { deletedKeys, isSameTalk, lastSaveFailed, saveChat, saveInFlight, storedMessages } from './save.ts';
+import { deletedKeys, isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight, storedMessages } from './save.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
@@ -101,6 +101,14 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
   return { messages: settleMessages(messages, isNewer ? live.at(-1) : undefined), running, isNewer };
 }
 
+/** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
+async function returnLeftQueue(key: string): Promise<void> {
+  if (!(await returnQueueToComposer(key))) return;
+  if (platform().viaRemote) await saveChat(key);
+  // Until then the file is the safer place.
+  else saveBeforeClosing(key);
+}
+
 async function readIntoStore(key: string): Promise<void> {
   const { vault } = useAppStore.getState();
   function isStillWanted(): boolean {
@@ -140,7 +148,7 @@ async function readIntoStore(key: string): Promise<void> {
   if (running) {
     requestState(key);
     platform().agent.repeatAnswer(key).catch(console.warn);
-  } else if (!queuePaused) returnQueueToComposer(key);
+  } else if (!queuePaused) void returnLeftQueue(key);
   if (!running && isNewer) void saveChat(key);
   void runHooks(loadHooks, key);
 }

@@ -18,7 +18,7 @@ import {
 import { publishChat } from './mirror.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
-import { keepUnsent } from './unsent.ts';
+import { claimUnsent, dropUnsent, keepUnsent } from './unsent.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
 
@@ -92,13 +92,19 @@ const tellOfReturn = (key: string) =>
       : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
   );
 
-/** Empties the queue. What the user typed goes back into the composer. */
-export function returnQueueToComposer(key: string, unasked = false): void {
+/** Empties the queue. What the user typed goes back into the composer of one device; tells whether this one has it now. */
+export async function returnQueueToComposer(key: string, unasked = false): Promise<boolean> {
   const { queued } = sessionOf(key);
-  if (queued.length === 0) return;
-  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
+  if (queued.length === 0) return false;
   patchSession(key, { queued: [] });
-  for (const item of queued) if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
+  const typed = queued.filter(({ auto }) => !auto);
+  const claimed = await claimUnsent(typed).catch(() => null);
+  if (claimed) for (const { id } of queued) dropUnsent(id);
+  // Rather twice than not at all.
+  const own = claimed ?? typed;
+  for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
+  if (unasked && own.length > 0) tellOfReturn(key);
+  return claimed !== null && claimed.length > 0;
 }
 
 /** Gives what waits to go back into the composer, once. */

@@ -14,6 +14,13 @@ interface Unsent {
   isNew: boolean;
 }
 
+/** Drops what `keepUnsent` has kept; tells whether it was there. */
+export function dropUnsent(id: string): boolean {
+  const isKept = localStorage.getItem(PREFIX + id) !== null;
+  localStorage.removeItem(PREFIX + id);
+  return isKept;
+}
+
 /** Remembers a phone's message under its id until the computer has it; gives the function that says so. */
 export function keepUnsent(key: string, id: string, text: string): () => void {
   if (!platform().viaRemote || !text.trim()) return () => {};
@@ -24,7 +31,7 @@ export function keepUnsent(key: string, id: string, text: string): () => void {
   } catch {
     // Without room for it, it lives as long as the page.
   }
-  return () => localStorage.removeItem(PREFIX + id);
+  return () => void dropUnsent(id);
 }
 
 function allUnsent(): [id: string, unsent: Unsent][] {
@@ -38,21 +45,36 @@ function allUnsent(): [id: string, unsent: Unsent][] {
 let left: Set<string> | undefined;
 const leftBefore = () => (left ??= new Set(allUnsent().map(([id]) => id)));
 
+/**
+ * Those of the messages that are for this device's message box. After a crash several devices come upon the same ones: in
+ * the chat's file, and where the phone that wrote them has kept them.
+ */
+export async function claimUnsent<Message extends { id: string }>(messages: Message[]): Promise<Message[]> {
+  if (messages.length === 0) return messages;
+  const own = await platform().agent.sync.claimUnsent(messages.map(({ id }) => id));
+  if (own.length < messages.length) toast(tx('有一条没送出的消息，已经放在另一台设备的输入框里'));
+  return messages.filter(({ id }) => own.includes(id));
+}
+
 /** Gives a conversation back what an earlier page could not send for it, or for a new one that went with that page. */
-export function returnUnsent(key: string): void {
+export async function returnUnsent(key: string): Promise<void> {
   const before = leftBefore();
   if (before.size === 0) return;
   const { messages, queued, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
+  const lost: { id: string; text: string }[] = [];
   for (const [id, unsent] of allUnsent()) {
     const isHere = unsent.key === key;
     const adopts = isNew && unsent.isNew && splitKey(unsent.key).collection === splitKey(key).collection;
     if (!before.has(id) || !(isHere || adopts)) continue;
     before.delete(id);
-    localStorage.removeItem(PREFIX + id);
     const arrived = messages.some(({ cp }) => cp === id) || queued.some((item) => item.id === id);
-    if (arrived) continue;
-    returnToComposer(key, unsent);
-    toast(tx('有一条消息没能送到电脑，已经放回输入框'));
+    if (arrived) dropUnsent(id);
+    else lost.push({ id, text: unsent.text });
   }
+  const own = await claimUnsent(lost);
+  // Meanwhile it may have come back from the chat's file.
+  const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
+  for (const message of back) returnToComposer(key, message);
+  if (back.length > 0) toast(tx('有一条消息没能送到电脑，已经放回输入框'));
 }
