@@ -97,9 +97,8 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
   for (const answer of answers) expect(thread.split(answer)).toHaveLength(2);
 });
 
-it('saves what was written by hand while the line was down, also when the computer has started anew', {
-  timeout: 180_000,
-}, async () => {
+/** A phone that shows a notebook, with a hand to write in it. */
+async function writingPhone() {
   const { app, port, sandbox } = await startForPhones(bookWith({ 'sources/n.inkbook': notebook }));
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
@@ -107,18 +106,51 @@ it('saves what was written by hand while the line was down, also when the comput
   await phone.getByText('Book', { exact: true }).first().tap();
   const hand = await handOn(phone.locator('.ink-paper'));
   await phone.locator('.ink-layer[data-tool]').waitFor();
-  line.cut();
-  for (const y of [0.2, 0.4, 0.6]) {
-    await hand.write([0.1, 0.5, 0.9].map((x) => [x, y]));
-    await sleep(500);
-  }
-  expect(await strokesOn(phone)).toBe(3);
+  const write = async () => {
+    for (const y of [0.2, 0.4, 0.6]) {
+      await hand.write([0.1, 0.5, 0.9].map((x) => [x, y]));
+      await sleep(500);
+    }
+    expect(await strokesOn(phone)).toBe(3);
+  };
+  return { app, sandbox, line, phone, write };
+}
+const strokesIn = (path: string) => readFileSync(path, 'utf8').split('"pts"').length - 1;
+
+it.each([
+  ['while the line was down', false],
+  ['after the computer had quit', true],
+])('saves what was written by hand %s, once the computer has started anew', { timeout: 180_000 }, async (_, quits) => {
+  const { app, sandbox, line, write } = await writingPhone();
+  if (quits) await app.quit();
+  else line.cut();
+  await write();
   await app.close();
   line.mend();
   await startApplication({ sandbox });
-  const stored = () =>
-    readFileSync(sandbox.path('data/Library/Book/sources/n.inkbook'), 'utf8').split('"pts"').length - 1;
+  const stored = () => strokesIn(sandbox.path('data/Library/Book/sources/n.inkbook'));
   await expect.poll(stored, { timeout: 60_000 }).toBe(3);
+});
+
+const other = (vaultPath: string) => ({
+  'other/Book/.set.json': '{"name":"Book"}',
+  'data/config.json': JSON.stringify({ vaultPath }),
+});
+
+it('hands over as a file what was written by hand for a library that the computer has left', {
+  timeout: 180_000,
+}, async () => {
+  const { app, sandbox, line, phone, write } = await writingPhone();
+  line.cut();
+  await write();
+  await app.close();
+  await startApplication({ sandbox, files: other(sandbox.path('other')) });
+  line.mend();
+  await phone.getByText('没保存的内容只在这个页面里').waitFor({ timeout: 60_000 });
+  const downloading = phone.waitForEvent('download');
+  await phone.getByRole('button', { name: '存成文件' }).tap();
+  const file = await downloading;
+  expect([file.suggestedFilename(), strokesIn(await file.path())]).toEqual(['n.inkbook', 3]);
 });
 
 it('keeps for copying what was written for a library that the computer has left', { timeout: 180_000 }, async () => {
@@ -133,10 +165,7 @@ it('keeps for copying what was written for a library that the computer has left'
   await phone.keyboard.type(' and more');
   await app.close();
   const vaultPath = sandbox.path('other');
-  await startApplication({
-    sandbox,
-    files: { 'other/Book/.set.json': '{"name":"Book"}', 'data/config.json': JSON.stringify({ vaultPath }) },
-  });
+  await startApplication({ sandbox, files: other(vaultPath) });
   line.mend();
   await phone.getByText('电脑打开了另一个书库。').waitFor({ timeout: 60_000 });
   await phone.getByRole('button', { name: '复制文字' }).waitFor();

@@ -90,6 +90,8 @@ export function createConnection(ports: ConnectionPorts) {
   let sock: WebSocket | undefined;
   let hello: Hello | undefined;
   let gone = false;
+  /** Nothing that is written here can reach the computer any more. */
+  let isOver = false;
   let heard = 0;
   let retrying = false;
   let unsaved = false;
@@ -181,9 +183,10 @@ export function createConnection(ports: ConnectionPorts) {
   /** What was written here belongs to a library that the computer has left. The user can still copy it. */
   function stayBehind(socket: WebSocket): void {
     gone = true;
+    isOver = true;
     socket.close();
     rejectAll(tx('电脑打开了另一个书库'));
-    showBanner(tx('电脑打开了另一个书库。先复制没保存的文字，再刷新页面'));
+    showBanner(tx('电脑打开了另一个书库。先留一份没保存的内容，再刷新页面'));
   }
 
   /** False when the computer has forgotten this page, which then starts anew. */
@@ -256,6 +259,7 @@ export function createConnection(ports: ConnectionPorts) {
 
   function removed(): void {
     gone = true;
+    isOver = true;
     rejectAll(tx('电脑已断开这台设备'));
     ports.tellApp('remote-revoked');
     showBanner(tx('这台设备已被电脑移除，刷新页面重新配对'));
@@ -272,9 +276,12 @@ export function createConnection(ports: ConnectionPorts) {
       if (status === 0 || status === 503) continue;
       if (status === 401) {
         if (!(await isRefused(login))) continue;
+        if (unsaved) return removed();
         ports.forgetLogin();
       }
-      return ports.reload();
+      if (!unsaved) return ports.reload();
+      gone = false;
+      return reconnect();
     }
   }
 
@@ -352,6 +359,7 @@ export function createConnection(ports: ConnectionPorts) {
     ipc,
     cid,
     hello: () => hello,
+    isOver: () => isOver,
     /** Notes whether something in this page is in no file yet. */
     reportUnsaved(holdsWords: boolean): void {
       if (holdsWords && !unsaved) saved = Promise.withResolvers();

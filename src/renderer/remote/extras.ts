@@ -24,7 +24,7 @@ const phoneNav = (hash: URLSearchParams) => ({
 
 /** What only a phone's page has, beside the capabilities of every window. */
 export function phoneExtras(
-  { ipc, cid, reportUnsaved }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved'>,
+  { ipc, cid, reportUnsaved, isOver }: Pick<Connection, 'ipc' | 'cid' | 'reportUnsaved' | 'isOver'>,
   first: Hello,
   now: () => Hello,
   hash: URLSearchParams,
@@ -74,8 +74,12 @@ export function phoneExtras(
       transferKvrChat: calling('remote:transferKvrChat'),
       undoKvrTransfer: calling('remote:undoKvrTransfer'),
     }),
-    ...(post && { pushInk: createInkPush(cid, (body) => post('/live/push', body), isThere) }),
+    // It would go into the library that the computer has now.
+    ...(post && {
+      pushInk: createInkPush(cid, async (body) => (isOver() ? null : post('/live/push', body)), isThere),
+    }),
     reportUnsaved,
+    isOver,
     openNtfy: (link: string) => tellApp('remote-open-ntfy', { link }),
     ...(hash.has('modes') && { phoneNav: phoneNav(hash) }),
   };

@@ -50,6 +50,9 @@ export default {
   '文件正被别的程序占用，请先关掉那个程序': 'Another program holds the file. Please close that program first',
   '名字太长了，请换一个短一些的': 'The name is too long. Please choose a shorter one',
   '改动都还留着，一能保存就会保存。': 'Your changes are kept, and are saved as soon as that is possible.',
+  '没保存的内容只在这个页面里，刷新之前先留一份。':
+    'What isn’t saved is only on this page. Keep a copy before you reload it.',
+  存成文件: 'Save as a file',
   '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
   '窗口和 Lumivane 的主程序断开了': 'This window has lost contact with Lumivane’s main process',
   '窗口和主程序断开了一下，不知道有没有做完，请看一看':

@@ -60,8 +60,8 @@ export default {
   '这台设备已被电脑移除，刷新页面重新配对': 'The computer has removed this device. Reload the page to pair again',
   电脑关闭了远程连接: 'Remote access was switched off on the computer',
   电脑打开了另一个书库: 'The computer has opened another library',
-  '电脑打开了另一个书库。先复制没保存的文字，再刷新页面':
-    'The computer has opened another library. Copy the unsaved text, then reload this page',
+  '电脑打开了另一个书库。先留一份没保存的内容，再刷新页面':
+    'The computer has opened another library. Keep a copy of what isn’t saved, then reload this page',
   '和电脑的连接断了，正在重连…': 'Lost the connection to the computer. Reconnecting…',
   '连不上电脑，正在找它的新地址…': 'Can’t reach the computer. Looking for its new address…',
   '电脑还未确认收到。消息已保留，可以重试。':

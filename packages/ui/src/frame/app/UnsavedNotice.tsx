@@ -4,7 +4,8 @@ import { useEffect, useState } from 'react';
 import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
 import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
-import { dropHomeless, guardsLetGo, saveAll, unsavedText, useGuards, useUnsaved } from './unsaved.ts';
+import { exporting, saveBytes } from './save-bytes.ts';
+import { dropHomeless, guardsLetGo, saveAll, unsavedFiles, unsavedText, useGuards, useUnsaved } from './unsaved.ts';
 
 /** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
 export function UnsavedNotice() {
@@ -47,11 +48,20 @@ export function UnsavedNotice() {
   if (!reason) return null;
   // A song, for instance, is nothing to copy.
   const hasText = unsavedText() !== '';
+  const files = unsavedFiles();
+  const isOver = platform?.viaRemote?.isOver() === true;
+  const hope = hasText ? tx('写下的文字都还留着，一能保存就会保存。') : tx('改动都还留着，一能保存就会保存。');
   const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {
     const isCopied = await copyText(unsavedText());
     showToast(isCopied ? tx('已复制') : tx('复制失败'));
     if (isCopied) dropHomeless();
+  };
+  const keepFiles = async () => {
+    for (const file of files) {
+      const { name, bytes } = file();
+      await saveBytes(name, bytes);
+    }
   };
   return (
     <>
@@ -60,16 +70,23 @@ export function UnsavedNotice() {
         <div>
           <strong>{reason.startsWith(notSaved('')) ? reason : notSaved(reason)}</strong>
           <br />
-          {hasText ? tx('写下的文字都还留着，一能保存就会保存。') : tx('改动都还留着，一能保存就会保存。')}
+          {isOver ? tx('没保存的内容只在这个页面里，刷新之前先留一份。') : hope}
         </div>
         {hasText && (
           <button type="button" className="btn s" onClick={() => void copy()}>
             {tx('复制文字')}
           </button>
         )}
-        <button type="button" className="btn s" onClick={() => void saveAll()}>
-          {tx('重试')}
-        </button>
+        {files.length > 0 && (
+          <button type="button" className="btn s" onClick={() => void exporting(keepFiles)}>
+            {tx('存成文件')}
+          </button>
+        )}
+        {!isOver && (
+          <button type="button" className="btn s" onClick={() => void saveAll()}>
+            {tx('重试')}
+          </button>
+        )}
       </div>
       {asking && (
         <ConfirmDialog

@@ -9,6 +9,8 @@ export interface Unsaved {
   save(): Promise<unknown>;
   /** For the user to see and copy while saving fails. */
   text(): string;
+  /** The same for what is no text. */
+  file?(): { name: string; bytes: Uint8Array };
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
   /** What they were written in is gone: once the user has copied them, they may go too. */
@@ -83,6 +85,10 @@ export const unsavedText = (): string =>
     .map(({ text }) => text())
     .filter(Boolean)
     .join('\n\n');
+
+/** What is unsaved and no text. */
+export const unsavedFiles = (): NonNullable<Unsaved['file']>[] =>
+  [...useUnsaved.getState().values()].flatMap(({ file }) => file ?? []);
 
 /** Lets go of words that can have no place any more. */
 export function dropHomeless(): void {

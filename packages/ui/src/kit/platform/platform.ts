@@ -23,6 +23,8 @@ export interface PhoneExtras {
   readonly pushInk?: (path: string, text: string, expected: string) => Promise<boolean | undefined>;
   /** The page is loaded anew after a long absence, and saves first what it holds. */
   readonly reportUnsaved: (holdsWords: boolean) => void;
+  /** Whether the page has lost its computer, or its library there, for good: it can save nothing more. */
+  readonly isOver: () => boolean;
   readonly listDir: (path?: string, hidden?: boolean) => Promise<FolderListing>;
   readonly openChat: (chat: string) => Promise<Record<string, unknown> | null>;
   readonly chatList: (query?: string) => Promise<RemoteChatRow[]>;

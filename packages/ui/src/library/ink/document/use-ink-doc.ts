@@ -32,7 +32,8 @@ function open<T extends InkDoc>(vault: Vault, set: string, path: string, parse: 
       unsaved: (save) =>
         void keepSaving(`ink ${key}`, {
           save: () => save().then(release),
-          text: () => fileText(opened.file.doc!),
+          text: () => '',
+          file: () => ({ name: baseName(path), bytes: new TextEncoder().encode(fileText(opened.file.doc!)) }),
           undoable: true,
         }),
       isWriting,
