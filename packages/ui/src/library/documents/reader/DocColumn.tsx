@@ -62,8 +62,8 @@ function useText(reading: DocReading): void {
       reading.texts.clear();
       reading.store.setState(({ texts }) => ({ texts: texts + 1 }));
     };
-    const { reach, letGo } = showDocument(root, doc, reading.set);
-    reading.reach = reach;
+    const { reach, ready, letGo } = showDocument(root, doc, reading.set);
+    Object.assign(reading, { reach, ready });
     changed();
     restorePlace(reading);
     lookAround(reading);

@@ -51,7 +51,7 @@ export function DocDrawer({ tab }: { tab: DrawerTab }) {
           doc={doc}
           search={search}
           shown={tab === 'search'}
-          onQuery={(query) => searchFor(reading, query)}
+          onQuery={(query) => void searchFor(reading, query)}
           onCurrent={(index) => goToHit(reading, index)}
         />
       )}

@@ -69,6 +69,10 @@ export interface DocReading {
   readonly texts: Map<number, SectionText>;
   /** Has a section shown that the page has not come to yet. */
   reach(section: number): void;
+  /** Places in the text hold from then on: formulas that are still to be set count among its characters. */
+  ready: Promise<void>;
+  /** What is searched for, or is to be once the text is ready. */
+  sought?: string;
   highlights: DocHighlight[];
   /** What was at the view's top when someone last scrolled; none at the very beginning. */
   place: DocPlace | null;
@@ -99,6 +103,7 @@ export function createReading(set: string, path: string, pane: string | undefine
     text: createRef(),
     texts: new Map(),
     reach() {},
+    ready: Promise.resolve(),
     highlights: [],
     place: null,
     settled: -Infinity,

@@ -19,10 +19,12 @@ export function goToHit(reading: DocReading, index: number): void {
 }
 
 /** Looks for a text, and shows the first hit from the place that is being read. */
-export function searchFor(reading: DocReading, typed: string): void {
-  const { doc, search } = reading.store.getState();
+export async function searchFor(reading: DocReading, typed: string): Promise<void> {
   const query = typed.trim();
-  if (!doc || query === search.query) return;
+  reading.sought = query;
+  await reading.ready;
+  const { doc, search } = reading.store.getState();
+  if (!doc || query === search.query || query !== reading.sought) return;
   const hits = query ? findHits(doc, query) : [];
   reading.store.setState({ search: { query, hits, current: -1 } });
   const { section, offset } = reading.place ?? { section: 0, offset: 0 };

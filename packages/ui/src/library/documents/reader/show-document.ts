@@ -53,6 +53,8 @@ const SLICE = 12;
 export interface ShownDocument {
   /** Has a section shown now, with all before it. */
   reach(section: number): void;
+  /** Until then the text of some sections may still change. */
+  ready: Promise<void>;
   letGo(): void;
 }
 
@@ -75,11 +77,14 @@ export function showDocument(root: HTMLElement, { sections, readyRest }: SourceD
   };
   /** Sections that somebody asked for before the typesetter was there keep their finished text from now on. */
   const fillEarly = () => Promise.all(sections.slice(0, root.childElementCount).map(({ el }) => fillFormulas(el)));
+  const ready = Promise.withResolvers<void>();
+  if (!readyRest) ready.resolve();
   const showRest = async () => {
     // What is missing after a failure fills itself in later.
     await readyRest?.()
       .then(fillEarly)
       .catch(() => {});
+    ready.resolve();
     if (!isGone) showMore();
   };
   const first = readyRest ? 1 : FIRST;
@@ -87,8 +92,10 @@ export function showDocument(root: HTMLElement, { sections, readyRest }: SourceD
   let timer = setTimeout(showRest, PAUSE);
   return {
     reach: (section) => showUpTo(section + 1 + BEHIND),
+    ready: ready.promise,
     letGo() {
       isGone = true;
+      ready.resolve();
       clearTimeout(timer);
       for (const disconnect of connections) disconnect();
     },
