@@ -19,10 +19,11 @@ test('lists the built-in sounds by family, and the files of the project and the 
   expect(builtIn.find(({ program, bank }) => program === 73 && bank === 0)).toMatchObject({ family: 'pipe' });
   expect(builtIn.filter(({ family }) => family === 'drums').length).toBeGreaterThan(5);
 
-  for (const folder of ['samples', 'sounds/strings/soft', 'audio'])
+  for (const folder of ['samples', 'sounds/strings/soft', 'audio', 'export'])
     await mkdir(join(music.folder, folder), { recursive: true });
   await writeFile(join(music.folder, 'samples/Kick.WAV'), '');
   await writeFile(join(music.folder, 'audio/take.wav'), '');
+  await writeFile(join(music.folder, 'export/Song.wav'), '');
   await writeFile(join(music.folder, 'sounds/strings/soft/Viola.sfz'), '');
   const own = await list({ builtin: false });
   expect(own).toMatchObject([
