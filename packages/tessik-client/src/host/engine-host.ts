@@ -44,6 +44,8 @@ interface Project {
 type Params = Record<string, unknown>;
 
 const DEFAULT_IDLE_MS = 60_000;
+/** On a busy machine the page for which the process was started may take long to reach it. */
+const FIRST_CLIENT_MS = 30_000;
 const ORPHAN_MS = 30_000;
 const SAVE_LIMIT_MS = 3000;
 const ENGINE_LIMIT_MS = 8000;
@@ -67,6 +69,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   let whenOpened: (() => void)[] = [];
   let stopping = false;
   let idle: NodeJS.Timeout | undefined;
+  let shortestIdle = FIRST_CLIENT_MS;
 
   const router = createRouter(clients, (handle) => owners.get(handle));
   const engine = makeEngine((event, bin) => {
@@ -124,12 +127,15 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
   function watchIdle(): void {
     clearTimeout(idle);
     if (clients.size > 0 || stopping) return;
-    idle = setTimeout(async () => {
-      const saves = await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
-      // It would be lost with the process.
-      if (saves.some(({ status }) => status === 'rejected')) watchIdle();
-      else if (clients.size === 0) void shutdown('idle');
-    }, options.idleExitMs || DEFAULT_IDLE_MS);
+    idle = setTimeout(
+      async () => {
+        const saves = await Promise.allSettled([...projects.keys()].map((project) => ask('project.save', { project })));
+        // It would be lost with the process.
+        if (saves.some(({ status }) => status === 'rejected')) watchIdle();
+        else if (clients.size === 0) void shutdown('idle');
+      },
+      Math.max(shortestIdle, options.idleExitMs || DEFAULT_IDLE_MS),
+    );
   }
 
   function pathParam(client: ClientPort, method: string, params: Params): Params {
@@ -305,6 +311,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
       }
       const client = createClientPort(port, clientId, trusted);
       clients.add(client);
+      shortestIdle = 0;
       watchIdle();
       port.onClose(() => drop(client));
       port.onMessage((message) => receive(client, message));

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers());
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 /** A host with an engine that opens one project for each path, and answers everything else as the test says. */
-function start() {
+function start({ idleExitMs = 60_000 } = {}) {
   const asked: { method: string; params: Record<string, unknown>; reply(answer: Reply): void }[] = [];
   const told = { cancelled: [] as number[], stopping: [] as string[], exited: 0, engineStops: 0 };
   const held = new Set<string>();
@@ -35,7 +35,7 @@ function start() {
         },
       };
     },
-    options: { nativePath: '', libraryRoot: '', idleExitMs: 60_000, lang: 'en' },
+    options: { nativePath: '', libraryRoot: '', idleExitMs, lang: 'en' },
     gen: 3,
     openingOf: (path) => ({ cacheDir: `cache of ${path}`, assetRoots: ['/songs'] }),
     log: () => {},
@@ -217,6 +217,16 @@ it('doesn’t lose a project whose page goes while it opens', async () => {
   asked[0]!.reply({ ok: true, result: { project, path: song.path } });
   await vi.advanceTimersByTimeAsync(30_000);
   expect(methods(asked)).toEqual(['project.open', 'project.close']);
+});
+
+it('waits longer for its first client than for another one', async () => {
+  const { connect, told } = start({ idleExitMs: 1000 });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const page = connect();
+  expect(page.attached).toBe(true);
+  page.port.close();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(told.stopping).toEqual(['idle']);
 });
 
 it('ends a minute after its last client, but not with a song that can’t be saved', async () => {

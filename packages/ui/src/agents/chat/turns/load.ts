@@ -27,7 +27,15 @@ import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
 import { returnQueueToComposer } from './queue.ts';
-import { deletedKeys, isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight, storedMessages } from './save.ts';
+import {
+  deletedKeys,
+  isSameTalk,
+  lastSaveFailed,
+  saveBeforeClosing,
+  saveChat,
+  saveInFlight,
+  storedMessages,
+} from './save.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 // The model's own history of a conversation lives in the main process, and comes back to it from the chat file.
