@@ -1,6 +1,6 @@
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
-import { useAppStore, useSaveOnLeaving } from '../../frame/app/index.ts';
+import { useAppStore, useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { type CardText, textOf } from './change-card.ts';
 
@@ -44,13 +44,23 @@ async function end(id: string): Promise<void> {
   changed();
 }
 
-/** `useSaveOnLeaving` for a card's title. While it is typed the card stays, also when it is deleted elsewhere. */
-export function useSaveTitleOnLeaving(key: string, save: () => void): () => void {
+/**
+ * `useSaveOnLeaving` for a card's title, which also saves it with `rest` whenever the typing rests. While it is typed the
+ * card stays, also when it is deleted elsewhere.
+ */
+export function useSaveTitle(key: string, save: () => void, rest = save): () => void {
   const typed = useSaveOnLeaving(save);
+  const rests = useSaveAtRest(() => {
+    const written = useAppStore.getState().vault?.beingWritten;
+    const isOpen = written?.has(key);
+    rest();
+    if (isOpen) written?.add(key);
+  });
   useEffect(() => () => void useAppStore.getState().vault?.beingWritten.delete(key), [key]);
   return () => {
     useAppStore.getState().vault?.beingWritten.add(key);
     typed();
+    rests();
   };
 }
 

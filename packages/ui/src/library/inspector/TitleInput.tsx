@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
-import { useSaveTitleOnLeaving } from '../cards/index.ts';
+import { useSaveTitle } from '../cards/index.ts';
 
 interface TitleInputProps {
   card: string;
@@ -32,6 +32,7 @@ export function TitleInput({ card, value, placeholder, onSave }: TitleInputProps
       placeholder={placeholder}
       autoFocus={editing}
       onSave={onSave}
+      onEdit={() => setEditing(true)}
       onLeave={() => setEditing(false)}
     />
   );
@@ -39,10 +40,11 @@ export function TitleInput({ card, value, placeholder, onSave }: TitleInputProps
 
 interface TitleFieldProps extends TitleInputProps {
   autoFocus: boolean;
+  onEdit: () => void;
   onLeave: () => void;
 }
 
-function TitleField({ card, value, placeholder, autoFocus, onSave, onLeave }: TitleFieldProps) {
+function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLeave }: TitleFieldProps) {
   const [typed, setTyped] = useState(value);
   const stored = useRef(value);
   const latest = useRef({ typed, onSave });
@@ -60,7 +62,7 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onLeave }: Ti
     stored.current = title;
     latest.current.onSave(title);
   });
-  const noteTyped = useSaveTitleOnLeaving(card, save);
+  const noteTyped = useSaveTitle(card, save);
 
   return (
     <textarea
@@ -74,6 +76,7 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onLeave }: Ti
       autoFocus={autoFocus}
       onChange={(event) => {
         setTyped(event.target.value);
+        onEdit();
         noteTyped();
       }}
       onBlur={() => {

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../../../kit/controls/index.ts';
-import { useSaveTitleOnLeaving } from '../../cards/index.ts';
+import { useSaveTitle } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
 import { isPlaceholderTitle } from './placeholder-titles.ts';
 
@@ -12,21 +12,34 @@ interface NodeTitleEditorProps {
   initial: string;
   /** Called once, with null when nothing was changed. */
   onDone: (title: string | null) => void;
+  /** Called with the title whenever the typing rests. */
+  onRest: (title: string) => void;
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-export function NodeTitleEditor({ card, initial, onDone }: NodeTitleEditorProps) {
-  const [start] = useState(() => (isPlaceholderTitle(initial) ? '' : initial));
+export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEditorProps) {
+  const [former] = useState(initial);
+  const start = isPlaceholderTitle(former) ? '' : former;
   const field = useRef<HTMLInputElement>(null);
   const done = useRef(false);
+  const rested = useRef(false);
 
   const end = (text: string | null) => {
     if (done.current) return;
     done.current = true;
-    onDone(text === '' && start === '' ? null : text);
+    const isUnchanged = text === null || (text === '' && start === '');
+    // What was saved on the way is taken back.
+    const unchanged = rested.current ? former : null;
+    onDone(isUnchanged ? unchanged : text);
   };
-  const typed = useSaveTitleOnLeaving(card, () => field.current && end(field.current.value.trim()));
+  const rest = () => {
+    const title = field.current?.value.trim();
+    if (!title || done.current) return;
+    rested.current = true;
+    onRest(title);
+  };
+  const typed = useSaveTitle(card, () => field.current && end(field.current.value.trim()), rest);
 
   // Before the next key comes.
   useLayoutEffect(() => {

@@ -8,6 +8,7 @@ import { NodeTitleEditor } from './NodeTitleEditor.tsx';
 
 let unmount = () => {};
 const done = vi.fn();
+const rested = vi.fn();
 const outside = vi.fn();
 
 function edit(initial: string): HTMLInputElement {
@@ -18,7 +19,7 @@ function edit(initial: string): HTMLInputElement {
     root.render(
       // biome-ignore lint/a11y/noStaticElementInteractions: stands for the canvas
       <div onKeyDown={outside}>
-        <NodeTitleEditor card="Book/a" initial={initial} onDone={done} />
+        <NodeTitleEditor card="Book/a" initial={initial} onDone={done} onRest={rested} />
       </div>,
     ),
   );
@@ -33,6 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   unmount();
+  vi.useRealTimers();
   setLang('zh');
 });
 
@@ -55,6 +57,18 @@ describe('NodeTitleEditor', () => {
     act(() => field.blur());
     expect(done).toHaveBeenCalledExactlyOnceWith(result);
     expect(outside).not.toHaveBeenCalled();
+  });
+
+  it('saves the title whenever the typing rests, and takes that back on Escape', () => {
+    vi.useFakeTimers();
+    const field = edit('新主题');
+    field.value = ' 纸 ';
+    act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+    act(() => void vi.advanceTimersByTime(5000));
+    expect(rested).toHaveBeenCalledExactlyOnceWith('纸');
+    expect(done).not.toHaveBeenCalled();
+    press(field, 'Escape');
+    expect(done).toHaveBeenCalledExactlyOnceWith('新主题');
   });
 
   it('goes on while an input method composes', () => {

@@ -111,8 +111,11 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
     if (box.current?.contains(document.activeElement))
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
-  const saveTitle = (title: string | null) => {
-    if (card && title !== null && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title);
+  const saveTitle = (title: string) => {
+    if (card && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title);
+  };
+  const endTitle = (title: string | null) => {
+    if (title !== null) saveTitle(title);
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });
@@ -128,7 +131,12 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
           corner={card?.source ? <SourceButton card={card} /> : undefined}
           titleEditor={
             titled ? (
-              <NodeTitleEditor card={card ? cardKey(card) : ''} initial={card?.title ?? ''} onDone={saveTitle} />
+              <NodeTitleEditor
+                card={card ? cardKey(card) : ''}
+                initial={card?.title ?? ''}
+                onDone={endTitle}
+                onRest={saveTitle}
+              />
             ) : undefined
           }
           editing={text}

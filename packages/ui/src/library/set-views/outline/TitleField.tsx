@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
-import { useSaveTitleOnLeaving } from '../../cards/index.ts';
+import { useSaveTitle } from '../../cards/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
 import type { Line } from './lines.ts';
 
@@ -31,7 +31,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
     input.focus();
     input.setSelectionRange(input.value.length, input.value.length);
   }, []);
-  const typed = useSaveTitleOnLeaving(line.node.card, save);
+  const typed = useSaveTitle(line.node.card, save);
 
   const run = (event: KeyboardEvent<HTMLTextAreaElement>): boolean => {
     const { value, selectionStart, selectionEnd } = event.currentTarget;
