@@ -120,4 +120,12 @@ it('mixes a song by hand: what is exported changes with it, and undo brings all 
     await expect.poll(undone).toBe(left - 1);
   }
   expect(Buffer.from((await heard()).buffer).equals(Buffer.from(asWritten.buffer))).toBe(true);
+
+  // No strip is offered a bus that leads to it, also when that was settled elsewhere.
+  const bus = (id: string) => ({ cmd: 'addBus', id, name: id, kind: 'send' });
+  await ask('project.transact', { commands: [bus('hall'), bus('room')] });
+  const offered = page.locator('[data-strip=room]').getByLabel('输出到').getByRole('option', { name: 'hall' });
+  await expect.poll(() => offered.isEnabled()).toBe(true);
+  await ask('project.transact', { commands: [{ cmd: 'setStrip', stripId: 'hall', output: { bus: 'room' } }] });
+  await expect.poll(() => offered.isEnabled()).toBe(false);
 }, 120_000);

@@ -5,7 +5,8 @@ import type { StripInfo } from './strip-list.ts';
 export const busesOf = (strips: readonly StripInfo[]): StripInfo[] =>
   strips.filter(({ style }) => style === 'aux' || style === 'folder');
 
-const targetsOf = ({ output, sends = [] }: StripRow) => [
+/** The buses to which a strip's sound goes. */
+export const targetsOf = ({ output, sends = [] }: StripRow) => [
   ...(typeof output === 'object' ? [output.bus] : []),
   ...sends.map(({ bus }) => bus),
 ];

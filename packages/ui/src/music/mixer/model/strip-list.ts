@@ -3,6 +3,7 @@ import { MASTER, type MixerState, PROJECT_ROW, type StripRow, type TrackRow } fr
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useCallback, useRef, useSyncExternalStore } from 'react';
 import { FOLDER_TAB, withFolderTabs } from '../../state/index.ts';
+import { targetsOf } from './routing.ts';
 
 export interface StripInfo {
   id: string;
@@ -11,6 +12,8 @@ export interface StripInfo {
   name: string;
   slot?: number;
   recordable: boolean;
+  /** Of a bus: where it leads, and so who may not lead to it. */
+  targets?: string[];
   track?: TrackRow;
   folder?: { id: string; collapsed: boolean; count: number; depth: number };
 }
@@ -42,6 +45,7 @@ export function stripList(
       style,
       name,
       recordable,
+      ...((style === 'aux' || style === 'folder') && { targets: targetsOf(strip) }),
       ...(slot !== undefined && { slot }),
       ...(track && { track }),
     };
@@ -59,15 +63,16 @@ const stripsOf = ({ mirror }: ProjectClient) =>
 
 const mixerOf = (mirror: ProjectClient['mirror']) => mirror.getRow('project', PROJECT_ROW)?.mixer;
 
-/** What the list shows: levels, effects and sends are no part of it. */
+/** What the list shows: levels, effects and the sends of tracks are no part of it. */
 const displayKey = (list: readonly StripInfo[]) =>
   JSON.stringify(
-    list.map(({ id, style, name, slot, recordable, track, folder }) => [
+    list.map(({ id, style, name, slot, recordable, targets, track, folder }) => [
       id,
       style,
       name,
       slot,
       recordable,
+      targets ?? null,
       track?.kind ?? null,
       folder ?? null,
     ]),
