@@ -67,8 +67,15 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
     return (state / 2_147_483_647) * most;
   };
   let breaking = true;
+  let times = 0;
   const breaks = (async () => {
     while (breaking) {
+      // Each second time also while it connects; on a slow computer it never could otherwise.
+      if (++times % 2)
+        await phone
+          .locator('.remote-banner')
+          .waitFor({ state: 'detached' })
+          .catch(() => {});
       await sleep(300 + random(2500));
       line.cut();
       await sleep(random(700));
@@ -79,6 +86,7 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
     const bytes = await window.kq.fs.readBinary('large.bin');
     return [bytes?.length, bytes?.findIndex((byte, at) => byte !== at % 251)];
   });
+  readLarge.catch(() => {});
   const answers: string[] = [];
   for (const turn of [1, 2, 3, 4]) {
     const words = Array.from({ length: 60 }, (_, word) => `t${turn}w${word} `);

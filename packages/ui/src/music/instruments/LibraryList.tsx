@@ -131,15 +131,17 @@ export function LibraryList() {
   const currentKey = cursor && rowKey(cursor);
   const latest = useRef(flat);
   latest.current = flat;
+  // A new pack is chosen before the list has it.
+  const isListed = useMemo(() => flat.rows.some((row) => rowKey(row) === currentKey), [flat, currentKey]);
   useEffect(() => {
     const element = box.current;
+    if (!element || !isListed) return;
     const { rows, tops } = latest.current;
     const at = rows.findIndex((row) => rowKey(row) === currentKey);
-    if (!element || at < 0) return;
     const { scrollTop, clientHeight } = element;
     if (tops[at] < scrollTop) element.scrollTop = tops[at];
     else if (tops[at + 1] > scrollTop + clientHeight) element.scrollTop = tops[at + 1] - clientHeight;
-  }, [currentKey]);
+  }, [currentKey, isListed]);
 
   return (
     <div
