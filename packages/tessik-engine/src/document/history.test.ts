@@ -2,7 +2,7 @@ import type { Command } from '@lumivane/core/music';
 import { expect, test } from 'vitest';
 import { History } from './history.ts';
 import { Store } from './store.ts';
-import { songWith } from './testing.ts';
+import { editElsewhere, songWith } from './testing.ts';
 
 const titled = (title: string): Command[] => [{ cmd: 'setMetadata', title }];
 const titleOf = ({ song }: ReturnType<typeof songWith>) => song.tables.project._.metadata.title;
@@ -84,6 +84,37 @@ test('a history that was written down goes on both ways, and holds no more than 
   }
   expect(steps).toBe(200);
   expect(store.project.metadata.title).toBe('6');
+});
+
+test.each<[string, Command, boolean]>([
+  ['another track', { cmd: 'writeBarClip', trackId: 'b', startBar: 1, endBar: 1 }, true],
+  ['its track', { cmd: 'writeBarClip', trackId: 'a', startBar: 2, endBar: 2 }, false],
+  ['the bus that it sends to', { cmd: 'removeBus', stripId: 'hall' }, false],
+  ['where bars begin', { cmd: 'setMeters', changes: [{ bar: 1, numerator: 3, denominator: 4 }] }, false],
+])('a step that was taken back outlasts what another device does only if it can: %s', (_, elsewhere, outlasts) => {
+  const { song, copy } = songWith([
+    { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },
+    { cmd: 'addTrack', track: { id: 'b', kind: 'instrument' } },
+    { cmd: 'addBus', id: 'hall', name: 'Hall', kind: 'reverb' },
+  ]);
+  song.transact([{ cmd: 'setSend', stripId: 'a', bus: 'hall', levelDb: -6 }]);
+  song.undo();
+  editElsewhere(song, elsewhere);
+  expect(song.flags.canRedo).toBe(outlasts);
+  song.redo();
+  expect(song.tables.strips.a.sends ?? []).toHaveLength(Number(outlasts));
+  expect(copy).toEqual(song.tables);
+});
+
+test('what comes back after another device has made the song shorter still fits into it', () => {
+  const { song } = songWith([
+    { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'a', startBar: 20, endBar: 20, clipId: 'c' },
+  ]);
+  song.transact([{ cmd: 'deleteClips', clipIds: ['c'] }]);
+  editElsewhere(song, { cmd: 'setTotalBars', totalBars: 10 });
+  while (!song.tables.clips.c) song.undo();
+  expect(song.bars.totalBars).toBe(20);
 });
 
 test('automation goes along with the clips it lies under, when it is asked to', () => {

@@ -1,6 +1,6 @@
 import { type HistoryItem, type RowPatch, sameValue, type TableName } from '@lumivane/core/music';
 import { actorOf } from './actor.ts';
-import { swapped } from './reorder.ts';
+import { isApart, swapped } from './reorder.ts';
 import { patchesOf, type RowChange, type Store } from './store.ts';
 import { isUsable } from './stored-rows.ts';
 
@@ -64,10 +64,11 @@ export class History {
 
   /**
    * Takes in a step that came from elsewhere, below those that have nothing to do with it: what the user undoes next is
-   * their own.
+   * their own. What they have taken back can come again up to the first step that has to do with it.
    */
   addBeneath(step: Step, rowOf: RowOf): void {
-    this.undone = [];
+    const related = this.undone.findLastIndex(({ changes }) => !isApart(changes, step.changes, rowOf));
+    this.undone = this.undone.slice(related + 1);
     const order = [...this.done, step];
     let at = order.length - 1;
     for (const lowest = Math.max(0, at - FARTHEST); at > lowest; at--) {

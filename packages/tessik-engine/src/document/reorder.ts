@@ -72,11 +72,11 @@ function transplant(from: unknown, between: unknown, to: unknown): unknown {
 }
 
 /** The last bar that rows stand in. Where sound ends depends on the tempo, so it may be anywhere. */
-function lastBarOf(changes: readonly RowChange[]): number {
-  const bars = changes.flatMap(({ table, after }) => {
-    if (!after || table === 'project') return [];
+function lastBarOf(changes: readonly RowChange[], side: 'before' | 'after' = 'after'): number {
+  const bars = changes.flatMap(({ table, [side]: row }) => {
+    if (!row || table === 'project') return [];
     if (table === 'audioClips' || table === 'controlPoints') return [Number.POSITIVE_INFINITY];
-    const { endBar = 0, bar = 0, atBar = 0 } = after as { endBar?: number; bar?: number; atBar?: number };
+    const { endBar = 0, bar = 0, atBar = 0 } = row as { endBar?: number; bar?: number; atBar?: number };
     return [endBar, bar, atBar];
   });
   return Math.max(0, ...bars);
@@ -127,6 +127,11 @@ export function swapped(
   if (first.some((change) => second.has(keyOf(change)))) return undefined;
   const mine = second.get(OWN);
   const theirs = later.find(({ table }) => table === 'project');
+  const [long = 0, short = 0] = [theirs?.before, theirs?.after].map(
+    (row) => (row as ProjectRow | undefined)?.timelineMap.totalBars,
+  );
+  // What the earlier one has taken away must still fit when it comes back.
+  if (short < long && lastBarOf(earlier, 'before') > short) return undefined;
   if (!mine) first.push(...(theirs ? [theirs] : []));
   else {
     const [from, between] = [mine.before, mine.after] as [ProjectRow, ProjectRow];
@@ -140,4 +145,22 @@ export function swapped(
   const made = new Set(earlier.flatMap(({ id, before, table }) => (before || table === 'notes' ? [] : [id])));
   if (first.some(({ after }) => mentions(after, made))) return undefined;
   return { first, second: [...second.values()] };
+}
+
+const LEADS = new Set<TableName>(['project', 'motifs', 'sections']);
+
+/** Whether a step that was taken back can come again as it is after one from elsewhere. */
+export function isApart(undone: readonly RowChange[], foreign: readonly RowChange[], present: RowOf): boolean {
+  const both = [undone, foreign];
+  // What notes are made from, or where their bars begin.
+  if (both.some((changes) => changes.some(({ table }) => LEADS.has(table)))) return false;
+  const [own, theirs] = both.map((changes) => {
+    const gone = new Map(changes.map((change) => [keyOf(change), change.after ?? change.before]));
+    return areasOf(changes, (table, id) => present(table, id) ?? gone.get(`${table}/${id}`));
+  }) as [Set<string>, Set<string>];
+  const needs = (changes: readonly RowChange[], others: readonly RowChange[]) => {
+    const deleted = new Set(others.flatMap(({ id, after }) => (after ? [] : [id])));
+    return deleted.size > 0 && changes.some(({ after }) => mentions(after, deleted));
+  };
+  return own.isDisjointFrom(theirs) && !needs(undone, foreign) && !needs(foreign, undone);
 }

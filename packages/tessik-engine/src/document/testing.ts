@@ -14,12 +14,15 @@ export function patch(tables: Tables, patches: readonly RowPatch[]): void {
 }
 
 /** An open song without a file, and a client's copy of it. */
-export function songWith(commands: Command[] = []) {
+export function songWith(
+  commands: Command[] = [],
+  tables = newTables({ title: 'Song', bpm: 120, timeSignature: [4, 4], bars: 8 }),
+) {
   const events: PatchEvent[] = [];
   const song = new OpenSong({
     id: 'p1',
     path: '/music/Song.tessik.json',
-    tables: newTables({ title: 'Song', bpm: 120, timeSignature: [4, 4], bars: 8 }),
+    tables,
     lang: () => 'en',
     log: (line) => {
       throw new Error(line);
@@ -35,4 +38,12 @@ export function songWith(commands: Command[] = []) {
   const copy = structuredClone(song.tables);
   if (commands.length > 0) song.transact(commands);
   return { song, copy, events };
+}
+
+/** Another device has opened the song's file, made an edit, and saved it there. */
+export function editElsewhere(song: OpenSong, ...commands: Command[]): void {
+  const foreign = { fields: {}, tables: {} };
+  const base = { tables: structuredClone(song.tables), foreign };
+  const other = songWith(commands, structuredClone(song.tables)).song;
+  song.join(base, { tables: other.tables, foreign }, { foreign, isOwn: false });
 }

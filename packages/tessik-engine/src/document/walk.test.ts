@@ -4,7 +4,7 @@ import { readProject, writeProject } from './file.ts';
 import { History } from './history.ts';
 import { randomFrom } from './random.ts';
 import { Store } from './store.ts';
-import { songWith } from './testing.ts';
+import { editElsewhere, songWith } from './testing.ts';
 
 /** Any command, more or less sensible, on what the song holds just now. */
 function anyCommand(tables: Tables, random: () => number): Command {
@@ -128,11 +128,15 @@ test.each([1, 2, 3, 4])('whatever is done, a client and the history have the sam
   for (let step = 0; step < 1000; step++) {
     const kind = random();
     if (kind < 0.08) song.undo();
-    else if (kind < 0.12) song.redo();
-    else
+    else if (kind < 0.12) {
+      song.redo();
+      expectOrder(song);
+    } else
       try {
+        const commands = [anyCommand(song.tables, random), anyCommand(song.tables, random)];
         const actor = ['human', 'agent:a', 'agent:b'][Math.floor(random() * 3)];
-        song.transact([anyCommand(song.tables, random), anyCommand(song.tables, random)], { actor });
+        if (kind < 0.2) editElsewhere(song, ...commands);
+        else song.transact(commands, { actor });
         done++;
       } catch (error) {
         // Anything else than a refusal is a fault of ours.
