@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
@@ -126,6 +127,17 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   line.mend();
   await phone.getByText('已经放在另一台设备的输入框里').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('');
+
+  // A page that goes before it hears the answer leaves the message to the device's next one.
+  const claim = (at: Page) => at.evaluate(() => window.kq.agent.sync.claimUnsent(['another']));
+  expect([await claim(phone), await claim(page)]).toEqual([['another'], []]);
+  const address = phone.url();
+  line.cut();
+  await phone.goto('about:blank');
+  line.mend();
+  await phone.goto(address);
+  await composer(phone).waitFor();
+  expect([await claim(phone), await claim(page)]).toEqual([['another'], []]);
 });
 
 it('shows its copy of a chat while the computer is out of reach, and then the chat itself', {

@@ -10,8 +10,8 @@ const HERE = 'here';
 /** Passes what one window says of a conversation on to the others. */
 export function registerChatMirror(): void {
   const journal = createChatJournal({ bytes: 2 * 2 ** 20, chats: 24 });
-  /** The device that has an unsent message in its message box, by the message's id. */
-  const unsentAt = new Map<string, number | typeof HERE>();
+  /** Where an unsent message stands in the message box, by the message's id. */
+  const unsentAt = new Map<string, { device: string; isGone(): boolean }>();
 
   handle('chat:publish', (sender, key, state) => {
     const rev = isKey(key) && typeof state === 'object' && state !== null ? journal.record(key, state) : 0;
@@ -26,11 +26,16 @@ export function registerChatMirror(): void {
     isKey(key) && Number.isFinite(rev) ? journal.since(key, rev) : ({ rev: 0, none: true } as const),
   );
   handle('chat:windowCount', windowCount);
-  handle('chat:claimUnsent', ({ window }, ids) => {
-    const device = window?.role === 'phone' ? window.id : HERE;
+  handle('chat:claimUnsent', async ({ page, window }, ids) => {
+    const { virtualDevice } = await import('../remote/index.ts');
+    const device = virtualDevice(page) ?? HERE;
+    // A phone's page may have gone before it heard that a message is for it.
+    const isGone = () => device !== HERE && window?.isDestroyed() !== false;
     return ids.filter((id) => {
-      if (!unsentAt.has(id)) unsentAt.set(id, device);
-      return unsentAt.get(id) === device;
+      const holder = unsentAt.get(id);
+      if (holder && holder.device !== device && !holder.isGone()) return false;
+      unsentAt.set(id, { device, isGone });
+      return true;
     });
   });
 }
