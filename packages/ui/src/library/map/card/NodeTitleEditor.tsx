@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
 import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { useSaveTitle } from '../../cards/index.ts';
@@ -9,6 +10,7 @@ const MOST_TRIES = 20;
 
 interface NodeTitleEditorProps {
   card: string;
+  /** The card's title, also when it changes meanwhile. */
   initial: string;
   /** Called once, with null when nothing was changed. */
   onDone: (title: string | null) => void;
@@ -23,21 +25,26 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
   const start = isPlaceholderTitle(former) ? '' : former;
   const field = useRef<HTMLInputElement>(null);
   const done = useRef(false);
-  const rested = useRef(false);
+  const saved = useRef(former);
 
+  /** The title together with what others have made of it meanwhile; null when nothing was typed since it was saved. */
+  const merged = (text: string): string | null => {
+    if (text === saved.current) return null;
+    const title = mergeTexts(saved.current, text, initial);
+    saved.current = text;
+    return title;
+  };
   const end = (text: string | null) => {
     if (done.current) return;
     done.current = true;
-    const isUnchanged = text === null || (text === '' && start === '');
-    // What was saved on the way is taken back.
-    const unchanged = rested.current ? former : null;
-    onDone(isUnchanged ? unchanged : text);
+    if (text !== null && (text !== '' || start !== '')) return onDone(merged(text));
+    // What was saved on the way is taken back, unless others have changed it since.
+    onDone(saved.current !== former && saved.current === initial ? former : null);
   };
   const rest = () => {
-    const title = field.current?.value.trim();
-    if (!title || done.current) return;
-    rested.current = true;
-    onRest(title);
+    const text = field.current?.value.trim();
+    const title = text && !done.current && merged(text);
+    if (title) onRest(title);
   };
   const typed = useSaveTitle(card, () => field.current && end(field.current.value.trim()), rest);
 

@@ -1,5 +1,5 @@
 import { setLang } from '@lumivane/core/i18n';
-import { act } from 'react';
+import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { NodeTitleEditor } from './NodeTitleEditor.tsx';
@@ -9,6 +9,17 @@ import { NodeTitleEditor } from './NodeTitleEditor.tsx';
 let unmount = () => {};
 const done = vi.fn();
 const rested = vi.fn();
+let changeTitle: (title: string) => void;
+
+function Card({ title }: { title: string }) {
+  const [initial, setTitle] = useState(title);
+  changeTitle = setTitle;
+  const rest = (next: string) => {
+    rested(next);
+    setTitle(next);
+  };
+  return <NodeTitleEditor card="Book/a" initial={initial} onDone={done} onRest={rest} />;
+}
 const outside = vi.fn();
 
 function edit(initial: string): HTMLInputElement {
@@ -19,7 +30,7 @@ function edit(initial: string): HTMLInputElement {
     root.render(
       // biome-ignore lint/a11y/noStaticElementInteractions: stands for the canvas
       <div onKeyDown={outside}>
-        <NodeTitleEditor card="Book/a" initial={initial} onDone={done} onRest={rested} />
+        <Card title={initial} />
       </div>,
     ),
   );
@@ -69,6 +80,26 @@ describe('NodeTitleEditor', () => {
     expect(done).not.toHaveBeenCalled();
     press(field, 'Escape');
     expect(done).toHaveBeenCalledExactlyOnceWith('新主题');
+  });
+
+  it.each([
+    ['', 'Escape', null],
+    ['', 'Enter', null],
+    ['Old red fox', 'Escape', null],
+    ['Old red fox', 'Enter', null],
+    ['Old red fox runs', 'Enter', 'Young red fox runs'],
+  ])('leaves what others make of the title: after "%s" and %s', (typed, key, result) => {
+    vi.useFakeTimers();
+    const field = edit('Old fox');
+    if (typed) {
+      field.value = 'Old red fox';
+      act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+      act(() => void vi.advanceTimersByTime(5000));
+      field.value = typed;
+    }
+    act(() => changeTitle('Young red fox'));
+    press(field, key);
+    expect(done).toHaveBeenCalledExactlyOnceWith(result);
   });
 
   it('goes on while an input method composes', () => {

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
@@ -20,9 +21,12 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const latest = useRef(line);
   latest.current = line;
+  const saved = useRef(line.card.title ?? '');
   const save = () => {
     const title = field.current?.value.replace(/\s*\n\s*/g, ' ').trim();
-    if (title !== undefined && title !== (latest.current.card.title ?? '')) saveTitle(latest.current, title);
+    if (title === undefined || title === saved.current) return;
+    saveTitle(latest.current, mergeTexts(saved.current, title, latest.current.card.title ?? ''));
+    saved.current = title;
   };
   // Before the next key comes: the field that had the focus is gone.
   useLayoutEffect(() => {
