@@ -50,27 +50,35 @@ const read = promisify(fs.read);
 const fchmod = promisify(fs.fchmod);
 const futimes = promisify(fs.futimes);
 
-/** Some systems and network drives cannot flush a folder; the rename itself is then all there is. */
-async function flushFolderOnce(path: string): Promise<void> {
-  const folder = await open(path, 'r').catch(() => null);
-  if (folder === null) return;
-  await fsync(folder).catch(() => {});
-  await close(folder);
-}
+/**
+ * Group commit: all who ask during a flush, which may have begun before their rename, share the next one. Some systems and
+ * network drives cannot flush a folder; the rename itself is then all there is.
+ */
+function folderFlusher(open: (path: string) => Soon<number>, close: (folder: number) => Soon<void>) {
+  const flushes = new Map<string, { running: Promise<void>; next?: Promise<void> }>();
 
-const folderFlushes = new Map<string, { running: Promise<void>; next?: Promise<void> }>();
-
-/** Group commit: all who ask during a flush, which may have begun before their rename, share the next one. */
-function flushFolder(path: string): Promise<void> {
-  const flush = folderFlushes.get(path);
-  if (flush) {
-    const again = () => flushFolder(path);
-    flush.next ??= flush.running.then(again, again);
-    return flush.next;
+  async function flushOnce(path: string): Promise<void> {
+    let folder: number;
+    try {
+      folder = await open(path);
+    } catch {
+      return;
+    }
+    await fsync(folder).catch(() => {});
+    await close(folder);
   }
-  const running = flushFolderOnce(path).finally(() => folderFlushes.delete(path));
-  folderFlushes.set(path, { running });
-  return running;
+
+  return function flushFolder(path: string): Promise<void> {
+    const flush = flushes.get(path);
+    if (flush) {
+      const again = () => flushFolder(path);
+      flush.next ??= flush.running.then(again, again);
+      return flush.next;
+    }
+    const running = flushOnce(path).finally(() => flushes.delete(path));
+    flushes.set(path, { running });
+    return running;
+  };
 }
 
 function flushFolderNow(path: string): void {
@@ -117,7 +125,7 @@ export const disk: Disk = {
   rename: fs.promises.rename,
   remove: (path) => fs.promises.rm(path, { force: true }),
   makeFolder,
-  flushFolder,
+  flushFolder: folderFlusher((path) => open(path, 'r'), close),
   mode: (path) =>
     fs.promises.stat(path).then(
       ({ mode }) => mode & 0o777,
@@ -168,4 +176,13 @@ export const diskNow: Disk = {
   pause: (milliseconds) => {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
   },
+};
+
+/** For few bytes: what takes longer to hand to another thread than to do is done at once. */
+export const diskForFew: Disk = {
+  ...diskNow,
+  flush: disk.flush,
+  flushFolder: folderFlusher((path) => fs.openSync(path, 'r'), fs.closeSync),
+  rename: disk.rename,
+  pause: disk.pause,
 };

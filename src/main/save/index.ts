@@ -1,5 +1,5 @@
 import { sep } from 'node:path';
-import { disk, diskNow } from './disk.ts';
+import { disk, diskForFew, diskNow } from './disk.ts';
 import { createSaving } from './saving.ts';
 
 export { removeLeftovers } from './leftovers.ts';
@@ -8,7 +8,7 @@ export { allDone } from './order.ts';
 export type { SaveOptions } from './replace.ts';
 export type { Writing } from './saving.ts';
 
-const saving = createSaving(disk, diskNow);
+const saving = createSaving(disk, diskNow, diskForFew);
 export const { gathered, inOrder, saveFile, copyFile, saveFileNow, setAside } = saving;
 
 const lasting = new Map<string, (folder: string) => void>();

@@ -8,12 +8,24 @@ interface Job {
 interface Gathering<Item> {
   calls: (PromiseWithResolvers<void> & { item: Item })[];
   job?: Job;
+  begin(): void;
 }
 
 const waiting = new Set<Job>();
 
+const MOST_KEYS = 1000;
+const keys = new Map<string, string>();
+
 /** Names that differ only in case or accents' form are one file on some disks. Ends as a folder does. */
-const keyOf = (path: string) => resolve(path).normalize('NFC').toLowerCase() + sep;
+function keyOf(path: string): string {
+  let key = keys.get(path);
+  if (key === undefined) {
+    key = resolve(path).normalize('NFC').toLowerCase() + sep;
+    if (keys.size === MOST_KEYS) keys.clear();
+    keys.set(path, key);
+  }
+  return key;
+}
 
 const touches = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
@@ -36,12 +48,12 @@ export function inOrder<T>(paths: string[], job: () => Promise<T>): Promise<T> {
 }
 
 function enter<T>(paths: string[], job: () => Promise<T>): { result: Promise<T>; entry: Job } {
-  const keys = paths.map(keyOf);
+  const own = paths.map(keyOf);
   const earlier = [...waiting]
-    .filter((other) => other.paths.some((path) => keys.some((key) => touches(path, key))))
+    .filter((other) => other.paths.some((path) => own.some((key) => touches(path, key))))
     .map((other) => other.done);
   const result = earlier.length > 0 ? Promise.all(earlier).then(job) : job();
-  const entry: Job = { paths: keys, done: result.then(forget, forget) };
+  const entry: Job = { paths: own, done: result.then(forget, forget) };
   function forget() {
     waiting.delete(entry);
   }
@@ -51,12 +63,12 @@ function enter<T>(paths: string[], job: () => Promise<T>): { result: Promise<T>;
 
 /**
  * Writes what is given for a file at once, and what has to wait for earlier jobs together. What can't be written together is
- * written one by one, so that each fails only for itself. `when` calls back once the writing may begin.
+ * written one by one, so that each fails only for itself. An item that `canWait` gives way to all that happens in the same
+ * moment, and goes along with the next one that can't.
  */
 export function gathered<Item>(
   write: (path: string, items: Item[]) => Promise<void>,
-  when: (begin: () => void) => void = (begin) => begin(),
-): (path: string, item: Item) => Promise<void> {
+): (path: string, item: Item, canWait?: boolean) => Promise<void> {
   const gatherings = new Map<string, Gathering<Item>>();
 
   async function writeAll(path: string, calls: Gathering<Item>['calls']): Promise<void> {
@@ -72,19 +84,25 @@ export function gathered<Item>(
     }
   }
 
-  return (path, item) => {
+  function gather(path: string): Gathering<Item> {
+    const { promise: begun, resolve: begin } = Promise.withResolvers<void>();
+    const gathering: Gathering<Item> = { calls: [], begin };
+    gatherings.set(path, gathering);
+    gathering.job = enter([path], async () => {
+      await begun;
+      if (gatherings.get(path) === gathering) gatherings.delete(path);
+      await writeAll(path, gathering.calls);
+    }).entry;
+    return gathering;
+  }
+
+  return (path, item, canWait = false) => {
     const call = { ...Promise.withResolvers<void>(), item };
     const known = gatherings.get(path);
-    if (known && known.job === lastJobAt(path)) known.calls.push(call);
-    else {
-      const gathering: Gathering<Item> = { calls: [call] };
-      gatherings.set(path, gathering);
-      gathering.job = enter([path], async () => {
-        await new Promise<void>(when);
-        if (gatherings.get(path) === gathering) gatherings.delete(path);
-        await writeAll(path, gathering.calls);
-      }).entry;
-    }
+    const gathering = known && known.job === lastJobAt(path) ? known : gather(path);
+    gathering.calls.push(call);
+    if (canWait) setImmediate(gathering.begin);
+    else gathering.begin();
     return call.promise;
   };
 }

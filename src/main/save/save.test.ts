@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import type { Disk } from './disk.ts';
 import { createSaving } from './saving.ts';
 import { type Fate, PowerCut, simulatedDisk } from './simulated-disk.ts';
 
@@ -163,24 +164,59 @@ describe('adding lines', () => {
     async (fate) => {
       for (let n = 1; ; n += 1) {
         const disk = simulatedDisk();
-        disk.put(log, 'first\n');
+        disk.put('/library/other', '');
         disk.cutPowerAtFlush(n);
         const saving = createSaving(disk.disk, disk.disk);
-        const written = ['first'];
+        const given: string[] = [];
+        let written = 0;
         try {
-          for (const line of ['second', 'third']) {
-            await saving.inOrder([log], ({ append }) => append(log, [line]));
-            written.push(line);
+          for (const line of ['passing', 'first', 'passing', 'second', 'third']) {
+            given.push(line);
+            await saving.inOrder([log], ({ append }) => append(log, [line], line === 'passing'));
+            if (line !== 'passing') written = given.length;
           }
         } catch (error) {
           if (!(error instanceof PowerCut)) throw error;
         }
         const lines = disk.after(fate).get(log)?.split('\n') ?? [];
-        expect(lines.slice(0, written.length)).toEqual(written);
-        if (written.length === 3) return;
+        expect(lines.slice(0, written)).toEqual(given.slice(0, written));
+        if (written === 5) return;
       }
     },
   );
+
+  it('takes passing lines to the disk too, a moment later', async () => {
+    const disk = simulatedDisk();
+    disk.put(log, 'first\n');
+    await createSaving(disk.disk, disk.disk).inOrder([log], ({ append }) => append(log, ['passing'], true));
+    expect(disk.after('drops').get(log)).toBe('first\n');
+    await vi.waitFor(() => expect(disk.after('drops').get(log)).toBe('first\npassing\n'));
+  });
+
+  it('lets no line stand twice when a broken disk won’t take back what failed', async () => {
+    const disk = simulatedDisk();
+    disk.put(log, 'first\n');
+    const failures = { flush: 1, cut: 2 };
+    const fail = (step: keyof typeof failures) => {
+      failures[step] -= 1;
+      if (failures[step] >= 0) throw new Error('EIO');
+    };
+    const broken: Disk = {
+      ...disk.disk,
+      flush(file) {
+        fail('flush');
+        return disk.disk.flush(file);
+      },
+      cut(path, size) {
+        fail('cut');
+        return disk.disk.cut(path, size);
+      },
+    };
+    const add = createSaving(broken, broken).gathered<string>(({ append }, path, lines) => append(path, lines));
+    const results = await Promise.allSettled(['a', 'b', 'c'].map((line) => add(log, line)));
+    expect(results.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+    expect(disk.after('drops').get(log)).toBe('first\nb\nc\n');
+  });
 
   it('leaves a full disk as it was, and goes on after a torn line', async () => {
     const disk = simulatedDisk({ space: 40 });
@@ -202,9 +238,9 @@ describe('adding lines', () => {
       await writing.append(path, lines);
       done.push(lines.join());
     });
-    const first = [add(log, 'a'), add(log, 'b')];
+    const first = [add(log, 'a', true), add(log, 'b')];
     const between = saving.inOrder(['/library'], async () => done.push('between'));
-    const later = [add(log, 'c'), add(log, 'x'.repeat(60)), add(log, 'd')];
+    const later = [add(log, 'c'), add(log, 'x'.repeat(60)), add(log, 'd', true)];
     const results = await Promise.allSettled([...first, between, ...later]);
     expect(results.map(({ status }) => status === 'fulfilled')).toEqual([true, true, true, true, false, true]);
     expect(done).toEqual(['a,b', 'between', 'c', 'd']);

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { append } from './append.ts';
+import { createAppend, flushFile } from './append.ts';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { gathered as gather, inOrder as queue } from './order.ts';
@@ -10,8 +10,11 @@ import { run, runNow, type Steps, take } from './steps.ts';
 export interface Writing {
   save(path: string, content: string | Uint8Array | Uint8Array[], options?: SaveOptions): Promise<void>;
   copy(from: string, to: string): Promise<void>;
-  /** Adds whole lines, which have reached the disk when it resolves. What fails leaves none of them. */
-  append(path: string, lines: readonly string[]): Promise<void>;
+  /**
+   * Adds whole lines, which have reached the disk when it resolves. What fails leaves none of them. With `isPassing` the
+   * system has them then, and the disk a moment later: only a power cut can take them.
+   */
+  append(path: string, lines: readonly string[], isPassing?: boolean): Promise<void>;
   /** For a file whose content has reached the disk already. */
   move(from: string, to: string): Promise<void>;
 }
@@ -40,14 +43,26 @@ function* move(disk: Disk, from: string, to: string): Steps<void> {
   }
 }
 
-/** What takes longer to hand to another thread than to do. */
 const FEW_BYTES = 64 * 1024;
 
-export function createSaving(disk: Disk, diskNow: Disk) {
-  const { flush, flushFolder, rename, pause } = disk;
-  const diskForFew: Disk = { ...diskNow, flush, flushFolder, rename, pause };
+/** Milliseconds after which passing lines are flushed together. */
+const SOON = 50;
+
+export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
   const diskFor = (pieces: readonly { length: number }[]) =>
     pieces.reduce((size, { length }) => size + length, 0) < FEW_BYTES ? diskForFew : disk;
+
+  const append = createAppend();
+  /** Files with lines that have not reached the disk. */
+  const unflushed = new Set<string>();
+
+  function flushSoon(path: string): void {
+    if (unflushed.has(path)) return;
+    unflushed.add(path);
+    setTimeout(() => {
+      if (unflushed.delete(path)) queue([path], () => run(flushFile(disk, path))).catch(() => {});
+    }, SOON).unref();
+  }
 
   const writing: Writing = {
     async save(path, content, options) {
@@ -55,7 +70,10 @@ export function createSaving(disk: Disk, diskNow: Disk) {
       await run(replace(options?.isLocal ? diskFor(pieces) : disk, path, pieces, options));
     },
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
-    append: (path, lines) => run(append(diskFor(lines), path, lines)),
+    async append(path, lines, isPassing) {
+      if (await run(append(diskFor(lines), path, lines, isPassing))) unflushed.delete(path);
+      else flushSoon(path);
+    },
     move: (from, to) => run(move(disk, from, to)),
   };
 
@@ -66,11 +84,9 @@ export function createSaving(disk: Disk, diskNow: Disk) {
      */
     inOrder: <T>(paths: string[], job: (writing: Writing) => Promise<T>): Promise<T> =>
       queue(paths, () => job(writing)),
-    /** As `inOrder`, with all that was given for one file until its turn. `when` calls back once that may begin. */
-    gathered: <Item>(
-      write: (writing: Writing, path: string, items: Item[]) => Promise<void>,
-      when?: (begin: () => void) => void,
-    ) => gather<Item>((path, items) => write(writing, path, items), when),
+    /** As `inOrder`, with all that was given for one file until its turn. */
+    gathered: <Item>(write: (writing: Writing, path: string, items: Item[]) => Promise<void>) =>
+      gather<Item>((path, items) => write(writing, path, items)),
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),

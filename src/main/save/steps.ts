@@ -11,9 +11,9 @@ export function* take<T>(result: Soon<T>): Steps<T> {
 export async function run<T>(steps: Steps<T>): Promise<T> {
   let step = steps.next();
   while (!step.done) {
-    let result: unknown;
+    let result = step.value;
     try {
-      result = await step.value;
+      if (result instanceof Promise) result = await result;
     } catch (error) {
       step = steps.throw(error);
       continue;

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { chainLine, parseLine, verifyLines } from '@lumivane/ai/bots/audit';
@@ -34,24 +35,32 @@ async function lastGoodLine(file: string): Promise<string | null> {
   }
 }
 
+const sha256 = (line: string): string => hash('sha256', line);
+
 /** The last lines that this process knows of, by file. Somebody who changes the end of one is found out by it. */
-const tails = new Map<string, string>();
+const tails = new Map<string, string | null>();
 
 const append = gathered<AuditEvent>(async (writing, file, events) => {
   const isEmpty = !statSync(file, { throwIfNoEntry: false })?.size;
-  let last = isEmpty ? null : (tails.get(file) ?? (await lastGoodLine(file)));
+  const known = isEmpty ? null : tails.get(file);
+  const former = known === undefined ? await lastGoodLine(file) : known;
+  let last = former;
   const lines = events.map((event) => {
-    last = chainLine(last, event);
+    last = chainLine(last, event, sha256);
     return last;
   });
   try {
     await inFolder(file, () => writing.append(file, lines));
-    tails.set(file, last!);
+    tails.set(file, last);
   } catch (error) {
-    tails.delete(file);
+    // None of the lines stays.
+    tails.set(file, former);
     throw error;
   }
 });
+
+/** The outcome of a call goes along with what is decided of the next one. */
+const canWait = ({ k, phase }: AuditEvent): boolean => k === 'call' && phase === 'outcome';
 
 interface MonthCheck {
   signature: string;
@@ -106,7 +115,11 @@ export function createAudit(folder: string, prepare: (at: number) => Promise<voi
         await prepare(event.at);
         const args =
           event.k === 'call' && Array.isArray(event.args) ? event.args.slice(0, BOT_MAX.auditArgs) : event.args;
-        await append(monthFile(folder, monthOf(event.at)), { ...event, ...(args !== undefined && { args }) });
+        await append(
+          monthFile(folder, monthOf(event.at)),
+          { ...event, ...(args !== undefined && { args }) },
+          canWait(event),
+        );
         return true;
       } catch (error) {
         console.warn('[bot-audit]', String(error).slice(0, 200));

@@ -4,7 +4,7 @@ import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/b
 import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
 import { saveFileNow } from '../../save/index.ts';
 import {
-  appendLater,
+  appendRows,
   isSafe,
   merge,
   monthFile,
@@ -116,7 +116,7 @@ export function createBotStore(folder: string): BotStore {
       set: (devices) => writeJson(file('push.json'), [...new Set(devices)]),
     },
     usage: {
-      append: (row) => appendLater(monthFile(usage, monthOf(row.at)), [row]),
+      append: (row) => appendRows(monthFile(usage, monthOf(row.at)), [row], { isPassing: true, canWait: true }),
       async list({ since, botId }) {
         const months = await monthsIn(usage, since);
         const rows = await Promise.all(months.map((month) => readRows<UsageRow>(monthFile(usage, month))));

@@ -52,24 +52,30 @@ export const updateJson = <Value>(file: string, change: (old: unknown) => Value)
 export const removeFile = (path: string): Promise<void> =>
   inOrder([path], () => rm(path, { recursive: true, force: true }));
 
-function rowAppender(when?: (begin: () => void) => void) {
-  const add = gathered<string[]>(
-    (writing, file, lines) => inFolder(file, () => writing.append(file, lines.flat())),
-    when,
-  );
-  return async (file: string, rows: readonly object[]): Promise<void> => {
-    if (rows.length === 0) return;
-    await add(
-      file,
-      rows.map((row) => JSON.stringify(row)),
-    );
-  };
+interface Addition {
+  lines: string[];
+  isPassing: boolean;
 }
 
-export const appendRows = rowAppender();
+const add = gathered<Addition>((writing, file, additions) => {
+  const lines = additions.flatMap((addition) => addition.lines);
+  const isPassing = additions.every((addition) => addition.isPassing);
+  return inFolder(file, () => writing.append(file, lines, isPassing));
+});
 
-/** The same for what nobody waits for: it gives way to what is written in the same moment. */
-export const appendLater = rowAppender(setImmediate);
+/**
+ * Adds lines to a file. Nobody waits for those that `canWait`: they give way to what is written in the same moment. Of passing
+ * ones a power cut may take the last.
+ */
+export async function appendRows(
+  file: string,
+  rows: readonly object[],
+  { isPassing = false, canWait = false }: { isPassing?: boolean; canWait?: boolean } = {},
+): Promise<void> {
+  if (rows.length === 0) return;
+  const lines = rows.map((row) => JSON.stringify(row));
+  await add(file, { lines, isPassing }, canWait);
+}
 
 /** Makes the file's folder only where it is missing. */
 export async function inFolder(file: string, write: () => Promise<void>): Promise<void> {

@@ -2,12 +2,14 @@ import {
   appendFileSync,
   cpSync,
   existsSync,
+  globSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -125,6 +127,19 @@ it('tells of open runs without their long conversations, in whatever order their
       expect(await runs.open()).toEqual([headOf(file)]);
     }
   }
+});
+
+it('removes what killed saves have left beside the runs', async () => {
+  const { runs } = vault(createBotStore(at('bots')));
+  await runs.put(run('r1', 'paused'));
+  const [folder] = globSync(at('bots/vaults/*/runs'));
+  const left = { '.r1.json.1.a.partial': 120, '.r2.json.1.b.partial': 0 };
+  for (const [name, age] of Object.entries(left)) {
+    put(join(folder!, name), 'x');
+    utimesSync(join(folder!, name), new Date(), new Date(Date.now() - age * 1000));
+  }
+  await runs.open();
+  await vi.waitFor(() => expect(readdirSync(folder!)).toEqual(['.r2.json.1.b.partial', 'r1.json']));
 });
 
 it('counts a crash only when the last process was killed, and forgets old ones', async () => {

@@ -4,10 +4,9 @@ import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
-import { makeFolder } from '../../save/index.ts';
+import { makeFolder, removeLeftovers } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
 import {
-  appendLater,
   appendRows,
   botSafe,
   isSafe,
@@ -42,8 +41,11 @@ const editsOf = (value: unknown): EditLedger => {
 const draftsOf = (value: unknown): PendingCard[] =>
   listOf<PendingCard>(value).filter((draft) => isRecord(draft) && draft.card?.kind === 'draft');
 
+/** How calls went and what replies have cost: what was done stands in the ledger as well. */
+const isPassing = ({ t }: BotEvent): boolean => t === 'usage' || t === 'tool';
+
 /** That a call begins, and what a reply has cost. Of what was done every line is written at once. */
-const isPassing = (line: BotEvent): boolean => line.t === 'usage' || (line.t === 'tool' && line.status === 'run');
+const canWait = (line: BotEvent): boolean => line.t === 'usage' || (line.t === 'tool' && line.status === 'run');
 
 const WATCH_PAUSE = 300;
 
@@ -58,8 +60,11 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     join(root, '.bots-local', botSafe(bot), 'chats', safe(chat), ...names);
   const effects = file('effects');
 
-  const recordsIn = async (kind: string) =>
-    (await namesIn(file(kind))).flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
+  async function recordsIn(kind: string): Promise<string[]> {
+    const names = await namesIn(file(kind));
+    void removeLeftovers(file(kind), names);
+    return names.flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
+  }
   const allIn = async <Value>(kind: string): Promise<Value[]> =>
     (await Promise.all((await recordsIn(kind)).map(readJson))).filter(isRecord) as Value[];
 
@@ -220,7 +225,10 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       put: async (chat) => writeJson(chatFile(chat.botId, chat.id, 'chat.json'), chat),
       remove: async (bot, chat) => removeFile(chatFile(bot, chat)),
       append: (bot, chat, lines) =>
-        (lines.every(isPassing) ? appendLater : appendRows)(chatFile(bot, chat, 'events.jsonl'), lines),
+        appendRows(chatFile(bot, chat, 'events.jsonl'), lines, {
+          isPassing: lines.every(isPassing),
+          canWait: lines.every(canWait),
+        }),
       async events(bot, chat, { after, before, limit } = {}) {
         const isBefore = ({ seq }: BotEvent) => before === undefined || seq < before;
         const file = chatFile(bot, chat, 'events.jsonl');

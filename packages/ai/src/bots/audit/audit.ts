@@ -21,9 +21,9 @@ export function parseLine(text: string): Record<string, unknown> | null {
 /** One line is hashed sooner than it is handed over. */
 const hashNow = (line: string) => bytesToHex(sha256(utf8ToBytes(line)));
 
-/** The text of a new line, which carries the hash of the good one before it. */
-export const chainLine = (previous: string | null, event: AuditEvent): string =>
-  JSON.stringify({ ...event, prev: previous === null ? '' : hashNow(previous) });
+/** The text of a new line, which carries the hash of the good one before it: its SHA-256 in hexadecimal digits. */
+export const chainLine = (previous: string | null, event: AuditEvent, hash = hashNow): string =>
+  JSON.stringify({ ...event, prev: previous === null ? '' : hash(previous) });
 
 const BATCH = 500;
 
