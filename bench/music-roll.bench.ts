@@ -8,8 +8,14 @@ const NOTES = 2000;
 const DRAGGED = 500;
 const BARS = 8;
 const FRAME = 1000 / 60;
-/** Milliseconds for which a hand holds the pencil down, at least. What the press itself causes is over by then. */
+const WRITTEN = 15;
+/**
+ * Milliseconds for which a hand holds the pencil down, at least. What the press itself causes is over by then. The page
+ * answers a press at the beginning of a frame: after one and the same time, the pencil would always be let go at the same
+ * moment of a later one, just after its beginning.
+ */
 const HELD = 60;
+const heldFor = (note: number) => HELD + (note * FRAME) / WRITTEN;
 
 interface DrawnNote {
   id: string;
@@ -91,7 +97,7 @@ async function dragRectangles(page: Page): Promise<number> {
 }
 
 /** Milliseconds from letting go of the pencil until the song's own note is drawn. */
-async function writeNote(page: Page, x: number, y: number): Promise<number> {
+async function writeNote(page: Page, x: number, y: number, held: number): Promise<number> {
   const seen = await page.locator('.mu-roll-body').evaluateHandle((roll) => {
     const { describe, debug } = roll as RollElement;
     const before = describe().length;
@@ -113,7 +119,7 @@ async function writeNote(page: Page, x: number, y: number): Promise<number> {
       }),
     };
   });
-  await page.mouse.click(x, y, { delay: HELD });
+  await page.mouse.click(x, y, { delay: held });
   return seen.evaluate(({ time }) => time);
 }
 
@@ -142,8 +148,8 @@ export default async function* musicRollBench() {
     await page.waitForTimeout(500);
     const area = (await page.locator('.mu-roll-notes').boundingBox())!;
     const written: number[] = [];
-    for (let note = 0; note < 15; note++)
-      written.push(await writeNote(page, area.x + 30 + note * 80, area.y + 40 + (note % 5) * 15));
+    for (let note = 0; note < WRITTEN; note++)
+      written.push(await writeNote(page, area.x + 30 + note * 80, area.y + 40 + (note % 5) * 15, heldFor(note)));
     const trips = await other.evaluate(async (project) => {
       const times: number[] = [];
       for (let trip = 0; trip < 15; trip++) {
