@@ -30,11 +30,21 @@ async function wheelFrames(page: Page, turn: (step: number) => Promise<void>): P
 
 const back = (step: number) => (step < STEPS / 2 ? 1 : -1);
 const scroll = (page: Page) => wheelFrames(page, (step) => page.mouse.wheel(30 * back(step), 0));
-async function zoom(page: Page): Promise<Frames> {
+async function zoom(page: Page): Promise<number> {
   await page.keyboard.down('Control');
-  const frames = await wheelFrames(page, (step) => page.mouse.wheel(0, -20 * back(step)));
+  const { longest } = await wheelFrames(page, (step) => page.mouse.wheel(0, -20 * back(step)));
   await page.keyboard.up('Control');
-  return frames;
+  return longest;
+}
+
+/** Comes so near, at the song's beginning, that the wheel has something to scroll all its way. */
+async function comeNear(page: Page): Promise<void> {
+  await page.keyboard.down('Control');
+  for (let step = 0; step < 4; step++) await page.mouse.wheel(0, -39);
+  await page.keyboard.up('Control');
+  // The strips beside which it is timed have their pictures too.
+  await page.waitForTimeout(500);
+  await scroll(page);
 }
 
 /** Forty prepared strips on one canvas, moved or stretched by the wheel. */
@@ -199,11 +209,12 @@ export default async function* musicLanesBench() {
     yield { name, value: opening, baseline: parsing, unit: 'ms', aim: 4 };
 
     const lanes = (await page.locator('.mu-lanes').boundingBox())!;
-    await page.mouse.move(lanes.x + 500, lanes.y + 150);
+    await page.mouse.move(lanes.x + 100, lanes.y + 150);
     await zoom(page);
+    await comeNear(page);
     const bare = await openStrips();
-    const ours = { scroll: await scroll(page), zoom: await zoom(page) };
-    const plain = { scroll: await scroll(bare), zoom: await zoom(bare) };
+    const ours = { scroll: await scroll(page), zoom: await middleOfThree(() => zoom(page)) };
+    const plain = { scroll: await scroll(bare), zoom: await middleOfThree(() => zoom(bare)) };
     const row = (name: string, value: number, baseline: number, aim: number) => ({
       name,
       value,
@@ -213,7 +224,7 @@ export default async function* musicLanesBench() {
     });
     yield row('a frame of scrolling 40 tracks', ours.scroll.middle, plain.scroll.middle, 1.1);
     yield row('its longest', ours.scroll.longest, plain.scroll.longest, 2);
-    yield row('the longest frame of zooming', ours.zoom.longest, plain.zoom.longest, 2);
+    yield row('the longest frame of zooming', ours.zoom, plain.zoom, 2);
 
     const other = await newWindow();
     await showMusic(other);
