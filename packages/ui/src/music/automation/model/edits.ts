@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AutomationTarget, Command, ControlPointRow, NewPoint } from '@lumivane/core/music';
+import { placesOf } from './lanes.ts';
 import type { LaneSpec } from './targets.ts';
 
 export interface LaneEdit {
@@ -95,16 +96,18 @@ export function movedPoints(
   selected: ReadonlySet<string>,
   { ticks = 0, value = 0, factor }: PointsMove,
 ): ControlPointRow[] {
-  return points.map((point) => {
-    if (!selected.has(point.id)) return point;
+  const moved = [...points];
+  for (const index of placesOf(points, selected)) {
+    const point = points[index];
     const scaled = factor === undefined ? point.value : spec.default + (point.value - spec.default) * factor;
     const next = {
       ...point,
       tick: Math.max(0, Math.round(point.tick + ticks)),
       value: factor === undefined && value === 0 ? point.value : spec.normalize(scaled + value * (spec.max - spec.min)),
     };
-    return next.tick === point.tick && next.value === point.value ? point : next;
-  });
+    if (next.tick !== point.tick || next.value !== point.value) moved[index] = next;
+  }
+  return moved;
 }
 
 export const pointsLabel = ({ ticks, factor }: PointsMove): string =>

@@ -96,17 +96,28 @@ function movedEdges(before: LaneLook['range'], now: LaneLook['range']): readonly
 export const signatureOf = (points: readonly ControlPointRow[], ids: ReadonlySet<string>): string =>
   points.flatMap(({ id, tick, value, interp }) => (ids.has(id) ? `${id} ${tick} ${value} ${interp}` : [])).join();
 
+const places = new WeakMap<readonly ControlPointRow[], { ids: ReadonlySet<string>; found: readonly number[] }>();
+
+/** Where these points stand in their lane. A gesture asks for the same ones in every frame. */
+export function placesOf(points: readonly ControlPointRow[], ids: ReadonlySet<string>): readonly number[] {
+  const known = places.get(points);
+  if (known?.ids === ids) return known.found;
+  const found = points.flatMap(({ id }, index) => (ids.has(id) ? index : []));
+  places.set(points, { ids, found });
+  return found;
+}
+
 /** How far selected points can go in time without passing one that stays. */
 export function shiftLimits(points: readonly ControlPointRow[], selected: ReadonlySet<string>): [number, number] {
   let least = -Infinity;
   let most = Infinity;
-  points.forEach((point, index) => {
-    if (!selected.has(point.id)) return;
+  for (const index of placesOf(points, selected)) {
+    const point = points[index];
     const before = points[index - 1];
     const after = points[index + 1];
     if (!before) least = Math.max(least, -point.tick);
     else if (!selected.has(before.id)) least = Math.max(least, Math.min(0, before.tick + 1 - point.tick));
     if (after && !selected.has(after.id)) most = Math.min(most, Math.max(0, after.tick - 1 - point.tick));
-  });
+  }
   return [least, most];
 }
