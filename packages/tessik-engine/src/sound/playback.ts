@@ -29,6 +29,18 @@ import { materialsOf, plannerOf } from './song-plan.ts';
 const CLOSE_MS = 1500;
 /** An agent may edit a song many times a second, and each plan holds up its next call. */
 const REPLAN_MS = 250;
+/** Clients let the playhead run on by themselves: of so many reports of a steady one they hear one. */
+const REPORTS_TOLD = 3;
+
+const runsOn = (a: Position, b: Position) =>
+  a.playing &&
+  b.playing &&
+  a.counting === b.counting &&
+  a.jump === b.jump &&
+  a.version === b.version &&
+  a.sample <= b.sample &&
+  a.loop?.[0] === b.loop?.[0] &&
+  a.loop?.[1] === b.loop?.[1];
 
 interface Running {
   worker: Worker;
@@ -64,6 +76,8 @@ export class Playback {
     loop: null,
     version: 0,
   };
+  /** How many times the player has reported of the playhead since it began to run as it does. */
+  private reports = 0;
   private loopTicks: [number, number] | null = null;
   private metronome = { on: false, gainDb: -12 };
   private outputDb = 0;
@@ -293,8 +307,10 @@ export class Playback {
         this.lateMaxMs = message.lateMaxMs;
         // What was already on its way when the playhead was moved says nothing new.
         if (message.at.command < this.command) return;
+        this.reports = runsOn(this.at, message.at) ? this.reports + 1 : 0;
         this.at = message.at;
-        ports.emit(this.event());
+        // From the first two they know its speed.
+        if (this.reports < 2 || this.reports % REPORTS_TOLD === 0) ports.emit(this.event());
         for (const listener of [...this.positions]) listener(message.at);
         this.wake();
         break;
@@ -356,6 +372,7 @@ export class Playback {
   private move(change: Partial<Position>): void {
     this.command++;
     this.at = { ...this.at, ...change, command: this.command, tMs: this.context.clockMs() };
+    this.reports = -1;
     // Until the first sound is out, which may have to be prepared, the playhead stands.
     this.context.ports.emit(this.event(change.playing ? 0 : undefined));
   }

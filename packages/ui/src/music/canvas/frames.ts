@@ -1,7 +1,7 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 
 /** While a song plays its playhead moves by itself, and what else follows it may come so much later. */
-const FOLLOW_MS = 100;
+const FOLLOW_MS = 50;
 
 /** Something that paints itself when its content changed. */
 export interface Layer {

@@ -50,7 +50,9 @@ function Position({ project, row }: { project: ProjectClient; row: ProjectRow })
   }, [row]);
   useEffect(() => {
     const write = (element: HTMLElement | null, text: string) => {
-      if (element && element.textContent !== text) element.textContent = text;
+      const shown = element?.firstChild;
+      if (!(shown instanceof Text)) element?.replaceChildren(text);
+      else if (shown.data !== text) shown.data = text;
     };
     const show = () => {
       const { tick, seconds } = project.playhead.read();
