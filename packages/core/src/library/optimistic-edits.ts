@@ -9,6 +9,7 @@ export type RepeatableChange = (overlay: EditOverlay) => void;
 interface OptimisticEdit {
   label: string;
   change: RepeatableChange;
+  passage?: object;
   settle: { resolve: () => void; reject: (error: unknown) => void };
   /** Whether all that was asked for before it is done. */
   due: boolean;
@@ -22,6 +23,8 @@ interface OptimisticEdit {
 export class OptimisticEdits {
   private readonly vault: Vault;
   private readonly edits: OptimisticEdit[] = [];
+  /** The step that holds the latest passage. */
+  private last: { passage: object; step: UndoStep } | undefined;
   private latest: { rev: number; library: EditOverlay } | undefined;
 
   constructor(vault: Vault) {
@@ -45,12 +48,12 @@ export class OptimisticEdits {
   }
 
   /** Shows the change. It is written once `due` has been called for it, by that or a later call of `write`. */
-  add(label: string, change: RepeatableChange): { due: () => void; written: Promise<void> } {
+  add(label: string, change: RepeatableChange, passage?: object): { due: () => void; written: Promise<void> } {
     const library = this.library ?? new EditOverlay(this.vault);
     this.latest = undefined;
     change(library);
     const { promise: written, ...settle } = Promise.withResolvers<void>();
-    const edit: OptimisticEdit = { label, change, settle, due: false };
+    const edit: OptimisticEdit = { label, change, passage, settle, due: false };
     this.edits.push(edit);
     this.latest = { rev: this.vault.rev + 1, library };
     this.vault.announce();
@@ -80,8 +83,12 @@ export class OptimisticEdits {
     const patches = overlay.toPatches();
     const before = vault.lastChange;
     edit.patches = patches;
+    const { passage, begun } = edit;
+    const joined = passage && this.last?.passage === passage ? this.last.step : undefined;
+    const goesInto = (previous: UndoStep) => previous === begun || previous === joined;
     try {
-      await record(vault, { label: edit.label, origin: 'user', patches }, (previous) => previous === edit.begun);
+      await record(vault, { label: edit.label, origin: 'user', patches }, goesInto);
+      if (passage && patches.length > 0) this.last = { passage, step: vault.lastChange as UndoStep };
     } catch (error) {
       if (vault.lastChange !== before) edit.begun = vault.lastChange;
       edit.patches = undefined;

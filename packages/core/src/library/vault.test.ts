@@ -33,6 +33,24 @@ const hangUp =
 const nodesIn = (where: Vault): string[] => where.map(key)?.root.children.map((child) => child.node) ?? [];
 
 describe('edits', () => {
+  test('of one passage of typing are one step, unless another stands between them', async () => {
+    const card = cardKey(await vault.edit('Add', hangUp('a')));
+    const passage = {};
+    const type = (title: string) =>
+      vault.editOptimistically('Type', (overlay) => overlay.putCard({ ...overlay.card(card)!, title }), passage);
+    await type('ab');
+    await type('abc');
+    await vault.edit('Add', hangUp('other'));
+    await type('abcd');
+    await type('abcde');
+    const titles: unknown[] = [];
+    while (vault.card(card)) {
+      titles.push(vault.card(card)?.title);
+      await vault.undo();
+    }
+    expect(titles).toEqual(['abcde', 'abc', 'abc', 'a']);
+  });
+
   test('become one step with its label, and can be undone and done again', async () => {
     const before = new Map(fs.files);
     const card = await vault.edit('Add', hangUp('a'), 'ai');

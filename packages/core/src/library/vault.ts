@@ -195,9 +195,10 @@ export class Vault {
   /**
    * An edit that shows at once, however long the disk takes. When the disk refuses it, it stays in sight, and every later
    * edit and `settled` try it again first. Resolves when it is written; rejects only when it has no place any more.
+   * Changes of one `passage` that follow each other are one step to undo.
    */
-  async editOptimistically(label: string, change: RepeatableChange): Promise<void> {
-    const { due, written } = this.optimistic.add(label, change);
+  async editOptimistically(label: string, change: RepeatableChange, passage?: object): Promise<void> {
+    const { due, written } = this.optimistic.add(label, change, passage);
     this.takeTurn(async () => {}, due).catch(() => {});
     return written;
   }

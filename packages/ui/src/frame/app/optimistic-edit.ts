@@ -8,10 +8,11 @@ let edits = 0;
 /**
  * A change of the library that shows at once, for what people do without waiting, such as typing card after card. It
  * is saved now or as soon as the disk takes it; `words` are those that the user wrote with it.
+ * Those of one `passage` are one step to undo.
  */
-export function editOptimistically(label: string, change: RepeatableChange, words = ''): void {
+export function editOptimistically(label: string, change: RepeatableChange, words = '', passage?: object): void {
   const { vault, showToast } = useAppStore.getState();
   if (!vault) return;
-  vault.editOptimistically(label, change).catch((error) => showToast(cleanErrorText(error)));
+  vault.editOptimistically(label, change, passage).catch((error) => showToast(cleanErrorText(error)));
   void keepSaving(`edit ${++edits}`, { save: () => vault.settled(), text: () => words, undoable: true });
 }

@@ -29,13 +29,13 @@ export function changeCard(
 }
 
 /** Saves a typed title, now or as soon as the disk takes it. One whose card is gone stays for the user to copy. */
-export function saveCardTitle(key: string, title: string): void {
+export function saveCardTitle(key: string, title: string, passage?: object): void {
   const { vault } = useAppStore.getState();
   if (vault && title && !vault.card(key) && !isDeletedHere(vault, key)) {
     const isHomeless = () => !vault.card(key);
     const save = async () => {
       if (isHomeless()) throw new Error(tx('这张卡片在别处被删掉了'));
-      saveCardTitle(key, title);
+      saveCardTitle(key, title, passage);
     };
     void keepSaving(`${key} title`, { save, text: () => title, isHomeless });
     return;
@@ -48,7 +48,7 @@ export function saveCardTitle(key: string, title: string): void {
       last = { from, to: { ...from, title: title || undefined, updated: new Date().toISOString() } };
     overlay.putCard(last.to as Card);
   };
-  editOptimistically(tx('修改标题'), change, title);
+  editOptimistically(tx('修改标题'), change, title, passage);
   vault?.beingWritten.delete(key);
 }
 

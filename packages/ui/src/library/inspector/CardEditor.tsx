@@ -42,7 +42,12 @@ export default function CardEditor({ card }: { card: Card }) {
   };
   return (
     <div className="card-editor" style={color ? ({ '--own': `var(--c-${color})` } as CSSProperties) : undefined}>
-      <TitleInput card={key} value={title} placeholder={tx('标题')} onSave={(next) => void saveCardTitle(key, next)} />
+      <TitleInput
+        card={key}
+        value={title}
+        placeholder={tx('标题')}
+        onSave={(next, passage) => saveCardTitle(key, next, passage)}
+      />
       {reading && <div className="insp-busy">{tx('正在识别文字…')}</div>}
       {hasExcerpt.current && (
         <CardTextField card={card} text="excerpt" placeholder={tx('摘录内容')} className="insp-excerpt" />

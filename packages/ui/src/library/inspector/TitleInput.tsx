@@ -10,7 +10,8 @@ interface TitleInputProps {
   card: string;
   value: string;
   placeholder: string;
-  onSave: (title: string) => void;
+  /** All of one `passage` is one step to undo. */
+  onSave: (title: string, passage: object) => void;
 }
 
 /** A title that is edited in its place. One with formulas shows them until it is pressed. */
@@ -47,6 +48,7 @@ interface TitleFieldProps extends TitleInputProps {
 function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLeave }: TitleFieldProps) {
   const [typed, setTyped] = useState(value);
   const stored = useRef(value);
+  const passage = useRef({});
   const latest = useRef({ typed, onSave });
   latest.current = { typed, onSave };
 
@@ -60,7 +62,7 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLea
     const title = latest.current.typed.trim();
     if (title === stored.current) return;
     stored.current = title;
-    latest.current.onSave(title);
+    latest.current.onSave(title, passage.current);
   });
   const noteTyped = useSaveTitle(card, save);
 
@@ -81,6 +83,7 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLea
       }}
       onBlur={() => {
         save();
+        passage.current = {};
         onLeave();
       }}
       onKeyDown={(event) => {

@@ -67,7 +67,9 @@ it('adds, refuses and removes tags', () => {
 
 it('saves a title that is left, also by another card or the window’s end', () => {
   const onSave = vi.fn();
-  const title = (value: string) => <TitleInput card="Book/a" value={value} placeholder="title" onSave={onSave} />;
+  const title = (value: string) => (
+    <TitleInput card="Book/a" value={value} placeholder="title" onSave={(title) => onSave(title)} />
+  );
   show(title('One'));
   act(() => field().focus());
   type(' One more ');

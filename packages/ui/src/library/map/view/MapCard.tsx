@@ -111,11 +111,13 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
     if (box.current?.contains(document.activeElement))
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
+  const passage = useRef({});
   const saveTitle = (title: string) => {
-    if (card && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title);
+    if (card && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title, passage.current);
   };
   const endTitle = (title: string | null) => {
     if (title !== null) saveTitle(title);
+    passage.current = {};
     giveFocusBack();
     const { editing, patch } = useAppStore.getState();
     if (editing === id) patch({ editing: null });

@@ -25,7 +25,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   const save = () => {
     const title = field.current?.value.replace(/\s*\n\s*/g, ' ').trim();
     if (title === undefined || title === saved.current) return;
-    saveTitle(latest.current, mergeTexts(saved.current, title, latest.current.card.title ?? ''));
+    saveTitle(latest.current, mergeTexts(saved.current, title, latest.current.card.title ?? ''), saved);
     saved.current = title;
   };
   // Before the next key comes: the field that had the focus is gone.

@@ -16,8 +16,8 @@ export function editTitle(line: Line | null): void {
   useAppStore.getState().patch({ editing: line?.node.node ?? null });
 }
 
-export function saveTitle({ node }: Line, title: string): void {
-  saveCardTitle(node.card, title);
+export function saveTitle({ node }: Line, title: string, passage: object): void {
+  saveCardTitle(node.card, title, passage);
 }
 
 /** Where the card stands by the time of the edit: changes that were made just before may still be under way. */
