@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import { bookWith } from '../harness/book.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { type Sandbox, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { handOn, strokesOn } from '../ink/hand.ts';
 import { notebook } from '../ink/steps.ts';
@@ -125,19 +125,28 @@ async function writingPhone() {
 }
 const strokesIn = (path: string) => readFileSync(path, 'utf8').split('"pts"').length - 1;
 
-it.each([
-  ['while the line was down', false],
-  ['after the computer had quit', true],
-])('saves what was written by hand %s, once the computer has started anew', { timeout: 180_000 }, async (_, quits) => {
+const strokesStored = (sandbox: Sandbox) => strokesIn(sandbox.path('data/Library/Book/sources/n.inkbook'));
+
+it('saves what was written by hand while the line was down, also when the computer has started anew', {
+  timeout: 180_000,
+}, async () => {
   const { app, sandbox, line, write } = await writingPhone();
-  if (quits) await app.quit();
-  else line.cut();
+  line.cut();
   await write();
   await app.close();
   line.mend();
   await startApplication({ sandbox });
-  const stored = () => strokesIn(sandbox.path('data/Library/Book/sources/n.inkbook'));
-  await expect.poll(stored, { timeout: 60_000 }).toBe(3);
+  await expect.poll(() => strokesStored(sandbox), { timeout: 60_000 }).toBe(3);
+});
+
+it('saves what was written by hand while remote access was switched off', { timeout: 180_000 }, async () => {
+  const { app, sandbox, phone, write } = await writingPhone();
+  const allow = (enabled: boolean) => app.page.evaluate((on) => window.kq.remote.set({ enabled: on }), enabled);
+  await allow(false);
+  await phone.getByText('电脑关闭了远程连接').waitFor();
+  await write();
+  await allow(true);
+  await expect.poll(() => strokesStored(sandbox), { timeout: 60_000 }).toBe(3);
 });
 
 const other = (vaultPath: string) => ({
