@@ -36,10 +36,10 @@ async function print(frame: GuestFrame, folder: string): Promise<void> {
       .send('Page.printToPDF', { printBackground: true, preferCSSPageSize: true })
       .finally(() => page !== guest && page.close());
     const staged = join(folder, randomUUID());
-    await writeFile(staged, data, 'base64');
+    await writeFile(staged, data);
     const path = await list.uniquePath(name);
     await list.deliver(staged, path);
-    const size = Buffer.byteLength(data, 'base64');
+    const { length: size } = data;
     entry.finish('completed', { path, filename: basename(path), received: size, total: size });
     await openPath(path);
   } catch (error) {

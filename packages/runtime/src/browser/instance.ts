@@ -21,6 +21,9 @@ export interface Instance extends Protocol {
   kill(): Promise<unknown>;
 }
 
+/** In place of `--remote-debugging-pipe`, where pictures are to come as bytes. */
+export const AS_BYTES = '--remote-debugging-pipe=cbor';
+
 const patience = 5000;
 
 /** Offers that make sense in a browser, but not in an application where keys and names are typed. */
@@ -64,7 +67,7 @@ export function launchWith(profile: string, flags: string[], env?: Record<string
   errors.on('data', (data) => {
     said = (said + data).slice(-2000);
   });
-  const protocol = connect(input, output);
+  const protocol = connect(input, output, flags.includes(AS_BYTES));
   running.add(protocol);
   const ended = new Promise<Exit>((resolve) => {
     child.on('error', (error) => resolve({ code: null, signal: null, said: error.message }));

@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream';
-import { setImmediate } from 'node:timers/promises';
 import { expect, it } from 'vitest';
+import { decode, encode } from './cbor.ts';
 import { browserFlags } from './flags.ts';
 import { connect } from './protocol.ts';
 
@@ -21,18 +21,37 @@ it('puts answers and events together however they are cut', async () => {
   expect(events).toEqual([{ n: 1 }]);
 });
 
-it('gives a page’s picture as bytes, however long', async () => {
-  const { protocol, input } = browser();
-  const seen: unknown[] = [];
-  protocol.on(({ params: { data, at }, sessionId }) => seen.push([data.toString(), at, sessionId]));
-  const pictures = [0, 1, 2, 100_000].map((length) => 'picture'.repeat(length));
-  for (const [at, picture] of pictures.entries()) {
-    const data = Buffer.from(picture).toString('base64');
-    const params = at % 2 === 0 ? { data, at } : { at, data };
-    input.write(`${JSON.stringify({ method: 'Page.screencastFrame', params, sessionId: '字' })}\0`);
-  }
-  await setImmediate();
-  expect(seen).toEqual(pictures.map((picture, at) => [picture, at, '字']));
+it('speaks in bytes too, where pictures come as they are', async () => {
+  const [input, output] = [new PassThrough(), new PassThrough()];
+  const protocol = connect(input, output, true);
+  const events: unknown[] = [];
+  protocol.on(({ params }) => events.push(params));
+  const params = {
+    small: 1,
+    great: 2 ** 40,
+    below: -300,
+    part: 0.5,
+    on: true,
+    none: null,
+    list: ['字', {}],
+    long: 'x'.repeat(300),
+  };
+  const answer = protocol.send('A', { ...params, missing: undefined }, 's');
+  expect(decode(output.read())).toEqual({ id: 1, method: 'A', params, sessionId: 's' });
+
+  const picture = Buffer.alloc(70_000, 7);
+  const bytes = Buffer.concat(
+    [
+      { method: 'E', params: { picture, ...params } },
+      { id: 1, result: params },
+    ].map(encode),
+  );
+  const cuts = [0, 1, 6, 9, 60_000, bytes.length - 3, bytes.length];
+  for (const [at, cut] of cuts.entries()) input.write(bytes.subarray(cuts[at - 1] ?? 0, cut));
+  expect(await answer).toEqual(params);
+  expect(events).toEqual([{ picture, ...params }]);
+  // As browsers write what is not ASCII.
+  expect(decode(Buffer.from('d8185a000000059f42575bff', 'hex'))).toEqual(['字']);
 });
 
 it('rejects what fails, and everything once the browser is gone', async () => {

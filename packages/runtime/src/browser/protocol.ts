@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
+import { decode, encode, HEAD, lengthOf } from './cbor.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are many and differ by method.
 export type Fields = Record<string, any>;
@@ -9,7 +10,7 @@ export interface ProtocolEvent {
   sessionId?: string;
 }
 
-/** The DevTools Protocol over a pair of pipes: JSON texts, each ended by a zero byte. */
+/** The DevTools Protocol over a pair of pipes: JSON texts, each ended by a zero byte, or CBOR. */
 export interface Protocol {
   send(method: string, params?: Fields, session?: string): Promise<Fields>;
   on(listener: (event: ProtocolEvent) => void): () => void;
@@ -21,39 +22,49 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-const PICTURE = Buffer.from('{"method":"Page.screencastFrame","params":{"data":"');
-const QUOTE = 34;
-/** A multiple of four, so that each piece is Base64 by itself. */
-const PIECE = 48 * 1024;
+type Receive = (message: Fields) => void;
 
-/** A page's picture comes as bytes, made piece by piece: one long text alone takes milliseconds to make. */
-function read(message: Buffer) {
-  if (!PICTURE.equals(message.subarray(0, PICTURE.length))) {
-    const other = JSON.parse(message.toString());
-    // A browser may order the fields otherwise.
-    if (other.method === 'Page.screencastFrame') other.params.data = Buffer.from(other.params.data, 'base64');
-    return other;
-  }
-  const end = message.indexOf(QUOTE, PICTURE.length);
-  const data = Buffer.allocUnsafeSlow(Math.ceil(((end - PICTURE.length) * 3) / 4));
-  let length = 0;
-  for (let at = PICTURE.length; at < end; at += PIECE)
-    length += data.write(message.toString('latin1', at, Math.min(end, at + PIECE)), length, 'base64');
-  const event = JSON.parse(`${PICTURE}${message.toString('utf8', end)}`);
-  event.params.data = data.subarray(0, length);
-  return event;
-}
+/** Puts messages together, however they are cut. */
+const readTexts = (receive: Receive) => {
+  let begun: Buffer[] = [];
+  return (data: Buffer) => {
+    let start = 0;
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
+      receive(JSON.parse(Buffer.concat([...begun, data.subarray(start, end)]).toString()));
+      begun = [];
+      start = end + 1;
+    }
+    if (start < data.length) begun.push(data.subarray(start));
+  };
+};
 
-export function connect(input: Readable, output: Writable): Protocol {
+const readBytes = (receive: Receive) => {
+  let begun: Buffer[] = [];
+  let missing = HEAD;
+  return (data: Buffer) => {
+    begun.push(data);
+    missing -= data.length;
+    while (missing <= 0) {
+      const all = begun.length === 1 ? begun[0]! : Buffer.concat(begun);
+      const length = lengthOf(all);
+      const rest = all.subarray(length);
+      if (length <= all.length) receive(decode(all.subarray(0, length)) as Fields);
+      begun = [length <= all.length ? rest : all];
+      missing = length <= all.length ? HEAD - rest.length : length - all.length;
+    }
+  };
+};
+
+/** With `asBytes` the browser sends pictures and files as bytes, else as Base64. */
+export function connect(input: Readable, output: Writable, asBytes = false): Protocol {
   const waiting = new Map<number, Waiting>();
   const listeners = new Set<(event: ProtocolEvent) => void>();
   let count = 0;
   let open = true;
 
-  const receive = (bytes: Buffer) => {
-    const message = read(bytes);
+  const receive = (message: Fields) => {
     if (message.id === undefined) {
-      for (const listener of [...listeners]) listener(message);
+      for (const listener of [...listeners]) listener(message as ProtocolEvent);
       return;
     }
     const request = waiting.get(message.id);
@@ -62,16 +73,7 @@ export function connect(input: Readable, output: Writable): Protocol {
     else request?.resolve(message.result);
   };
 
-  let begun: Buffer[] = [];
-  input.on('data', (data: Buffer) => {
-    let start = 0;
-    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-      receive(Buffer.concat([...begun, data.subarray(start, end)]));
-      begun = [];
-      start = end + 1;
-    }
-    if (start < data.length) begun.push(data.subarray(start));
-  });
+  input.on('data', asBytes ? readBytes(receive) : readTexts(receive));
 
   const end = () => {
     open = false;
@@ -86,7 +88,8 @@ export function connect(input: Readable, output: Writable): Protocol {
     send(method, params = {}, session) {
       if (!open) return Promise.reject(new Error(`${method}: the browser has ended.`));
       const id = ++count;
-      output.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`);
+      const message = { id, method, params, sessionId: session };
+      output.write(asBytes ? encode(message) : `${JSON.stringify(message)}\0`);
       return new Promise((resolve, reject) => waiting.set(id, { method, resolve, reject }));
     },
     on(listener) {

@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import {
+  AS_BYTES,
   evaluate,
   type Fields,
   type Helper,
@@ -48,7 +49,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
   const identity = await own.send('Browser.getVersion');
   const userAgent: string = identity.userAgent.replace('HeadlessChrome', 'Chrome');
   const flags = [
-    '--remote-debugging-pipe',
+    AS_BYTES,
     '--enable-unsafe-extension-debugging',
     `--user-data-dir=${profile}`,
     '--no-startup-window',

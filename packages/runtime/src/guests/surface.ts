@@ -79,7 +79,7 @@ export function createSurface(
   const settle = () => (awake = awake.then(() => setAwake(keepers > 0)).catch(() => {}));
 
   const screenshot = async (format: string, quality?: number) =>
-    Buffer.from((await send('Page.captureScreenshot', { format, quality, optimizeForSpeed: true })).data, 'base64');
+    (await send('Page.captureScreenshot', { format, quality, optimizeForSpeed: true })).data as Buffer;
 
   const surface: Pick<Guest, 'keepAwake' | 'capture' | 'resize' | 'stream' | 'dock'> = {
     async keepAwake() {

@@ -60,7 +60,7 @@ export function followRequests(
     else if (verdict === false) send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
     else {
       const responseHeaders = [{ name: 'Content-Type', value: verdict.type }];
-      const body = Buffer.from(verdict.body).toString('base64');
+      const body = Buffer.from(verdict.body);
       send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body });
     }
   };
