@@ -54,6 +54,20 @@ it('neither lists nor writes what lies outside the library or belongs to this de
   expect(readdirSync(join(home, 'outside'))).toEqual(['secret']);
 });
 
+it('writes and deletes nothing through a link that takes a folder’s place while files arrive', async () => {
+  const { home, root, local } = library('S/a.md', '../outside/a.md');
+  const walked = (await local.walk()).get('S/a.md')!;
+  const write = (path: string) => local.write(path, bytes, null);
+  const arriving = Promise.allSettled(Array.from({ length: 1000 }, (_, n) => write(`S/${n}.md`)));
+  await vi.waitUntil(() => readdirSync(join(root, 'S')).length > 200, { interval: 0 });
+  renameSync(join(root, 'S'), join(home, 'away'));
+  symlinkSync(join(home, 'outside'), join(root, 'S'));
+  expect((await arriving).at(-1)).toMatchObject({ reason: { message: expect.stringContaining('链接') } });
+  const later = [write('S/new.md'), write('S/T/new.md'), local.trash('S/a.md', walked), local.isGone('S/a.md')];
+  expect((await Promise.allSettled(later)).map(({ status }) => status)).toEqual(later.map(() => 'rejected'));
+  expect(readdirSync(join(home, 'outside'))).toEqual(['a.md']);
+});
+
 it('leaves a file alone that was edited or made since the walk', async () => {
   const { root, local } = library('S/a.md', 'S/other.md');
   const files = await local.walk();

@@ -54,8 +54,8 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folder = '
 export function nodeLocal(root: string): Local {
   let identity: string | undefined;
   let trashTime = Date.now();
-  /** Folders that are known to be real ones, and those that have been made. */
-  const unlinked = new Set(['']);
+  /** Known to be real ones, but for this moment only: another program may put a link in a folder's place. */
+  const realFolders = new Set<string>();
   const made = new Map<string, Promise<string>>();
   /** Folders with new files since they were last flushed. */
   const unflushed = new Set<string>();
@@ -69,24 +69,33 @@ export function nodeLocal(root: string): Local {
     if (now !== identity) throw new Error(tx('书库位置已改变，请重新同步'));
   }
 
-  function placeOf(path: string): string {
+  /** Nothing may be changed there before `placeOf` has looked at the folders. */
+  function uncheckedPlaceOf(path: string): string {
     if (!isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: path }), 400);
-    const folder = parentOf(path);
-    if (!unlinked.has(folder) && statAt(placeOf(folder))?.isSymbolicLink()) throw throughLink(folder);
-    unlinked.add(folder);
     return join(root, toDiskPath(path));
+  }
+
+  function placeOf(path: string): string {
+    const folder = parentOf(path);
+    if (folder && !realFolders.has(folder)) {
+      if (statAt(placeOf(folder))?.isSymbolicLink()) throw throughLink(folder);
+      if (realFolders.size === 0) setImmediate(() => realFolders.clear());
+      realFolders.add(folder);
+    }
+    return uncheckedPlaceOf(path);
   }
   const throughLink = (path: string) =>
     new StatusError(tx('「{path}」是一个链接，同步不会经过它读写文件', { path }), 403);
 
   /** Makes the folder that is to hold the path, and gives its place. */
   function folderFor(path: string): Promise<string> {
-    const folder = dirname(placeOf(path));
+    const folder = parentOf(path);
     if (!made.has(folder)) {
       requireSameRoot();
+      const place = dirname(placeOf(path));
       made.set(
         folder,
-        makeFolder(folder).then(() => folder),
+        makeFolder(place).then(() => place),
       );
     }
     return made.get(folder)!;
@@ -102,10 +111,9 @@ export function nodeLocal(root: string): Local {
   /** A set that is gone must not stay on as an empty one. */
   async function removeEmptyFolders(path: string): Promise<void> {
     for (let folder = parentOf(path); folder; folder = parentOf(folder)) {
-      const place = placeOf(folder);
       try {
-        await inOrder([place], () => rmdir(place));
-        made.delete(place);
+        await inOrder([uncheckedPlaceOf(folder)], async () => rmdir(placeOf(folder)));
+        made.delete(folder);
       } catch {
         return;
       }
@@ -113,10 +121,10 @@ export function nodeLocal(root: string): Local {
   }
 
   async function takeAway(path: string, expected: LocalStat, take: (place: string, writing: Writing) => Promise<void>) {
-    const place = placeOf(path);
+    const place = uncheckedPlaceOf(path);
     const isTaken = await inOrder([place], async (writing) => {
       requireSameRoot();
-      const found = statAt(place);
+      const found = statAt(placeOf(path));
       if (found && !isAsExpected(found, expected)) return false;
       if (found) await take(place, writing);
       return true;
@@ -125,7 +133,7 @@ export function nodeLocal(root: string): Local {
     return isTaken;
   }
 
-  const writeNew = newFiles(requireSameRoot);
+  const writeNew = newFiles(root, requireSameRoot);
 
   return {
     async walk() {
@@ -143,15 +151,14 @@ export function nodeLocal(root: string): Local {
     digest: (bytes) => digest('sha256', bytes),
 
     async isGone(path) {
-      const place = placeOf(path);
-      const found = await inOrder([place], async () => statAt(place));
+      const found = await inOrder([uncheckedPlaceOf(path)], async () => statAt(placeOf(path)));
       requireSameRoot();
       if (found?.isSymbolicLink()) throw throughLink(path);
       return !found?.isFile();
     },
 
     async write(path, content, expected, keepFormer) {
-      const place = placeOf(path);
+      const place = uncheckedPlaceOf(path);
       return inOrder([place], async (writing) => {
         await folderFor(path);
         const written = !expected && content instanceof Uint8Array && (await writeNew(place, content));
@@ -160,13 +167,13 @@ export function nodeLocal(root: string): Local {
           return written;
         }
         requireSameRoot();
-        const found = statAt(place);
+        const found = statAt(placeOf(path));
         if (found?.isSymbolicLink()) throw throughLink(path);
         const isTouched = (now?: Stats) => (expected ? !now || !isAsExpected(now, expected) : Boolean(now));
         if (isTouched(found)) return null;
         let isOvertaken = false;
         const beforeReplacing = async () => {
-          isOvertaken = isTouched(statAt(place));
+          isOvertaken = isTouched(statAt(placeOf(path)));
           if (isOvertaken) throw new Error(path);
         };
         if (found && keepFormer) {
@@ -176,7 +183,7 @@ export function nodeLocal(root: string): Local {
         const time = timeForNew();
         if (!(content instanceof Uint8Array)) {
           await utimes(content.place, time, time).catch(() => {});
-          await writing.move(content.place, place);
+          await writing.move(content.place, placeOf(path));
         } else {
           const options = found ? {} : { mode: null, flushesFolder: false };
           await writing.save(place, content, { time, beforeReplacing, ...options }).catch((error) => {
@@ -196,17 +203,19 @@ export function nodeLocal(root: string): Local {
     },
 
     trash: (path, expected) =>
-      takeAway(path, expected, async (place, { move }) => move(place, await placeInTrash(path))),
+      takeAway(path, expected, async (_, { move }) => {
+        const kept = await placeInTrash(path);
+        await move(placeOf(path), kept);
+      }),
     remove: (path, expected) => takeAway(path, expected, (place) => rm(place)),
 
     async move(from, to, expected) {
-      const [place, target] = [placeOf(from), placeOf(to)];
-      return inOrder([place, target], async (writing) => {
-        const found = statAt(place);
-        if (!found || !isAsExpected(found, expected) || statAt(target)) return false;
+      return inOrder([uncheckedPlaceOf(from), uncheckedPlaceOf(to)], async (writing) => {
+        const found = statAt(placeOf(from));
+        if (!found || !isAsExpected(found, expected) || statAt(placeOf(to))) return false;
         await folderFor(to);
         requireSameRoot();
-        await writing.move(place, target);
+        await writing.move(placeOf(from), placeOf(to));
         return true;
       });
     },

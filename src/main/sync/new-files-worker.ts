@@ -16,6 +16,8 @@ import { promisify } from 'node:util';
 import { parentPort } from 'node:worker_threads';
 
 export interface Batch {
+  /** The library's folder, below which no link is followed. */
+  root: string;
   /** The time that they get, in seconds. */
   time: number;
   files: { number: number; place: string; end: number }[];
@@ -34,8 +36,20 @@ const own = Math.random().toString(36).slice(2, 8);
 const temporaryName = (place: string, number: number): string =>
   join(dirname(place), `.${basename(place)}.${process.pid}.${own}${number.toString(36)}.partial`);
 
+/** For this moment only: another program may put a link in a folder's place. */
+const realFolders = new Set<string>();
+
+function requireReal(folder: string, root: string): void {
+  if (folder.length <= root.length || realFolders.has(folder)) return;
+  requireReal(dirname(folder), root);
+  if (lstatSync(folder).isSymbolicLink()) throw new Error(folder);
+  if (realFolders.size === 0) setImmediate(() => realFolders.clear());
+  realFolders.add(folder);
+}
+
 /** Only flushing, which the disk does for many files at once, is worth a trip to yet another thread. */
-async function write(temporary: string, place: string, bytes: Uint8Array, time: number) {
+async function write(temporary: string, place: string, bytes: Uint8Array, { time, root }: Batch) {
+  requireReal(dirname(place), root);
   const file = openSync(temporary, 'wx');
   let stat: Stats;
   try {
@@ -47,6 +61,7 @@ async function write(temporary: string, place: string, bytes: Uint8Array, time: 
     closeSync(file);
   }
   if (stat.size !== bytes.length || lstatSync(place, { throwIfNoEntry: false })) throw new Error(place);
+  requireReal(dirname(place), root);
   renameSync(temporary, place);
   return { size: stat.size, mtimeMs: stat.mtimeMs };
 }
@@ -62,11 +77,11 @@ function report(...result: Done[number]): void {
   done.push(result);
 }
 
-parentPort!.on('message', ({ time, files, bytes }: Batch) => {
+parentPort!.on('message', (batch: Batch) => {
   let start = 0;
-  for (const { number, place, end } of files) {
+  for (const { number, place, end } of batch.files) {
     const temporary = temporaryName(place, number);
-    write(temporary, place, bytes.subarray(start, end), time).then(
+    write(temporary, place, batch.bytes.subarray(start, end), batch).then(
       (stat) => report(number, stat),
       async () => {
         await rm(temporary, { force: true }).catch(() => {});

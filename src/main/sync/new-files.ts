@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { type LocalStat, TIME_GRAIN } from '@lumivane/core/sync';
 import type { Batch, Done } from './new-files-worker.ts';
@@ -23,7 +24,7 @@ interface NewFile {
  * it leaves to the caller: the first ones, large ones, and whatever goes wrong. `requireRoot` throws where nothing may be
  * written any more.
  */
-export function newFiles(requireRoot: () => void) {
+export function newFiles(root: string, requireRoot: () => void) {
   let asked = 0;
   let sent = 0;
   let worker: Worker | undefined;
@@ -80,7 +81,7 @@ export function newFiles(requireRoot: () => void) {
       return;
     }
     const bytes = new Uint8Array(files.reduce((size, file) => size + file.bytes.length, 0));
-    const batch: Batch = { time: timeForNew().getTime() / 1000, files: [], bytes };
+    const batch: Batch = { root: resolve(root), time: timeForNew().getTime() / 1000, files: [], bytes };
     let end = 0;
     for (const file of files) {
       bytes.set(file.bytes, end);
