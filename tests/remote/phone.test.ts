@@ -115,7 +115,9 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   await phone.getByText('Thinking of').waitFor();
   await say(phone, 'And roses?');
   const chats = sandbox.path('data/Library/.vibe/.ai/chats');
-  const stored = () => readdirSync(chats).map((name) => readFileSync(join(chats, name), 'utf8'));
+  // A file that is still being written would not outlive the kill.
+  const names = () => readdirSync(chats).filter((name) => !name.startsWith('.'));
+  const stored = () => names().map((name) => readFileSync(join(chats, name), 'utf8'));
   await expect.poll(() => stored().join()).toContain('And roses?');
   await app.kill();
   line.cut();
