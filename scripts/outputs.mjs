@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
-import { buildStaged, holdFolder, pruneOld, pruneUnheld, withLock } from './staging.mjs';
+import { buildStaged, holdFolder, pruneReplaced, pruneUnheld, withLock } from './staging.mjs';
 import { root } from './steps.mjs';
 
 const dist = join(root, 'dist');
@@ -164,11 +164,31 @@ export function lastMain() {
   }
 }
 
-/** The folder of the built main process; undefined when it is damaged or older than its sources. */
-export const currentMain = () => (isCurrent(outputs['main process'], justSeen) ? builtMain().folder : undefined);
+/** Whether another version may have come since the built main process was found current: most change its sources. */
+export function mayBeUpdated() {
+  const seen = infoOf('dist/main.json')?.mtimeMs;
+  return ['package.json', '.git/logs/HEAD'].some((file) => infoOf(file)?.ctimeMs > seen);
+}
 
-/** All but the main process, which the application builds for its next start. */
-export const neededAtStart = Object.keys(outputs).filter((name) => name !== 'main process');
+/** The folder of the built main process; undefined when it is damaged or older than its sources. */
+export function currentMain() {
+  if (!isCurrent(outputs['main process'], justSeen)) return undefined;
+  try {
+    const now = new Date();
+    utimesSync(join(dist, 'main.json'), now, now);
+  } catch {}
+  return builtMain().folder;
+}
+
+/** Builds all but the main process, which the application builds for its next start, and keeps it for its windows. */
+export async function prepareStart() {
+  await buildOutputs({ names: Object.keys(outputs).filter((name) => name !== 'main process') });
+  try {
+    holdFolder(join(dist, 'pages'));
+  } catch {
+    // On a full disk they stay for half an hour all the same.
+  }
+}
 
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
 export async function buildOutputs({ names = Object.keys(outputs), force = false } = {}) {
@@ -187,8 +207,8 @@ async function buildOutdated(names, force) {
     const before = Date.now();
     const files = new Set();
     rmSync(stamp, { force: true });
-    await buildStaged(dist, (folder) => make([noteSources(files)], folder, files));
-    if (name === 'pages') pruneOld(join(dist, 'pages'));
+    const made = await buildStaged(dist, (folder) => make([noteSources(files)], folder, files));
+    if (name === 'pages') pruneReplaced(join(dist, 'pages'), made);
     if (name === 'main process') pruneUnheld(join(dist, 'main'), builtMain().folder);
     const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, wri
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Milliseconds for which files of former builds stay, since an open window may still ask for them. */
+/** Milliseconds for which replaced files stay at least: not every application that may ask for them holds their folder. */
 const GRACE = 30 * 60_000;
 
 function isAbandoned(lock) {
@@ -43,26 +43,26 @@ const filesBelow = (folder) =>
 
 const leadsToOthers = (file) => /\.(html|json)$/.test(file);
 
-/** Lets `make` fill a folder aside, then moves its files into the target: each whole, and last those that name others. */
+/**
+ * Lets `make` fill a folder aside, then moves its files into the target: each whole, and last those that name others. Gives
+ * the places of them all.
+ */
 export async function buildStaged(target, make) {
   const staging = join(target, '.staging');
   rmSync(staging, { recursive: true, force: true });
   await make(staging);
   const made = filesBelow(staging).sort((a, b) => leadsToOthers(a) - leadsToOthers(b));
-  for (const file of made) {
-    const place = join(target, relative(staging, file));
+  const places = made.map((file) => join(target, relative(staging, file)));
+  for (const [at, place] of places.entries()) {
     mkdirSync(dirname(place), { recursive: true });
-    renameSync(file, place);
+    renameSync(made[at], place);
   }
   rmSync(staging, { recursive: true });
-}
-
-/** Removes what no recent build has written. */
-export function pruneOld(folder) {
-  for (const file of filesBelow(folder)) if (Date.now() - statSync(file).mtimeMs > GRACE) rmSync(file);
+  return places;
 }
 
 const HOLDER = '.holder-';
+const REPLACED = '.replaced.json';
 
 /** Keeps the folder while this process lives, which may load from it at any time. */
 export function holdFolder(folder) {
@@ -71,13 +71,49 @@ export function holdFolder(folder) {
   process.on('exit', () => rmSync(mark, { force: true }));
 }
 
+/** When the first of the running processes began that hold the folder; `Infinity` when there are none. */
+function heldSince(folder) {
+  const marks = readdirSync(folder).filter((file) => file.startsWith(HOLDER));
+  const times = marks.map((name) => {
+    const mark = join(folder, name);
+    if (isAbandoned(mark)) rmSync(mark, { force: true });
+    return statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? Number.POSITIVE_INFINITY;
+  });
+  return Math.min(...times);
+}
+
 /** Removes the folders in here that no running process holds, except the newest. */
 export function pruneUnheld(parent, newest) {
   for (const name of readdirSync(parent)) {
     const folder = join(parent, name);
-    const holders = readdirSync(folder).filter((file) => file.startsWith(HOLDER));
-    const abandoned = holders.filter((file) => isAbandoned(join(folder, file)));
-    if (folder !== newest && abandoned.length === holders.length) rmSync(folder, { recursive: true, force: true });
-    else for (const file of abandoned) rmSync(join(folder, file), { force: true });
+    if (heldSince(folder) === Number.POSITIVE_INFINITY && folder !== newest)
+      rmSync(folder, { recursive: true, force: true });
   }
+}
+
+function replacedBefore(folder) {
+  try {
+    return JSON.parse(readFileSync(join(folder, REPLACED), 'utf8'));
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Removes what the newest build has not made, once nobody asks for it any more: an open window may do so as long as its
+ * application runs, if that began before the file was replaced.
+ */
+export function pruneReplaced(folder, newest) {
+  const now = Date.now();
+  const before = replacedBefore(folder);
+  const needed = Math.min(now - GRACE, heldSince(folder));
+  const replaced = {};
+  for (const file of filesBelow(folder)) {
+    const name = relative(folder, file);
+    if (newest.includes(file) || name.startsWith('.')) continue;
+    const time = before[name] ?? now;
+    if (time < needed) rmSync(file);
+    else replaced[name] = time;
+  }
+  writeFileSync(join(folder, REPLACED), JSON.stringify(replaced));
 }

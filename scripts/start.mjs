@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { program, programArguments } from './application.mjs';
 import { writeLists } from './lists.mjs';
-import { buildOutputs, currentMain, lastMain, neededAtStart } from './outputs.mjs';
+import { currentMain, lastMain, mayBeUpdated, prepareStart } from './outputs.mjs';
 import { root } from './steps.mjs';
 
 /** Milliseconds after which nobody waits for the start any more. */
@@ -30,7 +30,7 @@ async function run(main, launcherModule) {
   let loaded = false;
   try {
     const { launcher } = await load(launcherModule);
-    launcher.prepare = () => buildOutputs({ names: neededAtStart });
+    launcher.prepare = prepareStart;
     launcher.loaded = () => {
       loaded = true;
     };
@@ -57,10 +57,16 @@ console.log('Starting Lumivane…');
 // A restart and the login item run from source: nobody would see why a build has failed.
 process.argv = [process.execPath, program, ...programArguments()];
 
-const bundle = lastMain();
+function findCurrent() {
+  if (withoutNpm) writeLists();
+  return currentMain();
+}
+
+const last = lastMain();
+// An outdated one launches a browser that has to be ended again.
+const bundle = last && mayBeUpdated() ? findCurrent() : last;
 const beginning = bundle && (await beginWith(bundle));
-if (withoutNpm) writeLists();
-const isCurrent = beginning !== undefined && currentMain() === bundle;
+const isCurrent = findCurrent() === bundle && beginning !== undefined;
 if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
   await beginning?.abandonLaunch();
   const source = (file) => join(root, 'src', 'main', file);

@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, truncateSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { startApplication } from '../harness/index.ts';
+import { type ApplicationOptions, createSandbox, startApplication } from '../harness/index.ts';
 import { inProject } from '../harness/project.ts';
 
 const main = inProject('scripts/start.mjs');
-const start = () => startApplication({ main, files: { 'data/Library/Sky/.set.json': '{"name":"Sky"}' } });
+const start = (more: ApplicationOptions = {}) =>
+  startApplication({ main, files: { 'data/Library/Sky/.set.json': '{"name":"Sky"}' }, ...more });
 
 function builtFolder(): string {
   const { name } = JSON.parse(readFileSync(inProject('dist/main.json'), 'utf8'));
@@ -53,6 +54,16 @@ it('starts from the built main process, and from source when that is damaged or 
   const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
   expect(processes.filter((args) => args.includes(browser) && !args.includes('--type='))).toHaveLength(1);
   await damaged.quit();
+
+  // After an update, which this looks like, only one is launched.
+  chmodSync(inProject('package.json'), statSync(inProject('package.json')).mode);
+  const sandbox = createSandbox();
+  const log = sandbox.path('launches');
+  sandbox.install({ browser: `#!/bin/sh\necho launched >> ${log}\nexec ${sandbox.env.KQ_CHROMIUM} "$@"` });
+  const updated = await start({ sandbox, env: { KQ_CHROMIUM: sandbox.path('bin', 'browser') } });
+  await updated.quit();
+  expect(readFileSync(log, 'utf8')).toBe('launched\n');
+
   const before = builtFolder();
   script(`await outputs.buildOutputs({ names: ['main process'] })`);
   expect(builtFolder()).not.toBe(before);
