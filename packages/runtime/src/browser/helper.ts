@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -43,9 +44,12 @@ export async function loadHelper(
 ): Promise<Helper> {
   const path = join(profile, 'helper');
   mkdirSync(path, { recursive: true });
-  const common = { manifest_version: 3, name: 'Lumivane', version: '1', background: { service_worker: 'worker.js' } };
+  // The browser goes on with the worker that it knows by this name.
+  const worker = `worker-${createHash('sha256').update(files['worker.js']!).digest('hex').slice(0, 12)}.js`;
+  const common = { manifest_version: 3, name: 'Lumivane', version: '1', background: { service_worker: worker } };
   writeFileSync(join(path, 'manifest.json'), JSON.stringify({ ...common, ...manifest }));
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(path, name), text);
+  for (const [name, text] of Object.entries(files))
+    writeFileSync(join(path, name === 'worker.js' ? worker : name), text);
 
   let current: Worker | undefined;
   async function start(): Promise<Worker> {
