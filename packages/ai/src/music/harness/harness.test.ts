@@ -134,25 +134,6 @@ it('sends a copy with the stage, the song’s state and short old results, and l
   expect(song.compactL0).not.toHaveBeenCalled();
 });
 
-it('shows the engine each old result once, and goes on sending it as short as it was made', async () => {
-  const { beforeRequest } = harnessWith();
-  engine.historyView.mockResolvedValueOnce({ ok: true, view: { replace: { '2.0': { digest: 'old' } } } });
-  const rounds = ['3', '4', '5'].flatMap((id) => [reply('', [id, 'tessik_edit']), result(id, 'tessik_edit')]);
-  await beforeRequest([...talk, ...rounds.slice(0, 4)]);
-  const { messages } = (await beforeRequest([...talk, ...rounds]))!;
-  expect(textOf(messages[3]!)).toBe('"old"');
-  // The user has gone back to where it was new.
-  expect((await beforeRequest(talk))!.messages[3]).toBe(talk[3]);
-  const seen = engine.historyView.mock.calls.map(([neutral]) =>
-    neutral.flatMap(({ results = [] }) => results.map(({ id }) => id)),
-  );
-  expect(seen).toEqual([
-    ['1', '2', '3', '4'],
-    ['3', '4', '5'],
-    ['1', '2'],
-  ]);
-});
-
 it('goes on as if there were no stages when the engine fails, and gives a stopped request up', async () => {
   const { beforeRequest, afterRound, view, touched } = harnessWith({ client: () => Promise.reject(new Error('gone')) });
   expect(await beforeRequest(talk)).toBeNull();

@@ -195,8 +195,6 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   let heard: { id: string; clips: readonly ListeningClip[] } | undefined;
   let sent = { secs: 0, clips: 0, bytes: 0 };
   const shortened = new WeakMap<object, { declaration: object; tool: object }>();
-  /** Old results, and how the engine has them sent: a long conversation would take longer to reach it than to answer. */
-  let settled = new WeakMap<Message, Message>();
 
   function rotate(): void {
     const id = turn();
@@ -215,7 +213,6 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     const note = slim() && stage !== 'blueprint' ? compactNote() : '';
     const { names = [], describeTool, toolDecl, declare = [] } = tools ?? {};
     const tiered = toolDecl === 'auto' || (tools as { slim?: boolean } | undefined)?.slim === true;
-    settled = new WeakMap();
     Object.assign(state, {
       stage,
       active: true,
@@ -319,22 +316,9 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   }
 
   async function shortenHistory(out: Outgoing): Promise<void> {
-    const given = [...out.messages];
-    const isResult = (message: Message) => message.role === 'toolResult';
-    const { keep } = state;
-    const rounds = given.flatMap(({ role }, at) => (role === 'assistant' ? [at] : []));
-    // After a rewind, what was old may be recent again.
-    const recentFrom = keep > 0 ? (rounds.at(-keep) ?? 0) : given.length;
-    const isSettled = (message: Message, at: number) => at < recentFrom && settled.has(message);
-    for (const [at, message] of given.entries()) {
-      const shown = isSettled(message, at) ? settled.get(message)! : message;
-      if (shown !== message) out.replace(at, shown);
-    }
-    const firstNew = given.findIndex((message, at) => isResult(message) && !isSettled(message, at));
-    if (firstNew < 0) return;
-    const start = given.slice(0, firstNew).some(isResult) ? (rounds.findLast((at) => at < firstNew) ?? 0) : 0;
-    const { neutral, refs } = toNeutral(given.slice(start));
-    const { ok, view } = await client((engine) => engine.historyView(neutral, { keep, apply: false }));
+    const { neutral, refs } = toNeutral(out.messages);
+    if (!neutral.some(({ role }) => role === 'tool')) return;
+    const { ok, view } = await client((engine) => engine.historyView(neutral, { keep: state.keep, apply: false }));
     if (!ok || !view) return;
     for (const [at, { results = [] }] of applyHistoryView(neutral, view).entries())
       for (const [place, result] of results.entries()) {
@@ -342,13 +326,9 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
         // A digest keeps only how a text begins: lyrics or settings that were read once would be lost.
         if (result === neutral[at]!.results?.[place] || from === undefined || !result.name.startsWith('tessik_'))
           continue;
-        const message = given[start + from]!;
-        const short = { ...message, content: [textBlock(JSON.stringify(result.result))] } as Message;
-        out.replace(start + from, short);
-        settled.set(message, short);
+        const content = [textBlock(JSON.stringify(result.result))];
+        out.replace(from, { ...out.messages[from]!, content } as Message);
       }
-    for (const message of given.slice(start, recentFrom))
-      if (isResult(message) && !settled.has(message)) settled.set(message, message);
   }
 
   /** The request's own copy of the conversation; null when there is nothing to change. */
