@@ -5,21 +5,24 @@ import { type Steps, take } from './steps.ts';
 
 const LINE_FEED = 10;
 
-/** Where failed lines begin that the disk would not take back, and how far they can reach. */
+/** Lines that are not yet known to stay, or that the disk would not take back, and where they begin. */
 interface Rest {
   from: number;
-  to: number;
+  bytes: Buffer;
 }
 
 /** Gives the function that adds lines to a file. What fails leaves none of them, at the latest once lines are added again. */
 export function createAppend() {
   const rests = new Map<string, Rest>();
-  /** Sizes of the files that end with whole lines of ours. */
-  const ends = new Map<string, number>();
 
-  function* cutRest(disk: Disk, path: string, size: number): Steps<number> {
+  /** Leaves alone what others have written there, as on a disk that was away. Answers the file's size. */
+  function* cutRest(disk: Disk, path: string, file: number): Steps<number> {
+    const size = yield* take(disk.size(file));
     const rest = rests.get(path);
-    const isThere = rest !== undefined && size > rest.from && size <= rest.to;
+    const isThere =
+      rest !== undefined &&
+      size > rest.from &&
+      rest.bytes.subarray(0, size - rest.from).equals(yield* take(disk.end(file, rest.from)));
     if (isThere) yield* take(disk.cut(path, rest.from));
     rests.delete(path);
     return isThere ? rest.from : size;
@@ -35,27 +38,27 @@ export function createAppend() {
     let size = 0;
     let isFlushed = false;
     try {
-      size = yield* cutRest(disk, path, yield* take(disk.size(file)));
-      const torn = size > 0 && size !== ends.get(path) && (yield* take(disk.lastByte(file))) !== LINE_FEED;
+      size = yield* cutRest(disk, path, file);
+      const torn = size > 0 && (yield* take(disk.end(file, size - 1)))[0] !== LINE_FEED;
       const bytes = Buffer.from(`${torn ? '\n' : ''}${lines.join('\n')}\n`);
       isFlushed = !isPassing || size === 0;
+      rests.set(path, { from: size, bytes });
       try {
         yield* writeWhole(disk, file, [bytes]);
-        if ((yield* take(disk.size(file))) !== size + bytes.length)
+        if ((yield* take(disk.size(file))) < size + bytes.length)
           throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
         if (isFlushed) yield* take(disk.flush(file));
-        ends.set(path, size + bytes.length);
       } catch (error) {
         try {
-          yield* take(disk.cut(path, size));
-        } catch {
-          rests.set(path, { from: size, to: size + bytes.length });
-        }
+          yield* cutRest(disk, path, file);
+        } catch {}
         throw error;
       }
     } finally {
+      // Some network drives tell only now that they have no room.
       yield* take(disk.close(file));
     }
+    rests.delete(path);
     if (size === 0) yield* take(disk.flushFolder(dirname(path)));
     return isFlushed;
   };

@@ -12,8 +12,8 @@ export interface Disk {
   /** Writes some of the bytes and tells how many. */
   write(file: number, bytes: Uint8Array, from: number): Soon<number>;
   size(file: number): Soon<number>;
-  /** Of a file that is not empty, opened for adding. */
-  lastByte(file: number): Soon<number>;
+  /** What a file that was opened for adding holds from there on. */
+  end(file: number, from: number): Soon<Uint8Array>;
   /** Takes away what lies beyond this size. */
   cut(path: string, size: number): Soon<void>;
   /** Resolves when the file's content has reached the disk. */
@@ -108,10 +108,10 @@ export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
   write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
   size: async (file) => (await fstat(file)).size,
-  lastByte: async (file) => {
-    const byte = Buffer.alloc(1);
-    await read(file, byte, 0, 1, (await fstat(file)).size - 1);
-    return byte[0]!;
+  end: async (file, from) => {
+    const bytes = Buffer.alloc((await fstat(file)).size - from);
+    await read(file, bytes, 0, bytes.length, from);
+    return bytes;
   },
   cut: fs.promises.truncate,
   flush: fsync,
@@ -141,10 +141,10 @@ export const diskNow: Disk = {
   open: (path, how) => fs.openSync(path, flags[how]),
   write: (file, bytes, from) => fs.writeSync(file, bytes, from),
   size: (file) => fs.fstatSync(file).size,
-  lastByte: (file) => {
-    const byte = Buffer.alloc(1);
-    fs.readSync(file, byte, 0, 1, fs.fstatSync(file).size - 1);
-    return byte[0]!;
+  end: (file, from) => {
+    const bytes = Buffer.alloc(fs.fstatSync(file).size - from);
+    fs.readSync(file, bytes, 0, bytes.length, from);
+    return bytes;
   },
   cut: fs.truncateSync,
   flush: fs.fsyncSync,

@@ -218,6 +218,33 @@ describe('adding lines', () => {
     expect(disk.after('drops').get(log)).toBe('first\nb\nc\n');
   });
 
+  it('takes back no line that another computer has added to a disk that was away', async () => {
+    const disk = simulatedDisk();
+    disk.put(log, 'first\n');
+    let isAway = true;
+    const reach = () => {
+      if (isAway) throw new Error('EIO');
+    };
+    const removable: Disk = {
+      ...disk.disk,
+      flush(file) {
+        reach();
+        return disk.disk.flush(file);
+      },
+      cut(path, size) {
+        reach();
+        return disk.disk.cut(path, size);
+      },
+    };
+    const { inOrder } = createSaving(removable, removable);
+    const add = (line: string) => inOrder([log], ({ append }) => append(log, [line]));
+    await expect(add('a long line')).rejects.toThrow('EIO');
+    isAway = false;
+    disk.put(log, 'first\ntheirs\n');
+    await add('ours');
+    expect(disk.after('drops').get(log)).toBe('first\ntheirs\nours\n');
+  });
+
   it('leaves a full disk as it was, and goes on after a torn line', async () => {
     const disk = simulatedDisk({ space: 40 });
     disk.put(log, 'first\n{"half');

@@ -71,7 +71,10 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
     },
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
     async append(path, lines, isPassing) {
-      if (await run(append(diskFor(lines), path, lines, isPassing))) unflushed.delete(path);
+      const fit = diskFor(lines);
+      // What was not flushed, a network drive sends when the file is closed.
+      const own = isPassing ? { ...fit, close: disk.close } : fit;
+      if (await run(append(own, path, lines, isPassing))) unflushed.delete(path);
       else flushSoon(path);
     },
     move: (from, to) => run(move(disk, from, to)),

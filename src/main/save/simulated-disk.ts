@@ -76,7 +76,7 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
       return grow(open.get(file)!, bytes.subarray(from));
     },
     size: (file) => open.get(file)!.content.length,
-    lastByte: (file) => open.get(file)!.content.at(-1)!,
+    end: (file, from) => open.get(file)!.content.subarray(from),
     cut(path, size) {
       power();
       const file = fileAt(path);

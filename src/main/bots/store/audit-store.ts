@@ -53,8 +53,9 @@ const append = gathered<AuditEvent>(async (writing, file, events) => {
     await inFolder(file, () => writing.append(file, lines));
     tails.set(file, last);
   } catch (error) {
-    // None of the lines stays.
-    tails.set(file, former);
+    // None of the lines stays. A file that was missing may only have been out of reach.
+    if (isEmpty) tails.delete(file);
+    else tails.set(file, former);
     throw error;
   }
 });

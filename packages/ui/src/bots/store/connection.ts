@@ -135,7 +135,9 @@ async function subscribe(host: Host): Promise<void> {
 async function loadView(chatId: string): Promise<void> {
   const { events, more } = await askBots('chats.tail', { chatId, limit: FIRST_LINES });
   if (!viewed.has(chatId)) return;
-  const newer = (botsState().views[chatId]?.lines ?? []).filter(({ seq }) => seq > (events.at(-1)?.seq ?? 0));
+  const last = events.at(-1) ?? { seq: 0, at: 0 };
+  // After a power cut the host gives the numbers of its last lines anew.
+  const newer = (botsState().views[chatId]?.lines ?? []).filter(({ seq, at }) => seq > last.seq && at >= last.at);
   const lines = [...events, ...newer];
   useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: { lines, messages: folded(lines), more } } }));
 }
