@@ -28,8 +28,8 @@ export function registerChatMirror(): void {
   handle('chat:windowCount', windowCount);
   handle('chat:claimUnsent', async ({ page, window }, ids) => {
     const { virtualDevice } = await import('../remote/index.ts');
-    const device = virtualDevice(page) ?? HERE;
-    // A phone's page may have gone before it heard that a message is for it.
+    // A phone's page may have gone before it hears that a message is for it, and then has no device any more.
+    const device = virtualDevice(page) ?? (window?.role === 'phone' ? `page ${page}` : HERE);
     const isGone = () => device !== HERE && window?.isDestroyed() !== false;
     return ids.filter((id) => {
       const holder = unsentAt.get(id);

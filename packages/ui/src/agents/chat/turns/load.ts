@@ -26,7 +26,7 @@ import { dropChat, forgetChat } from './delete.ts';
 import { loadHooks, runHooks } from './hooks.ts';
 import { caughtUp } from './hub.ts';
 import { requestState, savedElsewhereJustNow, withoutPublishing } from './mirror.ts';
-import { returnQueueToComposer } from './queue.ts';
+import { claimLeftQueue } from './queue.ts';
 import {
   deletedKeys,
   isSameTalk,
@@ -111,10 +111,16 @@ async function catchUp(key: string, saved: ChatMessage[], stored: readonly Messa
 
 /** Gives back what a turn that broke off has left in the file, which must not give it to another device later. */
 async function returnLeftQueue(key: string): Promise<void> {
-  if (!(await returnQueueToComposer(key))) return;
-  if (platform().viaRemote) await saveChat(key);
-  // Until then the file is the safer place.
-  else saveBeforeClosing(key);
+  if (!(await claimLeftQueue(key))) return;
+  // Until a message box has taken it, the file is the safer place.
+  const isTaken = () => sessionOf(key).restore === undefined;
+  const save = () => (platform().viaRemote ? void saveChat(key) : saveBeforeClosing(key));
+  if (isTaken()) return save();
+  const stop = useChatStore.subscribe(() => {
+    if (!isTaken()) return;
+    stop();
+    save();
+  });
 }
 
 async function readIntoStore(key: string): Promise<void> {

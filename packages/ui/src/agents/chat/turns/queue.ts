@@ -92,18 +92,28 @@ const tellOfReturn = (key: string) =>
       : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
   );
 
-/** Empties the queue. What the user typed goes back into the composer of one device; tells whether this one has it now. */
-export async function returnQueueToComposer(key: string, unasked = false): Promise<boolean> {
+/** Empties the queue. What the user typed goes back into the composer. */
+export function returnQueueToComposer(key: string, unasked = false): void {
+  const { queued } = sessionOf(key);
+  if (queued.length === 0) return;
+  if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
+  patchSession(key, { queued: [] });
+  for (const item of queued) if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
+}
+
+/** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */
+export async function claimLeftQueue(key: string): Promise<boolean> {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return false;
   patchSession(key, { queued: [] });
   const typed = queued.filter(({ auto }) => !auto);
+  // The line may break before it answers, and the page end meanwhile.
+  for (const { id, text } of typed) keepUnsent(key, id, text);
   const claimed = await claimUnsent(typed).catch(() => null);
   if (claimed) for (const { id } of queued) dropUnsent(id);
   // Rather twice than not at all.
   const own = claimed ?? typed;
   for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
-  if (unasked && own.length > 0) tellOfReturn(key);
   return claimed !== null && claimed.length > 0;
 }
 
