@@ -106,6 +106,18 @@ test.each<[string, Command, boolean]>([
   expect(copy).toEqual(song.tables);
 });
 
+test('a deleted note does not outlive the clip that another device has deleted', () => {
+  const notes = [{ onsetTickInBar: 0, durationTicks: 960, midiPitch: 60 }];
+  const { song } = songWith([
+    { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 'a', startBar: 1, endBar: 1, clipId: 'c', bars: [{ barNumber: 1, notes }] },
+  ]);
+  song.transact([{ cmd: 'deleteNotes', noteIds: Object.keys(song.tables.notes) }]);
+  song.undo();
+  editElsewhere(song, { cmd: 'deleteClips', clipIds: ['c'] });
+  expect(song.flags.canRedo).toBe(false);
+});
+
 test('what comes back after another device has made the song shorter still fits into it', () => {
   const { song } = songWith([
     { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },

@@ -160,7 +160,9 @@ export function isApart(undone: readonly RowChange[], foreign: readonly RowChang
   }) as [Set<string>, Set<string>];
   const needs = (changes: readonly RowChange[], others: readonly RowChange[]) => {
     const deleted = new Set(others.flatMap(({ id, after }) => (after ? [] : [id])));
-    return deleted.size > 0 && changes.some(({ after }) => mentions(after, deleted));
+    return (
+      deleted.size > 0 && changes.some(({ before, after }) => mentions(before, deleted) || mentions(after, deleted))
+    );
   };
   return own.isDisjointFrom(theirs) && !needs(undone, foreign) && !needs(foreign, undone);
 }

@@ -38,7 +38,7 @@ const runsOn = (a: Position, b: Position) =>
   a.counting === b.counting &&
   a.jump === b.jump &&
   a.version === b.version &&
-  a.sample <= b.sample &&
+  a.sample < b.sample &&
   a.loop?.[0] === b.loop?.[0] &&
   a.loop?.[1] === b.loop?.[1];
 
@@ -193,7 +193,9 @@ export class Playback {
   /** Opens the device, if there is one, and begins to keep ahead of it. */
   async start(device = this.device): Promise<{ alreadyRunning: boolean; silent?: string }> {
     const alreadyRunning = this.running !== undefined;
-    if (!alreadyRunning) this.device = device;
+    // Another window may have asked, which knows neither the place nor the speed yet.
+    if (alreadyRunning) this.reports = -1;
+    else this.device = device;
     this.running ??= this.open();
     const { silent } = await this.running;
     return { alreadyRunning, ...(silent !== undefined && { silent }) };

@@ -32,3 +32,24 @@ it('stays at rest while a stopped song is edited, and tells soon that the newest
   expect(said.findLast((message) => message.is === 'position')?.at.version).toBe(2);
   expect(player.resting).toBe(true);
 });
+
+it('shows the playhead where the song is heard also after the computer was late', () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const heard: number[] = [];
+  const player = new Player(48_000, new Banks(), silentSink(48_000), (message) => {
+    if (message.is === 'position') heard.push(message.at.sample);
+  });
+  player.hear({ do: 'plan', change: planChange(undefined, new Planner().plan(testSong({}), 1).song) });
+  player.hear({ do: 'play', command: 1 });
+  const pass = (ms: number) => {
+    for (let gone = 0; gone < ms; gone += 10) {
+      vi.advanceTimersByTime(10);
+      player.pump();
+    }
+    return heard.at(-1)! / 48_000;
+  };
+  const before = pass(500);
+  vi.advanceTimersByTime(2000);
+  expect(pass(500) - before).toBeLessThan(1);
+});

@@ -2,6 +2,9 @@ import type { Position } from './messages.ts';
 
 type Stretch = Omit<Position, 'tMs'> & { frame: number };
 
+const sampleAt = ({ playing, counting, frame, sample }: Stretch, later: number) =>
+  sample + (playing && !counting ? Math.max(0, later - frame) : 0);
+
 /** What was sent to the device, so that the playhead can show what is heard and not what is being made. */
 export class Timeline {
   private stretches: Stretch[] = [];
@@ -16,7 +19,9 @@ export class Timeline {
       last.jump === stretch.jump &&
       last.command === stretch.command &&
       last.version === stretch.version &&
-      last.loop === stretch.loop;
+      last.loop === stretch.loop &&
+      // What the computer was too late to send was not played.
+      sampleAt(last, stretch.frame) === stretch.sample;
     if (!goesOn) this.stretches.push(stretch);
   }
 
@@ -24,7 +29,6 @@ export class Timeline {
     while (this.stretches.length > 1 && this.stretches[1].frame <= frame) this.stretches.shift();
     const [stretch] = this.stretches;
     if (!stretch) return undefined;
-    const gone = stretch.playing && !stretch.counting ? Math.max(0, frame - stretch.frame) : 0;
-    return { stretch, sample: Math.round(stretch.sample + gone) };
+    return { stretch, sample: Math.round(sampleAt(stretch, frame)) };
   }
 }
