@@ -1,15 +1,21 @@
 // Builds that disturb neither each other nor an application that is running from the last one.
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Milliseconds for which replaced files stay at least: not every application that may ask for them holds their folder. */
 const GRACE = 30 * 60_000;
 
+/** Another process may have the number of one that ran before. */
+const BOOT = Date.now() - uptime() * 1000;
+
 function isAbandoned(lock) {
   try {
     const holder = Number(readFileSync(lock, 'utf8'));
-    if (!holder) return Date.now() - statSync(lock).mtimeMs > 5000;
+    const { mtimeMs } = statSync(lock);
+    if (!holder) return Date.now() - mtimeMs > 5000;
+    if (mtimeMs < (holder === process.pid ? performance.timeOrigin : BOOT)) return true;
     process.kill(holder, 0);
     return false;
   } catch (error) {

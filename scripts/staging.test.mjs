@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { buildStaged, holdFolder, pruneReplaced } from './staging.mjs';
+import { buildStaged, holdFolder, pruneReplaced, withLock } from './staging.mjs';
 
 const HOUR = 3_600_000;
 
@@ -35,4 +35,11 @@ it('keeps what a build replaces for a while, and for applications that had begun
   later(1);
   await build('4.js');
   expect(there()).toEqual(['4.js']);
+});
+
+it('does not wait for a build that a power cut has ended, though its number belongs to another process now', async () => {
+  const lock = join(mkdtempSync(join(tmpdir(), 'lock-')), '.lock');
+  writeFileSync(lock, String(process.ppid));
+  utimesSync(lock, 1, 1);
+  expect(await withLock(lock, () => 'built')).toBe('built');
 });

@@ -64,7 +64,7 @@ function findCurrent() {
 
 const last = lastMain();
 // An outdated one launches a browser that has to be ended again.
-const bundle = last && mayBeUpdated() ? findCurrent() : last;
+const bundle = !last || !mayBeUpdated() || findCurrent() === last ? last : undefined;
 const beginning = bundle && (await beginWith(bundle));
 const isCurrent = findCurrent() === bundle && beginning !== undefined;
 if (!isCurrent || !(await run(join(bundle, 'index.js'), join(bundle, 'launcher.js')))) {
