@@ -141,6 +141,27 @@ it.each([
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
+it('keeps what a phone has sent until the computer has saved it', async () => {
+  const host = fakeHost();
+  const phone = await host.openChat();
+  const saving = Promise.withResolvers<void>();
+  actAsPhone(phone, {
+    saveChat: (...chat: Parameters<typeof host.agent.saveChat>) =>
+      saving.promise.then(() => host.agent.saveChat(...chat)),
+  });
+  const kept = () => Object.entries(localStorage).flatMap(([name, text]) => (name.startsWith('kq:unsent') ? text : []));
+  void phone.sendTurn(KEY, 'a question');
+  await vi.waitUntil(() => host.state.running);
+  await phone.sendTurn(KEY, 'a queued one');
+  expect(kept().sort()).toEqual([expect.stringContaining('a question'), expect.stringContaining('a queued one')]);
+  saving.resolve();
+  await vi.waitUntil(() => kept().length === 0);
+  expect(await host.file()).toMatchObject({
+    messages: { 2: { text: 'a question' } },
+    queued: [{ text: 'a queued one' }],
+  });
+});
+
 it('shows other windows nothing from a phone that does not know yet what it has missed', async () => {
   const host = fakeHost();
   const [computer, phone] = [await host.openChat(), await host.openChat()];

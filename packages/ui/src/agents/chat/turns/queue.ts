@@ -18,7 +18,7 @@ import {
 import { publishChat } from './mirror.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
 import { saveChat, saveChatSoon } from './save.ts';
-import { claimUnsent, dropUnsent, keepUnsent } from './unsent.ts';
+import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 
 // What is known of a message on its way to the model, and its way back into the composer.
 
@@ -191,7 +191,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   for (let current = queuedItem(key, item.id); current; current = queuedItem(key, item.id)) {
     const taken = await steer(key, current, current.mode).catch(() => null);
     if (taken) {
-      isSent();
+      void saveSent(key, isSent);
       return true;
     }
     if (taken === null || !sessionOf(key).running || (await isLost())) break;

@@ -40,7 +40,7 @@ import {
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
 import { endTurn } from './turn-end.ts';
-import { keepUnsent } from './unsent.ts';
+import { keepUnsent, saveSent } from './unsent.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 /** How long a stopped turn may take to report its end before the main process is asked whether it runs at all. */
@@ -164,9 +164,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     if (turn.stopped) agent.abort(key).catch(console.warn);
     // Of two windows that send at the same moment one is refused, which is answered before this. The other one writes.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    isSent();
     publishChat(key);
-    void saveChat(key);
+    void saveSent(key, isSent);
     await prompted;
   } catch (error) {
     await refuse(key, turn, question, error);

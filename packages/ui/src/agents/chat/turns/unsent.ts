@@ -2,6 +2,7 @@ import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
 import { returnToComposer } from './queue.ts';
+import { lastSaveFailed, saveChat } from './save.ts';
 
 // A phone's message may wait for its line, and the page can be loaded anew before the computer has it.
 
@@ -32,6 +33,12 @@ export function keepUnsent(key: string, id: string, text: string): () => void {
     // Without room for it, it lives as long as the page.
   }
   return () => void dropUnsent(id);
+}
+
+/** Until the computer has saved a message that it took, a crash would still take it. */
+export async function saveSent(key: string, isSent: () => void): Promise<void> {
+  await saveChat(key);
+  if (!lastSaveFailed(key)) isSent();
 }
 
 function allUnsent(): [id: string, unsent: Unsent][] {
