@@ -3,8 +3,6 @@ import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import type { FolderListing } from '@lumivane/core/channels';
 
-const byName = new Intl.Collator('zh');
-
 /** The folders in a folder, for the phone's project picker. */
 export async function listFolders(path: unknown, hidden: boolean): Promise<FolderListing> {
   const home = homedir();
@@ -15,7 +13,7 @@ export async function listFolders(path: unknown, hidden: boolean): Promise<Folde
   try {
     const entries = await readdir(folder, { withFileTypes: true });
     const names = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-    const dirs = names.filter((name) => hidden || !name.startsWith('.')).sort(byName.compare);
+    const dirs = names.filter((name) => hidden || !name.startsWith('.')).sort(new Intl.Collator('zh').compare);
     return { ...place, dirs };
   } catch (error) {
     const { code = '' } = error as { code?: string };

@@ -6,13 +6,24 @@ import type { SetEntry, SourceEntry, VaultFS } from './types.ts';
 
 const DEEPEST = 8;
 
-const byName = new Intl.Collator('zh');
-const byFolder = new Intl.Collator('zh', { numeric: true });
+type Compare = (a: string, b: string) => number;
+
+/** The first order of all takes a while to load, so none is made before there is something to compare. */
+function chineseOrder(options?: Intl.CollatorOptions): Compare {
+  let order: Intl.Collator | undefined;
+  return (a, b) => {
+    order ??= new Intl.Collator('zh', options);
+    return order.compare(a, b);
+  };
+}
+
+const byName = chineseOrder();
+const byFolder = chineseOrder({ numeric: true });
 
 export const sortedSources = (sources: readonly SourceEntry[]): SourceEntry[] =>
-  sources.toSorted((a, b) => byName.compare(a.name, b.name));
+  sources.toSorted((a, b) => byName(a.name, b.name));
 
-export const sortedFolders = (folders: Iterable<string>): string[] => [...new Set(folders)].sort(byFolder.compare);
+export const sortedFolders = (folders: Iterable<string>): string[] => [...new Set(folders)].sort(byFolder);
 
 /** The entry of a file below the set's `sources`; undefined for a name of no source kind. */
 export function sourceAt(set: string, path: string): SourceEntry | undefined {

@@ -17,7 +17,6 @@ export interface ChunkOptions {
 }
 
 const CARDS_AT_ONCE = 64;
-const byName = new Intl.Collator();
 
 /** Takes the items one by one, with room for other work between them. */
 export async function gather(items: Iterable<IndexItem>, pace: Pace): Promise<IndexItem[]> {
@@ -32,7 +31,7 @@ export async function gather(items: Iterable<IndexItem>, pace: Pace): Promise<In
 async function readCards(fs: ReadingFS, set: string, { known, pace }: ChunkOptions): Promise<string[]> {
   const paths = (await fs.list(joinPath(set, 'cards')))
     .flatMap(({ name, dir }) => (!dir && name.endsWith('.md') && !name.startsWith('.') ? name : []))
-    .sort(byName.compare)
+    .sort(new Intl.Collator().compare)
     .map((name) => `${set}/cards/${name}`);
   const missing = paths.filter((path) => !known.has(path));
   for (let from = 0; from < missing.length; from += CARDS_AT_ONCE) {

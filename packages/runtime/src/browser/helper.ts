@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -44,8 +43,10 @@ export async function loadHelper(
 ): Promise<Helper> {
   const path = join(profile, 'helper');
   mkdirSync(path, { recursive: true });
+  // Imported by its name, this module would hold up the browser's launch.
+  const { hash } = process.getBuiltinModule('node:crypto');
   // The browser goes on with the worker that it knows by this name.
-  const worker = `worker-${createHash('sha256').update(files['worker.js']!).digest('hex').slice(0, 12)}.js`;
+  const worker = `worker-${hash('sha256', files['worker.js']!).slice(0, 12)}.js`;
   const common = { manifest_version: 3, name: 'Lumivane', version: '1', background: { service_worker: worker } };
   writeFileSync(join(path, 'manifest.json'), JSON.stringify({ ...common, ...manifest }));
   for (const [name, text] of Object.entries(files))

@@ -6,7 +6,6 @@ import { skipDir, skipped } from '../../project-files/index.ts';
 import { readRegular } from '../../regular-files/index.ts';
 
 const MAX_DEPTH = 10;
-const { compare } = new Intl.Collator();
 
 /** The rules of one `.gitignore`. `base` is its folder, with a final slash unless it is the root. */
 interface Layer {
@@ -34,6 +33,7 @@ function entering(folder: string, { base, rules }: Layer): Layer {
 /** Outside a repository. A folder's own files come before those of its subfolders; links to folders are not followed. */
 export async function walkFiles(root: string, cap: number): Promise<string[]> {
   const files: string[] = [];
+  const { compare } = new Intl.Collator();
   const leadsToFile = async (path: string) => (await stat(join(root, path)).catch(() => {}))?.isFile();
 
   async function visit(base: string, depth: number, outer: Layer[]): Promise<void> {

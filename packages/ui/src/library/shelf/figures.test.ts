@@ -1,4 +1,4 @@
-import { getLang, setLang } from '@lumivane/core/i18n';
+import { getLang, LANGS, setLang } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { afterEach, expect, it } from 'vitest';
 import { relativeTime, setCardStats } from './figures.ts';
@@ -45,4 +45,18 @@ it.each([
   setLang('en');
   const now = new Date(2023, 11, 15, 12).getTime();
   expect(relativeTime(now - ago, now)).toBe(text);
+});
+
+it('writes the dates of each language as the browser does', () => {
+  const now = new Date(2023, 11, 15).getTime();
+  for (const { id } of LANGS) {
+    setLang(id);
+    for (let month = 0; month < 11; month++)
+      for (const year of [2022, 2023]) {
+        const options: Intl.DateTimeFormatOptions = { month: 'short', day: 'numeric' };
+        if (year === 2022) options.year = 'numeric';
+        const date = new Date(year, month, month + 1);
+        expect(relativeTime(date.getTime(), now)).toBe(new Intl.DateTimeFormat(id, options).format(date));
+      }
+  }
 });

@@ -46,10 +46,15 @@ export function relativeTime(time: number, now: number = Date.now()): string {
   return dateText(new Date(time), new Date(now).getFullYear());
 }
 
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 function dateText(date: Date, year: number): string {
   const withYear = date.getFullYear() !== year;
+  // The first format of all takes a while to load, for which the shelf would wait at every start.
+  const [month, day] = [date.getMonth(), date.getDate()];
+  if (getLang() === 'en') return `${MONTHS[month]} ${day}${withYear ? `, ${date.getFullYear()}` : ''}`;
+  if (getLang() === 'zh') return `${withYear ? `${date.getFullYear()}年` : ''}${month + 1}月${day}日`;
   const key = `${getLang()} ${withYear}`;
   const format =
     formats.get(key) ??
