@@ -1,6 +1,7 @@
 // The main process in few files. What its modules find beside themselves, they still find beside their sources.
 import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
+import { joinedTexts } from './pages/english-table.ts';
 import { root } from './steps.mjs';
 
 const engine = 'packages/tessik-engine/src';
@@ -47,6 +48,14 @@ const keepPlaces = {
   },
 };
 
+const joinEnglish = {
+  name: 'join-english',
+  renderChunk: (code, { facadeModuleId }) =>
+    facadeModuleId?.endsWith('/core/src/i18n/en/index.ts')
+      ? `export const english = ${joinedTexts(code, 'english')};\n`
+      : null,
+};
+
 export async function bundleMain(plugins, folder) {
   const { build } = await import('vite');
   const name = Date.now().toString(36);
@@ -57,7 +66,7 @@ export async function bundleMain(plugins, folder) {
     configFile: false,
     root,
     logLevel: 'warn',
-    plugins: [keepPlaces, ...plugins],
+    plugins: [keepPlaces, joinEnglish, ...plugins],
     ssr: { noExternal: inside },
     build: { ssr: true, outDir, target: 'node24', rolldownOptions: { input, output } },
   });

@@ -82,6 +82,7 @@ const outputs = {
     file: 'main.json',
     settings: [
       'scripts/main-bundle.mjs',
+      'scripts/pages/english-table.ts',
       'package.json',
       ...filesIn('packages').map((folder) => `${folder}/package.json`),
     ],

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Plugin } from 'vite';
+import { joinedTexts } from './english-table.ts';
 
 const source = '/english.ts';
 
@@ -16,6 +17,10 @@ const asking = (address: string): string =>
 /** Lets a page load the English dictionary only when its language needs it. */
 export const englishTexts = (): Plugin => ({
   name: 'english-texts',
+  renderChunk(code, { facadeModuleId }) {
+    if (!facadeModuleId?.endsWith(`/src/renderer${source}`)) return null;
+    return `Object.assign(globalThis, { lumivaneEnglish: ${joinedTexts(code, 'lumivaneEnglish')} });`;
+  },
   transformIndexHtml: {
     order: 'post',
     handler(html, { path, bundle }) {
