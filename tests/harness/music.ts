@@ -19,7 +19,7 @@ export async function showMusic(page: Page): Promise<void> {
   await page.reload();
   // The mode is offered once the main process has told of its engine.
   await page.getByText(/^(音乐|Music)$/).click();
-  const begin = page.locator('.mu-empty-actions, .mu-transport');
+  const begin = page.locator('.mu-empty-actions, .mu-title');
   const retry = page.locator('.mu-failure button');
   await begin.or(retry).first().waitFor();
   // On a busy machine the engine may start too late for the window's patience.

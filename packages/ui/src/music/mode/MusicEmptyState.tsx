@@ -12,9 +12,10 @@ import { RecentProjects } from './RecentProjects.tsx';
 const SHOWN = 6;
 
 /** Music mode while no song is open. */
-export function MusicEmptyState({ opening }: { opening: boolean }) {
+export function MusicEmptyState() {
   const platform = useAppStore((app) => app.platform);
   const conn = useMusicSession((session) => session.conn);
+  const opening = useMusicSession((session) => session.opening);
   const readOnly = useMusicSession(isMusicReadOnly);
   const [recent, setRecent] = useState<MusicProjectEntry[]>([]);
   const [changes, setChanges] = useState(0);
@@ -48,7 +49,7 @@ export function MusicEmptyState({ opening }: { opening: boolean }) {
   }, [conn, opening, platform, changes]);
 
   if (conn === 'failed') return <EngineFailure />;
-  if (conn !== 'ready' || opening) return <div className="mu-body mu-empty" aria-busy />;
+  if (conn !== 'ready') return <div className="mu-body mu-empty" aria-busy />;
   return (
     <div ref={probes} className="mu-body mu-empty">
       <PaletteProbes />

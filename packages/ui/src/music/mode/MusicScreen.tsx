@@ -142,7 +142,6 @@ function Workspace({ project }: { project: ProjectClient | null }) {
       </div>
       <MusicDialogRouter />
       {filled && project && overlays.all().map(({ id, component: Overlay }) => <Overlay key={id} project={project} />)}
-      {!project && <div className="mu-empty mu-opening" aria-busy />}
     </>
   );
 }
@@ -156,12 +155,36 @@ function useSongNumber(project: ProjectClient | null): number {
   return number;
 }
 
+/** Most songs are there by then: until then what showed before stays, since to draw that one waits holds up the song. */
+const PATIENCE_MS = 200;
+
+/** Whether it shows that a song is being opened. */
+function useIsWaiting(opening: boolean): boolean {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    if (!opening) return;
+    // Without an engine nothing shows yet that could stay.
+    const patience = useMusicSession.getState().conn === 'ready' ? PATIENCE_MS : 0;
+    const timer = setTimeout(setLate, patience, true);
+    return () => {
+      clearTimeout(timer);
+      setLate(false);
+    };
+  }, [opening]);
+  return opening && isLate;
+}
+
 /** Music mode: the open song, or the way to one. */
 export function MusicScreen() {
   const project = useMusicSession((session) => session.project);
   const opening = useMusicSession((session) => session.opening);
-  const conn = useMusicSession((session) => session.conn);
+  const hasEngine = useMusicSession((session) => session.conn === 'ready');
+  const hasFailed = useMusicSession((session) => session.conn === 'failed');
+  const isWaiting = useIsWaiting(opening) && hasEngine;
   const song = useSongNumber(project);
+  const isOpen = project !== null || isWaiting;
+  // It stands unseen before there is a song, which then comes sooner.
+  const isPrepared = useDeferredValue(hasEngine, false);
   useEffect(() => {
     musicClient();
     void resumeMusicProject();
@@ -172,12 +195,14 @@ export function MusicScreen() {
   }, []);
   return (
     <div className="mu-screen">
-      {project || (opening && conn === 'ready') ? (
-        <Workspace key={song} project={project} />
-      ) : (
-        <MusicEmptyState opening={opening} />
+      {!isOpen && <MusicEmptyState />}
+      {(isOpen || isPrepared) && (
+        <div className="mu-work" inert={!isOpen}>
+          <Workspace key={song} project={project} />
+        </div>
       )}
-      {project && conn === 'failed' && <EngineFailure over />}
+      {isWaiting && !project && <div className="mu-empty" aria-busy />}
+      {project && hasFailed && <EngineFailure over />}
     </div>
   );
 }
