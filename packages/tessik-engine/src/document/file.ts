@@ -1,5 +1,6 @@
 import { isAscii } from 'node:buffer';
 import { createHash } from 'node:crypto';
+import type { FileHandle } from 'node:fs/promises';
 import {
   DEFAULT_PPQ,
   DEFAULT_SAMPLE_RATE,
@@ -84,20 +85,31 @@ const textIn = (content: Uint8Array): string =>
     : new TextDecoder('utf-8', { fatal: true }).decode(content);
 
 const NOTES = '\n"notes": {\n';
-const END = '\n}';
+const AFTER_NOTES = '\n},\n"audioClips": {';
+/** Beside its notes a song holds little: in most, these pieces have all of that. */
+const BEGINNING = 2 ** 18;
+const ENDING_PART = 2 ** 16;
+
+/** A large file's beginning and end, in a fraction of the time that the whole takes. */
+export async function readEnds(file: FileHandle): Promise<[Buffer, Buffer]> {
+  const { size } = await file.stat();
+  const piece = async (position: number, length: number) => {
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position);
+    return buffer.subarray(0, bytesRead);
+  };
+  return Promise.all([piece(0, BEGINNING), piece(Math.max(0, size - ENDING_PART), ENDING_PART)]);
+}
 
 /**
- * The tables without the notes, in a fraction of the time. Nothing for a file whose tables don't stand on lines of their
- * own, as ours do.
+ * The tables without the notes, from a file's beginning and end. Nothing when they hold notes only in part, or for a file
+ * whose tables don't stand on lines of their own, as ours do.
  */
-export function readOutline(content: Uint8Array): Tables | undefined {
-  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
-  const start = bytes.indexOf(NOTES);
-  const end = bytes.indexOf(END, start + NOTES.length);
-  if (start < 0 || end < 0) return undefined;
+export function readOutline(beginning: Buffer, end: Buffer): Tables | undefined {
+  const before = beginning.indexOf(NOTES);
+  const after = end.indexOf(AFTER_NOTES);
+  if (before < 0 || after < 0) return undefined;
   try {
-    const text = `${textIn(bytes.subarray(0, start))}\n"notes": {${textIn(bytes.subarray(end))}`;
-    return projectIn(text).tables;
+    return projectIn(`${textIn(beginning.subarray(0, before))}\n"notes": {${textIn(end.subarray(after))}`).tables;
   } catch {
     return undefined;
   }

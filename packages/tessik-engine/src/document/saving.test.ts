@@ -296,3 +296,34 @@ test('killed while it saves, a song is whole, has all that was saved, and can be
     await songs.close(song.id);
   }
 }, 60_000);
+
+test('shows a song before its notes, and as another version if its file has changed until they are read', async () => {
+  const notes = Array.from({ length: 4000 }, (_, at) => ({
+    onsetTickInBar: at % 3440,
+    durationTicks: 400,
+    midiPitch: 60,
+  }));
+  const first = await openSongs().create({ path, new: wanted });
+  first.transact([
+    { cmd: 'addTrack', track: { id: 't', name: 'Lead', kind: 'instrument' } },
+    { cmd: 'writeBarClip', trackId: 't', startBar: 1, endBar: 1, clipId: 'c', bars: [{ barNumber: 1, notes }] },
+  ]);
+  await vi.waitFor(async () => expect(await readFile(path, 'utf8')).toContain('Lead'), { timeout: 3000 });
+  const shown: unknown[] = [];
+  const open = async (meanwhile = () => {}) => {
+    const song = await openSongs().open(path, ({ version, packed }) => {
+      shown.push([version, packed.clips[0]?.ids, packed.notes]);
+      meanwhile();
+    });
+    return [song.version, Object.keys(song.tables.notes).length];
+  };
+  const whole = await readFile(path, 'utf8');
+  expect([await open(), await open(() => writeFileSync(path, whole.replace('Lead', 'Bass')))]).toEqual([
+    [1, 4000],
+    [2, 4000],
+  ]);
+  expect(shown).toEqual([
+    [1, ['c'], []],
+    [1, ['c'], []],
+  ]);
+});

@@ -40,6 +40,8 @@ export interface SongOptions {
   path: string;
   tables: Tables;
   history?: StoredHistory | undefined;
+  /** 1 unless given. */
+  version?: number | undefined;
   lang: Context['lang'];
   emit(event: PatchEvent): void;
   log(line: string): void;
@@ -63,12 +65,13 @@ export class OpenSong implements Song {
   private readonly closing = new Set<() => void>();
   private readonly finishing = new Set<() => Promise<unknown>>();
   private readonly news: PatchEvent[] = [];
-  private revision = 1;
+  private revision: number;
 
   constructor(options: SongOptions) {
     this.options = options;
     this.id = options.id;
     this.path = options.path;
+    this.revision = options.version ?? 1;
     this.store = new Store(options.tables);
     try {
       if (options.history) this.history.read(options.history, this.store);

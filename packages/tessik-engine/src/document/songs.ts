@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { lstat, readFile, realpath } from 'node:fs/promises';
+import { lstat, open, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
   ENGINE_ERRORS,
@@ -22,6 +22,7 @@ import {
   historyPathOf,
   newTables,
   type ProjectFile,
+  readEnds,
   readHistory,
   readOutline,
   readProject,
@@ -56,10 +57,25 @@ function checkName(path: string): void {
 
 /** One file has one key, by whatever link it is reached. */
 async function keyOf(path: string): Promise<string> {
-  const folder = await realpath(dirname(path)).catch(() => undefined);
+  const [folder, file] = await Promise.all(
+    [dirname(path), path].map((place) => realpath(place).catch(() => undefined)),
+  );
   if (!folder) throw refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
-  const inside = join(folder, basename(path));
-  return realpath(inside).catch(() => inside);
+  return file ?? join(folder, basename(path));
+}
+
+/** A song's file; `show` gets the outline before the rest is read. `hasChanged` says that somebody wrote into it meanwhile. */
+async function readSong(path: string, show?: (outline: Tables) => void) {
+  await using file = await open(path);
+  const [beginning, end] = show ? await readEnds(file) : [];
+  const early = beginning && end && readOutline(beginning, end);
+  if (early) show?.(early);
+  const content = await file.readFile();
+  const late = show && !early && readOutline(content, content);
+  if (late) show(late);
+  const isSame = (piece: Buffer, start: number) => piece.equals(content.subarray(start, start + piece.length));
+  const hasChanged = early && !(isSame(beginning, 0) && isSame(end, Math.max(0, content.length - end.length)));
+  return { content, hasChanged };
 }
 
 /** Nothing for a file that can't be read whole. */
@@ -201,18 +217,18 @@ export class OpenSongs implements Songs {
   }
 
   private async load(path: string, key: string, show?: Show): Promise<OpenSong> {
-    const [content, steps] = await Promise.all([
-      readFile(path).catch(() => {
-        throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
-      }),
+    const id = `p${++this.last}`;
+    const showTables = (early: Tables) => {
+      const { title } = early.project[PROJECT_ROW].metadata;
+      show?.({ project: id, path, title, version: 1, canUndo: false, canRedo: false, packed: packTables(early) });
+    };
+    const reading = readSong(path, show && showTables).catch(() => {
+      throw refusal(REFUSALS.fileMissing, '找不到这个工程文件', 'The project file is not there');
+    });
+    const [{ content, hasChanged }, steps] = await Promise.all([
+      reading,
       readFile(historyPathOf(path)).catch(() => undefined),
     ]);
-    const id = `p${++this.last}`;
-    const early = show && readOutline(content);
-    if (early) {
-      const { title } = early.project[PROJECT_ROW].metadata;
-      show({ project: id, path, title, version: 1, canUndo: false, canRedo: false, packed: packTables(early) });
-    }
     const { tables, foreign, damaged } = readProject(content);
     const history = steps && readHistory(steps, hashOf(content));
     if (damaged.length > 0) this.context.ports.log(`${path}: left out ${damaged.join(', ')}`);
@@ -225,6 +241,8 @@ export class OpenSongs implements Songs {
       foreign,
       ...(isWhole && { known: content }),
       ...(history && { history }),
+      // Clients that have seen the outline take over all of the song then.
+      ...(hasChanged && { version: 2 }),
     });
   }
 
@@ -237,15 +255,17 @@ export class OpenSongs implements Songs {
     /** A file of which all could be read. */
     known?: Uint8Array;
     history?: ReturnType<typeof readHistory>;
+    version?: number;
   }): OpenSong {
     const { ports, lang } = this.context;
-    const { id, path, key, tables, foreign, known, history } = options;
+    const { id, path, key, tables, foreign, known, history, version } = options;
     const emit = (event: EngineEvent) => ports.emit(event);
     const song = new OpenSong({
       id,
       path,
       tables,
       history,
+      version,
       lang,
       log: ports.log,
       emit: (event) => {
