@@ -3,8 +3,11 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { inPage, loaded, startSmallApplication } from '../tests/harness/runtime.ts';
 import { median } from './measuring.ts';
 
-/** Runs in the page: the median time of `count` rounds, once through the channel and once through a bare socket. */
-const measurePage = (port: number, size: number, count: number) => `(async () => {
+/** Timed together: a page's clock only knows tenths of a millisecond, and a small request takes about one. */
+const TOGETHER = 20;
+
+/** Runs in the page: the times of `count` rounds, once through the channel and once through a bare socket. */
+const measurePage = (port: number, size: number, count: number, together = 1) => `(async () => {
   const bare = new WebSocket('ws://127.0.0.1:${port}');
   bare.binaryType = 'arraybuffer';
   await new Promise((resolve) => { bare.onopen = resolve; });
@@ -15,8 +18,8 @@ const measurePage = (port: number, size: number, count: number) => `(async () =>
   for (let round = 0; round < ${count}; round++)
     for (const way of ['channel', 'bare']) {
       const start = performance.now();
-      await rounds[way]();
-      times[way].push(performance.now() - start);
+      for (let call = 0; call < ${together}; call++) await rounds[way]();
+      times[way].push((performance.now() - start) / ${together});
     }
   bare.close();
   return times;
@@ -34,7 +37,7 @@ export default async function* measure() {
   const window = openWindow({ address: '/index.html' });
   await loaded(window);
   await inPage(window, measurePage(port, 0, 200));
-  const small = await inPage<Record<'channel' | 'bare', number[]>>(window, measurePage(port, 0, 2000));
+  const small = await inPage<Record<'channel' | 'bare', number[]>>(window, measurePage(port, 0, 100, TOGETHER));
   yield {
     name: 'request and answer',
     value: median(small.channel),

@@ -42,23 +42,23 @@ export function findCardsText(args: Args): string {
   const words = textArg(args.query).split(/\s+/).filter(Boolean).map(pattern);
   const tag = textArg(args.tag).replace(/^#/, '').toLowerCase();
   const source = textArg(args.source) ? pattern(textArg(args.source)) : undefined;
-  const found: Card[] = [];
+  const inTitle: Card[] = [];
+  const elsewhere: Card[] = [];
   for (const card of library().cards.values()) {
     if (set !== undefined && card.set !== set) continue;
     if (tag && !card.tags.some((one) => one.toLowerCase() === tag)) continue;
     if (source && ![card, ...(card.parts ?? [])].some((piece) => source.test(piece.source ?? ''))) continue;
-    if (words.every((word) => holds(card, word))) found.push(card);
+    if (words.every((word) => word.test(card.title ?? ''))) inTitle.push(card);
+    else if (words.every((word) => holds(card, word))) elsewhere.push(card);
   }
+  const found = inTitle.concat(elsewhere);
   if (found.length === 0)
     return mt(
       '没有符合条件的卡片。可以少写几个词，或用 app_search_notes。',
       'No card matches. Try fewer words, or app_search_notes.',
     );
 
-  const inTitle = ({ title = '' }: Card) => words.every((word) => word.test(title));
-  const { title = [], elsewhere = [] } = Object.groupBy(found, (card) => (inTitle(card) ? 'title' : 'elsewhere'));
-  const shown = title.concat(elsewhere).slice(0, limitOf(args));
-  const listed = shown.map((card) => cardLine(card, set === undefined));
+  const listed = found.slice(0, limitOf(args)).map((card) => cardLine(card, set === undefined));
   return lines(
     mt(`找到 ${found.length} 张卡片：`, `${found.length} card(s) found:`),
     ...firstOf(listed, MOST_RESULTS, found.length),
