@@ -93,7 +93,7 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
 
   const overlay = () =>
     page
-      .locator('.mu-lanes canvas')
+      .locator('.mu-lanes canvas:not(.mu-still)')
       .nth(1)
       .evaluate((canvas: HTMLCanvasElement) => {
         const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
@@ -130,7 +130,11 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   // The user zooms while the agent works.
   await page.bringToFront();
   await page.mouse.move(lanes.x + 1, lanes.y + ROW);
-  const picture = () => ruler.locator('canvas').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+  const picture = () =>
+    ruler
+      .locator('canvas')
+      .first()
+      .evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
   for (const bar of [5, 6, 7, 8, 9]) {
     await asAgent({ cmd: 'writeBarClip', trackId, startBar: bar, endBar: bar });
     await page.keyboard.down('Control');

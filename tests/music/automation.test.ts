@@ -36,12 +36,15 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
 
   // Under the pointer only a part of the curve is painted, which must look as all of it does afterwards.
   const pixels = () =>
-    band.locator('canvas').evaluate((canvas: HTMLCanvasElement) => {
-      const { width, height } = canvas;
-      const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height);
-      // The colour of what can hardly be seen says nothing.
-      return Array.from(data, (value, at) => (value * data[at | 3]) / 255);
-    });
+    band
+      .locator('canvas')
+      .first()
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { width, height } = canvas;
+        const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height);
+        // The colour of what can hardly be seen says nothing.
+        return Array.from(data, (value, at) => (value * data[at | 3]) / 255);
+      });
   const drawnBefore = await points();
   await page.getByRole('button', { name: /^车道工具/ }).click();
   await page.getByRole('menuitemradio', { name: '指针' }).click();

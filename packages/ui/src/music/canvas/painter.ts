@@ -38,15 +38,51 @@ export interface CanvasPainter extends Layer {
   /** Also takes the exact device size, where a resize observer gave it. */
   resize(width: number, height: number, device?: { width: number; height: number }): void;
   invalidate(): void;
+  /** Before anybody else draws on the canvas. */
+  wake(): void;
   dispose(): void;
 }
 
-/** So long an empty canvas stays in its place: the next frame with something on it would cost more than all until then. */
-const LINGER_MS = 1000;
+/** So long after its last paint a canvas rests. The next frame that paints it costs more than all until then. */
+const REST_MS = 1000;
+
+/** Covers a canvas with a picture of itself. The canvas stays there for the pointer and for screen readers. */
+class StillPicture {
+  readonly #canvas: HTMLCanvasElement;
+  readonly #element = Object.assign(document.createElement('canvas'), { className: 'mu-still', ariaHidden: 'true' });
+  readonly #shown = this.#element.getContext('bitmaprenderer');
+
+  constructor(canvas: HTMLCanvasElement) {
+    this.#canvas = canvas;
+    canvas.after(this.#element);
+  }
+
+  show(picture: ImageBitmap): void {
+    this.#element.width = picture.width;
+    this.#element.height = picture.height;
+    this.#shown?.transferFromImageBitmap(picture);
+    this.#element.style.visibility = '';
+    this.#canvas.style.opacity = '0';
+  }
+
+  hide(): void {
+    if (this.#element.style.visibility) return;
+    this.#canvas.style.opacity = '';
+    this.#element.style.visibility = 'hidden';
+    // Or the canvas would copy itself before it is drawn on, so that the picture stays.
+    this.#shown?.transferFromImageBitmap(null);
+  }
+
+  remove(): void {
+    this.hide();
+    this.#element.remove();
+  }
+}
 
 /**
- * A canvas layer that paints in CSS pixels, at most once a frame. While `isBlank` says that there is nothing to see, the
- * browser is spared the canvas: each that shows costs every frame of the page, whatever changes there.
+ * A canvas layer that paints in CSS pixels, at most once a frame. The browser copies each canvas that shows in every frame
+ * of the page, whatever changes there. It is spared those with nothing to see, as `isBlank` says, and is given a still
+ * picture of those that rest.
  */
 export function createPainter(
   canvas: HTMLCanvasElement,
@@ -57,9 +93,18 @@ export function createPainter(
   const context = canvas.getContext('2d');
   if (!context) throw new Error('no canvas context');
   let isUsed = false;
-  let leaving: ReturnType<typeof setTimeout> | undefined;
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  let still: StillPicture | undefined;
   const hide = () => {
     canvas.style.visibility = 'hidden';
+  };
+  const rest = async () => {
+    if (canvas.width === 0 || canvas.height === 0) return;
+    const now = resting;
+    const picture = await createImageBitmap(canvas);
+    if (resting !== now) return picture.close();
+    still ??= new StillPicture(canvas);
+    still.show(picture);
   };
   if (isBlank()) hide();
   const painter: CanvasPainter = {
@@ -81,19 +126,28 @@ export function createPainter(
     },
     paint() {
       if (canvas.width === 0 || canvas.height === 0 || (!isUsed && isBlank())) return;
+      painter.wake();
+      canvas.style.visibility = '';
       context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
       paint(painter);
       isUsed = !isBlank();
-      clearTimeout(leaving);
-      if (isUsed) canvas.style.visibility = '';
-      else leaving = setTimeout(hide, LINGER_MS);
+      if (isUsed) return;
+      clearTimeout(resting);
+      resting = setTimeout(hide, REST_MS);
     },
     invalidate: () => musicFrames.invalidate(painter),
+    wake() {
+      still?.hide();
+      clearTimeout(resting);
+      resting = setTimeout(rest, REST_MS);
+    },
     dispose: () => {},
   };
   const remove = musicFrames.add(painter);
   painter.dispose = () => {
-    clearTimeout(leaving);
+    clearTimeout(resting);
+    resting = undefined;
+    still?.remove();
     remove();
   };
   return painter;

@@ -116,6 +116,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
           const due = new Set(tracks);
           tracks.clear();
           if (due.size === 0) continue;
+          this.painters.content.wake();
           this.#goOn(paintClipRows(this.painters.content, this.scene, painting, due, tracks === this.#edited));
         }
       },
