@@ -109,13 +109,21 @@ export const musicSteering = (sid: string, loopOf: () => Loop, emit: (event: Age
   audioSecs: () => entries.get(sid)?.harness.takeAudio().secs ?? 0,
 
   async finishTurn(
-    { message, toolResults }: Pick<AgentTurnContext, 'message' | 'toolResults'>,
+    { message, toolResults, context }: Pick<AgentTurnContext, 'message' | 'toolResults' | 'context'>,
     signal?: AbortSignal,
   ): Promise<AgentTurnDecision | undefined> {
     const harness = entryOf(sid)?.harness;
     const isCut = isInterrupted(message) || message.stopReason === 'error' || message.stopReason === 'aborted';
     if (!harness || isCut || loopOf().pending()) return undefined;
-    const { action, nudge, stop = '' } = await harness.afterRound({ message, toolResults });
+    const {
+      action,
+      nudge,
+      stop = '',
+    } = await harness.afterRound({
+      message,
+      toolResults,
+      messages: context.messages,
+    });
     if (action === 'none' || signal?.aborted) return undefined;
     if (action === 'end') {
       alog(sid, 'music-round-stop', stop);

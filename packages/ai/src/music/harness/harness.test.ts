@@ -1,5 +1,5 @@
 import type { HistoryView, ReplyView, RoundEnd, StageBegin } from '@lumivane/core/music';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import {
   type AssistantMessage,
   type Message,
@@ -132,6 +132,39 @@ it('sends a copy with the stage, the song’s state and short old results, and l
   song.compactL0.mockClear();
   await beforeRequest(talk.slice(0, 2));
   expect(song.compactL0).not.toHaveBeenCalled();
+});
+
+it('gets the next request ready while the engine decides about the round, and anew when that no longer holds', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { sync, beforeRequest, afterRound, view } = harnessWith();
+  const round = {
+    message: reply('', ['1', 'tessik_edit']),
+    toolResults: [result('1', 'tessik_edit')],
+    messages: talk,
+  };
+  const say = (text: string) => song.compactL0.mockResolvedValue({ ok: true, text, chars: 5, fullChars: 50 });
+  const lastText = async (...more: Message[]) => textOf((await beforeRequest([...talk, ...more]))!.messages.at(-1)!);
+  await sync();
+  await view('tessik_edit', {}, {});
+  song.stageStatus.mockResolvedValue({ ...status, stage: 'mixing' });
+  say('Mixed');
+  await view('tessik_stage', {}, {});
+  await afterRound(round);
+  expect(song.roundEnd.mock.lastCall?.[0]).toBe('mixing');
+  say('Later');
+  expect([await lastText(), await lastText()]).toEqual(['Mixed', 'Later']);
+
+  await afterRound(round);
+  expect(await lastText(userMessage('Mind!', [], { nudge: 'round' }))).toBe('Mind!\nLater');
+  song.roundEnd.mockResolvedValueOnce({ ok: true, decision: { decision: 'stage_done' } });
+  await afterRound(round);
+  say('Done');
+  expect(await lastText()).toBe('Done');
+  await afterRound(round);
+  say('Last');
+  vi.advanceTimersByTime(100);
+  expect(await lastText()).toBe('Last');
 });
 
 it('goes on as if there were no stages when the engine fails, and gives a stopped request up', async () => {

@@ -90,6 +90,8 @@ export interface DeclaredTool {
 export interface Round {
   message: AssistantMessage;
   toolResults: readonly ToolResultMessage[];
+  /** The whole conversation, as the next request sends it if nobody says anything. */
+  messages?: readonly Message[];
 }
 
 export interface RoundOutcome {
@@ -113,6 +115,27 @@ const ALWAYS_DECLARED: ReadonlySet<string> = new Set([
 const MAX_NUDGES = 2;
 /** Between a round's end and the next request the stage is needed three times: what was heard just now still holds. */
 const FRESH_MS = 100;
+
+/** An answer that the next step needs, asked for together with what this one does. It counts for a moment. */
+class Ahead<T> {
+  private asked: { at: number; answer: Promise<T> } | undefined;
+
+  ask(answer: Promise<T>): void {
+    this.asked = { at: Date.now(), answer };
+    // Whoever takes it hears of the failure.
+    answer.catch(() => {});
+  }
+
+  take(): Promise<T> | undefined {
+    const { asked } = this;
+    this.forget();
+    return asked && Date.now() - asked.at < FRESH_MS ? asked.answer : undefined;
+  }
+
+  forget(): void {
+    this.asked = undefined;
+  }
+}
 const NONE: RoundOutcome = { action: 'none' };
 
 const joined = (texts: readonly (string | undefined)[]) => texts.filter(Boolean).join('\n\n');
@@ -182,6 +205,10 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   /** When the engine last said where the song stands. */
   let heardAt = Number.NEGATIVE_INFINITY;
   let lastTurn: string | undefined;
+  const status = new Ahead<Awaited<ReturnType<HarnessProject['stageStatus']>>>();
+  const compact = new Ahead<Awaited<ReturnType<HarnessProject['compactL0']>>>();
+  const request = new Ahead<Awaited<ReturnType<typeof prepareRequest>>>();
+  let expected: readonly Message[] = [];
   /** Of the present turn. */
   let worked = false;
   let stopped = false;
@@ -229,7 +256,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     try {
       await client(async (engine) => {
         const song = await project(engine);
-        const { started, stage, complete } = await song.stageStatus();
+        const { started, stage, complete } = await (status.take() ?? song.stageStatus());
         if (!started || !stage || complete) {
           Object.assign(state, inactive, { stage: undefined });
           return;
@@ -305,8 +332,8 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     const last = out.messages.at(-1);
     const isReminder = last?.role === 'user' && last.lumivane?.nudge !== undefined;
     if (!last || (last.role === 'user' && !isReminder)) return;
-    const { ok, text, chars, fullChars } = await client(async (engine) =>
-      (await project(engine)).compactL0({ lean: true }),
+    const { ok, text, chars, fullChars } = await client(
+      async (engine) => compact.take() ?? (await project(engine)).compactL0({ lean: true }),
     );
     if (!ok || !text) return;
     if (isReminder)
@@ -332,7 +359,14 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
   }
 
   /** The request's own copy of the conversation; null when there is nothing to change. */
-  async function beforeRequest(messages: readonly Message[], signal?: AbortSignal) {
+  function beforeRequest(messages: readonly Message[], signal?: AbortSignal) {
+    const ready = request.take();
+    const isExpected = messages.length === expected.length && messages.every((one, at) => one === expected[at]);
+    expected = [];
+    return isExpected && ready ? ready : prepareRequest(messages, signal);
+  }
+
+  async function prepareRequest(messages: readonly Message[], signal?: AbortSignal) {
     if (described.size > 0) {
       const present = new Set(messages.flatMap((message) => (message.role === 'toolResult' ? message.toolCallId : [])));
       if (!described.isSubsetOf(present)) {
@@ -358,14 +392,17 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     touched();
     try {
       const isRefresh = specsStale;
-      const shown = await client(async (engine) =>
-        engine.view(tool, reply, {
+      const shown = await client(async (engine) => {
+        const song = await project(engine);
+        status.ask(song.stageStatus());
+        if (state.active && slim()) compact.ask(song.compactL0({ lean: true }));
+        return engine.view(tool, reply, {
           args: { ...args, ...(isRefresh && { refresh: true }) },
           round: `${turn()}-${seq}`,
-          project: (await project(engine)).handle,
+          project: song.handle,
           ...(slim() && { lean: true }),
-        }),
-      );
+        });
+      });
       if (!shown.ok) return reply;
       if (isRefresh) specsStale = false;
       if (callId && (tool === 'tessik_describe' || shown.healed)) described.add(callId);
@@ -382,6 +419,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     rotate();
     worked = true;
     heardAt = Number.NEGATIVE_INFINITY;
+    for (const answer of [status, compact, request]) answer.forget();
   }
 
   function outcomeOf({ ok, decision, note }: RoundEnd, hasCalls: boolean): RoundOutcome {
@@ -390,6 +428,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
     if (decision.decision === 'stage_done') {
       state.stage = undefined;
       heardAt = Number.NEGATIVE_INFINITY;
+      for (const answer of [compact, request]) answer.forget();
       // Some providers refuse another request after a reply that nothing has answered.
       const isOver = !hasCalls && !note?.text;
       return isOver ? { action: 'end', stageDone: true } : { action: 'continue', stageDone: true, ...nudge };
@@ -409,7 +448,7 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
 
   /** Decides after a reply and its calls whether the agent goes on. */
   async function afterRound(round: Round): Promise<RoundOutcome> {
-    const { message, toolResults } = round;
+    const { message, toolResults, messages } = round;
     seq++;
     rotate();
     if (!toolResults.some(({ toolCallId }) => toolCallId === heard?.id)) heard = undefined;
@@ -419,13 +458,17 @@ export function createMusicHarness<Engine extends HarnessEngine>(opts: MusicHarn
       if (!active || !stage) return NONE;
       const reset = !rounded;
       rounded = true;
-      const end = await client(async (engine) =>
+      const ending = client(async (engine) =>
         (await project(engine)).roundEnd(stage, `${turn()}-${seq}`, callsOf(round), {
           text: textOf(message, ''),
           reset,
         }),
       );
-      return outcomeOf(end, toolResults.length > 0);
+      if (messages && toolResults.length > 0 && !heard) {
+        expected = [...messages];
+        request.ask(prepareRequest(expected));
+      }
+      return outcomeOf(await ending, toolResults.length > 0);
     } catch (error) {
       say(`round_end failed: ${messageOf(error)}`);
       return NONE;
