@@ -1,9 +1,13 @@
+import { type Packed, pack, unpack } from '../codec/index.ts';
 import type { UtilityPort } from '../types.ts';
 import { createPort, type PortEnd } from './port.ts';
 
-/** What is said of ports that share the channel between the main process and a utility. */
+/**
+ * What is said of ports that share the channel between the main process and a utility. The channel takes twice as long for
+ * the many small records of a conversation or a song as for their text.
+ */
 export type PortMessage =
-  ['port', id: number, message: unknown] | ['on-port', id: number, message: unknown] | ['port-closed', id: number];
+  ['port', id: number, message: unknown] | ['on-port', id: number, message: Packed] | ['port-closed', id: number];
 
 /** The head of a request for a socket, which travels with the connection itself. */
 export interface SocketRequest {
@@ -28,7 +32,7 @@ export function sharePorts(
 
   function add(id: number): UtilityPort {
     const end = createPort({
-      send: (message) => send(['on-port', id, message]),
+      send: (message) => send(['on-port', id, pack(message)]),
       close: () => send(['port-closed', id]),
     });
     ends.set(id, end);
@@ -42,9 +46,10 @@ export function sharePorts(
       send(['port', id, message]);
       return add(id);
     },
-    hear([kind, id, message]: PortMessage): void {
+    hear(said: PortMessage): void {
+      const [kind, id, message] = said;
       if (kind === 'port') opened(message, add(id));
-      else if (kind === 'on-port') ends.get(id)?.receive(message);
+      else if (kind === 'on-port') ends.get(id)?.receive(unpack(message.text, message.bytes));
       else ends.get(id)?.closed();
     },
     closeAll(): void {

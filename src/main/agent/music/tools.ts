@@ -120,10 +120,12 @@ function refuseStrayLinks(
 ): void {
   const commands = Array.isArray(args.commands) ? args.commands : [];
   const references = song?.mirror.getRow('project', PROJECT_ROW)?.metadata.references;
+  const named = [...pathValues(args, pathParams), ...newPathsOf(commands, references)];
+  if (named.length === 0) return;
   const roots = [dir, ...(libraryRoot ? [libraryRoot] : [])].map(realOf);
   const leadsOut = (path: unknown) =>
     typeof path === 'string' && !roots.some((root) => isInside(realOf(resolve(dir, path)), root));
-  const stray = [...pathValues(args, pathParams), ...newPathsOf(commands, references)].find(leadsOut);
+  const stray = named.find(leadsOut);
   if (stray === undefined) return;
   const path = JSON.stringify(stray);
   throw new Error(

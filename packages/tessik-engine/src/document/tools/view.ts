@@ -61,13 +61,13 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
     const clips = song.rowsOf('clips', trackId).filter(touches).sort(byBar);
     const audioClips = song.rowsOf('audioClips', trackId).sort((a, b) => a.startTick - b.startTick);
     const notesOf = (clip: Rows['clips']) => {
-      const notes = song.rowsOf('notes', clip.id).filter((note) => note.bar >= from && note.bar <= to);
-      return detailed ? notes.sort(inTime) : notes;
+      const notes = song.rowsOf('notes', clip.id);
+      return detailed ? notes.filter((note) => note.bar >= from && note.bar <= to).sort(inTime) : notes;
     };
+    const shown = clips.map((clip) => ({ clip, notes: notesOf(clip) }));
     const head = `track #${trackId} ${quoted(track.name)}, ${track.kind}${track.role ? `, ${quoted(track.role)}` : ''}`;
     lines.push(`${head}, ${strip.faderDb} dB${strip.mute ? ', muted' : ''}`);
-    for (const clip of clips) {
-      const notes = notesOf(clip);
+    for (const { clip, notes } of shown) {
       const motif = clip.motifRef ? `, follows the motif ${quoted(clip.motifRef.motifId)}` : '';
       lines.push(`  clip #${clip.id}: bars ${clip.startBar}-${clip.endBar}, ${notes.length} notes${motif}`);
       if (!detailed) continue;
@@ -84,7 +84,7 @@ export function viewOf(song: Song, { trackIds, bars }: Scope = {}) {
     tracks[trackId] = {
       ...track,
       strip,
-      clips: clips.map((clip) => ({ ...clip, notes: detailed ? notesOf(clip) : notesOf(clip).length })),
+      clips: shown.map(({ clip, notes }) => ({ ...clip, notes: detailed ? notes : notes.length })),
       audioClips,
     };
   }
