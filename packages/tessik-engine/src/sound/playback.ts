@@ -101,10 +101,10 @@ export class Playback {
     this.context = context;
     this.song = song;
     this.planner = plannerOf(context, song);
-    this.endWatch = song.onChange(({ patches, resync }) => {
+    this.endWatch = song.onChange(({ patches, resync, actor }) => {
       const touched = resync ? undefined : touchedBy(patches, song.tables);
       this.touched = touched && this.touched?.union(touched);
-      this.replan();
+      this.replan(actor.kind === 'agent');
     });
   }
 
@@ -122,13 +122,13 @@ export class Playback {
   }
 
   /** Several edits at once are played as one, and those of a song that stands wait for each other. */
-  private replan(): void {
+  private replan(byAgent = false): void {
     // The playhead stays in its bar when the tempo changes.
     if (!this.worker) this.at = { ...this.at, sample: Math.round(sampleOfTick(this.time, this.at.tick)) };
     if (!this.worker || this.planning) return;
     const isHeard = this.at.playing || this.monitored !== '[]';
-    const pause = isHeard ? 0 : this.plannedAt + REPLAN_MS - performance.now();
-    this.planning = setTimeout(() => this.send(), Math.max(0, pause));
+    const pause = byAgent ? REPLAN_MS : this.plannedAt + REPLAN_MS - performance.now();
+    this.planning = setTimeout(() => this.send(), isHeard ? 0 : Math.max(0, pause));
   }
 
   /** Whoever is about to hear the song hears its newest version, and its samples count by the newest tempo. */
