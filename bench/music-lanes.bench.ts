@@ -113,6 +113,8 @@ async function openLine(): Promise<Page> {
 }
 
 const EDITS = 40;
+/** So long the debugger is silent after an edit: what it asks and is told would keep the pages from showing it. */
+const SILENCE_MS = 50;
 
 /** Tells when a name stands among the heads of the tracks, by a clock that all windows share. */
 const watchHeads = (page: Page, name: string) =>
@@ -142,19 +144,20 @@ async function editEverywhere(windows: Page[], path: string): Promise<{ shown: n
   for (let edit = 0; edit < EDITS; edit++) {
     const name = `Edit ${edit}.`;
     const watches = await Promise.all(windows.map((each) => watchHeads(each, name)));
+    const times = Promise.all(watches.map((watch) => watch.evaluate((watching) => watching.shown)));
     const { began, echo } = await page.evaluate(
-      async (params) => {
+      async ([params, silence]) => {
         const { ask } = window.enginePorts.at(-1)!;
         const asked = performance.now();
         await ask('host.ping');
         const now = performance.now();
         void ask('project.transact', params);
+        await new Promise((done) => setTimeout(done, silence));
         return { began: performance.timeOrigin + now, echo: now - asked };
       },
-      { project, commands: [{ cmd: 'updateTrack', trackId: 't0', name }] },
+      [{ project, commands: [{ cmd: 'updateTrack', trackId: 't0', name }] }, SILENCE_MS] as const,
     );
-    const times = await Promise.all(watches.map((watch) => watch.evaluate((watching) => watching.shown)));
-    shown.push(Math.max(...times) - began);
+    shown.push(Math.max(...(await times)) - began);
     echoes.push(echo);
   }
   return { shown: median(shown), echo: median(echoes) };
