@@ -13,6 +13,8 @@ const apply = (page: Page) => {
 
 /** Every window follows, also those opened later. */
 export function setThemeSource(chosen: ThemeSource): void {
+  // Every page says it at its start, and would be styled anew.
+  if (chosen === source) return;
   source = chosen;
   for (const page of pages) apply(page).catch(() => {});
 }

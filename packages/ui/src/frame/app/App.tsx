@@ -55,10 +55,17 @@ function Opening() {
   }, []);
   return (
     <div className="opening" role="status">
-      {slow && opening && tx('正在打开书库…')}
+      {slow && opening ? tx('正在打开书库…') : <FontSample />}
     </div>
   );
 }
+
+/** Has the fonts of the library's first view loaded while the library is being read. */
+const FontSample = () => (
+  <span style={{ visibility: 'hidden' }} aria-hidden>
+    {tx('窗口')} <span style={{ fontWeight: 'var(--weight-strong)' }}>{tx('窗口')}</span>
+  </span>
+);
 
 function Frame() {
   const immersive = useAppStore((app) => app.immersive);
