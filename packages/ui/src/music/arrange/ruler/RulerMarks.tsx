@@ -14,17 +14,18 @@ import { chordId, meterId, type RulerItem, tempoId } from './lists.ts';
 import { dragLoop, dragPlayhead } from './loop.ts';
 import { type EditedItem, RulerItemPopup } from './RulerItemPopup.tsx';
 
-const ROWS: [kind: RulerItem['kind'], top: number][] = [
-  ['tempo', RULER_LAYOUT.tempoY],
-  ['meter', RULER_LAYOUT.meterY],
-  ['chord', RULER_LAYOUT.chordY],
-  ['section', RULER_LAYOUT.secY],
-];
+/** Where each kind has its row. */
+const ROWS: Record<RulerItem['kind'], number> = {
+  tempo: RULER_LAYOUT.tempoY,
+  meter: RULER_LAYOUT.meterY,
+  chord: RULER_LAYOUT.chordY,
+  section: RULER_LAYOUT.secY,
+};
 
 /** Adds a mark on an empty place of its row. */
 export function addRulerMark(kind: RulerItem['kind'], event: MouseEvent<HTMLElement>, project: ProjectClient): void {
   const row = project.mirror.getRow('project', PROJECT_ROW);
-  if (!row || !canEditProject() || (event.target as Element).closest('.mu-rl-item')) return;
+  if (!row || !canEditProject()) return;
   const { left } = event.currentTarget.getBoundingClientRect();
   const view = useArrangeView.getState();
   const tick = Math.max(0, view.originTick + (event.clientX - left) / view.pxPerTick);
@@ -44,6 +45,19 @@ const place = (a: number, b: number): CSSProperties => ({
   left: `calc(var(--mu-ppt) * ${a}px)`,
   ...(b > a && { width: `calc(var(--mu-ppt) * ${b - a}px)` }),
 });
+
+/** As a `ref`: scrolls with the lanes. A value handed down to the marks would cost each frame of that the style of them all. */
+function followLanes(element: HTMLElement | null): (() => void) | undefined {
+  if (!element) return undefined;
+  const place = () => {
+    const { pxPerTick, originTick } = useArrangeView.getState();
+    element.style.transform = `translateX(${-originTick * pxPerTick}px)`;
+  };
+  place();
+  return useArrangeView.subscribe((now, before) => {
+    if (now.pxPerTick !== before.pxPerTick || now.originTick !== before.originTick) place();
+  });
+}
 
 /** What can be edited on the ruler: playhead, loop, and a row for each kind of mark. */
 export function RulerMarks({ project }: { project: ProjectClient }) {
@@ -121,7 +135,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
         className="mu-rl-time"
         onPointerDown={(event) => event.button === 0 && dragPlayhead(event.nativeEvent, map, event.currentTarget)}
       />
-      {ROWS.map(([kind, top]) => (
+      {Object.entries(ROWS).map(([kind, top]) => (
         // biome-ignore lint/a11y: the marks themselves are buttons
         <div
           key={kind}
@@ -129,42 +143,38 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
           data-row={kind}
           style={{ top }}
           title={canEdit ? tx('双击空处添加') : undefined}
-          onDoubleClick={(event) => addRulerMark(kind, event, project)}
-        >
-          <div className="mu-rl-in">
-            {marks.map((mark) => {
-              if (mark.kind !== kind) return null;
-              const isDragged = preview?.key === `${kind}:${mark.id}`;
-              const { a, b } = isDragged ? preview : mark;
-              const on = selected?.kind === kind && selected.id === mark.id;
-              return (
-                <button
-                  key={mark.id}
-                  type="button"
-                  className={`mu-rl-item${on ? ' on' : ''}${isDragged && !preview.ok ? ' bad' : ''}`}
-                  data-kind={kind}
-                  style={place(a, b)}
-                  aria-label={`${KIND_LABELS[kind]()} ${mark.text}`}
-                  title={mark.text}
-                  onPointerDown={(event) => press(event.nativeEvent, mark, mark.resolve)}
-                  onClick={(event) => event.detail === 0 && open(mark, event.currentTarget)}
-                >
-                  {kind !== 'section' && mark.text}
-                  {mark.edges && canEdit && (
-                    <>
-                      <i
-                        className="start"
-                        onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.start)}
-                      />
-                      <i className="end" onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.end)} />
-                    </>
-                  )}
-                </button>
-              );
-            })}
-          </div>
-        </div>
+          onDoubleClick={(event) => addRulerMark(kind as RulerItem['kind'], event, project)}
+        />
       ))}
+      <div ref={followLanes} className="mu-rl-in">
+        {marks.map((mark) => {
+          const { kind, id, text } = mark;
+          const isDragged = preview?.key === `${kind}:${id}`;
+          const { a, b } = isDragged ? preview : mark;
+          const on = selected?.kind === kind && selected.id === id;
+          return (
+            <button
+              key={`${kind}:${id}`}
+              type="button"
+              className={`mu-rl-item${on ? ' on' : ''}${isDragged && !preview.ok ? ' bad' : ''}`}
+              data-kind={kind}
+              style={{ ...place(a, b), top: ROWS[kind] }}
+              aria-label={`${KIND_LABELS[kind]()} ${text}`}
+              title={text}
+              onPointerDown={(event) => press(event.nativeEvent, mark, mark.resolve)}
+              onClick={(event) => event.detail === 0 && open(mark, event.currentTarget)}
+            >
+              {kind !== 'section' && text}
+              {mark.edges && canEdit && (
+                <>
+                  <i className="start" onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.start)} />
+                  <i className="end" onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.end)} />
+                </>
+              )}
+            </button>
+          );
+        })}
+      </div>
       {edited && <RulerItemPopup project={project} item={edited} canEdit={canEdit} map={map} onClose={close} />}
     </div>
   );

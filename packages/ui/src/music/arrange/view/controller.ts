@@ -356,7 +356,6 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     scene.layout = useRowLayout.getState();
     const { root, marks } = this.els;
     marks.style.setProperty('--mu-ppt', String(pxPerTick));
-    marks.style.setProperty('--mu-x', `${-originTick * pxPerTick}px`);
     root.style.setProperty('--mu-y', `${-scrollY}px`);
   }
 
