@@ -7,14 +7,18 @@ import { inSources, listSources } from './source-list.ts';
 import { scanSources } from './source-scan.ts';
 import type { Vault } from './vault.ts';
 
+/** Twice what the requests under way can hold, so that each goes out full. Thousands at once would hold up the page. */
+const AT_ONCE = 512;
+
 /** Reads the whole library: all sets with the names of their sources, and once `outlined` is done their maps and cards. */
 export async function load(vault: Vault, outlined: () => Promise<unknown>): Promise<void> {
   const entries = await listWell(vault.fs, '');
   const sets = entries.filter((entry) => entry.dir && !entry.name.startsWith('.')).map(({ name }) => name);
   await Promise.all(sets.map((set) => loadOutline(vault, set)));
   await outlined();
-  const load = async (set: string) => reloadItems(vault, [...(await listItems(vault, set)), ...heldItems(vault, set)]);
-  await Promise.all(sets.filter((set) => vault.sets.has(set)).map(load));
+  const itemsOf = async (set: string) => [...(await listItems(vault, set)), ...heldItems(vault, set)];
+  const items = await Promise.all(sets.filter((set) => vault.sets.has(set)).map(itemsOf));
+  await reloadItems(vault, items.flat());
 }
 
 async function loadOutline(vault: Vault, set: string): Promise<void> {
@@ -66,8 +70,13 @@ function heldItems(vault: Vault, set: string): ItemRef[] {
 /** Maps first: they tell which cards are still in use. */
 async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void> {
   const items = [...new Map(refs.map((ref) => [ref.path, ref])).values()];
-  for (const kind of ['map', 'card'])
-    await Promise.all(items.filter((ref) => ref.kind === kind).map((ref) => reloadItem(vault, ref)));
+  for (const kind of ['map', 'card']) {
+    const waiting = items.filter((ref) => ref.kind === kind).values();
+    const reloadNext = async () => {
+      for (const ref of waiting) await reloadItem(vault, ref);
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, reloadNext));
+  }
   for (const ref of items) {
     const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);
     if (map) await reviveShown(vault, map);
