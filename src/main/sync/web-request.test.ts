@@ -58,3 +58,29 @@ it('cuts off files when it is stopped, and not a call that renews the sign-in', 
   expect(await renewal).toMatchObject({ body: Buffer.from('token') });
   expect(asked.sort()).toEqual(['GET', 'POST', 'PUT']);
 });
+
+it('gets many files whole, whatever happens to some on the way, and lets go of one when it is stopped', async () => {
+  const faults: RequestListener[] = [
+    (_, reply) => reply.destroy(),
+    (_, reply) => reply.writeHead(200, { 'Content-Length': 9 }).write('half', () => reply.destroy()),
+    (_, reply) => reply.write('half', () => reply.destroy()),
+  ];
+  const asked = new Set<string>();
+  const url = await serve((request, reply) => {
+    const [path, fault] = [request.url!, faults[Number(request.url!.split('/')[1])]];
+    if (path === '/old') reply.writeHead(302, { Location: '/new' }).end();
+    else if (fault && !asked.has(path)) fault(request, reply);
+    else if (path !== '/stuck') reply.end(path);
+    asked.add(path);
+  });
+  const get = async (path: string) => String((await webRequest({ method: 'GET', url: url + path })).body);
+  for (let n = 0; n < 100; n++) await get('/many');
+  await import('undici');
+  const stuck = expect(get('/stuck')).rejects.toThrow('同步停下了');
+  await vi.waitUntil(() => asked.has('/stuck'));
+  stopTransfers();
+  await stuck;
+  const paths = Array.from({ length: 60 }, (_, n) => `/${n % 3}/${n}`);
+  expect(await Promise.all(paths.map(get))).toEqual(paths);
+  expect(await get('/old')).toBe('/new');
+});

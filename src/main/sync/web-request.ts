@@ -2,9 +2,10 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { createSecureContext, getCACertificates } from 'node:tls';
+import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import { tx } from '@lumivane/core/i18n';
 import type { WebCall, WebReply, WebRequest } from '@lumivane/core/sync';
+import { quickGet } from './quick-get.ts';
 
 /** A body that is read anew for each try. */
 export interface StreamedBody {
@@ -21,21 +22,24 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 // Idle connections are given up before the five seconds after which servers commonly do.
 const pooling = { keepAlive: true, timeout: 4000 };
 const plain = { module: http, agent: new http.Agent(pooling) };
+let secureContext: SecureContext | undefined;
 let secureAgent: https.Agent | undefined;
 
 /** Trusts what the system trusts too: a server at home or at work often has a certificate of its own. */
+function trusted(): SecureContext {
+  secureContext ??= createSecureContext({ ca: [...getCACertificates(), ...getCACertificates('system')] });
+  return secureContext;
+}
+
 function secure() {
-  secureAgent ??= new https.Agent({
-    ...pooling,
-    secureContext: createSecureContext({ ca: [...getCACertificates(), ...getCACertificates('system')] }),
-  });
+  secureAgent ??= new https.Agent({ ...pooling, secureContext: trusted() });
   return { module: https, agent: secureAgent };
 }
 
 class NetworkError extends Error {}
 
 /** Files on their way. Short calls are never cut off: the reply to one may hold a new sign-in token. */
-const transfers = new Set<http.ClientRequest>();
+const transfers = new Set<{ destroy(error: Error): unknown }>();
 
 export function stopTransfers(): void {
   // An error of its own, else the call would be repeated as on a connection that the server has closed.
@@ -163,5 +167,12 @@ export function readReply(reply: IncomingMessage): Promise<WebReply> {
   });
 }
 
+async function getQuickly(call: WebCall): Promise<WebReply | null> {
+  const file = call.method === 'GET' && !call.timeout ? quickGet(call, trusted) : null;
+  if (!file) return null;
+  transfers.add(file);
+  return file.reply.finally(() => transfers.delete(file));
+}
+
 /** The time-out counts from the last byte that moved, so that a large file may take as long as it needs. */
-export const webRequest: WebRequest = async (call) => readReply(await exchange(call));
+export const webRequest: WebRequest = async (call) => (await getQuickly(call)) ?? readReply(await exchange(call));
