@@ -68,6 +68,8 @@ async function timeLibraryCalls(): Promise<{ bot: number; agent: number }> {
 }
 
 const LINES = 1000;
+/** So many at a time, in turn: within seconds the disk may come to take half as long again. */
+const AT_ONCE = 20;
 
 async function timeAudit(): Promise<{ audit: number; plain: number }> {
   const folder = mkdtempSync(join(tmpdir(), 'lumivane-audit-'));
@@ -79,17 +81,21 @@ async function timeAudit(): Promise<{ audit: number; plain: number }> {
     const { audit } = createBotStore(folder).vault(vaultRef(folder));
     const now = Date.now();
     await audit.append(event(now));
-    const kept = await timed(async () => {
-      for (let line = 0; line < LINES; line++) await audit.append(event(now + line));
-    });
     await using file = await open(join(folder, 'plain.jsonl'), 'a');
-    const plain = await timed(async () => {
-      for (let line = 0; line < LINES; line++) {
-        await file.write(`${JSON.stringify({ ...event(now + line), chain: 'f'.repeat(64) })}\n`);
-        await file.sync();
-      }
-    });
-    return { audit: kept, plain };
+    const times = { audit: 0, plain: 0 };
+    for (let line = 0; line < LINES; line += AT_ONCE) {
+      const events = Array.from({ length: AT_ONCE }, (_, at) => event(now + line + at));
+      times.audit += await timed(async () => {
+        for (const one of events) await audit.append(one);
+      });
+      times.plain += await timed(async () => {
+        for (const one of events) {
+          await file.write(`${JSON.stringify({ ...one, chain: 'f'.repeat(64) })}\n`);
+          await file.sync();
+        }
+      });
+    }
+    return times;
   } finally {
     await rm(folder, { recursive: true });
   }
