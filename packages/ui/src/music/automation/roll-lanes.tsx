@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef, useState } from 'react';
-import { useTable } from '../mirror/index.ts';
+import { useField, useTable, useTrackRevision } from '../mirror/index.ts';
 import { useVocalCapabilities } from '../singers/index.ts';
 import { rollTimeline, usePianoRoll, useRecording } from '../state/index.ts';
 import { LaneCanvas } from './lanes/LaneCanvas.tsx';
@@ -44,11 +44,10 @@ const OWN_NAMES: Record<string, () => string> = { velocity: () => tx('力度'), 
 const nameOf = (project: ProjectClient, trackId: string, key: string) =>
   OWN_NAMES[key]?.() ?? laneInfo(project, trackId, key).name;
 
-/** The chosen lane, where the track has it. */
-export function RollLanePicker({ project, trackId }: RollLaneProps) {
+function LanePicker({ project, trackId }: RollLaneProps) {
   const chosen = useRecording((recording) => recording.lane);
+  useTable(project.mirror, 'lanes');
   useTable(project.mirror, 'controlPoints');
-  useVocalCapabilities(project, trackId);
   const why = new Map(targetsOf(project, trackId).flatMap((entry) => (entry.disabled ? [[entry.key, entry.why]] : [])));
   const keys = rollLaneKeys(project, trackId);
   const lane = keys.includes(chosen) ? chosen : 'velocity';
@@ -69,6 +68,19 @@ export function RollLanePicker({ project, trackId }: RollLaneProps) {
   );
 }
 
+/** What a voice offers depends on its singer and its notes. */
+function VoiceLanePicker(props: RollLaneProps) {
+  useTrackRevision(props.project.mirror, props.trackId);
+  useVocalCapabilities(props.project, props.trackId);
+  return <LanePicker {...props} />;
+}
+
+/** The chosen lane, where the track has it. */
+export function RollLanePicker(props: RollLaneProps) {
+  const kind = useField(props.project.mirror, 'tracks', props.trackId, 'kind');
+  return kind === 'vocal' ? <VoiceLanePicker {...props} /> : <LanePicker {...props} />;
+}
+
 const view = () => rollTimeline(usePianoRoll.getState());
 
 const LABELS: Record<string, () => string> = {
@@ -84,6 +96,7 @@ const label = (usual: string) => Object.entries(LABELS).find(([source]) => tx(so
 /** A controller's curve below the notes. */
 export function RollControllerLane({ project, trackId, probes }: RollLaneProps & { probes: HTMLElement }) {
   const lane = useRecording((recording) => recording.lane);
+  useTrackRevision(project.mirror, trackId);
   const width = usePianoRoll((roll) => roll.width);
   const place = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState(0);

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { PaletteProbes } from '../canvas/index.ts';
-import { useRow, useTrackRevision } from '../mirror/index.ts';
+import { useField, useRow, useTrackRevision } from '../mirror/index.ts';
 import { PanelResizer } from '../panels/index.ts';
 import { rollLanes, rollParts } from '../places/index.ts';
 import { dragLoopOnRuler, EDITOR_RULER } from '../ruler/index.ts';
@@ -19,7 +19,28 @@ import { RollToolbar } from './RollToolbar.tsx';
 
 const CANVASES = ['grid', 'notes', 'overlay', 'keys', 'ruler', 'vel'] as const;
 
-function RollBody({ project, trackId }: { project: ProjectClient; trackId: string }) {
+interface RollProps {
+  project: ProjectClient;
+  trackId: string;
+}
+
+function TrackName({ project, trackId }: RollProps) {
+  const name = useField(project.mirror, 'tracks', trackId, 'name');
+  return (
+    <div className="mu-roll-corner" title={name}>
+      {name}
+    </div>
+  );
+}
+
+function ClipHint({ project, trackId }: RollProps) {
+  useTrackRevision(project.mirror, trackId);
+  const hasClips = project.mirror.clipIdsOfTrack(trackId).length > 0;
+  return hasClips ? null : <p className="mu-roll-hint">{tx('先在轨道上画一个片段')}</p>;
+}
+
+/** Its parts follow the track by themselves: all of it would keep an edit from showing elsewhere. */
+function RollBody({ project, trackId }: RollProps) {
   const root = useRef<HTMLDivElement>(null);
   const area = useRef<HTMLDivElement>(null);
   const lane = useRef<HTMLDivElement>(null);
@@ -31,9 +52,6 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
   const laneAuto = usePianoRoll((roll) => roll.laneAuto);
   const lyric = usePianoRoll((roll) => roll.lyric);
   const chosenLane = useRecording((recording) => recording.lane);
-  const track = useRow(project.mirror, 'tracks', trackId);
-  useTrackRevision(project.mirror, trackId);
-  const hasClips = project.mirror.clipIdsOfTrack(trackId).length > 0;
 
   useEffect(() => {
     const element = root.current;
@@ -124,9 +142,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
       onFocus={(event) => event.target === event.currentTarget && useArrangeView.setState({ focus: 'roll' })}
     >
       <PaletteProbes />
-      <div className="mu-roll-corner" title={track?.name}>
-        {track?.name}
-      </div>
+      <TrackName project={project} trackId={trackId} />
       <div className="mu-roll-ruler" onPointerDown={onRuler}>
         {canvas('ruler', tx('标尺'))}
       </div>
@@ -144,7 +160,7 @@ function RollBody({ project, trackId }: { project: ProjectClient; trackId: strin
         {canvas('notes', tx('音符'))}
         {canvas('overlay')}
         <div ref={playhead} className="mu-roll-playhead" aria-hidden />
-        {!hasClips && <p className="mu-roll-hint">{tx('先在轨道上画一个片段')}</p>}
+        <ClipHint project={project} trackId={trackId} />
         {parts('notes')}
         <RollTip />
         <RollSingability project={project} trackId={trackId} />
