@@ -117,6 +117,8 @@ const bass = `{
 },
 "notes": {
 "n": {"id":"n","clipId":"c","bar":1,"onsetTickInBar":0,"durationTicks":960,"midiPitch":24,"velocity":100}
+},
+"audioClips": {
 }
 }
 }
