@@ -48,14 +48,15 @@ export async function startServer(door: Server, pages: Pages, giveKey: () => voi
     const editor = editorAt(request.headers.host);
     if (editor) return editor.answer(request, response);
     if (isSchemeHost(request.headers.host)) return answerScheme(request, response);
-    if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
     const path = request.url ?? '/';
     const goal = tickets.get(path);
+    // A window may come before it has the cookie, and needs it only where this leads.
     if (goal) {
       tickets.delete(path);
       await goal.ready;
       return void response.writeHead(302, { Location: goal.address, 'Cache-Control': 'no-store' }).end();
     }
+    if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
     if (path === blankPath) {
       return void response
         .writeHead(200, { 'Content-Type': 'text/html' })

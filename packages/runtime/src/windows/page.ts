@@ -4,7 +4,7 @@ import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
 import { fitDisplay, workAreas } from './placement.ts';
-import { expectPage, giveKey, hearSession, type Stage, type Target } from './stage.ts';
+import { expectPage, giveKey, hasAnswered, hearSession, type Stage, type Target } from './stage.ts';
 
 export interface PageOptions {
   address: string;
@@ -31,17 +31,20 @@ export async function openPage(stage: Stage, options: PageOptions): Promise<Page
 }
 
 async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
+  // Only once it answers is a window sure to find a network process; but the first one can be made while that starts.
+  const isFirst = !hasAnswered();
+  const keyGiven = giveKey(browser);
   // Another debugger may let the page go on before it has its bridge script, so its first address waits for that.
   const ready = Promise.withResolvers<void>();
   const ticket = ticketFor(options.address, ready.promise);
   const arrived = new Promise<Page>((resolve) => {
     expectPage(ticket, (target) => {
       const { page, prepared } = welcome(browser, target, options);
-      prepared.then(() => ready.resolve());
+      Promise.allSettled([prepared, keyGiven]).then(() => ready.resolve());
       resolve(page);
     });
   });
-  const [areas] = await Promise.all([workAreas(helper), giveKey(browser)]);
+  const [areas] = await Promise.all([workAreas(helper), isFirst || keyGiven]);
   const { x, y, width, height } = fitDisplay(options.bounds, areas);
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =

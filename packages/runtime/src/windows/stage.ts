@@ -47,6 +47,11 @@ function permit(browser: Instance, downloads: string): void {
   for (const order of orders) order.catch((error) => console.error(error.message));
 }
 
+let answered = false;
+
+/** Whether the browser's network process, the last to start, has ever taken the key. */
+export const hasAnswered = (): boolean => answered;
+
 /**
  * Lets the browser's pages in. Its network process keeps the key in its memory and may die alone, such as of a full
  * one; then this is called again.
@@ -56,6 +61,7 @@ export async function giveKey(browser: Instance): Promise<void> {
   const give = () => browser.send('Storage.setCookies', { cookies: [cookie] });
   // Just after that death there is no answer.
   while (!(await Promise.race([give(), sleep(500)])));
+  answered = true;
 }
 
 /**
@@ -81,8 +87,8 @@ export async function openStage(
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
   void startPageProcess(browser);
+  giveKey(browser).catch(() => {});
   const up = Promise.all([
-    giveKey(browser),
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -91,7 +97,7 @@ export async function openStage(
     }),
     loadHelper(browser, profile, hear),
   ]);
-  const [, , helper] = await up.catch(async (error) => {
+  const [, helper] = await up.catch(async (error) => {
     // A browser that has ended says more about it than the broken pipe.
     const end = await Promise.race([browser.ended, sleep(1000)]);
     if (!end) throw new Error(`This browser can't show the application: ${error.message}`);
