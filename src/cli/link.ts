@@ -63,6 +63,7 @@ export class Link {
   readonly #hellos: Waiter[] = [];
   #lastId = 0;
   #pairing?: Promise<void>;
+  #isPaired = false;
   #name?: string;
   #dead?: string;
 
@@ -126,6 +127,11 @@ export class Link {
     return this.#dead !== undefined;
   }
 
+  /** Whether a call can go out at once. */
+  get isReady(): boolean {
+    return this.#isPaired && !this.closed;
+  }
+
   async tools(): Promise<ExtTool[]> {
     const reply = await this.#request({ t: 'list' }, this.#lists, LIST_LIMIT);
     if (reply.t !== 'tools') throw refusal(reply);
@@ -142,26 +148,34 @@ export class Link {
   }
 
   /** Never throws. A call that is given up is also stopped in the application. */
-  call(tool: string, args: Record<string, unknown>, signal?: AbortSignal, limit = CALL_LIMIT): Promise<CallResult> {
+  call(tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallResult> {
     return new Promise((resolve) => {
       if (this.closed || signal?.aborted) return resolve({ ok: false, error: this.#dead ?? cancelled() });
-      const id = ++this.#lastId;
-      const end = (result: CallResult) => {
-        this.#calls.delete(id);
-        clearTimeout(timer);
-        signal?.removeEventListener('abort', abort);
+      const giveUp = this.start(tool, args, (result) => {
+        signal?.removeEventListener('abort', giveUp);
         resolve(result);
-      };
-      const giveUp = (error: string) => {
-        this.#send({ t: 'cancel', id });
-        end({ ok: false, error });
-      };
-      const abort = () => giveUp(cancelled());
-      const timer = setTimeout(giveUp, limit, t('等 Lumivane 执行超时了', 'Timed out waiting for Lumivane to run it'));
-      signal?.addEventListener('abort', abort);
-      this.#calls.set(id, end);
-      this.#send({ t: 'call', id, tool, args });
+      });
+      signal?.addEventListener('abort', giveUp);
     });
+  }
+
+  /** The same on an open connection, without a promise. Gives the function by which the call is given up. */
+  start(tool: string, args: Record<string, unknown>, ended: (result: CallResult) => void): () => void {
+    const id = ++this.#lastId;
+    const end = (result: CallResult) => {
+      clearTimeout(timer);
+      if (this.#calls.delete(id)) ended(result);
+    };
+    const giveUp = (error: string) => {
+      if (this.#calls.has(id)) this.#send({ t: 'cancel', id });
+      end({ ok: false, error });
+    };
+    const timer = setTimeout(() => {
+      giveUp(t('等 Lumivane 执行超时了', 'Timed out waiting for Lumivane to run it'));
+    }, CALL_LIMIT);
+    this.#calls.set(id, end);
+    this.#send({ t: 'call', id, tool, args });
+    return () => giveUp(cancelled());
   }
 
   /** Hands a text to the agent turn that runs on this connection. */
@@ -191,6 +205,7 @@ export class Link {
       reply = await greet();
     }
     if (reply.t !== 'welcome') throw refusal(reply);
+    this.#isPaired = true;
     if (!reply.token) return;
     try {
       storeToken(name, reply.token);

@@ -8,7 +8,7 @@ import {
   ListToolsRequestSchema,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
-import { isRecord, lineReader } from '../agent-socket/index.ts';
+import { type CallResult, isRecord, lineReader } from '../agent-socket/index.ts';
 import { absolutize } from './calls.ts';
 import { readToolsCache } from './files.ts';
 import { Link } from './link.ts';
@@ -56,6 +56,9 @@ async function listTools(): Promise<Tool[]> {
 
 const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true });
 
+const toResult = ({ ok, content = [], error }: CallResult): CallToolResult =>
+  ok ? { content } : failure(error || 'error');
+
 async function callTool(tool: string, args: Record<string, unknown>, signal: AbortSignal) {
   const revoked = current?.revoked;
   if (revoked) {
@@ -65,8 +68,7 @@ async function callTool(tool: string, args: Record<string, unknown>, signal: Abo
   try {
     const link = await getLink(true);
     await link.hello(client);
-    const { ok, content = [], error } = await link.call(tool, absolutize(tool, args), signal);
-    return ok ? { content } : failure(error || 'error');
+    return toResult(await link.call(tool, absolutize(tool, args), signal));
   } catch (error) {
     return failure(messageOf(error));
   }
@@ -108,8 +110,31 @@ const isCall = (message: Record<string, unknown>): message is Record<string, unk
 /** Answers proper calls itself: the library reads each message several times to check it. Gives the input with all else. */
 function takeCalls(): PassThrough {
   const rest = new PassThrough();
-  const running = new Map<unknown, AbortController>();
+  const running = new Map<unknown, { abort(): void }>();
   const send = (message: object) => void process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+  /** On a connection that stands, nothing but the call itself is left to do. */
+  function answerOn(link: Link, { id, params: { name, arguments: given = {} } }: Call): void {
+    let args: Record<string, unknown>;
+    try {
+      args = absolutize(name, given);
+    } catch (error) {
+      send({ id, result: failure(messageOf(error)) });
+      return;
+    }
+    let isStopped = false;
+    const giveUp = link.start(name, args, (result) => {
+      if (running.get(id) === call) running.delete(id);
+      if (!isStopped) send({ id, result: toResult(result) });
+    });
+    const call = {
+      abort() {
+        isStopped = true;
+        giveUp();
+      },
+    };
+    running.set(id, call);
+  }
 
   async function answer({ id, params }: Call): Promise<void> {
     const stop = new AbortController();
@@ -119,7 +144,10 @@ function takeCalls(): PassThrough {
     if (!stop.signal.aborted) send({ id, result });
   }
   const read = lineReader<never>((message: Record<string, unknown>) => {
-    if (isCall(message)) return void answer(message);
+    if (isCall(message)) {
+      if (current?.isReady && message.params._meta === undefined) return answerOn(current, message);
+      return void answer(message);
+    }
     const params = isRecord(message.params) ? message.params : {};
     if (message.method === 'notifications/cancelled') running.get(params.requestId)?.abort();
     if (message.method === 'initialize' && isRecord(params.clientInfo))

@@ -58,8 +58,18 @@ it('is installed from the settings, paired, and changes the library from a shell
   expect((await added).map(({ isError }) => isError)).toEqual([undefined, undefined]);
   await page.locator('.map-node', { hasText: 'Neap' }).waitFor();
 
-  const deletion = client.callTool({ name: 'app_delete_sources', arguments: { sources: ['tides.md'] } });
-  await page.getByRole('dialog', { name: 'claude-code wants to' }).waitFor();
+  const deleteSource = (signal?: AbortSignal) =>
+    client.callTool({ name: 'app_delete_sources', arguments: { sources: ['tides.md'] } }, undefined, { signal });
+  const card = page.getByRole('dialog', { name: 'claude-code wants to' });
+  const stop = new AbortController();
+  const stopped = deleteSource(stop.signal).catch(() => 'stopped');
+  await card.waitFor();
+  stop.abort();
+  expect(await stopped).toBe('stopped');
+  await card.waitFor({ state: 'detached' });
+
+  const deletion = deleteSource();
+  await card.waitFor();
   await page.reload();
   await page.getByRole('button', { name: 'Allow', disabled: false }).waitFor();
   await page.keyboard.press('Escape');
