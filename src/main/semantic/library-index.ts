@@ -1,3 +1,4 @@
+import { setFlagsFromString } from 'node:v8';
 import type { UnreadableSource } from '@lumivane/core/channels';
 import { SET_FILE } from '@lumivane/core/formats';
 import { joinPath, type SourceEntry } from '@lumivane/core/library';
@@ -38,6 +39,12 @@ interface LoadedSet {
 }
 
 const LOAD_DOCUMENTS_EVERY = 1000;
+
+/**
+ * While a library is indexed, V8 would double its young generation again and again. That holds up every request for up to
+ * 100 ms, and indexing is no faster for it. Other work is, such as on long texts, so it may grow before and after.
+ */
+const letMemoryGrow = (may: boolean) => setFlagsFromString(`--semi-space-growth-factor=${may ? 2 : 1}`);
 
 /** The set that a changed path belongs to; none for the library's own hidden files. */
 export function setOfPath(path: string): string | undefined {
@@ -139,8 +146,11 @@ export function createLibraryIndex({ fs, readDocument, wantsVectors, changed, fa
 
   /** Resolves when all that changed is found, but for the documents that are not read yet. */
   function load(): Promise<void> {
-    if (listed && stale.size === 0) return loading ?? Promise.resolve();
-    loading ??= loadStale().finally(() => {
+    if (loading) return loading;
+    if (listed && stale.size === 0) return Promise.resolve();
+    letMemoryGrow(false);
+    loading = loadStale().finally(() => {
+      letMemoryGrow(true);
       [loading, loadedAt] = [undefined, Date.now()];
       changed();
     });

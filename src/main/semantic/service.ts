@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setFlagsFromString } from 'node:v8';
 import type { SemCfg, SemStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { getFolder, onApp } from '@lumivane/runtime';
@@ -18,10 +17,6 @@ import { createSearch } from './search.ts';
 
 const PUSH_AFTER = 150;
 const helperPath = join(import.meta.dirname, 'helper/lumivane-embed.ts');
-
-// While a library is indexed, V8 would double its young generation again and again. That holds up every request for up to
-// 100 ms, and indexing is no faster for it.
-setFlagsFromString('--semi-space-growth-factor=1');
 
 const settings = (): SemCfg => loadConfig().semantic ?? {};
 
