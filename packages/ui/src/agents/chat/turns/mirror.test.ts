@@ -141,6 +141,8 @@ it.each([
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
+const kept = () => Object.entries(localStorage).flatMap(([name, text]) => (name.startsWith('kq:unsent') ? text : []));
+
 it('keeps what a phone has sent until the computer has saved it', async () => {
   const host = fakeHost();
   const phone = await host.openChat();
@@ -149,7 +151,6 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
     saveChat: (...chat: Parameters<typeof host.agent.saveChat>) =>
       saving.promise.then(() => host.agent.saveChat(...chat)),
   });
-  const kept = () => Object.entries(localStorage).flatMap(([name, text]) => (name.startsWith('kq:unsent') ? text : []));
   void phone.sendTurn(KEY, 'a question');
   await vi.waitUntil(() => host.state.running);
   await phone.sendTurn(KEY, 'a queued one');
@@ -160,6 +161,19 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
     messages: { 2: { text: 'a question' } },
     queued: [{ text: 'a queued one' }],
   });
+});
+
+it('gives nothing back later that the computer has saved at a further try', async () => {
+  const host = fakeHost();
+  const phone = await host.openChat();
+  const saveChat = vi.fn(host.agent.saveChat).mockRejectedValueOnce(new Error('no line'));
+  actAsPhone(phone, { saveChat });
+  void phone.sendTurn(KEY, 'a question');
+  await vi.waitUntil(() => saveChat.mock.settledResults[0]?.type === 'rejected');
+  await sleep(50);
+  expect(kept()).toHaveLength(1);
+  phone.emit({ type: 'done' });
+  await vi.waitUntil(() => kept().length === 0);
 });
 
 it('shows other windows nothing from a phone that does not know yet what it has missed', async () => {

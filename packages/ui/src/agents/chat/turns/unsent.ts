@@ -1,6 +1,7 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
+import { onChatFile } from './hooks.ts';
 import { returnToComposer } from './queue.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
 
@@ -38,7 +39,12 @@ export function keepUnsent(key: string, id: string, text: string): () => void {
 /** Until the computer has saved a message that it took, a crash would still take it. */
 export async function saveSent(key: string, isSent: () => void): Promise<void> {
   await saveChat(key);
-  if (!lastSaveFailed(key)) isSent();
+  if (!lastSaveFailed(key)) return isSent();
+  const stop = onChatFile((change) => {
+    if (change.key !== key) return;
+    stop();
+    isSent();
+  });
 }
 
 function allUnsent(): [id: string, unsent: Unsent][] {
