@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { askEngine, askForPort, dragFilesTo, soundFile, startMusic } from '../harness/index.ts';
 
@@ -150,4 +150,11 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
     }
     expect(await picture()).toBe(shown);
   }
+
+  await asAgent({ cmd: 'setTempo', points: [start, { position: { bar: 9 }, bpm: 80 }] });
+  const far = tempo.filter({ hasText: '80' });
+  await far.focus();
+  const leftOf = async (element: Locator) => (await element.boundingBox())!.x;
+  await expect.poll(() => leftOf(ruler.locator('canvas').first())).toBe(lanes.x);
+  expect(await leftOf(far)).toBeLessThan(lanes.x + lanes.width);
 });

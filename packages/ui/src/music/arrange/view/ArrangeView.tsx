@@ -136,7 +136,18 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
     >
       <PaletteProbes />
       {isSettled ? <RulerCorner /> : <div className="mu-corner" />}
-      <div ref={marks} className="mu-ruler">
+      <div
+        ref={marks}
+        className="mu-ruler"
+        onScroll={({ currentTarget }) => {
+          // The browser scrolls a mark into sight that gets the focus; the lanes must come along.
+          const { scrollLeft } = currentTarget;
+          if (scrollLeft === 0) return;
+          currentTarget.scrollLeft = 0;
+          controller?.userMoved();
+          controller?.scrollBy(scrollLeft, 0);
+        }}
+      >
         <canvas ref={ruler} aria-hidden />
         {isSettled && <RulerMarks project={project} />}
         {isSettled && rulerLayers.all().map(({ id, component: Layer }) => <Layer key={id} project={project} />)}
