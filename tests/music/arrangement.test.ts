@@ -91,14 +91,12 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   await popup.getByRole('button', { name: '删除' }).click();
   await expect.poll(() => tempo.allTextContents(), soon).toEqual(['120', '140']);
 
-  const overlay = () =>
-    page
-      .locator('.mu-lanes canvas:not(.mu-still)')
-      .nth(1)
-      .evaluate((canvas: HTMLCanvasElement) => {
-        const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
-        return data.some((value) => value > 0);
-      });
+  const isPainted = (element: Locator) =>
+    element.evaluate((canvas: HTMLCanvasElement) => {
+      const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+      return data.some((value) => value > 0);
+    });
+  const overlay = () => isPainted(page.locator('.mu-lanes canvas:not(.mu-still)').nth(1));
   expect(await overlay()).toBe(false);
   const [trackId] = Object.keys((await tables()).tracks);
   await asAgent({ cmd: 'writeBarClip', trackId, startBar: 3, endBar: 4 });
@@ -157,4 +155,10 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
   const leftOf = async (element: Locator) => (await element.boundingBox())!.x;
   await expect.poll(() => leftOf(ruler.locator('canvas').first())).toBe(lanes.x);
   expect(await leftOf(far)).toBeLessThan(lanes.x + lanes.width);
+
+  const marks = ruler.locator('canvas').first();
+  const browser = await page.context().browser()!.newBrowserCDPSession();
+  browser.send('Browser.crashGpuProcess').catch(() => {});
+  await page.waitForTimeout(1000);
+  await expect.poll(() => isPainted(marks), soon).toBe(true);
 });

@@ -144,7 +144,10 @@ export function createPainter(
     dispose: () => {},
   };
   const remove = musicFrames.add(painter);
+  // Without its graphics process the browser has lost what was painted.
+  canvas.addEventListener('contextrestored', painter.invalidate);
   painter.dispose = () => {
+    canvas.removeEventListener('contextrestored', painter.invalidate);
     clearTimeout(resting);
     resting = undefined;
     still?.remove();
