@@ -30,6 +30,8 @@ export function createInkPush(cid: string, send: Send, isThere: (path: string) =
     const delta = JSON.stringify(inkDelta(former.document, document));
     let answer = await send({ cid, path, delta, base: former.hash });
     const isRefused = answer?.status === 409 || answer?.status === 422;
+    // Of a text that both have changed the computer would keep one version. The page knows what both come from.
+    if (isRefused && delta.includes('"text":')) return undefined;
     // The whole document would bring back a file that somebody has deleted or moved.
     if (isRefused && (await isThere(path))) answer = await send({ cid, path, data: text });
     if (answer?.status !== 200 || !isRecord(answer.body)) return undefined;

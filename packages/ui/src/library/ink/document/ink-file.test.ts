@@ -50,3 +50,17 @@ it('finds what another program wrote right after its own save, of which the watc
   await vi.advanceTimersByTimeAsync(3000);
   expect(file.doc?.ink.map(({ id }) => id)).toEqual(['own', 'other']);
 });
+
+it('draws nothing of a deleted canvas on a new one that has its name', async () => {
+  const fs = new MemoryFS();
+  const vault = new Vault(fs, true);
+  const { id: set, meta } = await vault.createSet('s');
+  const file = new InkFile<InkCanvas>(vault, set, path, parseInkCanvas, ports);
+  for (const id of ['2026-01', '2026-02']) {
+    await fs.writeText(`${set}/${path}`, JSON.stringify({ ink: [stroke(id)] }));
+    await vault.writeMeta(set, { ...meta, sourceAdded: { 'c.inkcanvas': id } });
+    await vault.reloadPaths([`${set}/${path}`]);
+    await file.refresh();
+  }
+  expect(file.doc?.ink.map(({ id }) => id)).toEqual(['2026-02']);
+});

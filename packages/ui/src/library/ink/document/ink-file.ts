@@ -1,6 +1,6 @@
 import { unreadableCopy } from '@lumivane/core/formats';
 import { type InkDoc, isUnreadableInk, mergeInkDoc, rebaseInk, reconcileInk, sameInk } from '@lumivane/core/ink';
-import type { Vault } from '@lumivane/core/library';
+import { annotatedName, baseName, isAnnotationPath, type Vault } from '@lumivane/core/library';
 import { fileText } from './file-text.ts';
 
 /** Makes a document of a file's text, null for no file. Never fails. */
@@ -57,6 +57,8 @@ export class InkFile<T extends InkDoc> {
   private readonly pendingEdits: Edit<T>[] = [];
   /** The source's version that `saved` stands for. */
   private version = -1;
+  /** When the source was added, by which a new one is known that has taken its name. */
+  private added: string | undefined;
   private editedAt = 0;
   private recheck: ReturnType<typeof setTimeout> | undefined;
   private queue: Promise<unknown> = Promise.resolve();
@@ -112,7 +114,7 @@ export class InkFile<T extends InkDoc> {
     if (unasked && (text === null || text === this.saved?.text)) return;
     if (this.saved && !unasked) this.lookAgainLater();
     const found = this.docOf(text);
-    const known = this.saved?.doc;
+    const known = this.isReplaced() ? undefined : this.saved?.doc;
     this.version = version;
     this.failure = undefined;
     this.unreadable = this.isUnreadable(text);
@@ -127,6 +129,15 @@ export class InkFile<T extends InkDoc> {
     // Somebody wrote an older state over the file. Should this fail, the next edit writes it all.
     const restore = async (now: string | null) => fileText(mergeInkDoc(path, doc, this.parse(now), true) ?? doc);
     await vault.mergeIntoSource(set, path, restore).catch(() => {});
+  }
+
+  /** Whether the name belongs to another source than at the last reading. */
+  private isReplaced(): boolean {
+    const name = baseName(this.path);
+    const dates = this.vault.sets.get(this.set)?.meta.sourceAdded;
+    const [former, added] = [this.added, dates?.[isAnnotationPath(name) ? annotatedName(name) : name]];
+    this.added = added;
+    return former !== undefined && added !== undefined && added !== former;
   }
 
   private show(saved: NonNullable<typeof this.saved>): void {

@@ -86,7 +86,7 @@ export function InkLayer(props: InkLayerProps) {
             base={base}
             editing={box.id === editing?.id}
             onEditing={(on) => setEditing(on ? box : null)}
-            onChange={(changed, label) => props.onEdit(putText(changed), label)}
+            onChange={(changed, label, before) => props.onEdit(putText(changed, before), label)}
           />
         ))}
       </div>

@@ -16,7 +16,8 @@ interface TextBoxProps {
   base: number;
   editing: boolean;
   onEditing: (editing: boolean) => void;
-  onChange: (box: InkText, label: string) => void;
+  /** `before` is the text that new words were typed into. */
+  onChange: (box: InkText, label: string, before?: string) => void;
 }
 
 /** Typed words among the handwriting: a click edits them, a drag moves them, the right edge sets their width. */
@@ -45,7 +46,7 @@ export function TextBox({ set, box, base, editing, onEditing, onChange }: TextBo
       {editing ? (
         <TextEditor
           initial={box.text}
-          onSave={(text) => onChange({ ...box, text }, text.trim() ? tx('文本框') : tx('删除文本框'))}
+          onSave={(text, before) => onChange({ ...box, text }, text.trim() ? tx('文本框') : tx('删除文本框'), before)}
           onLeave={() => onEditing(false)}
         />
       ) : (
@@ -58,12 +59,18 @@ export function TextBox({ set, box, base, editing, onEditing, onChange }: TextBo
   );
 }
 
-function TextEditor({ initial, onSave, onLeave }: { initial: string; onSave(text: string): void; onLeave(): void }) {
+interface TextEditorProps {
+  initial: string;
+  onSave(text: string, before: string): void;
+  onLeave(): void;
+}
+
+function TextEditor({ initial, onSave, onLeave }: TextEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const saved = useRef(initial);
   const save = () => {
     const text = field.current?.value ?? saved.current;
-    if (text !== saved.current) onSave(text);
+    if (text !== saved.current) onSave(text, saved.current);
     saved.current = text;
   };
   const typed = useSaveOnLeaving(save);

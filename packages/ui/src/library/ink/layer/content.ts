@@ -1,5 +1,6 @@
 import { newId, type PageRect } from '@lumivane/core/formats';
 import { type InkText, roundStroke, type Stroke, strokeBounds } from '@lumivane/core/ink';
+import { mergeTexts } from '@lumivane/core/text';
 
 /** What one page, band or canvas holds. */
 export interface InkContent {
@@ -25,13 +26,18 @@ export const replaceStrokes =
     return { ink: [...ink.filter(({ id }) => !gone.has(id)), ...adds] };
   };
 
-/** Puts a text box in, or in the place of its former version; one without words goes. */
+/**
+ * Puts a text box in, or in the place of its former version; one without words goes. Whoever wrote in it began from
+ * `before`: what others have typed there since stays.
+ */
 export const putText =
-  (box: InkText): InkChange =>
+  (box: InkText, before = box.text): InkChange =>
   ({ texts = [] }) => {
-    if (!box.text.trim()) return { texts: texts.filter(({ id }) => id !== box.id) };
-    const isNew = !texts.some(({ id }) => id === box.id);
-    return { texts: isNew ? [...texts, box] : texts.map((one) => (one.id === box.id ? box : one)) };
+    const former = texts.find(({ id }) => id === box.id);
+    const text = former ? mergeTexts(before, box.text, former.text) : box.text;
+    if (!text.trim()) return { texts: texts.filter((one) => one !== former) };
+    const put = { ...box, text };
+    return { texts: former ? texts.map((one) => (one === former ? put : one)) : [...texts, put] };
   };
 
 export const newText = (x: number, y: number, w: number, base: number, text = ''): InkText => ({

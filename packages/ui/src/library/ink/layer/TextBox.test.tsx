@@ -1,0 +1,36 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import { type InkContent, newText, PAGE_BASE } from './content.ts';
+import { InkLayer } from './InkLayer.tsx';
+
+it('keeps what others type in a text box while it is written in', () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const box = newText(0, 0, 0.5, PAGE_BASE, 'The fox runs');
+  let content: InkContent = { ink: [], texts: [box] };
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const show = () =>
+    act(() =>
+      root.render(
+        <InkLayer
+          set="s"
+          {...content}
+          width={PAGE_BASE}
+          onEdit={(change) => {
+            content = { ...content, ...change(content) };
+          }}
+        />,
+      ),
+    );
+  show();
+  const shown = document.querySelector('.ink-text')!;
+  for (const type of ['pointerdown', 'pointerup'])
+    act(() => void shown.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true })));
+  const field = document.querySelector('textarea')!;
+  field.value = 'The red fox runs';
+  content = { ink: [], texts: [{ ...box, text: 'The fox runs far' }] };
+  show();
+  act(() => field.blur());
+  expect(content.texts).toEqual([{ ...box, text: 'The red fox runs far' }]);
+  act(() => root.unmount());
+});
