@@ -139,6 +139,6 @@ test('a change from elsewhere waits for the input method, and both are kept', as
   await devtools.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
   expect(await note()).toBe('abnih¦');
   await devtools.send('Input.insertText', { text: '你' });
-  await page.waitForFunction(() => window.editor.saved() === 'new ab你');
-  expect(await note()).toBe('new ab你¦');
+  await page.waitForFunction(() => window.editor.note() === 'new ab你¦');
+  expect(await page.evaluate(() => window.editor.saved())).toBe('new ab你');
 });

@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { OutsideText } from './outside-text.ts';
 
 test('late echoes undo nothing, and changes from elsewhere join what was typed', () => {
@@ -34,5 +34,38 @@ test('late echoes undo nothing, and changes from elsewhere join what was typed',
   view.dispatch({ selection: { anchor: 4 } });
   outside.receive(view, 'A one two! Z');
   expect(view.state.selection.main.head).toBe(6);
+  view.destroy();
+});
+
+test.each(['a computer', 'Android'])('what others write while a word is composed on %s stays', async (system) => {
+  const outside = new OutsideText('two');
+  let owned = 'two';
+  const follow = EditorView.updateListener.of((update) => {
+    owned = outside.follow(update)?.toString() ?? owned;
+  });
+  const view = new EditorView({ state: EditorState.create({ doc: owned, extensions: follow }) });
+  const text = () => view.state.doc.toString();
+  const give = (given: string) => {
+    owned = given;
+    outside.receive(view, given);
+  };
+  const editContext = system === 'Android' ? new EventTarget() : null;
+  Object.assign(view.contentDOM, { editContext });
+  let composing = true;
+  Object.defineProperty(view, 'composing', { get: () => composing });
+
+  for (const [before, letter] of [
+    ['one ', 'x'],
+    ['zero ', 'y'],
+  ] as const) {
+    give(before + owned);
+    view.dispatch({ changes: { from: text().length, insert: letter } });
+    give(owned);
+  }
+  expect([text(), owned]).toEqual(['twoxy', 'zero one twoxy']);
+  composing = false;
+  (editContext ?? view.contentDOM).dispatchEvent(new Event('compositionend'));
+  await vi.waitFor(() => expect(text()).toBe(owned));
+  expect(owned).toBe('zero one twoxy');
   view.destroy();
 });

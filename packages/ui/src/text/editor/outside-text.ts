@@ -22,21 +22,29 @@ export class OutsideText {
   private known: string;
   /** Texts that were reported since and have not come back. */
   private reports: Report[] = [];
-  /** A change that came while an input method was composing, which any other change would break off. */
+  /**
+   * A change that came while an input method was composing, which any other change would break off. Reported texts have
+   * it already: without it, they would delete it for everybody.
+   */
   private waiting: ChangeSet | null = null;
 
   constructor(text: string) {
     this.known = withPlainLineEnds(text);
   }
 
-  /** Follows the editor, and says whether its owner must hear of the new text. */
-  follow({ state, changes, docChanged, transactions }: ViewUpdate): boolean {
-    if (!docChanged) return false;
-    this.waiting = this.waiting?.map(changes) ?? null;
+  /** Follows the editor, and gives the new text when its owner must hear of it. */
+  follow({ state, changes, docChanged, transactions }: ViewUpdate): Text | null {
+    if (!docChanged) return null;
     const onTop = transactions.find((transaction) => transaction.docChanged)?.annotation(fromOutside);
-    if (onTop === undefined) this.reports.push({ text: state.doc, changes });
-    else this.reports = onTop ? [{ text: state.doc, changes: onTop }] : [];
-    return onTop !== null;
+    if (onTop !== undefined) {
+      this.reports = onTop ? [{ text: state.doc, changes: onTop }] : [];
+      return onTop && state.doc;
+    }
+    const { waiting } = this;
+    this.waiting = waiting?.map(changes) ?? null;
+    const text = this.waiting?.apply(state.doc) ?? state.doc;
+    this.reports.push({ text, changes: waiting ? changes.map(waiting, true) : changes });
+    return text;
   }
 
   receive(view: EditorView, given: string): void {
@@ -49,22 +57,32 @@ export class OutsideText {
     }
     if (value === this.known) return;
     const outside = ChangeSet.of(textChanges(this.known, value), this.known.length);
-    const typed = this.reports
-      .map(({ changes }) => changes)
-      .reduce<ChangeSet | null>((all, changes) => all?.compose(changes) ?? changes, null);
-    const changes = typed ? outside.map(typed) : outside;
+    const { typed } = this;
+    const added = typed ? outside.map(typed) : outside;
+    const changes = this.waiting?.compose(added) ?? added;
+    const onTop = typed?.map(outside, true) ?? null;
+    this.known = value;
     if (view.composing) {
       this.waiting = changes;
-      view.contentDOM.addEventListener('compositionend', () => setTimeout(() => this.catchUp(view)), { once: true });
+      this.reports = onTop ? [{ text: changes.apply(view.state.doc), changes: onTop }] : [];
+      // On Android the element itself hears of no composition.
+      const { editContext } = view.contentDOM as HTMLElement & { editContext?: EventTarget | null };
+      const composer = editContext ?? view.contentDOM;
+      composer.addEventListener('compositionend', () => setTimeout(() => this.catchUp(view)), { once: true });
       return;
     }
-    this.known = value;
-    view.dispatch({ changes, annotations: [fromOutside.of(typed?.map(outside, true) ?? null), notUndoable] });
+    this.waiting = null;
+    view.dispatch({ changes, annotations: [fromOutside.of(onTop), notUndoable] });
+  }
+
+  /** All that was typed since the owner last gave a text. */
+  private get typed(): ChangeSet | null {
+    return this.reports.reduce<ChangeSet | null>((all, { changes }) => all?.compose(changes) ?? changes, null);
   }
 
   private catchUp(view: EditorView): void {
     const changes = this.waiting;
     this.waiting = null;
-    if (changes) view.dispatch({ changes, annotations: notUndoable });
+    if (changes) view.dispatch({ changes, annotations: [fromOutside.of(this.typed), notUndoable] });
   }
 }

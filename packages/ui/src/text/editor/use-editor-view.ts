@@ -38,7 +38,8 @@ export function useEditorView(
   useLayoutEffect(() => {
     const known = new OutsideText(latest.current.value);
     const follow = EditorView.updateListener.of((update) => {
-      if (known.follow(update)) latest.current.onChange(documentText(update.state.doc));
+      const text = known.follow(update);
+      if (text) latest.current.onChange(documentText(text));
       if (update.docChanged || update.focusChanged) refreshUndo();
       if (update.focusChanged) (update.view.hasFocus ? latest.current.onFocus : latest.current.onBlur)?.();
     });
