@@ -176,13 +176,15 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     },
     replaceText(asker: A, path: string, text: string, former: string | null) {
       let content: string | Uint8Array = text;
+      let options: SaveOptions;
       return change(
         { asker, kind: 'write', paths: [path] },
         async ({ save }, [target]) => {
           await makeFolder(dirname(target!));
-          await save(target!, content);
+          await save(target!, content, options);
         },
         async ([target]) => {
+          options = onlyOver(target!, await versionAt(target!));
           if (former === null) return (await textAt(target!)) === null;
           const bytes = await orNull(readRegular(target!));
           if (!bytes) return false;

@@ -229,9 +229,12 @@ describe('library files', () => {
     let duringSave = () => {};
     const { roots, files } = library(() => duringSave());
     roots.open(a);
-    await files.writeText(a, 'x', 'one');
-    duringSave = theirs;
-    expect(await files.writeText(a, 'x', 'two', 'one')).toBe(false);
+    for (const save of [files.writeText, files.replaceText]) {
+      duringSave = () => {};
+      await files.writeText(a, 'x', 'one');
+      duringSave = theirs;
+      expect(await save(a, 'x', 'two', 'one')).toBe(false);
+    }
     expect(await files.write(a, 'x', async () => [Buffer.from('three')])).toBeNull();
     expect(readdirSync(join(folder, 'Library'))).toEqual(['x']);
     expect(await files.readText(a, 'x')).toBe('theirs');
