@@ -1,4 +1,4 @@
-import type { Card, CardPart, MindMap } from '@lumivane/core/formats';
+import { type Card, type CardPart, cardKey, type MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { EditOverlay, SetEntry, UndoStep, Vault } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
@@ -31,6 +31,22 @@ export function cardOf(key: string, from: Pick<EditOverlay, 'card'> = library())
   const card = from.card(key);
   if (!card) throw new Error(tx('卡片不存在：{card}', { card: key }));
   return card;
+}
+
+/** Cards as agents have last read or written them. */
+const known = new Map<string, Card>();
+
+export function noteKnown(key: string): void {
+  const card = library().card(key);
+  if (card) known.set(key, card);
+}
+
+const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color'] as const;
+
+/** The fields of a card that have changed since an agent knew it. */
+export function newsIn(card: Card): string[] {
+  const former = known.get(cardKey(card)) ?? card;
+  return REPLACED.filter((field) => String(card[field] ?? '') !== String(former[field] ?? ''));
 }
 
 export const setName = (id: string): string => library().sets.get(id)?.meta.name || id;

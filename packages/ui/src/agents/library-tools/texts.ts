@@ -8,7 +8,7 @@ import { RELATION_KINDS } from '@lumivane/core/relations';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { useSplitStore } from '../../library/reading/index.ts';
 import { relationCardTitle, resolveCard } from './card-lookups.ts';
-import { cardOf, library, mapOf, setName } from './library.ts';
+import { cardOf, library, mapOf, noteKnown, setName } from './library.ts';
 import { cut, lines, listed, quoted, textArg } from './wording.ts';
 
 const missing = () => mt('（卡片已丢失）', '(card missing)');
@@ -93,7 +93,9 @@ function cardText(key: string): string {
 /** A card in full. For a reference that names none, the reason stands in its place. */
 export function cardDetailText(reference: unknown, set?: string): string {
   try {
-    return cardText(resolveCard(reference, set));
+    const key = resolveCard(reference, set);
+    noteKnown(key);
+    return cardText(key);
   } catch (error) {
     return `## ${textArg(reference)}\n${cleanErrorText(error)}`;
   }

@@ -11,7 +11,7 @@ import {
 } from '@lumivane/core/library';
 import { linkWebPictures } from '../../../text/markdown/index.ts';
 import { cardMention, resolveCard, resolveNodeRef } from '../card-lookups.ts';
-import { type Args, cardOf, editLibrary, library, mapOf } from '../library.ts';
+import { type Args, cardOf, editLibrary, library, mapOf, newsIn, noteKnown } from '../library.ts';
 import { givenSet, resolveColor, resolveMapRef } from '../lookups.ts';
 import {
   applyPartExcerpts,
@@ -146,6 +146,7 @@ export async function addCards(args: Args): Promise<string> {
     overlay.putMap(insertNodes(map, node, made));
     return made;
   });
+  for (const { id } of specs) noteKnown(`${set}/${id}`);
   return lines(
     mapMention(mapOf(key)),
     mt(`已在 node:${parent} 下添加 ${n} 张卡片：`, `Added ${n} card(s) under node:${parent}:`),
@@ -178,8 +179,18 @@ export async function updateCard(args: Args): Promise<string> {
 
   const placement = place && (await placeQuote(set, { source, ...place }, id));
   const more = await placeMoreQuotes(set, args.more_quotes, placement?.source ?? source);
+  let news: string[] = [];
   const card = await editLibrary(tx('修改卡片'), (overlay) => {
     const before = cardOf(key, overlay);
+    news = newsIn(before);
+    const lost = news.filter((field) => field in fields).join(', ');
+    if (lost)
+      throw new Error(
+        mt(
+          `没有改：这张卡片的 ${lost} 在你上次读过之后又变了，整个替换会丢掉新写的内容。先用 app_read_cards 再读一遍。`,
+          `Not changed: the ${lost} of this card changed after you last read it, and what is new would be lost. Read it again with app_read_cards first.`,
+        ),
+      );
     const changed: Card = { ...before, ...fields, ...placedFields(placement), updated: new Date().toISOString() };
     if (!changed.excerpt && place?.quote) changed.excerpt = excerptOf(place, placement);
     if (appended) changed.note = [changed.note, appended].filter(Boolean).join('\n\n');
@@ -188,6 +199,7 @@ export async function updateCard(args: Args): Promise<string> {
     overlay.putCard(changed);
     return changed;
   });
+  if (news.length === 0) noteKnown(key);
   // The report names the reading assistant's tools.
   const report = placementReport(placement, more.missed, more.found)
     .replace(' read_page', ' app_read_source')

@@ -1,0 +1,28 @@
+import { cardKey } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { expect, it } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import { runLibraryTool } from './index.ts';
+
+it('lets an agent replace no note that has changed since it read it', async () => {
+  const vault = new Vault(new MemoryFS(), false);
+  const { id: set } = await vault.createSet('Birds');
+  useAppStore.setState({ vault });
+  const write = (note: string) =>
+    vault.edit('', (overlay) => {
+      const card = createCard(overlay, { id: 'owl', set, kind: 'topic', title: 'Owl', note });
+      return cardKey(card);
+    });
+  const card = await write('Hunts');
+  const read = () => runLibraryTool('app_read_cards', { cards: [card] });
+  const replace = (note: string) => runLibraryTool('app_update_card', { card, note });
+
+  await read();
+  await write('Hunts by ear');
+  await expect(replace('Hunts at night')).rejects.toThrow('app_read_cards');
+  expect(vault.card(card)?.note).toBe('Hunts by ear');
+  await read();
+  await replace('Hunts at night, by ear');
+  await replace('Hunts by ear');
+  expect(vault.card(card)?.note).toBe('Hunts by ear');
+});
