@@ -161,6 +161,16 @@ describe('recognising text', () => {
     expect(vault.card(made)).toBeUndefined();
   });
 
+  it('keeps what the user adds to the excerpt meanwhile', async () => {
+    const { card: made } = (await addExcerptCard({ set, excerpt: 'old' }))!;
+    offerModel(async () => {
+      await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(made)!, excerpt: 'old, and mine' }));
+      return 'read';
+    });
+    await recognise(made);
+    expect(vault.card(made)?.excerpt).toBe('read, and mine');
+  });
+
   it('says once that there is no model, and every other failure', async () => {
     const { card: made } = (await addExcerptCard({ set, excerpt: 'old' }))!;
     const failing = async (message: string) => {

@@ -1,5 +1,6 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { mergeTexts } from '@lumivane/core/text';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 
 let toldOfMissingModel = false;
@@ -42,6 +43,7 @@ export async function ocrCard(
   const { platform, vault, edit } = useAppStore.getState();
   const ai = platform?.ai;
   if (!ai || !vault) return;
+  const former = vault.card(key)?.excerpt ?? '';
   setPending(key, true);
   try {
     const text: unknown = await ai.ocr(toBase64(await picture()), hint || undefined);
@@ -52,7 +54,10 @@ export async function ocrCard(
       tx('AI 识别'),
       (overlay) => {
         const now = overlay.card(key);
-        if (now) overlay.putCard({ ...now, ...changes, updated: new Date().toISOString() });
+        if (!now) return;
+        // What was written there meanwhile stays.
+        const excerpt = mergeTexts(former, changes.excerpt ?? former, now.excerpt ?? '') || undefined;
+        overlay.putCard({ ...now, ...changes, excerpt, updated: new Date().toISOString() });
       },
       ({ patches }) => patches.some((patch) => patch.kind === 'card' && patch.key === key && patch.before === null),
     );
