@@ -3,19 +3,26 @@ import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
+import { patchSession } from '../chat/index.ts';
 import { ComposerBox } from './ComposerBox.tsx';
-import { setDraftText } from './drafts.ts';
+import { draftOf, setDraftText } from './drafts.ts';
 import { focusComposer } from './index.ts';
 
-it('takes the keyboard when asked, but leaves the selection of who writes there already', async () => {
+const key = '.vibe::a';
+
+async function showBox() {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   useAppStore.setState({ platform: { agent: {} } as Platform });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  const key = '.vibe::a';
-  setDraftText(key, 'taken back');
   await act(async () =>
     root.render(<ComposerBox sessionKey={key} placeholder="" suggestions={[]} onPick={() => {}} onSend={() => {}} />),
   );
+  return root;
+}
+
+it('takes the keyboard when asked, but leaves the selection of who writes there already', async () => {
+  setDraftText(key, 'taken back');
+  const root = await showBox();
   const box = document.querySelector('textarea')!;
   const selected = () => [document.activeElement === box, box.selectionStart, box.selectionEnd];
   await act(async () => focusComposer(key));
@@ -24,4 +31,13 @@ it('takes the keyboard when asked, but leaves the selection of who writes there 
   await act(async () => focusComposer(key));
   expect(selected()).toEqual([true, 0, 10]);
   act(() => root.unmount());
+});
+
+it('keeps what comes back to a conversation that shows nowhere, as it keeps any draft', async () => {
+  const root = await showBox();
+  act(() => root.unmount());
+  const other = '.vibe::b';
+  patchSession(other, { loaded: true, created: 'then', restore: 'never sent' });
+  await vi.waitFor(() => expect(draftOf(other).text).toBe('never sent'));
+  expect(localStorage.getItem(`kq:draft:${other}`)).toContain('never sent');
 });

@@ -5,7 +5,7 @@ import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/ind
 import type { SlashItem } from '../chat-places/index.ts';
 import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
-import { attachFiles, takeBackRestored } from './attachments.ts';
+import { attachFiles, followRestored, takeBackRestored } from './attachments.ts';
 import { isBlank, useDraft } from './drafts.ts';
 import type { SendMode } from './keys.ts';
 import { cyclePerm } from './PermPicker.tsx';
@@ -121,6 +121,7 @@ function WritingBox(props: ComposerBoxProps) {
   useEffect(() => {
     returnUnsent(sessionKey).catch(console.warn);
   }, [sessionKey]);
+  useEffect(followRestored, []);
   useEffect(() => {
     if (restoring) takeBackRestored(sessionKey, onChipsBack);
   }, [restoring, sessionKey, onChipsBack]);

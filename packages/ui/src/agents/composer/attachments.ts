@@ -1,7 +1,7 @@
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
-import { type ImageData, isVibeKey, splitKey, takeRestored } from '../chat/index.ts';
+import { type ImageData, isVibeKey, returnToComposer, splitKey, takeRestored, useChatStore } from '../chat/index.ts';
 import { base64Of, drawScaled } from '../thread/index.ts';
 import { type Attachment, addAttachments, draftOf, newAttachment, returnDraft } from './drafts.ts';
 
@@ -45,12 +45,15 @@ export function attachFiles(key: string, files: Iterable<File>, kind?: Attachmen
 
 const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
+/** Only the box that made them can take them. */
+const leaveChips = (key: string, chips: object): void => returnToComposer(key, { text: '', chips: [chips] });
+
 /** Takes a withdrawn or rewound message back into the composer. */
-export function takeBackRestored(key: string, takeChips?: (key: string, chips: object) => void): void {
+export function takeBackRestored(key: string, takeChips = leaveChips): void {
   const restored = takeRestored(key);
   if (!restored) return;
   const { text, images = [], imageData = [], files = [], notes = [], chips = [] } = restored;
-  for (const each of chips) takeChips?.(key, each);
+  for (const each of chips) takeChips(key, each);
   const attachments = [
     ...images.map((path, at) => newAttachment({ kind: 'image', name: baseName(path), path, data: imageData[at] })),
     ...files.map((path) => newAttachment({ kind: 'file', name: baseName(path), path })),
@@ -59,6 +62,20 @@ export function takeBackRestored(key: string, takeChips?: (key: string, chips: o
   // The queue in a chat's file comes back at every opening, until the file is saved again.
   const isBack = `${draftOf(key).text}\n\n`.startsWith(`${text}\n\n`);
   returnDraft(key, { text: isBack ? '' : text, attachments });
+}
+
+let following = false;
+
+/** The same for conversations that show nowhere: unlike a draft, what waits for their box would go with the page. */
+export function followRestored(): void {
+  if (following) return;
+  following = true;
+  useChatStore.subscribe(({ sessions }, before) => {
+    if (sessions === before.sessions) return;
+    // Several messages may come back together.
+    for (const [key, { restore }] of Object.entries(sessions))
+      if (restore && restore !== before.sessions[key]?.restore) queueMicrotask(() => takeBackRestored(key));
+  });
 }
 
 const pictureFolder = (key: string) => `.ai/images/${splitKey(key).chatId}`;
