@@ -64,19 +64,6 @@ export async function giveKey(browser: Instance): Promise<void> {
   answered = true;
 }
 
-/**
- * The process of a closed page stays for the next one. So the first window finds its own ready, which starts beside the
- * helper.
- */
-async function startPageProcess(browser: Instance): Promise<void> {
-  // In its very first moments the browser refuses hidden pages.
-  for (let tries = 0; tries < 20; tries++) {
-    const page = await browser.send('Target.createTarget', { url: 'about:blank', hidden: true }).catch(() => null);
-    if (page) return void browser.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {});
-    await sleep(3);
-  }
-}
-
 export async function openStage(
   { browser, profile, downloads }: { browser: Instance; profile: string; downloads: string },
   hear: (news: { name: string; value: unknown }) => void,
@@ -86,7 +73,6 @@ export async function openStage(
     else if (event.method === 'Target.attachedToTarget') greet(browser, event.params);
     else if (event.method === 'Target.detachedFromTarget') sessions.get(event.params.sessionId)?.(event);
   });
-  void startPageProcess(browser);
   giveKey(browser).catch(() => {});
   const up = Promise.all([
     browser.send('Target.setAutoAttach', {
