@@ -106,6 +106,7 @@ export class OpenSongs implements Songs {
   private readonly entries = new Map<string, Entry>();
   /** Opening and closing of one file happen one after the other. */
   private readonly turns = new Map<string, Promise<unknown>>();
+  private readonly loading = new Map<string, Promise<unknown>>();
   private last = 0;
 
   constructor(context: Base) {
@@ -116,6 +117,8 @@ export class OpenSongs implements Songs {
     return this.entry(id).song;
   }
 
+  whenRead = (id: string): Promise<unknown> | undefined => this.loading.get(id);
+
   all(): OpenSong[] {
     return [...this.entries.values()].map(({ song }) => song);
   }
@@ -124,7 +127,7 @@ export class OpenSongs implements Songs {
     return { project: id, path, title: tables.project[PROJECT_ROW].metadata.title, version, ...flags };
   }
 
-  /** `show` gets the outline before the notes are read. Nothing else is heard between it and the song. */
+  /** `show` gets the outline before the notes are read. Until the song is there, `whenRead` knows of it. */
   async open(path: string, show?: Show): Promise<OpenSong> {
     checkName(path);
     const key = await keyOf(path);
@@ -216,8 +219,15 @@ export class OpenSongs implements Songs {
     return done;
   }
 
-  private async load(path: string, key: string, show?: Show): Promise<OpenSong> {
+  private load(path: string, key: string, show?: Show): Promise<OpenSong> {
     const id = `p${++this.last}`;
+    const song = this.read(id, path, key, show);
+    const settled = () => void this.loading.delete(id);
+    this.loading.set(id, song.then(settled, settled));
+    return song;
+  }
+
+  private async read(id: string, path: string, key: string, show?: Show): Promise<OpenSong> {
     const showTables = (early: Tables) => {
       const { title } = early.project[PROJECT_ROW].metadata;
       show?.({ project: id, path, title, version: 1, canUndo: false, canRedo: false, packed: packTables(early) });

@@ -128,6 +128,8 @@ export type OwnedTable = Extract<TableName, 'clips' | 'audioClips' | 'notes' | '
 export interface Songs {
   /** Throws `project.not_open`. */
   get(id: string): Song;
+  /** Of a song that clients know already while it is still being read. */
+  whenRead(id: string): Promise<unknown> | undefined;
   all(): Song[];
   /** Resolves when the song is on the disk. */
   save(id: string): Promise<void>;

@@ -125,6 +125,9 @@ export const engineOf =
         if (!running.has(handle)) return;
         ports.emit({ ev: 'progress', id: handle, fraction, ...(text && { text }), ...(outline && { outline }) });
       };
+      const { project = '' } = (params ?? {}) as { project?: string };
+      const reading = document.songs.whenRead(project);
+      if (reading) return reading.then(() => run(handle, method, params, signal));
       try {
         const handler = methods.get(method);
         if (!handler) throw refusal(REFUSALS.badRequest, `没有这个方法：${method}`, `unknown method: ${method}`);
