@@ -44,6 +44,12 @@ test('a formula is typed with triggers, places and a preview', async () => {
   expect(await page.evaluate(() => window.editor.saved())).toBe('so $\\alpha=\\frac{1}{x}$ costs $5 and sum');
 });
 
+test('what the last key expands is saved', async () => {
+  await type('mk@a');
+  expect(await note()).toBe('$\\alpha¦$');
+  expect(await page.evaluate(() => window.editor.saved())).toBe('$\\alpha$');
+});
+
 test('formulas written by hand, as in plain TeX, come out as meant', async () => {
   await type('$x_1 + x_2$, $f(x)$ mk(a_i$ and $a$.');
   expect(await note()).toBe('$x_{1} + x_{2}$, $f(x)$ $(a_{i})$ and $a$.¦');

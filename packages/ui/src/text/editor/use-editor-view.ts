@@ -45,7 +45,8 @@ export function useEditorView(
     });
     const editor = new EditorView({
       parent: box.current!,
-      state: EditorState.create({ doc: latest.current.value, extensions: [latest.current.extensions(), follow] }),
+      // `follow` comes first: a listener that expands what was typed would have it hear of that before the key.
+      state: EditorState.create({ doc: latest.current.value, extensions: [follow, latest.current.extensions()] }),
     });
     view.current = editor;
     outside.current = known;
