@@ -4,7 +4,10 @@ import { expect, it, vi } from 'vitest';
 import { type InkContent, newText, PAGE_BASE } from './content.ts';
 import { InkLayer } from './InkLayer.tsx';
 
-it('keeps what others type in a text box while it is written in', () => {
+it.each([
+  ['what others type in a text box while it is written in', 'The red fox runs far', 'The big red fox runs far'],
+  ['all that the field shows after an undo', 'The fox runs', 'The big red fox runs'],
+])('keeps %s', (_, stored, result) => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   const box = newText(0, 0, 0.5, PAGE_BASE, 'The fox runs');
   let content: InkContent = { ink: [], texts: [box] };
@@ -28,9 +31,13 @@ it('keeps what others type in a text box while it is written in', () => {
     act(() => void shown.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true })));
   const field = document.querySelector('textarea')!;
   field.value = 'The red fox runs';
-  content = { ink: [], texts: [{ ...box, text: 'The fox runs far' }] };
+  act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+  act(() => void window.dispatchEvent(new Event('pagehide')));
+  expect(content.texts).toEqual([{ ...box, text: 'The red fox runs' }]);
+  content = { ink: [], texts: [{ ...box, text: stored }] };
   show();
+  field.value = 'The big red fox runs';
   act(() => field.blur());
-  expect(content.texts).toEqual([{ ...box, text: 'The red fox runs far' }]);
+  expect(content.texts).toEqual([{ ...box, text: result }]);
   act(() => root.unmount());
 });

@@ -16,8 +16,8 @@ interface TextBoxProps {
   base: number;
   editing: boolean;
   onEditing: (editing: boolean) => void;
-  /** `before` is the text that new words were typed into. */
-  onChange: (box: InkText, label: string, before?: string) => void;
+  /** `before` are the texts that the field has held, the one that new words were typed into last. */
+  onChange: (box: InkText, label: string, before?: string[]) => void;
 }
 
 /** Typed words among the handwriting: a click edits them, a drag moves them, the right edge sets their width. */
@@ -61,17 +61,18 @@ export function TextBox({ set, box, base, editing, onEditing, onChange }: TextBo
 
 interface TextEditorProps {
   initial: string;
-  onSave(text: string, before: string): void;
+  onSave(text: string, before: string[]): void;
   onLeave(): void;
 }
 
 function TextEditor({ initial, onSave, onLeave }: TextEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null);
-  const saved = useRef(initial);
+  const saved = useRef([initial]);
   const save = () => {
-    const text = field.current?.value ?? saved.current;
-    if (text !== saved.current) onSave(text, saved.current);
-    saved.current = text;
+    const text = field.current?.value;
+    if (text === undefined || text === saved.current.at(-1)) return;
+    onSave(text, saved.current);
+    saved.current = [...saved.current, text];
   };
   const typed = useSaveOnLeaving(save);
   // Without words the box would go while it is written in.

@@ -27,14 +27,16 @@ export const replaceStrokes =
   };
 
 /**
- * Puts a text box in, or in the place of its former version; one without words goes. Whoever wrote in it began from
- * `before`: what others have typed there since stays.
+ * Puts a text box in, or in the place of its former version; one without words goes. Whoever wrote in it began from the
+ * last text of `before`: what others have typed there since stays. An undo brings back an earlier one, but not in the
+ * field: there what the field shows stands.
  */
 export const putText =
-  (box: InkText, before = box.text): InkChange =>
+  (box: InkText, before = [box.text]): InkChange =>
   ({ texts = [] }) => {
     const former = texts.find(({ id }) => id === box.id);
-    const text = former ? mergeTexts(before, box.text, former.text) : box.text;
+    const isOwn = !former || before.includes(former.text);
+    const text = isOwn ? box.text : mergeTexts(before.at(-1)!, box.text, former.text);
     if (!text.trim()) return { texts: texts.filter((one) => one !== former) };
     const put = { ...box, text };
     return { texts: former ? texts.map((one) => (one === former ? put : one)) : [...texts, put] };
