@@ -25,4 +25,10 @@ it('lets an agent replace no note that has changed since it read it', async () =
   await replace('Hunts at night, by ear');
   await replace('Hunts by ear');
   expect(vault.card(card)?.note).toBe('Hunts by ear');
+
+  await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, color: 'red' }));
+  await replace('Hunts at dusk');
+  await replace('Hunts at dawn');
+  expect(vault.card(card)?.note).toBe('Hunts at dawn');
+  await expect(runLibraryTool('app_update_card', { card, color: 'blue' })).rejects.toThrow('color');
 });

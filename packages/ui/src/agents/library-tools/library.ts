@@ -33,18 +33,20 @@ export function cardOf(key: string, from: Pick<EditOverlay, 'card'> = library())
   return card;
 }
 
+const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color'] as const;
+type Replaced = (typeof REPLACED)[number];
+
 /** Cards as agents have last read or written them. */
 const known = new Map<string, Card>();
 
-export function noteKnown(key: string): void {
-  const card = library().card(key);
-  if (card) known.set(key, card);
+/** `unread` fields were changed by others, and stay as an agent last knew them. */
+export function noteKnown(key: string, unread: Replaced[] = []): void {
+  const [card, former] = [library().card(key), known.get(key)];
+  if (card) known.set(key, { ...card, ...Object.fromEntries(unread.map((field) => [field, former?.[field]])) });
 }
 
-const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color'] as const;
-
 /** The fields of a card that have changed since an agent knew it. */
-export function newsIn(card: Card): string[] {
+export function newsIn(card: Card): Replaced[] {
   const former = known.get(cardKey(card)) ?? card;
   return REPLACED.filter((field) => String(card[field] ?? '') !== String(former[field] ?? ''));
 }

@@ -179,7 +179,7 @@ export async function updateCard(args: Args): Promise<string> {
 
   const placement = place && (await placeQuote(set, { source, ...place }, id));
   const more = await placeMoreQuotes(set, args.more_quotes, placement?.source ?? source);
-  let news: string[] = [];
+  let news: ReturnType<typeof newsIn> = [];
   const card = await editLibrary(tx('修改卡片'), (overlay) => {
     const before = cardOf(key, overlay);
     news = newsIn(before);
@@ -199,7 +199,7 @@ export async function updateCard(args: Args): Promise<string> {
     overlay.putCard(changed);
     return changed;
   });
-  if (news.length === 0) noteKnown(key);
+  noteKnown(key, news);
   // The report names the reading assistant's tools.
   const report = placementReport(placement, more.missed, more.found)
     .replace(' read_page', ' app_read_source')
