@@ -75,8 +75,13 @@ export async function createDraft(library: VaultState, draft: OutboundDraft): Pr
   const chatId = await draftChat(library, entry, runChat);
 
   const earlier = await library.vs.chats.events(chatOf(library, chatId).chat.botId, chatId, { limit: 500 });
+  // Runs of different chats may leave drafts here, and the ids of their calls may be the same.
   const repeated = earlier.find(
-    (line) => line.t === 'card' && line.card.kind === 'draft' && line.card.callId === draft.callId,
+    (line) =>
+      line.t === 'card' &&
+      line.card.kind === 'draft' &&
+      line.card.runId === draft.runId &&
+      line.card.callId === draft.callId,
   );
   if (repeated?.t === 'card') return repeated.card.id;
 

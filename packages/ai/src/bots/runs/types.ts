@@ -192,7 +192,7 @@ export interface BotRunsOptions {
   delta(bot: BotId, chatId: string, text: string): void;
   /** One for each reply of a model. */
   usage?(row: UsageRow): void;
-  /** Nothing when the bot may not write drafts. A repeated call for the same `callId` gives no second one. */
+  /** Nothing when the bot may not write drafts. A repeated call for the same `callId` of a run gives no second one. */
   draft(draft: OutboundDraft): Promise<string | undefined>;
   /**
    * Carries out the owner's answer to a question or proposal, and says what the model is to read. After a crash it may be
