@@ -57,6 +57,24 @@ it('remembers what the owner always allows, but takes no rule that somebody else
   expect((await process.ask('rules.get')).book.allow).toEqual([]);
 });
 
+it('asks from the next call on when its owner no longer lets it act alone', async () => {
+  const process: Process = await world.start({
+    replies: [
+      calls('delete_card', { card: 'a' }),
+      async () => {
+        await process.ask('bots.config.set', { id: botId, patch: { permissions: 'ask' } });
+        return calls('delete_card', { card: 'b' });
+      },
+    ],
+    gateway: undefined,
+  });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('bots.config.set', { id: botId, patch: { permissions: 'bypass' } });
+  await say(process, chatId);
+  expect(world.deleted).toEqual(['a']);
+  expect((await snapshotOf(process)).pending).toMatchObject([{ card: { kind: 'approval' } }]);
+});
+
 it('lets the owner allow in the morning what nobody answered at night, also after a new start', async () => {
   const night = await world.start({
     replies: [calls('delete_card', { card: 'a' }), says('Nobody answered.')],

@@ -197,7 +197,8 @@ export function createBuilder({ options, records, say }: RunState) {
         options.decide(call, {
           run: context.run,
           bot,
-          config,
+          // The owner may have changed meanwhile what the bot does without asking.
+          config: options.botOf(run.botId)?.config ?? config,
           grants: context.grants,
           judge: (why) => judgeCall(context, call, why),
         }),
