@@ -70,7 +70,7 @@ export function createDefinitions(root: string, written?: (path: string) => void
       return stat(place).then(
         (found) => found.isFile(),
         (error) => {
-          if (error.code === 'ENOENT') return false;
+          if (error.code === 'ENOENT' && existsSync(library)) return false;
           throw error;
         },
       );

@@ -280,6 +280,10 @@ it('keeps to the library’s bots’ folder, and tells of changes in it', async 
   await defs.trash('b_x');
   await defs.trash('b_x');
   expect([await defs.list(), readdirSync(at('library/.trash')).length]).toEqual([[], 1]);
+  expect(await defs.has('b_x/bot.md')).toBe(false);
+  // As when its disk is unplugged.
+  renameSync(at('library'), at('away'));
+  await expect(defs.has('b_x/bot.md')).rejects.toThrow('ENOENT');
 });
 
 it('finds the last lines of a long chat, however the lines and the reads fall', async () => {

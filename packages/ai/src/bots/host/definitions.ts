@@ -209,7 +209,8 @@ export async function readChange(library: VaultState, path: string): Promise<voi
   const wasGiven = loaded?.handover === 'given';
   const entry = await loadBot(library, botId, loaded?.config ?? (await library.vs.config.get(botId)) ?? undefined);
   if (!entry) {
-    if (loaded) await removeBot(library, botId);
+    // Rejects while the library's disk is away: then no bot was deleted.
+    if (loaded && !(await library.defs.has(keyOf(botId, 'bot.md')))) await removeBot(library, botId);
     return;
   }
   if (wasMine && !entry.mine) await lostClaim(library, entry);

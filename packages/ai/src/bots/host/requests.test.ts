@@ -125,6 +125,26 @@ it('gives a bot to the computer whose claim is the newest, and takes it back', a
   expect((await linesOf(process, chatId)).at(-1)).toBe('run done');
 });
 
+it('keeps a bot and what waits for its owner while the disk of its library is away', async () => {
+  const files = createMemoryDefinitions(world.disk.open());
+  let isAway = false;
+  const defs = {
+    ...files,
+    read: async (path: string) => (isAway ? null : files.read(path)),
+    async has(path: string) {
+      if (isAway) throw new Error('The disk is away');
+      return files.has(path);
+    },
+  };
+  const process = await world.start({ replies: [calls('ask_owner')], defs: () => defs });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Ask me' });
+  await settle();
+  isAway = true;
+  await expect(process.ask('bots.update', { id: botId, patch: { name: 'Eve' } })).rejects.toThrow('away');
+  expect(await process.ask('host.snapshot')).toMatchObject({ bots: [{ mine: true }], pending: [{ botId }] });
+});
+
 it('takes back a bot that the other computer never took', async () => {
   const before = await world.start();
   const { botId } = await newBot(before);
