@@ -93,3 +93,24 @@ it('takes lyrics from an input method, from note to note', async () => {
   await page.keyboard.press('Control+z');
   await expect.poll(words).toEqual([undefined, undefined, undefined, undefined]);
 });
+
+it('takes the lyrics in the box when the notes or another track are pressed', async () => {
+  const { page } = app;
+  const words = async () => (await notesOf('vox')).map(({ lyric }) => lyric?.text);
+  const type = async (text: string) => {
+    await page.getByRole('option', { name: /^人声/ }).click();
+    const area = (await page.locator('.mu-roll-notes').boundingBox())!;
+    await page.mouse.click(area.x + area.width - 30, area.y + 20);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Enter');
+    await page.getByRole('textbox', { name: '歌词' }).waitFor();
+    await page.keyboard.insertText(text);
+    return area;
+  };
+  const { x, y, width } = await type('月亮');
+  await page.mouse.click(x + width - 30, y + 20);
+  await expect.poll(words).toEqual(['月', '亮', undefined, undefined]);
+  await type('代表');
+  await page.getByRole('option', { name: /^钢琴/ }).click();
+  await expect.poll(words).toEqual(['代', '表', undefined, undefined]);
+});

@@ -55,6 +55,15 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
     }
   };
 
+  // A press on another track takes the box away before it has lost the focus.
+  useEffect(() => {
+    const leave = ({ target }: PointerEvent) => {
+      if (target !== input.current) void commit('end');
+    };
+    window.addEventListener('pointerdown', leave, true);
+    return () => window.removeEventListener('pointerdown', leave, true);
+  });
+
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (isComposing(event)) return;

@@ -61,6 +61,17 @@ it('throws away what was typed when it is cancelled, and an answer that comes af
   expect(commit).not.toHaveBeenCalled();
 });
 
+it('keeps what the last note was given when the roll is closed before its words are split', async () => {
+  const { typed, commit } = entry(2);
+  typed.startLyric();
+  await typed.lyricCommit('n0', '月', 'next');
+  const ended = typed.lyricCommit('n1', '亮', 'end');
+  await typed.endLyric(false);
+  await ended;
+  const lyrics = ['月', '亮'].map((text, at) => ({ id: `n${at}`, lyric: { text, lang: 'zh' } }));
+  expect(commit.mock.calls).toEqual([[{ kind: 'lyrics', edits: lyrics }]]);
+});
+
 it('places a remark beside its note, else above or below it', () => {
   const place = (x: number, y: number, width: number, area = 400) => {
     const { side } = placeRollTip({ x, y, width, height: 14 }, 120, 60, 600, area);

@@ -152,13 +152,17 @@ export class LyricEntry {
     this.#edits ??= new LyricEdits();
     const edits = this.#edits;
     const isSpill = this.#spill?.id === id && this.#spill.text === text;
+    const isSame = text === this.lyricText(id);
+    const isEnd = direction === 'end';
     this.#spill = null;
+    // The roll may be gone before the words are split.
+    if (isEnd) this.#close();
     let last = id;
     let rest = '';
-    if (host.cols().index.has(id) && !isSpill && text !== this.lyricText(id)) {
+    if (host.cols().index.has(id) && !isSpill && !isSame) {
       const typed = text.trim();
       const tokens = host.split && typed ? await host.split(typed).catch(() => null) : null;
-      if (this.#edits !== edits || !host.cols().index.has(id)) return null;
+      if (!isEnd && (this.#edits !== edits || !host.cols().index.has(id))) return null;
       if (tokens && tokens.length > 1) {
         const spread = spreadTokens(tokens, host.cols(), id);
         edits.assign(spread.edits);
@@ -166,12 +170,13 @@ export class LyricEntry {
         rest = spread.rest.map((token) => token.text).join(' ');
       } else edits.put(id, tokens?.[0] ?? { text: typed });
     }
-    this.#refreshPreview();
+    this.#refreshPreview(edits);
     const next = rest ? last : this.#neighbour(last, direction);
-    if (direction === 'end' || next === undefined) {
+    if (isEnd || next === undefined) {
       const unplaced = isSpill ? text : rest;
       if (unplaced) host.unplaced(unplaced);
-      await this.endLyric(true);
+      if (!isEnd) this.#close();
+      await this.#write(edits);
       return null;
     }
     this.#show(next);
@@ -182,11 +187,19 @@ export class LyricEntry {
   async endLyric(commit: boolean): Promise<void> {
     if (!this.lyricOpen) return;
     const edits = this.#edits;
+    this.#close();
+    await this.#write(commit ? edits : null);
+  }
+
+  #close(): void {
     this.#edits = null;
     this.#spill = null;
     this.at = null;
     usePianoRoll.setState({ lyric: null });
-    const intent = commit ? edits?.toIntent(this.#host.cols()) : null;
+  }
+
+  async #write(edits: LyricEdits | null): Promise<void> {
+    const intent = edits?.toIntent(this.#host.cols());
     if (intent) {
       this.#host.changed();
       await this.#host.commit(intent);
@@ -209,8 +222,8 @@ export class LyricEntry {
     this.#host.changed();
   }
 
-  #refreshPreview(): void {
+  #refreshPreview(edits = this.#edits): void {
     this.preview.clear();
-    for (const [id, lyric] of this.#edits?.edits ?? []) this.preview.set(id, lyric?.text ?? '');
+    for (const [id, lyric] of edits?.edits ?? []) this.preview.set(id, lyric?.text ?? '');
   }
 }
