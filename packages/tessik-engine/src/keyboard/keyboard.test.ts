@@ -1,5 +1,5 @@
 import type { MidiStep, ProjectSnapshot } from '@lumivane/core/music';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 
 it('writes steps one after another, with chords, rests and held notes, into a clip that grows with them', async () => {
@@ -25,4 +25,27 @@ it('writes steps one after another, with chords, rests and held notes, into a cl
   );
   expect(written.sort()).toEqual(['60 1 2880 1920', '64 1 2880 1920', '67 2 1920 4800']);
   await expect(engine.call('midi.step', { args: { trackId: 'gone', atTick: 0, stepTicks: 1 } })).rejects.toThrow();
+});
+
+it('captures overlapping notes on a track of one voice, and forgets none before a track has got them', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const engine = await startMusicEngine();
+  onTestFinished(engine.stop);
+  await engine.edit(
+    { cmd: 'addTrack', track: { id: 'bass', kind: 'instrument', voicing: 'mono' } },
+    { cmd: 'mixer', op: { op: 'setFrozen', stripId: 'flute', path: 'flute.wav' } },
+  );
+  const press = (key: string, down: boolean) => engine.call('midi.key', { key, down });
+  await press('KeyA', true);
+  await press('KeyS', true);
+  await new Promise((done) => setTimeout(done, 50));
+  await press('KeyA', false);
+  await press('KeyS', false);
+  const capture = (track: string) => engine.call('midi.captureLast', { track, seconds: 30, atTick: 0 });
+  await expect(capture('flute')).rejects.toThrow('frozen');
+  expect(await capture('bass')).toEqual({ ok: true });
+  const { tables } = await engine.call<ProjectSnapshot>('project.snapshot');
+  const captured = Object.values(tables.notes).filter(({ clipId }) => tables.clips[clipId].trackId === 'bass');
+  expect(captured.map(({ midiPitch }) => midiPitch).sort()).toEqual([60, 62]);
 });

@@ -63,10 +63,12 @@ export const makeKeyboard: MakePart = (context) => {
       'midi.captureLast': ({ project, track, seconds, atTick, actor }) => {
         const song = context.songs.get(project);
         instrumentTrack(song, track);
-        const phrase = performanceOf(context, song).takePhrase(seconds);
+        const performance = performanceOf(context, song);
+        const phrase = performance.lastPhrase(seconds);
         if (phrase.length === 0) return { ok: false, error: text('最近没有弹过', 'Nothing was played lately') };
         const commands = writeNotes(song, track, placed(song, phrase, atTick), true);
         song.transact(commands, { actor, label: text('回溯录音', 'Capture') });
+        performance.forgetPhrase();
         return { ok: true };
       },
     },

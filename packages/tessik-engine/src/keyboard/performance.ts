@@ -95,8 +95,8 @@ export class Performance {
     return () => this.listeners.delete(listener);
   }
 
-  /** The last phrase, without what lies further back than a pause, or than so many seconds. Forgets it. */
-  takePhrase(seconds: number, pauseMs = 4000): Played[] {
+  /** The last phrase, without what lies further back than a pause, or than so many seconds. */
+  lastPhrase(seconds: number, pauseMs = 4000): Played[] {
     const now = this.context.clockMs();
     const notes = this.recent.filter(({ on }) => now - on <= seconds * 1000);
     let first = notes.length;
@@ -105,8 +105,12 @@ export class Performance {
       if (start - off > pauseMs && start !== Number.POSITIVE_INFINITY) break;
       start = Math.min(start, on);
     }
-    this.recent = [];
     return notes.slice(first);
+  }
+
+  /** Once a track has got it. */
+  forgetPhrase(): void {
+    this.recent = [];
   }
 }
 

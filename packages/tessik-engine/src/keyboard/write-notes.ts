@@ -88,5 +88,9 @@ export function writeNotes(song: Song, trackId: string, given: readonly NewNote[
   }
   const numbers = [...bars.keys()];
   const range = { startBar: Math.min(...numbers), endBar: Math.max(...numbers) };
-  return [...commands, { cmd: 'addNotes', trackId, ...range, bars: [...bars.values()] }];
+  const track = song.tables.tracks[trackId];
+  // Keys overlap under a hand, which a track of one voice would refuse.
+  const isMono = track?.kind === 'instrument' && track.voicing === 'mono';
+  const voices: Command[] = isMono ? [{ cmd: 'updateTrack', trackId, voicing: 'poly' }] : [];
+  return [...voices, ...commands, { cmd: 'addNotes', trackId, ...range, bars: [...bars.values()] }];
 }
