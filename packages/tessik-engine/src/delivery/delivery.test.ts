@@ -156,6 +156,13 @@ test('a frozen track sounds as before, refuses edits, and can become a recording
   expect(await same()).toBe(true);
 });
 
+test('tracks of one name are frozen one after the other, each with its own sound', async () => {
+  await music.edit({ cmd: 'addTrack', track: { id: 'other', name: 'Flute', kind: 'instrument' } });
+  const freeze = (trackId: string) => tool<{ path: string }>('tessik_freeze_track', { trackId, action: 'freeze' });
+  const frozen = await Promise.all(['flute', 'other'].map(freeze));
+  expect(frozen.map(({ path }) => path)).toEqual(['bounces/Flute.wav', 'bounces/Flute (2).wav']);
+});
+
 test('a listening check tells each track’s place in the mix, and an export can be cancelled', async () => {
   const heard = await tool<Record<string, unknown>>('tessik_bounce_and_probe', { startBar: 1, endBar: 1 });
   expect(heard).toMatchObject({ fullSong: false, trackTelemetry: { flute: { relativeToMixLu: 0 } } });

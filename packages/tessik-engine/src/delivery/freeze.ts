@@ -1,8 +1,9 @@
+import { once } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { type Command, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, refusal, type Song, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import { encode } from './encoder.ts';
 import { withRendered } from './rendering.ts';
 
@@ -27,7 +28,7 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
   );
 }
 
-export const freezeTool = (context: Context) =>
+const oneFreeze = (context: Context) =>
   toolOf({
     name: 'tessik_freeze_track',
     category: 'heavy',
@@ -81,3 +82,20 @@ export const freezeTool = (context: Context) =>
       return { ok: true, frozen: false, path, notCarried: lyrics ? [words] : [], note };
     },
   });
+
+/** One after the other: each changes the song, under the hands of any that would render meanwhile. */
+export function freezeTool(context: Context): Tool {
+  const tool = oneFreeze(context);
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    ...tool,
+    run(song, args, call) {
+      const done = Promise.race([last, once(call.signal, 'abort')]).then(() => {
+        call.signal.throwIfAborted();
+        return tool.run(song, args, call);
+      });
+      last = Promise.allSettled([last, done]);
+      return done;
+    },
+  };
+}
