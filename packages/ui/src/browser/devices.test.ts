@@ -165,6 +165,15 @@ it('saves the tabs of two windows, and brings back a closed one in its place', a
   expect(titles(one.useTabs.getState().tabs)).toBe('xyz');
 });
 
+it('keeps the page that a tab has come to in another window', async () => {
+  const one = await openWindow('a');
+  const tab = one.openTab(site('x').url);
+  const two = await openWindow();
+  one.patchTab(tab, site('y'));
+  two.openTab(site('z').url);
+  expect((await openWindow()).tabById(tab)).toMatchObject(site('y'));
+});
+
 it('gives a conversation its own tabs, and tells it what the user sees', async () => {
   const a = await openWindow('a');
   const blank = a.activeTab().id;

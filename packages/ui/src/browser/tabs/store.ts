@@ -115,22 +115,30 @@ function shareChanges(now: TabState, before: TabState): void {
 }
 
 const seenHere = new Set(useTabs.getState().tabs.map(({ id }) => id));
+/** By tab, the address that this window last read or saved. */
+const savedHere = new Map(useTabs.getState().tabs.map(({ id, url }) => [id, url]));
 
 /** All windows save to the same place, so the tabs that others have opened stay in it. */
 function save({ tabs, active, groups }: TabState): void {
   for (const { id } of tabs) seenHere.add(id);
   const saved = readSaved();
   const foreign = saved.tabs.filter(({ id, url }) => url && !seenHere.has(id));
+  // A tab that has only moved in another window stays where it is there.
+  const latest = tabs.map((tab) => {
+    const other = savedHere.get(tab.id) === tab.url && saved.tabs.find(({ id }) => id === tab.id);
+    return other && other.url !== tab.url ? { ...tab, url: other.url, title: other.title } : tab;
+  });
   const foreignGroups = saved.groups.filter(
     ({ id }) => foreign.some(({ group }) => group === id) && !groups.some((own) => own.id === id),
   );
   try {
     // What another page has made for a tab can't be loaded again.
-    const lasting = tabs.filter(({ url }) => url === '' || isWebAddress(url));
+    const lasting = latest.filter(({ url }) => url === '' || isWebAddress(url));
     localStorage.setItem(
       KEY,
       JSON.stringify([...lasting, ...foreign], ['id', 'url', 'title', 'desktop', 'group', 'owner']),
     );
+    for (const { id, url } of tabs) savedHere.set(id, url);
     localStorage.setItem(`${KEY}-active`, active);
     localStorage.setItem(`${KEY}-groups`, JSON.stringify([...groups, ...foreignGroups]));
   } catch {
