@@ -162,7 +162,7 @@ it('lets one window type on while another renames the source, and while it is de
   );
 }, 120_000);
 
-it('edits a TeX file in a window of its own, and only shows a notebook there', async () => {
+it('edits a TeX file in a window of its own until the application quits, and only shows a notebook there', async () => {
   const sandbox = createSandbox();
   const files = {
     'data/Library/Book/sources/old.tex': oldSource(),
@@ -179,6 +179,6 @@ it('edits a TeX file in a window of its own, and only shows a notebook there', a
   const page = await application.window('old.tex');
   await press(page, '编辑源文件');
   await typeAt(page, 'middle', 'End', '!');
-  await page.evaluate(() => void window.kq.closeWindow());
-  await soon(() => sourceBytes(application, 'old.tex')).toEqual(oldSource('!'));
+  expect(await application.quit()).toBe(0);
+  expect(sourceBytes(application, 'old.tex')).toEqual(oldSource('!'));
 }, 120_000);

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { type AppWindow, onApp, type Sender, serveScheme } from '@lumivane/runtime';
+import { type AppWindow, onApp, type QuitEvent, quit, type Sender, serveScheme } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { openFilesWith } from '../startup/index.ts';
 import { filesFromArgv } from './arguments.ts';
@@ -31,6 +31,9 @@ function saveBeforeClosing(window: AppWindow): void {
   window.on('loaded', () => {
     asks = true;
   });
+  window.on('crashed', () => {
+    asks = false;
+  });
   window.on('close', (request) => {
     if (!asks) return;
     asks = false;
@@ -40,6 +43,17 @@ function saveBeforeClosing(window: AppWindow): void {
       asks = true;
     }, ASK_AGAIN).unref();
   });
+}
+
+/** Until then, the application quits with the last of these windows. */
+let quitsUntil = 0;
+
+/** What a window can't save keeps it open, and the application with it. */
+function closeBeforeQuitting(request: QuitEvent): void {
+  if (request.held || shown.size === 0) return;
+  request.hold();
+  quitsUntil = performance.now() + ASK_AGAIN;
+  for (const { window } of [...shown.values()]) window.close();
 }
 
 function show(path: string): void {
@@ -59,6 +73,7 @@ function show(path: string): void {
     stopWatching();
     shown.delete(id);
     allowed.remove(id);
+    if (shown.size === 0 && performance.now() < quitsUntil) setImmediate(quit);
   });
 }
 
@@ -83,6 +98,7 @@ function fileOf(id: unknown, { window }: Sender): OpenFile {
 
 export function registerQuickOpen(): void {
   onApp('openFile', openQuick);
+  onApp('beforeQuit', closeBeforeQuitting);
   openFilesWith({ atLaunch: quickOpenReady, later: openQuickFromArgv });
 
   handle('qmd:info', async (sender, id) => {
