@@ -31,4 +31,15 @@ it('lets an agent replace no note that has changed since it read it', async () =
   await replace('Hunts at dawn');
   expect(vault.card(card)?.note).toBe('Hunts at dawn');
   await expect(runLibraryTool('app_update_card', { card, color: 'blue' })).rejects.toThrow('color');
+
+  const merge = (...excerpts: string[]) => {
+    const parts = excerpts.map((excerpt) => ({ excerpt }));
+    return vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, parts }));
+  };
+  await merge('Ears', 'Eyes');
+  await read();
+  await merge('Eyes');
+  const rewrite = { card, part_excerpts: [{ index: 1, excerpt: 'Uneven ears' }] };
+  await expect(runLibraryTool('app_update_card', rewrite)).rejects.toThrow('parts');
+  expect(vault.card(card)?.parts).toEqual([{ excerpt: 'Eyes' }]);
 });

@@ -33,7 +33,7 @@ export function cardOf(key: string, from: Pick<EditOverlay, 'card'> = library())
   return card;
 }
 
-const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color'] as const;
+const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color', 'parts'] as const;
 type Replaced = (typeof REPLACED)[number];
 
 /** Cards as agents have last read or written them. */
@@ -45,10 +45,14 @@ export function noteKnown(key: string, unread: Replaced[] = []): void {
   if (card) known.set(key, { ...card, ...Object.fromEntries(unread.map((field) => [field, former?.[field]])) });
 }
 
+/** A field as it is read; of merged parts only their words. */
+const wordsIn = ({ parts = [], ...card }: Card, field: Replaced): string =>
+  field === 'parts' ? JSON.stringify(parts.map(({ excerpt }) => excerpt)) : String(card[field] ?? '');
+
 /** The fields of a card that have changed since an agent knew it. */
 export function newsIn(card: Card): Replaced[] {
   const former = known.get(cardKey(card)) ?? card;
-  return REPLACED.filter((field) => String(card[field] ?? '') !== String(former[field] ?? ''));
+  return REPLACED.filter((field) => wordsIn(card, field) !== wordsIn(former, field));
 }
 
 export const setName = (id: string): string => library().sets.get(id)?.meta.name || id;

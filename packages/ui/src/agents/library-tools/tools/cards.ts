@@ -173,7 +173,8 @@ export async function updateCard(args: Args): Promise<string> {
   const { id, set, source, anchor } = former;
   const fields = changedFields(args, former);
   const [place, appended] = [parsePlace(args), linkWebPictures(textArg(args.append_note))];
-  const hasParts = listArg(args.more_quotes).length + listArg(args.part_excerpts).length > 0;
+  const replacesParts = listArg(args.part_excerpts).length > 0;
+  const hasParts = listArg(args.more_quotes).length > 0 || replacesParts;
   if (Object.keys(fields).length === 0 && !place && !appended && !hasParts)
     throw new Error(mt('没有给要改的字段', 'No field to change was given'));
 
@@ -183,7 +184,7 @@ export async function updateCard(args: Args): Promise<string> {
   const card = await editLibrary(tx('修改卡片'), (overlay) => {
     const before = cardOf(key, overlay);
     news = newsIn(before);
-    const lost = news.filter((field) => field in fields).join(', ');
+    const lost = news.filter((field) => field in fields || (field === 'parts' && replacesParts)).join(', ');
     if (lost)
       throw new Error(
         mt(
