@@ -39,11 +39,14 @@ export function seenFiles(sid: string, subagent?: string) {
       note(reader, real, await contentMark(real).catch(() => null));
     },
 
-    /** Throws when the model doesn't know what it would replace. `name` is the file's for the model. */
-    async mayReplace(path: string, name: string): Promise<void> {
+    /**
+     * Throws when the model doesn't know what it would replace, or with `mayBeUnread` when it knows something else.
+     * `name` is the file's for the model.
+     */
+    async mayReplace(path: string, name: string, mayBeUnread = false): Promise<void> {
       const real = realOf(path);
       const [known, mark] = [knownMark(real), await contentMark(real)];
-      if (mark === null || mark === known) return;
+      if (mark === null || mark === known || (mayBeUnread && !known)) return;
       throw new Error(
         known
           ? mt(

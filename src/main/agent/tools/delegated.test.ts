@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Approval, Decision, SessionConfig } from '@lumivane/core/channels';
 import { type AppWindow, type RequestHandler, setFolder, wrapHandlers } from '@lumivane/runtime';
@@ -63,6 +63,17 @@ it('edits single files, each with a card and a way back', async () => {
   const refused = delegated({ botEditOnly: true }, 'deny');
   await expect(refused.call('project_write', { path: 'new.txt', content: 'x' })).rejects.toThrow();
   expect(existsSync(join(refused.root, 'new.txt'))).toBe(false);
+});
+
+it('replaces no file that the user has changed since it was read', async () => {
+  const { root, call } = delegated({ botEditOnly: true });
+  const write = () => call('project_write', { path: 'a.txt', content: 'two' });
+  await call('read_file', { path: 'a.txt' });
+  writeFileSync(join(root, 'a.txt'), 'mine');
+  await expect(write()).rejects.toThrow('a.txt');
+  expect(readFileSync(join(root, 'a.txt'), 'utf8')).toBe('mine');
+  await call('read_file', { path: 'a.txt' });
+  await write();
 });
 
 it('has no more of the usual tools than its bot', async () => {

@@ -1,4 +1,5 @@
 // What a conversation has that a bot started. Its owner allowed the bot no more than that.
+import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { APP_TOOL_DECLS, appToolsForBots } from '@lumivane/ai/library-tools';
 import type { ToolGroup } from '@lumivane/ai/plan';
@@ -9,6 +10,7 @@ import { notBotDir, realOf, relativePath } from '../../workspace/index.ts';
 import { tellLibrary } from '../../workspace-files/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { editProjectTools, reviewTools } from '../project-review/index.ts';
+import { seenFiles } from '../seen-files/index.ts';
 
 const WEB_TOOLS = ['web_fetch', 'web_search', 'download'];
 
@@ -38,10 +40,13 @@ function toolsWithin(sid: string, root: string, readOnly: boolean): AgentTool[] 
   }
   if (readOnly) return reviewTools(root, isHidden);
 
+  const seen = seenFiles(sid);
   async function beforeWrite(path: string, content: string, signal?: AbortSignal): Promise<void> {
-    notBotDir(path, relativePath(root, path));
+    const name = relativePath(root, path);
+    notBotDir(path, name);
     const call = { tool: 'write_file', input: { path, content } };
     await approveCall(sid, call, { tool: 'write_file', title: tx('写入文件'), detail: path }, signal, { root });
+    await seen.mayReplace(path, name, true);
     await captureFile(sid, path, root);
     written = path;
   }
@@ -49,9 +54,11 @@ function toolsWithin(sid: string, root: string, readOnly: boolean): AgentTool[] 
   return editProjectTools(root, beforeWrite, isHidden).map((tool) => ({
     ...tool,
     async execute(...call) {
+      if (tool.name === 'read_file') await seen.read(resolve(root, (call[1] as { path: string }).path));
       if (tool.name !== 'project_write') return tool.execute(...call);
       try {
         const result = await tool.execute(...call);
+        await seen.read(written);
         tellLibrary(written);
         return { ...result, details: { path: written } };
       } finally {
