@@ -47,7 +47,7 @@ export function noteKnown(key: string, unread: Replaced[] = []): void {
 
 /** A field as it is read; of merged parts only their words. */
 const wordsIn = ({ parts = [], ...card }: Card, field: Replaced): string =>
-  field === 'parts' ? JSON.stringify(parts.map(({ excerpt }) => excerpt)) : String(card[field] ?? '');
+  field === 'parts' ? JSON.stringify(parts.map(({ excerpt = '' }) => excerpt)) : String(card[field] ?? '');
 
 /** The fields of a card that have changed since an agent knew it. */
 export function newsIn(card: Card): Replaced[] {
