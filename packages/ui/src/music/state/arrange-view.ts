@@ -91,3 +91,14 @@ export function saveArrangeView(): void {
   const { pxPerTick, originTick, scrollY } = useArrangeView.getState();
   if (opened.project) arrangeViews.save(opened.project, { pxPerTick, originTick, scrollY });
 }
+
+/** Makes a `ref` whose element is placed anew whenever the lanes are zoomed or scrolled. */
+export const followingLanes =
+  (place: (element: HTMLElement, view: Pick<ArrangeView, 'pxPerTick' | 'originTick'>) => void) =>
+  (element: HTMLElement | null): (() => void) | undefined => {
+    if (!element) return undefined;
+    place(element, useArrangeView.getState());
+    return useArrangeView.subscribe((now, before) => {
+      if (now.pxPerTick !== before.pxPerTick || now.originTick !== before.originTick) place(element, now);
+    });
+  };

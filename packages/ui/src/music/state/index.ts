@@ -2,6 +2,7 @@ export {
   type ArrangeTools,
   type ArrangeView,
   arrangeViewWasSaved,
+  followingLanes,
   loadArrangeView,
   moveArrangeView,
   saveArrangeView,

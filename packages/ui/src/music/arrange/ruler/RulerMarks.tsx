@@ -4,7 +4,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type CSSProperties, type MouseEvent, useCallback, useMemo, useState } from 'react';
 import { useProjectStatus, useRow, useTable } from '../../mirror/index.ts';
 import { canEditProject } from '../../session/index.ts';
-import { useArrangeTools, useArrangeView } from '../../state/index.ts';
+import { followingLanes, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { type DragHandle, dragRulerItem, useRulerDrag } from './drag.ts';
 import { RULER_LAYOUT } from './draw.ts';
 import { chordDrag, meterDrag, sectionDrag, tempoDrag } from './handles.ts';
@@ -47,17 +47,9 @@ const place = (a: number, b: number): CSSProperties => ({
 });
 
 /** As a `ref`: scrolls with the lanes. A value handed down to the marks would cost each frame of that the style of them all. */
-function followLanes(element: HTMLElement | null): (() => void) | undefined {
-  if (!element) return undefined;
-  const place = () => {
-    const { pxPerTick, originTick } = useArrangeView.getState();
-    element.style.transform = `translateX(${-originTick * pxPerTick}px)`;
-  };
-  place();
-  return useArrangeView.subscribe((now, before) => {
-    if (now.pxPerTick !== before.pxPerTick || now.originTick !== before.originTick) place();
-  });
-}
+const scrollWithLanes = followingLanes(({ style }, { pxPerTick, originTick }) => {
+  style.transform = `translateX(${-originTick * pxPerTick}px)`;
+});
 
 /** What can be edited on the ruler: playhead, loop, and a row for each kind of mark. */
 export function RulerMarks({ project }: { project: ProjectClient }) {
@@ -146,7 +138,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
           onDoubleClick={(event) => addRulerMark(kind as RulerItem['kind'], event, project)}
         />
       ))}
-      <div ref={followLanes} className="mu-rl-in">
+      <div ref={scrollWithLanes} className="mu-rl-in">
         {marks.map((mark) => {
           const { kind, id, text } = mark;
           const isDragged = preview?.key === `${kind}:${id}`;
