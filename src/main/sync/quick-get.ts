@@ -6,7 +6,7 @@ import type { Dispatcher, Pool } from 'undici';
 const MANY = 100;
 const CONNECTIONS = 32;
 /** Idle connections are given up before the five seconds after which servers commonly do. */
-const IDLE = 4000;
+export const IDLE = 4000;
 /** Milliseconds without a sign of the server, whatever the cause. */
 const PATIENCE = 10_000;
 const LARGEST = 64 * 2 ** 20;

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls';
 import { tx } from '@lumivane/core/i18n';
 import type { WebCall, WebReply, WebRequest } from '@lumivane/core/sync';
-import { quickGet } from './quick-get.ts';
+import { IDLE, quickGet } from './quick-get.ts';
 
 /** A body that is read anew for each try. */
 export interface StreamedBody {
@@ -19,8 +19,7 @@ const MOST_REDIRECTS = 10;
 const LARGEST_REPLY = 256 * 2 ** 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
-// Idle connections are given up before the five seconds after which servers commonly do.
-const pooling = { keepAlive: true, timeout: 4000 };
+const pooling = { keepAlive: true, timeout: IDLE };
 const plain = { module: http, agent: new http.Agent(pooling) };
 let secureContext: SecureContext | undefined;
 let secureAgent: https.Agent | undefined;
