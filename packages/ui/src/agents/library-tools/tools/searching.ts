@@ -2,6 +2,7 @@ import type { Card } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { SearchMode } from '@lumivane/core/semantic';
 import { searchNotesText } from '../../../library/search/index.ts';
+import { learnPairs, mayHold, someText } from '../card-pairs.ts';
 import { type Args, library, setName } from '../library.ts';
 import { givenSet } from '../lookups.ts';
 import { cardBrief } from '../texts.ts';
@@ -15,13 +16,6 @@ const PASSAGE = 160;
 const limitOf = ({ limit }: Args): number => Math.min(countArg(limit) ?? DEFAULT_LIMIT, MOST_RESULTS);
 
 const pattern = (word: string): RegExp => new RegExp(word.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'), 'i');
-
-const holds = (card: Card, word: RegExp): boolean =>
-  word.test(card.title ?? '') ||
-  word.test(card.excerpt ?? '') ||
-  word.test(card.note) ||
-  card.tags.some((tag) => word.test(tag)) ||
-  (card.parts?.some(({ excerpt }) => word.test(excerpt ?? '')) ?? false);
 
 /** The text around a place in it. */
 export function passage(text: string, at: number): string {
@@ -39,7 +33,9 @@ function cardLine(card: Card, withSet: boolean): string {
 /** The cards that meet all conditions: `query`, `set`, `tag` and `source`. */
 export function findCardsText(args: Args): string {
   const set = givenSet(args.set);
-  const words = textArg(args.query).split(/\s+/).filter(Boolean).map(pattern);
+  const asked = textArg(args.query).split(/\s+/).filter(Boolean);
+  const words = asked.map(pattern);
+  const mayBeFound = mayHold(asked);
   const tag = textArg(args.tag).replace(/^#/, '').toLowerCase();
   const source = textArg(args.source) ? pattern(textArg(args.source)) : undefined;
   const inTitle: Card[] = [];
@@ -48,9 +44,11 @@ export function findCardsText(args: Args): string {
     if (set !== undefined && card.set !== set) continue;
     if (tag && !card.tags.some((one) => one.toLowerCase() === tag)) continue;
     if (source && ![card, ...(card.parts ?? [])].some((piece) => source.test(piece.source ?? ''))) continue;
+    if (!mayBeFound(card)) continue;
     if (words.every((word) => word.test(card.title ?? ''))) inTitle.push(card);
-    else if (words.every((word) => holds(card, word))) elsewhere.push(card);
+    else if (words.every((word) => someText(card, (text) => word.test(text)))) elsewhere.push(card);
   }
+  if (asked.length > 0) void learnPairs(library().cards.values());
   const found = inTitle.concat(elsewhere);
   if (found.length === 0)
     return mt(
