@@ -1,6 +1,7 @@
 import {
   cpSync,
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -82,6 +83,12 @@ it('leaves a file alone that was edited or made since the walk', async () => {
   ];
   expect(await Promise.all(outcomes)).toEqual([null, null, false, false, false]);
   expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('just typed');
+});
+
+it('gives a file its name in another case on a disk that takes both for one', async () => {
+  const { root, local } = library('S/a.md');
+  if (!existsSync(join(root, 'S/A.md'))) linkSync(join(root, 'S/a.md'), join(root, 'S/A.md'));
+  expect(await local.move('S/a.md', 'S/A.md', (await local.walk()).get('S/a.md')!)).toBe(true);
 });
 
 it.each([false, true])(

@@ -3,7 +3,7 @@ import { lstatSync, type Stats, statSync } from 'node:fs';
 import { link, lstat, readdir, rm, rmdir, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { parentOf } from '@lumivane/core/library';
+import { isSameName, joinPath, parentOf } from '@lumivane/core/library';
 import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { readMany } from '../regular-files/index.ts';
@@ -133,6 +133,15 @@ export function nodeLocal(root: string): Local {
     return isTaken;
   }
 
+  /** On a disk that takes both paths for one. Each folder keeps its letters until it is renamed itself. */
+  async function respell(from: string, to: string, { move }: Writing): Promise<void> {
+    const former = from.split('/');
+    for (const [n, name] of to.split('/').entries()) {
+      const folder = to.split('/').slice(0, n).join('/');
+      if (name !== former[n]) await move(placeOf(joinPath(folder, former[n]!)), placeOf(joinPath(folder, name)));
+    }
+  }
+
   const writeNew = newFiles(root, requireSameRoot);
 
   return {
@@ -211,11 +220,14 @@ export function nodeLocal(root: string): Local {
 
     async move(from, to, expected) {
       return inOrder([uncheckedPlaceOf(from), uncheckedPlaceOf(to)], async (writing) => {
-        const found = statAt(placeOf(from));
-        if (!found || !isAsExpected(found, expected) || statAt(placeOf(to))) return false;
+        const [found, there] = [statAt(placeOf(from)), statAt(placeOf(to))];
+        // Some disks give many files one number.
+        const isSame = there && there.ino === found?.ino && isAsExpected(there, expected) && isSameName(from, to);
+        if (!found || !isAsExpected(found, expected) || (there && !isSame)) return false;
         await folderFor(to);
         requireSameRoot();
-        await writing.move(placeOf(from), placeOf(to));
+        if (there) await respell(from, to, writing);
+        else await writing.move(placeOf(from), placeOf(to));
         return true;
       });
     },

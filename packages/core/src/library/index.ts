@@ -28,7 +28,7 @@ export {
 export { MemoryFS } from './memory-fs.ts';
 export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
-export { cleanName, freeFileName, withoutReserved } from './names.ts';
+export { cleanName, freeFileName, isSameName, withoutReserved } from './names.ts';
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export type { RepeatableChange } from './optimistic-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';

@@ -285,6 +285,51 @@ it.each([
   },
 );
 
+it('follows sources whose folder was renamed in case only, and syncs all else with them', async () => {
+  const { one, other } = await inStep();
+  one.save('A/sources/papers/x.md', 'the paper');
+  for (const device of [one, other]) await device.sync();
+  one.files.set('A/sources/Papers/x.md', one.files.get('A/sources/papers/x.md')!);
+  one.files.delete('A/sources/papers/x.md');
+  one.save('A/cards/new.md', 'new');
+  await one.sync();
+  expect((await other.sync()).conflicts).toEqual([]);
+  expect(other.texts()).toEqual(one.texts());
+});
+
+it('takes the newer version of a file whose name has changed in case only on both devices', async () => {
+  const { one, other } = await inStep();
+  one.save('A/notes.md', 'old');
+  for (const device of [one, other]) await device.sync();
+  for (const { files } of [one, other]) {
+    files.set('A/Notes.md', files.get('A/notes.md')!);
+    files.delete('A/notes.md');
+  }
+  one.save('A/Notes.md', 'new');
+  await one.sync();
+  expect((await other.sync()).conflicts).toEqual([]);
+  expect(other.texts()).toEqual({ ...LIBRARY, 'A/Notes.md': 'new' });
+});
+
+it('follows a name that changes in case only, where the server takes both for one', async () => {
+  const { one, other } = await inStep({ ignoresCase: true });
+  one.save('A/notes.md', 'notes');
+  for (const device of [one, other]) await device.sync();
+  one.files.set('A/Notes.md', one.files.get('A/notes.md')!);
+  one.files.delete('A/notes.md');
+  for (const device of [one, other]) await device.sync();
+  expect(other.texts()).toEqual({ ...LIBRARY, 'A/Notes.md': 'notes' });
+});
+
+it('syncs all else beside two sources whose names a server takes for one', async () => {
+  const { one, other } = await inStep({ ignoresCase: true });
+  for (const name of ['Paper.md', 'paper.md']) one.save(`A/sources/${name}`, name);
+  one.save('A/cards/new.md', 'new');
+  expect((await one.sync()).conflicts).toEqual([expect.stringContaining('大小写')]);
+  await other.sync();
+  expect(other.texts()).toHaveProperty(['A/cards/new.md'], 'new');
+});
+
 it('tells both devices of a conflict', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/1.md', 'one');

@@ -11,6 +11,7 @@ import {
   annotatedMeanwhile,
   deletedSets,
   type Entry,
+  followCase,
   guardFor,
   inTheWay,
   joinTrees,
@@ -188,6 +189,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     const here = await local.walk();
     server = await dav.probe?.(server);
     const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
+    followCase(entries, records);
     await origins.survey(entries);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
     // Before the comparison, whose checkpoints remove the signs of it.
@@ -259,6 +261,18 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     return deletions.filter((entry) => !halves.includes(entry) && !isOfHalf(entry));
   }
 
+  /** A new file that is refused as existing, beside one whose name differs only in case. */
+  function dropCaseClashes(entries: readonly Entry[]): void {
+    if (overtaken.size === 0) return;
+    const namesakes = Map.groupBy(entries, ({ key }) => key.toLowerCase());
+    for (const entry of overtaken) {
+      const twins = namesakes.get(entry.key.toLowerCase())!.filter((twin) => twin.local || twin.remote);
+      if (twins.length < 2 || (entry.local && entry.remote)) continue;
+      overtaken.delete(entry);
+      report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步')}`);
+    }
+  }
+
   async function carryOut(plan: Plan, surveyed: Entry[]): Promise<void> {
     // Cards must neither be sent nor fetched while the two sides mean different sources by one name.
     renames.survey(surveyed);
@@ -280,8 +294,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
 
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
-    const erase = (entry: Entry) =>
-      entry.local ? steps.deleteLocal(entry) : steps.deleteRemote(entry, first.has(entry));
+    const erase = (entry: Entry) => steps[entry.local ? 'deleteLocal' : 'deleteRemote'](entry, first.has(entry));
     await phase('delete', first.size)([...first], erase);
 
     // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.
@@ -328,6 +341,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (isKept) report(`${key} — ${keptInPlace()}`);
     }
     await transfer(sources, copy);
+    dropCaseClashes(surveyed);
     if (sources.some((entry) => overtaken.has(entry))) return;
     await transfer(sets, copy);
     await transfer(rest, copy);
@@ -349,17 +363,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
 
     // They may end the run, which must keep nothing else from being synced.
     await transfer(doubtful, copy, LARGE_AT_ONCE);
-  }
-
-  /** A new file that is refused as existing, beside one whose name differs only in case. */
-  function dropCaseClashes(entries: readonly Entry[]): void {
-    const namesakes = Map.groupBy(entries, ({ key }) => key.toLowerCase());
-    for (const entry of overtaken) {
-      const twins = namesakes.get(entry.key.toLowerCase())!.filter((twin) => twin.local || twin.remote);
-      if (twins.length < 2 || (entry.local && entry.remote)) continue;
-      overtaken.delete(entry);
-      report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步')}`);
-    }
+    dropCaseClashes(surveyed);
   }
 
   async function run(): Promise<void> {
@@ -371,7 +375,6 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
       await carryOut(plan, entries);
       if (failures.size > 0) throw failure();
-      if (overtaken.size > 0) dropCaseClashes(entries);
       const [unsettled] = overtaken;
       if (!unsettled && !homes.isUnsettled()) return;
       // What is still being written here, such as a recording, comes with a later run.

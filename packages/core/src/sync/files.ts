@@ -302,9 +302,10 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       throw changedMeanwhile(entry.key);
     },
 
-    async deleteLocal({ key, local: own }: Entry): Promise<void> {
+    /** `isSuperseded`: its name is in use again, so that looking for it would find something else. */
+    async deleteLocal({ key, local: own }: Entry, isSuperseded: boolean): Promise<void> {
       const { path, stat } = own!;
-      if (await dav.has?.(path)) throw changedMeanwhile(path);
+      if (!isSuperseded && (await dav.has?.(path))) throw changedMeanwhile(path);
       await releaseSong(path);
       if (!(await (isShard(path) ? local.remove(path, stat) : local.trash(path, stat)))) throw changedMeanwhile(path);
       records.delete(key);
@@ -312,7 +313,6 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       result.deletedLocal++;
     },
 
-    /** `isSuperseded`: its name is in use again, so that looking for it would find something else. */
     async deleteRemote({ key, remote }: Entry, isSuperseded: boolean): Promise<void> {
       const { path, stat } = remote!;
       if (!isSuperseded && !(await local.isGone(path))) throw changedMeanwhile(path);

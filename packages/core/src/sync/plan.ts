@@ -86,6 +86,18 @@ export function planFor(entries: readonly Entry[]): Plan {
   return plan;
 }
 
+/** On many disks a folder that is renamed in case only takes all that it holds along. Then their records follow. */
+export function followCase(entries: readonly Entry[], records: Map<string, FileRecord>): void {
+  const gone = entries.filter(({ record, local, remote }) => record && !local && !remote);
+  const former = new Map(gone.map(({ key, record }) => [key.toLowerCase(), record!]));
+  for (const entry of former.size > 0 ? entries : []) {
+    const record = !entry.record && entry.local && entry.remote && former.get(entry.key.toLowerCase());
+    if (!record) continue;
+    entry.record = { ...record, mtime: null, remote: null };
+    records.set(entry.key, entry.record);
+  }
+}
+
 /** A set that one side has deleted, with the files that the other still has of it. */
 export interface DeletedSet {
   name: string;

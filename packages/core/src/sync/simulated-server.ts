@@ -1,4 +1,4 @@
-import { parentOf } from '../library/index.ts';
+import { baseName, joinPath, parentOf } from '../library/index.ts';
 import type { WebCall, WebReply } from './remote.ts';
 
 /** The ways in which real WebDAV servers differ, and in which they fail. */
@@ -19,6 +19,8 @@ export interface Faults {
   sizeLimit?: number;
   /** No name may hold it. */
   forbiddenSign?: string;
+  /** Takes names that differ only in case for one. */
+  ignoresCase?: boolean;
 }
 
 export const SERVER = { url: 'http://server', user: 'me', password: 'secret', folder: 'library' };
@@ -39,7 +41,15 @@ export function simulatedServer(faults: Faults, now: () => number) {
   let counter = 0;
   const ownTag = now();
 
-  const pathOf = (url: string) => decodeURIComponent(url.slice(SERVER.url.length)).replace(/^\/|\/$/g, '');
+  function storedAs(path: string): string {
+    const isSame = (other: string) => other.toLowerCase() === path.toLowerCase();
+    const found = [...folders, ...files.keys()].find(isSame);
+    return found ?? joinPath(storedAs(parentOf(path)), baseName(path));
+  }
+  function pathOf(url: string): string {
+    const path = decodeURIComponent(url.slice(SERVER.url.length)).replace(/^\/|\/$/g, '');
+    return faults.ignoresCase ? storedAs(path) : path;
+  }
   const store = (path: string, bytes: Uint8Array) =>
     files.set(path, { bytes, mtime: now(), tag: `"${ownTag}-${++counter}"` });
   const isWeak = (path: string) => faults.weakTags && now() - files.get(path)!.mtime < 1000;
