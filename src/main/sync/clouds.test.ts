@@ -151,13 +151,16 @@ describe.each<CloudId>(['dropbox', 'gdrive', 'onedrive'])('%s', (id) => {
   });
 });
 
-it('keeps a file that Google Drive does not list yet', async () => {
+it.each(['读书', 'é'.normalize('NFD')])('keeps a file in %s that Google Drive does not list yet', async (set) => {
   const { drive, one } = await connected('gdrive');
+  one.write(`${set}/here.md`, 'here');
+  drive.write(`/lumivane/${set.normalize('NFC')}/there.md`, 'there');
+  await one.driver.syncNow();
   drive.listedUpTo = drive.clock();
-  one.write('读书/Cards/new.md', 'new');
+  one.write(`${set}/new.md`, 'new');
   await one.driver.syncNow();
   await one.driver.syncNow().catch(() => {});
-  expect(one.read('读书/Cards/new.md')).toBe('new');
+  expect(one.read(`${set}/new.md`)).toBe('new');
 });
 
 describe('signing in', () => {

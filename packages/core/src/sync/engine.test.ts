@@ -137,6 +137,24 @@ it('lets a change beat a deletion, and takes composed and decomposed names for o
   expect(one.texts()).toEqual({ ...LIBRARY, 'B/cards/0.md': 'changed', 'B/é.md': 'a\nb\n' });
 });
 
+it('leaves a set in one folder whose name two disks store in different forms', async () => {
+  const { one, other } = await inStep();
+  const [composed, decomposed] = ['é/'.normalize('NFC'), 'é/'.normalize('NFD')];
+  for (const name of ['.set.json', 'sources/x.md']) one.save(composed + name, '{}');
+  for (const device of [one, other]) await device.sync();
+  for (const [path, file] of [...other.files])
+    if (other.files.delete(path)) other.files.set(path.replace(composed, decomposed), file);
+  other.save(`${decomposed}cards/1.md`, 'other');
+  one.save(`${composed}cards/2.md`, 'one');
+  one.files.set(`${composed}sources/y.md`, one.files.get(`${composed}sources/x.md`)!);
+  one.files.delete(`${composed}sources/x.md`);
+  for (const device of [other, one, other]) await device.sync();
+  const namesIn = ({ files }: typeof one, set: string) =>
+    [...files.keys()].flatMap((path) => (path.startsWith(set) ? path.slice(set.length) : [])).sort();
+  const names = ['.set.json', 'cards/1.md', 'cards/2.md', 'sources/y.md'];
+  expect([namesIn(one, composed), namesIn(other, decomposed)]).toEqual([names, names]);
+});
+
 it.each(['the one that writes', 'the one that deletes'])(
   'leaves a card its place in the map when %s syncs first',
   async (who) => {

@@ -121,8 +121,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   async function send(entry: Entry, own: Listed<LocalStat>, mine: Version, mtime: number | null) {
-    const { remote } = entry;
-    const [path, expected] = [remote?.path ?? own.path, remote?.stat ?? null];
+    const { remote, place = own.path } = entry;
+    const [path, expected] = [remote?.path ?? place, remote?.stat ?? null];
     const written = mine.bytes
       ? await dav.put(path, mine.bytes, expected)
       : await dav.putWith(path, local.uploader(own.path, own.stat), expected, mine.size);
@@ -224,12 +224,12 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
 
   const download = (entry: Entry): Promise<void> =>
     withRemote(entry.remote!, async (theirs) => {
-      const { local: own, remote } = entry;
+      const { local: own, remote, place } = entry;
       const mine = own && ports.isOwnCard(entry) ? await local.read(own.path) : null;
       if (own && entry.record) givenUp.set(entry.record.hash, own.path);
       const renamed = theirs.bytes && ports.withOwnNames(entry.key, theirs.bytes);
       const version = renamed ? inMemory(renamed) : theirs;
-      const { path, stat } = await store(own?.path ?? remote!.path, version, own?.stat ?? null);
+      const { path, stat } = await store(own?.path ?? place!, version, own?.stat ?? null);
       const time = renamed ? null : trustedTime(stat);
       agree(entry, theirs, time, remote!.stat, mine !== null && !citesAnew(version.bytes!, mine));
       result.downloaded++;
@@ -303,9 +303,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     },
 
     /** `isSuperseded`: its name is in use again, so that looking for it would find something else. */
-    async deleteLocal({ key, local: own }: Entry, isSuperseded: boolean): Promise<void> {
+    async deleteLocal({ key, local: own, place }: Entry, isSuperseded: boolean): Promise<void> {
       const { path, stat } = own!;
-      if (!isSuperseded && (await dav.has?.(path))) throw changedMeanwhile(path);
+      if (!isSuperseded && (await dav.has?.(place!))) throw changedMeanwhile(path);
       await releaseSong(path);
       if (!(await (isShard(path) ? local.remove(path, stat) : local.trash(path, stat)))) throw changedMeanwhile(path);
       records.delete(key);
@@ -313,9 +313,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       result.deletedLocal++;
     },
 
-    async deleteRemote({ key, remote }: Entry, isSuperseded: boolean): Promise<void> {
+    async deleteRemote({ key, remote, place }: Entry, isSuperseded: boolean): Promise<void> {
       const { path, stat } = remote!;
-      if (!isSuperseded && !(await local.isGone(path))) throw changedMeanwhile(path);
+      if (!isSuperseded && !(await local.isGone(place!))) throw changedMeanwhile(path);
       await dav.remove(path, stat);
       records.delete(key);
       result.deletedRemote++;

@@ -44,8 +44,8 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
   const formerly = new Map<string, string | undefined>();
 
   const fileOf = (card: string) => card.replace(/\/([^/]*)$/, '/cards/$1.md');
-  async function readMap({ key, local: here, remote }: Entry): Promise<MindMap | null> {
-    const bytes = await local.read((here ?? remote)!.path);
+  async function readMap({ key, local: here, place }: Entry): Promise<MindMap | null> {
+    const bytes = await local.read(here?.path ?? place!);
     return bytes && parseMapJson(decode(bytes), setOf(key));
   }
   const mapsIn = (entries: readonly Entry[], set: string) =>
@@ -99,10 +99,10 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
     const due = entries.filter(({ key }) => setOf(key) === set && (isMap(key) || homeless.has(key)));
     if (!due.every((entry) => entry.local && entry.remote && !entry.local.changed && !entry.remote.changed)) return;
     const cards = new Set<string>();
-    for (const { key } of due) {
+    for (const { key, local: here } of due) {
       const place = homeless.get(key);
       if (!place || now() - place.since < PATIENCE) continue;
-      const bytes = await local.read(key);
+      const bytes = await local.read(here!.path);
       const card = bytes && parseCard(decode(bytes), set);
       // Some cards need no map: those that describe relations, and pictures that were only put by.
       const isPutBy = card && place.since > 0 && !place.map && card.image && !card.source && !card.title;

@@ -163,10 +163,12 @@ export function sourceOrigins(
     const former = [key, listed!.path, ...begun].filter((path) => path !== to);
     await recite(entry, former, to, follows);
     await renameInSet(entry, former, to);
-    const writingThere = annotationPath(to);
+    // This disk may spell the set's folder otherwise.
+    const place = joinPath(setOf(listed!.path), within(to));
+    const writingThere = annotationPath(place);
     if (writing && writing.path !== writingThere)
       require(writingThere, await local.move(writing.path, writingThere, writing.stat));
-    require(to, await local.move(listed!.path, to, listed!.stat));
+    require(place, await local.move(listed!.path, place, listed!.stat));
     moving.delete(key);
     onSourceMoved?.(setOf(listed!.path), within(listed!.path), within(to));
     result.changed.push(listed!.path);

@@ -1,6 +1,6 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { annotationPath, baseName, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
@@ -23,6 +23,8 @@ export interface Entry {
   key: string;
   local?: Listed<LocalStat>;
   remote?: Listed<RemoteStat>;
+  /** The path that it gets on the side that lacks it. */
+  place?: string;
   record?: FileRecord;
   /** Of a source without a record: the other side's is none that it took in by itself. */
   isVersion?: true;
@@ -38,6 +40,26 @@ export interface Plan {
 
 export const sameVersion = (one: RemoteStat, other: RemoteStat): boolean =>
   one.size === other.size && (one.etag || other.etag ? one.etag === other.etag : one.mtime === other.mtime);
+
+/** The folders of one side, also by their names in Unicode's composed form. */
+function foldersOf(paths: Iterable<string>): Map<string, string> {
+  const folders = new Map<string, string>();
+  for (const path of paths)
+    for (let folder = parentOf(path); folder && folders.get(folder) !== folder; folder = parentOf(folder)) {
+      folders.set(folder, folder);
+      const key = folder.normalize('NFC');
+      if (!folders.has(key)) folders.set(key, folder);
+    }
+  return folders;
+}
+
+/** The path among these folders. Spelled otherwise, a set's folder would be a second one on many disks and servers. */
+function placeIn(folders: ReadonlyMap<string, string>, path: string): string {
+  const folder = parentOf(path);
+  if (!folder) return path;
+  const there = folders.get(folder) ?? folders.get(folder.normalize('NFC')) ?? placeIn(folders, folder);
+  return joinPath(there, baseName(path));
+}
 
 /** Lays the trees over each other. `unusable` are names that lead elsewhere, or spell another file's name anew. */
 export function joinTrees(
@@ -69,6 +91,11 @@ export function joinTrees(
   for (const [path, stat] of remote) {
     const entry = entryOf(path, 'remote', remote);
     if (entry) entry.remote = { path, stat, changed: !entry.record?.remote || !sameVersion(entry.record.remote, stat) };
+  }
+  const folders = { local: foldersOf(local.keys()), remote: foldersOf(remote.keys()) };
+  for (const entry of entries.values()) {
+    if (entry.local && !entry.remote) entry.place = placeIn(folders.remote, entry.local.path);
+    if (entry.remote && !entry.local) entry.place = placeIn(folders.local, entry.remote.path);
   }
   return { entries: [...entries.values()], unusable };
 }
