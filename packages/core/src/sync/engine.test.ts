@@ -174,6 +174,15 @@ it.each(['the one that writes', 'the one that deletes'])(
   },
 );
 
+it('puts a card back into a map that lost its place while the clock was years ahead', async () => {
+  const { one } = await inStep();
+  one.save('B/maps/m.map.json', JSON.stringify({ id: 'm', title: 'M', root: { node: 'n', card: '0', children: [] } }));
+  await one.sync();
+  one.state.homeless = { 'B/cards/1.md': { since: Date.UTC(2040, 0, 1) } };
+  await one.sync();
+  expect(JSON.parse(one.texts()['B/maps/m.map.json']!).root.children).toMatchObject([{ card: '1' }]);
+});
+
 it('loses nothing to a server that a device with an older library has refilled', async () => {
   const { server, one, other } = await inStep();
   const written = { 'A/cards/new.md': 'new', 'A/cards/1.md': 'A !\n', 'A/cards/2.md': 'much longer\n' };

@@ -101,7 +101,8 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
     const cards = new Set<string>();
     for (const { key, local: here } of due) {
       const place = homeless.get(key);
-      if (!place || now() - place.since < PATIENCE) continue;
+      // A clock that was ahead for a while must not hide the card until then.
+      if (!place || Math.abs(now() - place.since) < PATIENCE) continue;
       const bytes = await local.read(here!.path);
       const card = bytes && parseCard(decode(bytes), set);
       // Some cards need no map: those that describe relations, and pictures that were only put by.
