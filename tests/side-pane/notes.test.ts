@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { textOf } from '../harness/fake-model.ts';
+import { gate, textOf } from '../harness/fake-model.ts';
 import { answered, say } from '../zarize/steps.ts';
 import { mainChat, newTab, row, showChat, shown, startInGarden, tab } from './steps.ts';
 
@@ -55,18 +55,27 @@ it('sends an attached note to the model, and restores an old version', async () 
   await expect.poll(() => page.getByRole('tab').count(), soon).toBe(1);
 });
 
-it('follows a note that is renamed, with its versions', async () => {
+it('follows a note that is renamed while it is typed in, with its versions', async () => {
   await using run = await startWithNote();
   const { app, page, model, stored } = run;
   await page.keyboard.type('Water at dawn');
   await expect.poll(stored, soon).toContain('dawn');
+  const typing = gate();
   const args = { set: 'Chat notes', source: 'Quick note.md', name: 'Beds' };
-  model.reply({ tools: [{ name: 'app_rename_source', args }] }, 'Renamed.');
+  model.reply({ after: typing, tools: [{ name: 'app_rename_source', args }] }, 'Renamed.');
   await say(mainChat(page), 'Rename it');
+  await editor(page).click();
+  await page.keyboard.press('Control+End');
+  typing.open();
+  const words = ', and again at dusk when the sun is low';
+  await page.keyboard.type(words, { delay: 60 });
   await answered(mainChat(page), 'Renamed.');
+  const notes = join(app.sandbox.library, 'Chat notes');
+  const file = join(notes, 'sources/Beds.md');
+  await expect.poll(() => readFileSync(file, 'utf8'), soon).toContain(`Water at dawn${words}`);
   await button(page, 'Version history').click();
   await page.locator('.note-versions .pane-row').nth(1).waitFor();
-  expect([stored(), readdirSync(join(app.sandbox.library, 'Chat notes/.ai/notes'))]).toEqual(['', ['Beds.md']]);
+  expect([stored(), readdirSync(join(notes, '.ai/notes'))]).toEqual(['', ['Beds.md']]);
 });
 
 it('keeps what two windows type at once, and what is typed as the window closes', async () => {

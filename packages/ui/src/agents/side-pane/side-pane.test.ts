@@ -18,6 +18,7 @@ import { previewAgentFile } from './files/agent-files.ts';
 import { type KeptEntry, nextKept } from './kept.ts';
 import { openMapInPane } from './maps/open-map.ts';
 import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
+import { loadDraft, openDraft } from './notes/drafts.ts';
 import { KEPT_VERSIONS, listNoteVersions, saveNoteVersion } from './notes/versions.ts';
 import { groupByRepo, withoutFolders } from './overview/repositories.ts';
 
@@ -129,6 +130,24 @@ it('keeps a limited number of versions, with growing names and no repeats', asyn
   for (let count = 1; count < KEPT_VERSIONS; count++) await saveNoteVersion(fs, note, `text ${count}`, 5);
   const versions = await listNoteVersions(fs, note);
   expect([versions.length, versions.at(-1)?.at]).toEqual([KEPT_VERSIONS, 1000]);
+});
+
+it('saves what is being typed in a note under the name that it gets meanwhile', async () => {
+  const vault = new Vault(new MemoryFS());
+  await vault.createSet('Notes');
+  await vault.addSource('Notes', 'a.md', (file) => vault.fs.writeText(file, 'one'));
+  const draft = (await loadDraft(vault, note))!;
+  draft.type('one two');
+  // The file has moved before the library has taken note of it.
+  const renamed = vault.renameSource('Notes', 'sources/a.md', 'b');
+  await vi.waitFor(async () => expect(await vault.fs.readText(note)).toBeNull());
+  await draft.save();
+  await renamed;
+  expect([...(vault.fs as MemoryFS).files.keys()].filter((path) => path.startsWith('Notes/sources/'))).toEqual([
+    'Notes/sources/b.md',
+  ]);
+  expect(await vault.fs.readText('Notes/sources/b.md')).toBe('one two');
+  expect(openDraft(vault, 'Notes/sources/b.md')).toBe(draft);
 });
 
 it('gives the model a long note’s beginning under its Windows path, and nothing of other files', async () => {

@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, type Vault } from '@lumivane/core/library';
 import { Download, Ellipsis, History, Paperclip, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { exporting, saveBytes, useAppStore, useFilesChanged } from '../../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, type MenuItem, PaneWaiting } from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
@@ -12,7 +12,7 @@ import { useAnswer } from '../../thread/index.ts';
 import { MenuButton } from '../../zarize/index.ts';
 import { PaneNotice } from '../rows.tsx';
 import { currentNoteText } from './context.ts';
-import { loadDraft, type NoteDraft } from './drafts.ts';
+import { loadDraft, type NoteDraft, openDraft } from './drafts.ts';
 import { NoteHistory } from './NoteHistory.tsx';
 import './notes.css';
 import { headingOf, movedNote, nameOf, recordNote } from './notes.ts';
@@ -66,6 +66,20 @@ function Note({ tab, chatKey, hidden, vault, draft, note }: NoteProps) {
     updatePaneTab(chatKey, tab.id, { title });
     void recordNote(vault, note, { title });
   }, [saved, title, vault, note, chatKey, tab.id]);
+
+  // A renamed note gets a view of its own, in which whoever is typing goes on.
+  useLayoutEffect(() => {
+    const view = editor.current!;
+    const { cursor } = draft;
+    if (cursor !== undefined) {
+      view.dispatch({ selection: { anchor: Math.min(cursor, view.state.doc.length) } });
+      view.focus();
+    }
+    draft.cursor = undefined;
+    return () => {
+      if (draft.ref !== note && view.hasFocus) draft.cursor = view.state.selection.main.head;
+    };
+  }, [draft, note]);
 
   const asked = tab.request?.nonce;
   useEffect(() => {
@@ -153,7 +167,7 @@ export default function NoteTab(props: PaneTabProps) {
     () => (vault ? loadDraft(vault, note) : undefined),
     vault,
   );
-  if (!answer || !vault) return <PaneWaiting />;
-  if (!answer.value) return <PaneNotice text={tx('读不出这个文件')} />;
-  return <Note {...props} vault={vault} draft={answer.value} note={note} />;
+  const draft = answer?.value ?? (vault && openDraft(vault, note));
+  if (vault && draft) return <Note {...props} vault={vault} draft={draft} note={note} />;
+  return answer && vault ? <PaneNotice text={tx('读不出这个文件')} /> : <PaneWaiting />;
 }

@@ -4,6 +4,7 @@ import type { AttachedNote } from '../../chat/index.ts';
 import { parseLibraryArg } from '../../pane-tabs/index.ts';
 import { fullPath } from '../full-path.ts';
 import { openDraft } from './drafts.ts';
+import { movedNote } from './notes.ts';
 
 export const MOST_NOTE_LENGTH = 40_000;
 
@@ -34,7 +35,8 @@ export async function notesAsContext(notes: readonly AttachedNote[]): Promise<st
     .platform?.currentVault()
     .catch(() => null);
   const described = await Promise.all(
-    notes.map(async ({ ref, title }) => {
+    notes.map(async ({ ref: attached, title }) => {
+      const ref = movedNote(attached) ?? attached;
       const text = await currentNoteText(ref);
       return text ? describe(title, text, library ? fullPath(library, ref) : undefined) : [];
     }),

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
+import { libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { saveNoteVersion } from './versions.ts';
 
 const PAUSE = 500;
@@ -11,14 +12,20 @@ const MOST_UNSAVED = 3000;
 const VERSION_INTERVAL = 5 * 60_000;
 const MOST_ATTEMPTS = 8;
 
+let count = 0;
+
 /**
  * A note's text in this window. It saves itself after a short pause, and never over what was written elsewhere: the
- * file is replaced only while it holds the text that the draft builds on, and otherwise both are merged.
+ * file is replaced only while it holds the text that the draft builds on, and otherwise both are merged. When the note is
+ * renamed, its draft goes along.
  */
 export class NoteDraft {
   value: string;
+  /** Where the user is typing while the note gets another view. */
+  cursor: number | undefined;
   readonly #vault: Vault;
-  readonly #ref: string;
+  readonly #id = `note ${++count}`;
+  #ref: string;
   readonly #listeners = new Set<() => void>();
   #base: string;
   /** Reading and writing take turns. */
@@ -32,6 +39,13 @@ export class NoteDraft {
     this.#ref = ref;
     this.value = stored;
     this.#base = stored;
+  }
+
+  /** The note's present reference. */
+  get ref(): string {
+    const { set, path } = parseLibraryArg(this.#ref)!;
+    this.#ref = libraryArg(set, this.#vault.presentPath(set, path));
+    return this.#ref;
   }
 
   get saved(): boolean {
@@ -50,19 +64,19 @@ export class NoteDraft {
     this.#typedSince ??= Date.now();
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.save(), Math.min(PAUSE, this.#typedSince + MOST_UNSAVED - Date.now()));
-    noteUnsaved(this.#ref, this.#words);
+    noteUnsaved(this.#id, this.#words);
     this.#changed();
   }
 
   /** Never rejects: the window tells of a failure, and tries again. */
   save(): Promise<void> {
-    return keepSaving(this.#ref, this.#words);
+    return keepSaving(this.#id, this.#words);
   }
 
   /** Takes in what the file holds now. */
   follow(): Promise<void> {
     return this.#inTurn(async () => {
-      const stored = await this.#vault.fs.readText(this.#ref).catch(() => null);
+      const stored = await this.#vault.fs.readText(this.ref).catch(() => null);
       if (stored !== null && stored !== this.#base) await this.#takeIn(stored);
     });
   }
@@ -70,7 +84,7 @@ export class NoteDraft {
   /** Saves the text and keeps it as a version. Rejects when the version could not be written. */
   async keepVersion(): Promise<void> {
     if (!this.saved) await this.save();
-    await saveNoteVersion(this.#vault.fs, this.#ref, this.value);
+    await saveNoteVersion(this.#vault.fs, this.ref, this.value);
   }
 
   /** The text that gives way stays as a version. */
@@ -95,7 +109,7 @@ export class NoteDraft {
   async #versionWhenDue(text: string): Promise<void> {
     if (Date.now() - this.#versionAt < VERSION_INTERVAL) return;
     this.#versionAt = Date.now();
-    await saveNoteVersion(this.#vault.fs, this.#ref, text).catch(() => {});
+    await saveNoteVersion(this.#vault.fs, this.ref, text).catch(() => {});
   }
 
   async #takeIn(stored: string): Promise<void> {
@@ -113,24 +127,41 @@ export class NoteDraft {
     let expected: string | null = this.#base;
     for (let attempt = 0; !this.saved; attempt++) {
       if (attempt === MOST_ATTEMPTS) throw new Error(tx('读不出这个文件'));
+      const { ref } = this;
       const [replaced, text] = [this.#base, this.value];
-      if ((await fs.writeText(this.#ref, text, expected)) !== false) {
+      if ((await fs.writeText(ref, text, expected)) !== false) {
         // A file that had been deleted must be listed again before the draft counts as saved.
-        await this.#vault.reloadPaths([this.#ref]).catch(() => {});
+        await this.#vault.reloadPaths([ref]).catch(() => {});
         this.#base = text;
         this.#changed();
         return this.#versionWhenDue(replaced);
       }
-      expected = await fs.readText(this.#ref);
-      if (expected !== null) await this.#takeIn(expected);
+      expected = await fs.readText(ref);
+      if (expected !== null) {
+        await this.#takeIn(expected);
+        continue;
+      }
+      // It may be getting another name just now, and must not come back under this one.
+      await this.#vault.settled();
+      if (this.ref !== ref) expected = this.#base;
     }
   }
 }
 
-const drafts = new WeakMap<Vault, Map<string, NoteDraft>>();
+const drafts = new WeakMap<Vault, Set<NoteDraft>>();
 
-export const openDraft = (vault: Vault, ref: string): NoteDraft | undefined => drafts.get(vault)?.get(ref);
-export const forgetDraft = (vault: Vault, ref: string): void => void drafts.get(vault)?.delete(ref);
+function draftsIn(vault: Vault): Set<NoteDraft> {
+  const all = drafts.get(vault) ?? new Set();
+  drafts.set(vault, all);
+  return all;
+}
+
+export const openDraft = (vault: Vault, ref: string): NoteDraft | undefined =>
+  [...draftsIn(vault)].find((draft) => draft.ref === ref);
+
+export function forgetDraft(vault: Vault, ref: string): void {
+  for (const draft of draftsIn(vault)) if (draft.ref === ref) draftsIn(vault).delete(draft);
+}
 
 /** The window's one draft of a note, with what its file holds now. None for a note that can't be read. */
 export async function loadDraft(vault: Vault, ref: string): Promise<NoteDraft | undefined> {
@@ -139,6 +170,6 @@ export async function loadDraft(vault: Vault, ref: string): Promise<NoteDraft | 
   const stored = await vault.fs.readText(ref).catch(() => null);
   if (stored === null) return undefined;
   const draft = openDraft(vault, ref) ?? new NoteDraft(vault, ref, stored);
-  drafts.set(vault, (drafts.get(vault) ?? new Map()).set(ref, draft));
+  draftsIn(vault).add(draft);
   return draft;
 }
