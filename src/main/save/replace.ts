@@ -1,6 +1,6 @@
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import type { Disk } from './disk.ts';
+import type { Disk, Soon } from './disk.ts';
 import { type Steps, take } from './steps.ts';
 
 /** What the target shall hold: pieces one after another, or the content of another file. */
@@ -13,8 +13,8 @@ export interface SaveOptions {
   time?: Date;
   /** Writes into the file itself, so that it keeps its owner and its hard links. */
   inPlace?: boolean;
-  /** Runs once everything is written. When it fails, the target stays as it is. */
-  beforeReplacing?: () => Promise<void>;
+  /** Runs once everything is written, and again before each further try. When it fails, the target stays as it is. */
+  beforeReplacing?: () => Soon<void>;
   /** False where a later `flushFolder` does for many new files. Until then a power cut may take them away whole. */
   flushesFolder?: boolean;
   /** On a disk of this computer few bytes are written sooner than another thread is asked to. */
@@ -65,9 +65,10 @@ function* fill(disk: Disk, path: string, content: Content, mode: number | null, 
   }
 }
 
-/** Renames over the target; a virus scanner or indexer may hold it for a moment. */
-function* renameOver(disk: Disk, from: string, target: string): Steps<boolean> {
+/** Renames over the target; a virus scanner or indexer may hold it for a moment, or a program that is writing it. */
+function* renameOver(disk: Disk, from: string, target: string, beforeEach: () => Soon<void>): Steps<boolean> {
   for (const pause of [...pauses, 0]) {
+    yield* take(beforeEach());
     try {
       yield* take(disk.rename(from, target));
       return true;
@@ -106,17 +107,17 @@ export function* replace(
   disk: Disk,
   target: string,
   content: Content,
-  { mode, time, inPlace, beforeReplacing, flushesFolder = true }: SaveOptions = {},
+  { mode, time, inPlace, beforeReplacing = () => {}, flushesFolder = true }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
     yield* fill(disk, temporary, content, mode === undefined ? yield* take(disk.mode(target)) : mode, time);
-    if (beforeReplacing) yield* take(beforeReplacing());
-    if (!inPlace && (yield* renameOver(disk, temporary, target))) {
+    if (!inPlace && (yield* renameOver(disk, temporary, target, beforeReplacing))) {
       if (flushesFolder) yield* take(disk.flushFolder(dirname(target)));
       return;
     }
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
+    yield* take(beforeReplacing());
     yield* writeInto(disk, target, content, temporary);
     yield* take(disk.remove(temporary));
   } catch (error) {

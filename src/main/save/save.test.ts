@@ -128,6 +128,19 @@ describe('saving', () => {
     expect(disk.after('keeps').get('/a/x')).toBe('2');
   });
 
+  it('leaves alone what another program writes while it holds the file', async () => {
+    const disk = simulatedDisk({ held: [target] });
+    disk.put(target, former);
+    let looks = 0;
+    const beforeReplacing = () => {
+      if (looks++ > 0) throw new Error('written');
+    };
+    const { inOrder } = createSaving(disk.disk, disk.disk);
+    const saved = inOrder([target], ({ save }) => save(target, later, { beforeReplacing }));
+    await expect(saved).rejects.toThrow('written');
+    expect([...disk.after('keeps')]).toEqual([[target, former]]);
+  });
+
   it('goes on with the queue after a failure', async () => {
     const disk = simulatedDisk();
     const saving = createSaving(disk.disk, disk.disk);
