@@ -1,6 +1,15 @@
-import { lstatSync, mkdtempSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { OpenFile } from './open-file.ts';
 
@@ -24,6 +33,15 @@ it('keeps what others wrote since the text was read, and tells it', async () => 
   await file.write('1 mine\n2\n3\n4\n');
   expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
   expect(heard).toEqual([content()]);
+});
+
+it('keeps what others write while it saves', async () => {
+  await file.read();
+  const written = file.write('1 mine\n2\n3\n4\n');
+  while (!readdirSync(dirname(path)).some((name) => name.endsWith('.partial'))) await new Promise(setImmediate);
+  writeFileSync(path, '1\n2\n3\n4 theirs\n');
+  await written;
+  expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
 });
 
 it('keeps what it has told while the page was sending its text', async () => {

@@ -3,8 +3,8 @@ import { access, realpath, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
 import { mergeText3 } from '@lumivane/core/text';
-import { readRegular } from '../regular-files/index.ts';
-import { inOrder, type Writing } from '../save/index.ts';
+import { compareAndSwap, readRegular } from '../regular-files/index.ts';
+import { inOrder, type SaveOptions, type Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { isQuickText } from './kinds.ts';
 
@@ -59,18 +59,20 @@ export class OpenFile {
    * made, what others did stays and is told.
    */
   write(text: string, former?: string): Promise<void> {
-    return this.#inTurn(async (writing) => {
-      const found = await this.#settledOnDisk();
-      const file = found ?? this.#known ?? textFile(new Uint8Array());
-      const [mine, theirs] = [text, file.text].map(withPlainLineEnds) as [string, string];
-      const base = withPlainLineEnds(former ?? this.#known?.text ?? file.text);
-      const merged = theirs === base ? mine : mergeText3(base, mine, theirs).text;
-      const bytes = withText(file, merged);
-      if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes);
-      // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.
-      this.#known = textFile(bytes, file.encoding);
-      if (theirs !== base) this.#changed(this.#known.text);
-    });
+    return this.#inTurn((writing) =>
+      compareAndSwap(this.path, async (beforeReplacing) => {
+        const found = await this.#settledOnDisk();
+        const file = found ?? this.#known ?? textFile(new Uint8Array());
+        const [mine, theirs] = [text, file.text].map(withPlainLineEnds) as [string, string];
+        const base = withPlainLineEnds(former ?? this.#known?.text ?? file.text);
+        const merged = theirs === base ? mine : mergeText3(base, mine, theirs).text;
+        const bytes = withText(file, merged);
+        if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes, { beforeReplacing });
+        // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.
+        this.#known = textFile(bytes, file.encoding);
+        if (theirs !== base) this.#changed(this.#known.text);
+      }),
+    );
   }
 
   writeBytes(bytes: Uint8Array): Promise<void> {
@@ -125,10 +127,10 @@ export class OpenFile {
     return this.#onDisk().catch(unlessMissing);
   }
 
-  async #save(writing: Writing, bytes: Uint8Array): Promise<void> {
+  async #save(writing: Writing, bytes: Uint8Array, options?: SaveOptions): Promise<void> {
     // A link stays one, and what is protected stays as it is, although another file could take its place.
     const place = (await realpath(this.path).catch(unlessMissing)) ?? this.path;
     await access(place, constants.W_OK).catch(unlessMissing);
-    await writing.save(place, bytes);
+    await writing.save(place, bytes, options);
   }
 }

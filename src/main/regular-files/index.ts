@@ -17,7 +17,7 @@ import {
 } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { mt } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 
 /** Opening a named pipe would wait for its writer, and hold one of the few threads that all saving needs. */
 export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -106,6 +106,27 @@ export const versionOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino
 export function versionAt(path: string): string {
   const info = statSync(path, { bigint: true, throwIfNoEntry: false });
   return info ? versionOf(info) : '';
+}
+
+const MOST_SWAPS = 8;
+
+/**
+ * Compare and swap: `save` makes a file's new content from what the file holds, and passes `beforeReplacing` on to its save.
+ * When another program writes the file in between, all is made anew from that.
+ */
+export async function compareAndSwap<T>(path: string, save: (beforeReplacing: () => void) => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    const version = versionAt(path);
+    let isOvertaken = false;
+    try {
+      return await save(() => {
+        isOvertaken = versionAt(path) !== version;
+        if (isOvertaken) throw new Error(tx('这个文件正在被别处不断改动'));
+      });
+    } catch (error) {
+      if (!isOvertaken || tries === MOST_SWAPS) throw error;
+    }
+  }
 }
 
 /** Differs for every copy of a folder, and stays when it is renamed. Empty for one that can't be examined. */

@@ -60,6 +60,17 @@ describe('editing', () => {
     expect([reply, fs.readFileSync(join(root, 'a'), 'utf8')]).toEqual(['Edited a (5000 replacements)', text('new')]);
   });
 
+  it('replaces nothing that another program saves in the same moment', async () => {
+    const root = folderWith({ a: 'one' });
+    let looks = 0;
+    const check = async () => {
+      if (looks++ > 0) throw new Error('changed');
+      queueMicrotask(() => fs.writeFileSync(join(root, 'a'), 'theirs'));
+    };
+    await expect(wsWrite('a', 'mine', root, check)).rejects.toThrow('changed');
+    expect([fs.readFileSync(join(root, 'a'), 'utf8'), fs.readdirSync(root)]).toEqual(['theirs', ['a']]);
+  });
+
   it('loses none of several edits made at once', async () => {
     const root = folderWith({ a: 'a b c' });
     await Promise.all(['a', 'b', 'c'].map((oldText) => wsEdit('a', { oldText, newText: oldText.toUpperCase() }, root)));

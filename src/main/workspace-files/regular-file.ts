@@ -4,7 +4,7 @@ import { dirname, relative, sep } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
 import { fromDiskPath } from '../disk-names/index.ts';
 import { broadcastChanged, currentVaultRoot } from '../library/index.ts';
-import { openRegular, requireRegular } from '../regular-files/index.ts';
+import { compareAndSwap, openRegular, requireRegular } from '../regular-files/index.ts';
 import { inOrder, makeFolder } from '../save/index.ts';
 import { isInside, realOf } from '../workspace/index.ts';
 
@@ -33,20 +33,24 @@ export function tellLibrary(file: string): void {
 
 /**
  * Saves the file that a path leads to, keeping its links, owner and mode, and refuses a read-only one. The content is
- * asked for when it is this write's turn, so it may be made from what the file holds then.
+ * asked for when it is this write's turn, so it may be made from what the file holds then; and again when another program
+ * writes the file meanwhile.
  */
 export async function writeThrough(path: string, content: () => Promise<string | Uint8Array>): Promise<void> {
   const real = realOf(path);
-  await inOrder([real], async ({ save }) => {
-    const bytes = await content();
-    const former = await stat(real).catch(() => null);
-    if (!former) {
-      await makeFolder(dirname(real));
-      return save(real, bytes);
-    }
-    requireRegular(former, path);
-    await access(real, constants.W_OK);
-    return save(real, bytes, { inPlace: former.nlink > 1 || former.uid !== (process.getuid?.() ?? former.uid) });
-  });
+  await inOrder([real], ({ save }) =>
+    compareAndSwap(real, async (beforeReplacing) => {
+      const bytes = await content();
+      const former = await stat(real).catch(() => null);
+      if (!former) {
+        await makeFolder(dirname(real));
+        return save(real, bytes, { beforeReplacing });
+      }
+      requireRegular(former, path);
+      await access(real, constants.W_OK);
+      const inPlace = former.nlink > 1 || former.uid !== (process.getuid?.() ?? former.uid);
+      return save(real, bytes, { inPlace, beforeReplacing });
+    }),
+  );
   tellLibrary(real);
 }
