@@ -1,10 +1,10 @@
-import { cardKey, cardPath, mapPath, mapToJson } from '@lumivane/core/formats';
+import { cardKey, cardPath, mapKey, mapPath, mapToJson } from '@lumivane/core/formats';
 import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
 import { CardDraft } from './card-draft.ts';
-import { saveCardTitle } from './change-card.ts';
+import { saveCardTitle, splitOffPart } from './change-card.ts';
 
 let vault: Vault;
 let key: string;
@@ -39,6 +39,15 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   expect(note()).toBe('The fox runs far');
   await vault.undo();
   expect(note()).toBe('The fox runs');
+});
+
+it('splits a merged part off with what was typed there just before', async () => {
+  const [map] = vault.allMaps();
+  const { card, node } = map!.root;
+  await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, parts: [{ excerpt: 'Fox' }] }));
+  new CardDraft(vault, card, 0, 'Fox', () => {}).type('Foxes run');
+  await splitOffPart(mapKey(map!), node, 0);
+  expect(vault.allCards().flatMap(({ excerpt = [] }) => excerpt)).toEqual(['Foxes run']);
 });
 
 it('keeps what is written while it saves, and what others write', async () => {

@@ -1,7 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { EditOverlay, UndoStep } from '@lumivane/core/library';
-import { editOptimistically, keepSaving, useAppStore } from '../../frame/app/index.ts';
+import { type EditOverlay, splitPart, type UndoStep } from '@lumivane/core/library';
+import { cleanErrorText, editOptimistically, keepSaving, requireSaved, useAppStore } from '../../frame/app/index.ts';
 import { isDeletedHere } from './deleted-here.ts';
 
 /** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
@@ -50,6 +50,17 @@ export function saveCardTitle(key: string, title: string, passage?: object): voi
   };
   editOptimistically(tx('修改标题'), change, title, passage);
   vault?.beingWritten.delete(key);
+}
+
+/** Makes a card of its own from a part of a node's card, with what was typed there just before. */
+export async function splitOffPart(map: string, node: string, index: number): Promise<void> {
+  const { edit, showToast } = useAppStore.getState();
+  try {
+    await requireSaved();
+    await edit(tx('拆成子卡片'), (overlay) => splitPart(overlay, map, node, index));
+  } catch (error) {
+    showToast(cleanErrorText(error));
+  }
 }
 
 let tagChanges = 0;

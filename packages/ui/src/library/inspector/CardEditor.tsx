@@ -1,11 +1,11 @@
 import type { EditorView } from '@codemirror/view';
 import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { findNode, splitPart } from '@lumivane/core/library';
+import { findNode } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { changeCard, changeTags, saveCardTitle, TagChips } from '../cards/index.ts';
+import { changeCard, changeTags, saveCardTitle, splitOffPart, TagChips } from '../cards/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardRelations } from '../relations/index.ts';
 import { RelatedCards } from '../search/index.ts';
@@ -38,7 +38,7 @@ export default function CardEditor({ card }: { card: Card }) {
   hasExcerpt.current ||= Boolean(excerpt) || (kind === 'excerpt' && !image);
 
   const split = (index: number) => {
-    if (at) void useAppStore.getState().edit(tx('拆成子卡片'), (overlay) => splitPart(overlay, at.map, at.node, index));
+    if (at) void splitOffPart(at.map, at.node, index);
   };
   return (
     <div className="card-editor" style={color ? ({ '--own': `var(--c-${color})` } as CSSProperties) : undefined}>
