@@ -70,7 +70,14 @@ export const revertFileStep = (redo: boolean): Promise<string | undefined> =>
     if (!step) return undefined;
     // A step that fails is given up, or it would bar the way to all before it.
     (redo ? undone : done).pop();
-    await perform(redo ? done : undone, step.label, step.actions);
+    const failures: unknown[] = [];
+    while (step.actions.length > 0) {
+      await perform(redo ? done : undone, step.label, step.actions).catch((error) => {
+        failures.push(error);
+        step.actions.pop();
+      });
+    }
+    if (failures.length > 0) throw failures[0];
     return step.label;
   });
 

@@ -1,7 +1,8 @@
 /*
  * Changes of a set's sources and folders, each of which gives the action that takes it back.
  */
-import { baseName, joinPath, parentOf, type SourceEntry } from '@lumivane/core/library';
+import { mt } from '@lumivane/core/i18n';
+import { annotationPath, baseName, joinPath, parentOf, type SourceEntry } from '@lumivane/core/library';
 import { moveSourceMemory } from '../../../library/reading/index.ts';
 import { followSource, followSources } from '../../../library/sources/index.ts';
 import type { Action } from '../file-steps.ts';
@@ -22,8 +23,26 @@ export const trashSource =
   ({ set, path }: SourceEntry): Action =>
   async () => {
     const trashed = await library().deleteSource(set, path);
-    return async () => trashSource(await library().restoreSource(set, trashed, path));
+    return async () => trashUnchanged(await library().restoreSource(set, trashed, path));
   };
+
+/** When a source, and what is written over it, was last changed. */
+async function changeTimes({ set, path }: SourceEntry): Promise<string> {
+  const names = [path, annotationPath(path)].map(baseName);
+  const files = await library().fs.list(joinPath(set, parentOf(path)), { times: true });
+  const times = files.filter(({ name }) => names.includes(name)).map(({ name, mtime }) => `${name} ${mtime}`);
+  return times.sort().join();
+}
+
+/** For a source that has just come: it goes again only as it is now, never with what is written in it later. */
+export async function trashUnchanged(source: SourceEntry): Promise<Action> {
+  const times = await changeTimes(source);
+  return async () => {
+    if ((await changeTimes(source)) === times) return trashSource(source)();
+    const { name } = source;
+    throw new Error(mt(`「${name}」后来又改过，所以留着`, `"${name}" has been changed since, so it stays where it is`));
+  };
+}
 
 export const nameSource =
   ({ set, path, name: former }: SourceEntry, name: string, report?: Report): Action =>

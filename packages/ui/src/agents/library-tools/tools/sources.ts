@@ -14,6 +14,7 @@ import {
   placeFolder,
   placeSource,
   trashSource,
+  trashUnchanged,
 } from './source-actions.ts';
 
 const shown = ({ path }: SourceEntry): string => path.replace(/^sources\//, '');
@@ -68,7 +69,7 @@ export async function importSource(args: Args): Promise<string> {
     files.map(({ name, data }) => async () => {
       const source = await library().importSource(set, name, data, folder || undefined);
       imported.push(source);
-      return trashSource(source);
+      return trashUnchanged(source);
     }),
   );
   const [n, name] = [imported.length, setName(set)];
