@@ -54,7 +54,15 @@ export async function standardInput(): Promise<string> {
   const { stdin } = process;
   if (stdin.isTTY) return '';
   const pieces: Buffer[] = [];
-  const silence = setTimeout(() => stdin.destroy(), SILENCE).unref();
+  const silence = setTimeout(() => {
+    notify(
+      t(
+        '3 秒内没有等到标准输入的内容，任务不带它开始。命令比较慢时，先把输出存成文件，再用「< 文件」传入。',
+        'Nothing came on standard input within 3 seconds, so the task begins without it. Save the output of a slow command to a file first, and pass that with "< file".',
+      ),
+    );
+    stdin.destroy();
+  }, SILENCE).unref();
   try {
     for await (const piece of stdin) {
       clearTimeout(silence);
