@@ -151,6 +151,29 @@ it('comes back to where it was, and unfolds to what is asked for', async () => {
   await becomes('纸与墨(甲(深(最深)))');
 });
 
+it('keeps its cards in sight in a window that becomes smaller, also once it was moved', async () => {
+  const rightEnd = async () => {
+    const { x, width } = await boxOf('纸与墨');
+    return x + width;
+  };
+  await page.evaluate(() => window.maps.open([]));
+  for (const width of [700, 420]) {
+    await page.setViewportSize({ width, height: 600 });
+    await expect.poll(rightEnd).toBeLessThan(width);
+    const hint = (await page.locator('.map-hint').boundingBox())!;
+    const { y, height } = await boxOf('纸与墨');
+    expect(y + height).toBeLessThan(hint.y);
+  }
+  await page.setViewportSize({ width: 1480, height: 900 });
+  await expect.poll(async () => (await boxOf('纸与墨')).x).toBeGreaterThan(500);
+  await page.mouse.move(700, 200);
+  await page.mouse.wheel(-400, 0);
+  await expect.poll(rightEnd).toBeGreaterThan(1200);
+  await page.setViewportSize({ width: 700, height: 900 });
+  await expect.poll(rightEnd).toBeLessThan(700);
+  await page.setViewportSize({ width: 1480, height: 900 });
+});
+
 it('shows a card that is out of sight before Delete takes it, and then counts each press', async () => {
   await page.evaluate(() => window.maps.open('甲乙丙丁戊'.split('').map((title) => ({ title }))));
   await disk({ delay: 200 });

@@ -18,9 +18,10 @@ export function openingView(camera: Camera, { bounds, nodes, byId }: Arrangement
   if (remembered) {
     const { card } = remembered;
     const box = card && byId.get(card.node)?.box;
-    if (box) return { x: card.x - box.x * remembered.zoom, y: card.y - box.y * remembered.zoom, zoom: remembered.zoom };
-    const view = sightIn(remembered, camera.size);
-    if (nodes.some(({ box }) => touches(box, view))) return remembered;
+    const { zoom } = remembered;
+    const view = box ? { x: card.x - box.x * zoom, y: card.y - box.y * zoom, zoom } : remembered;
+    const sight = sightIn(view, camera.size);
+    if (nodes.some((node) => touches(node.box, sight))) return view;
   }
   const whole = camera.viewOf(bounds, 1, 0, NARROW_MARGIN);
   const [root] = nodes;

@@ -85,9 +85,23 @@ export function useMapSurface(options: MapSurfaceOptions) {
       const card = node && { node: node.id, x: node.box.x * view.zoom + view.x, y: node.box.y * view.zoom + view.y };
       rememberMapViewport(mapKey, { ...view, card }, place);
     });
+    // Until somebody moves the map or selects a card, it opens anew in a window of another size.
+    let { w, h } = made.camera.size;
+    const resized = new ResizeObserver(() => {
+      const { size } = made.camera;
+      if (size.w === w && size.h === h) return;
+      ({ w, h } = size);
+      if (opened.current?.view !== made.camera.view || useAppStore.getState().node !== null) return;
+      made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
+      opened.current.view = made.camera.view;
+    });
+    resized.observe(made.camera.stage);
     setSurface(made);
     prepareEditor();
-    return made.stop;
+    return () => {
+      resized.disconnect();
+      made.stop();
+    };
   }, [refs, mapKey, floating, slot]);
 
   const rev = useAppStore((app) => app.rev);

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { unfoldTo } from '../edits.ts';
 import { touches } from '../scene/arrangement.ts';
+import { inTheMiddle } from './anchor.ts';
 import { bringIntoView } from './places.ts';
 import type { Surface } from './surface.ts';
 
@@ -10,7 +11,7 @@ const CLOSE = 0.95;
 /** The last request that each place for a map has answered, also after it was closed and opened again. */
 const answered = new Map<string, number>();
 
-/** Keeps the selected card in view when a panel that opens takes room from the map. */
+/** Keeps the selected card, or what is in the middle, in view when a panel that opens takes room from the map. */
 function keepSelectedInView({ camera, scene }: Surface): () => void {
   let { w, h } = camera.size;
   const watching = new ResizeObserver(() => {
@@ -19,8 +20,11 @@ function keepSelectedInView({ camera, scene }: Surface): () => void {
     const { w: width, h: height } = camera.size;
     const isSmaller = width < w || height < h;
     [w, h] = [width, height];
-    const node = scene.arrangement?.byId.get(useAppStore.getState().node ?? '');
-    if (isSmaller && node && touches(node.box, before)) bringIntoView(camera, node);
+    const { arrangement } = scene;
+    if (!isSmaller || !arrangement) return;
+    const selected = arrangement.byId.get(useAppStore.getState().node ?? '');
+    const node = selected ?? inTheMiddle(arrangement, before);
+    if (node && touches(node.box, before)) bringIntoView(camera, node);
   });
   watching.observe(camera.stage);
   return () => watching.disconnect();
