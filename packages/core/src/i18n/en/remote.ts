@@ -58,7 +58,7 @@ export default {
   已和电脑断开: 'Disconnected from the computer',
   电脑已断开这台设备: 'The computer has disconnected this device',
   '这台设备已被电脑移除，刷新页面重新配对': 'The computer has removed this device. Reload the page to pair again',
-  电脑关闭了远程连接: 'Remote access was switched off on the computer',
+  电脑关闭了远程连接: 'The computer closed the remote connection',
   电脑打开了另一个书库: 'The computer has opened another library',
   '电脑打开了另一个书库。先留一份没保存的内容，再刷新页面':
     'The computer has opened another library. Keep a copy of what isn’t saved, then reload this page',
