@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { BookOpen, Bot, Globe, MessagesSquare, Music } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
+import { useBotsHere } from '../../bots/presence.ts';
 import { type AppMode, availableModes, type Icon, switchMode, useAppStore } from '../../frame/app/index.ts';
 import { currentPlace } from '../../frame/history/index.ts';
 
@@ -35,7 +36,8 @@ export function PhoneModeBar() {
     }
     switchMode(id as AppMode);
     // Without an open conversation there is nothing to see but the list of bots.
-    useAppStore.getState().patch({ sidebarOpen: id === 'bot' && currentPlace('bot') === null });
+    const showsList = id === 'bot' && useBotsHere.getState().here && currentPlace('bot') === null;
+    useAppStore.getState().patch({ sidebarOpen: showsList });
   };
   return (
     <nav className="phone-modes" aria-label={tx('模式')}>
