@@ -29,9 +29,12 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
-      // What only watches the chat store or registers a converter, from the start, must not bring the whole folder along.
+      // What needs little of a folder, from the start, must not bring the whole one along: a phone's login all of the library.
       treeshake: {
-        moduleSideEffects: [{ test: /(?:agents\/chat(?:\/\w+)?|library\/documents)\/index\.ts$/, sideEffects: false }],
+        moduleSideEffects: [
+          { test: /(?:agents\/chat(?:\/\w+)?|library\/documents|kit\/platform)\/index\.ts$/, sideEffects: false },
+          { test: /core\/src\/(?:formats|i18n|remote)\/index\.ts$/, sideEffects: false },
+        ],
       },
       input: ['index.html', 'remote.html', 'widget-host.html', 'english.ts'].map((file) => at(`src/renderer/${file}`)),
     },

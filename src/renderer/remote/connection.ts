@@ -368,8 +368,8 @@ export function createConnection(ports: ConnectionPorts) {
     },
     /** Closes the line as a network would, for tests. */
     drop: () => sock?.close(4000),
-    /** Tries until the computer answers. */
-    async firstConnection(): Promise<Hello> {
+    /** Tries until the computer answers. After each attempt in vain `onFailure` runs. */
+    async firstConnection(onFailure: () => Promise<void>): Promise<Hello> {
       for (let tries = 0; ; tries++) {
         if (
           await connect().then(
@@ -378,6 +378,7 @@ export function createConnection(ports: ConnectionPorts) {
           )
         )
           return hello as Hello;
+        await onFailure();
         if (tries === 1) ports.tellApp('remote-unreachable');
         await wait(Math.min(5000, 400 * 2 ** tries));
       }

@@ -5,10 +5,8 @@ import { tx } from '@lumivane/core/i18n';
 import { makeApi } from '../../bridge/index.ts';
 import { showBanner } from './banner.ts';
 import { createConnection } from './connection.ts';
-import { phoneExtras } from './extras.ts';
 import { keepLinksOutside } from './links.ts';
 import { forgetLogin, isRefused, keepToken, type PageLogin, storedLogin } from './login.ts';
-import { pairPage } from './pairing-card.ts';
 import { fillGaps } from './plain-http.ts';
 import { installShellAnswers, shellLogin, tellApp } from './shell.ts';
 
@@ -35,10 +33,17 @@ function readHash(): URLSearchParams {
 
 async function ownLogin(): Promise<PageLogin> {
   const login = storedLogin();
-  if (login && !(await isRefused(login))) return login;
-  if (login) forgetLogin();
+  if (login) return login;
+  const { pairPage } = await import('./pairing-card.ts');
   await pairPage();
   return storedLogin() as PageLogin;
+}
+
+/** A page that can't pair anew, since its login is the app's, goes on trying. */
+async function pairAnewIfRefused(login: PageLogin): Promise<void> {
+  if (login === shellLogin || !(await isRefused(login))) return;
+  forgetLogin();
+  location.reload();
 }
 
 /** Lets the interface's modules run while the computer still answers; `entry.tsx` then finds them ready. */
@@ -64,7 +69,10 @@ async function boot(): Promise<void> {
     permChanged: () => dispatchEvent(new Event('lumivane:remote-permission')),
     reload: () => location.reload(),
   });
-  const hello = await connection.firstConnection();
+  const [hello, { phoneExtras }] = await Promise.all([
+    connection.firstConnection(() => pairAnewIfRefused(login)),
+    import('./extras.ts'),
+  ]);
   page.kq = makeApi(connection.ipc, hello.os, { remote: true });
   page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, hash, login.post);
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
