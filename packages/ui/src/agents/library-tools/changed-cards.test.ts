@@ -42,4 +42,12 @@ it('lets an agent replace no note that has changed since it read it', async () =
   const rewrite = { card, part_excerpts: [{ index: 1, excerpt: 'Uneven ears' }] };
   await expect(runLibraryTool('app_update_card', rewrite)).rejects.toThrow('parts');
   expect(vault.card(card)?.parts).toEqual([{ excerpt: 'Eyes' }]);
+
+  // What another conversation has read is no news to that one only.
+  await runLibraryTool('app_read_cards', { cards: [card] }, 'one');
+  await write('Hunts by ear');
+  await runLibraryTool('app_read_cards', { cards: [card] }, 'other');
+  const blindly = { card, note: 'Hunts' };
+  await expect(runLibraryTool('app_update_card', blindly, 'one')).rejects.toThrow('note');
+  await runLibraryTool('app_update_card', blindly, 'other');
 });

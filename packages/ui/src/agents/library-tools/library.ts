@@ -1,4 +1,4 @@
-import { type Card, type CardPart, cardKey, type MindMap } from '@lumivane/core/formats';
+import type { Card, CardPart, MindMap } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { EditOverlay, SetEntry, UndoStep, Vault } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
@@ -31,28 +31,6 @@ export function cardOf(key: string, from: Pick<EditOverlay, 'card'> = library())
   const card = from.card(key);
   if (!card) throw new Error(tx('卡片不存在：{card}', { card: key }));
   return card;
-}
-
-const REPLACED = ['title', 'excerpt', 'note', 'tags', 'color', 'parts'] as const;
-type Replaced = (typeof REPLACED)[number];
-
-/** Cards as agents have last read or written them. */
-const known = new Map<string, Card>();
-
-/** `unread` fields were changed by others, and stay as an agent last knew them. */
-export function noteKnown(key: string, unread: Replaced[] = []): void {
-  const [card, former] = [library().card(key), known.get(key)];
-  if (card) known.set(key, { ...card, ...Object.fromEntries(unread.map((field) => [field, former?.[field]])) });
-}
-
-/** A field as it is read; of merged parts only their words. */
-const wordsIn = ({ parts = [], ...card }: Card, field: Replaced): string =>
-  field === 'parts' ? JSON.stringify(parts.map(({ excerpt = '' }) => excerpt)) : String(card[field] ?? '');
-
-/** The fields of a card that have changed since an agent knew it. */
-export function newsIn(card: Card): Replaced[] {
-  const former = known.get(cardKey(card)) ?? card;
-  return REPLACED.filter((field) => wordsIn(card, field) !== wordsIn(former, field));
 }
 
 export const setName = (id: string): string => library().sets.get(id)?.meta.name || id;

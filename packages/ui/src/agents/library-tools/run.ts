@@ -12,7 +12,7 @@ import * as searching from './tools/searching.ts';
 import * as sources from './tools/sources.ts';
 import { textArg } from './wording.ts';
 
-type LibraryTool = (args: Args) => string | Promise<string | ToolReply>;
+type LibraryTool = (args: Args, reader: string) => string | Promise<string | ToolReply>;
 
 /** One line for each tool that `APP_TOOL_DECLS` declares; the main process takes screenshots itself. */
 const TOOLS = new Map<string, LibraryTool>([
@@ -43,11 +43,14 @@ const TOOLS = new Map<string, LibraryTool>([
   ['app_redo', () => collections.revert(true)],
 ]);
 
-/** Runs a tool on this window's library, without asking anybody. What it throws is a text for the model. */
-export async function runLibraryTool(name: string, args: Args): Promise<ToolReply> {
+/**
+ * Runs a tool on this window's library, without asking anybody. `reader` is the conversation that calls, where it is known.
+ * What it throws is a text for the model.
+ */
+export async function runLibraryTool(name: string, args: Args, reader = ''): Promise<ToolReply> {
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(mt(`没有这个工具：${name}`, `There is no such tool: ${name}`));
-  const result = await tool(args);
+  const result = await tool(args, reader);
   return typeof result === 'string' ? { ok: true, text: result } : result;
 }
 
@@ -56,8 +59,9 @@ const OUTSIDE_KEY = /^ext::(?:[0-9a-f]{12}$|kvr-)/;
 
 /** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
 export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
-  if (OUTSIDE_KEY.test(key)) return runLibraryTool(name, args);
-  if (!isVibeKey(key)) return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection });
+  if (OUTSIDE_KEY.test(key)) return runLibraryTool(name, args, key);
+  if (!isVibeKey(key))
+    return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection }, key);
   const beside = name === 'app_open' && looking.openBesideChat(key, args);
-  return beside ? { ok: true, text: beside } : runLibraryTool(name, args);
+  return beside ? { ok: true, text: beside } : runLibraryTool(name, args, key);
 }

@@ -8,7 +8,8 @@ import { RELATION_KINDS } from '@lumivane/core/relations';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { useSplitStore } from '../../library/reading/index.ts';
 import { relationCardTitle, resolveCard } from './card-lookups.ts';
-import { cardOf, library, mapOf, noteKnown, setName } from './library.ts';
+import { noteKnownCard } from './known-cards.ts';
+import { cardOf, library, mapOf, setName } from './library.ts';
 import { cut, lines, listed, quoted, textArg } from './wording.ts';
 
 const missing = () => mt('（卡片已丢失）', '(card missing)');
@@ -90,11 +91,11 @@ function cardText(key: string): string {
   );
 }
 
-/** A card in full. For a reference that names none, the reason stands in its place. */
-export function cardDetailText(reference: unknown, set?: string): string {
+/** A card in full, which the reader then knows. For a reference that names none, the reason stands in its place. */
+export function cardDetailText(reader: string, reference: unknown, set?: string): string {
   try {
     const key = resolveCard(reference, set);
-    noteKnown(key);
+    noteKnownCard(reader, library().card(key));
     return cardText(key);
   } catch (error) {
     return `## ${textArg(reference)}\n${cleanErrorText(error)}`;

@@ -14,7 +14,7 @@ import {
   storePictures,
   takeDraft,
 } from '../../composer/index.ts';
-import { noteKnownCards } from '../known-cards.ts';
+import { noteKnownCard } from '../../library-tools/index.ts';
 import { loadCardAttachment } from './card-pictures.ts';
 import { addExtras, type Extras, extrasOf, takeExtras } from './extras.ts';
 import { referenceCandidates, referencesIn, referencesText } from './references.ts';
@@ -46,7 +46,7 @@ async function deliver(key: string, draft: Draft, { skill, selections, ...extras
     loadCardAttachment(vault, cards),
   ]);
   if (!(key in useChatStore.getState().sessions)) return;
-  noteKnownCards(key, [...cards, ...references.flatMap(({ card }) => card ?? [])]);
+  for (const card of [...cards, ...references.flatMap((reference) => reference.card ?? [])]) noteKnownCard(key, card);
 
   const images = [...pictures.map(({ data }) => data), ...attached.images];
   const label = [attached.label, ...selections.map(selectionLabel)].filter(Boolean).join(' · ');

@@ -14,8 +14,8 @@ import {
   useChatStore,
 } from '../../chat/index.ts';
 import { attachFiles, dropDraft, focusComposer, removeChatPictures } from '../../composer/index.ts';
+import { forgetKnownCards } from '../../library-tools/index.ts';
 import { addExtras, takeExtras } from '../composer/extras.ts';
-import { forgetKnownCards } from '../known-cards.ts';
 import { situationLine } from '../situation.ts';
 
 export interface ListedChat {

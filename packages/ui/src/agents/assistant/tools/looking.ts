@@ -20,7 +20,6 @@ import {
   textArg,
 } from '../../library-tools/index.ts';
 import { loadCardAttachment } from '../composer/card-pictures.ts';
-import { noteKnownCards } from '../known-cards.ts';
 import { type CardToolCall, draftFor, mapKeyFor } from './call.ts';
 
 const MOST_CARDS = 30;
@@ -57,7 +56,7 @@ export async function readCards({ key, set, args }: CardToolCall): Promise<ToolR
   const asked = requiredList(args.cards, 'cards');
   const references = asked.slice(0, MOST_CARDS);
   const cards = references.flatMap((reference) => cardOrNone(reference, set));
-  const texts = references.map((reference) => cardDetailText(reference, set));
+  const texts = references.map((reference) => cardDetailText(key, reference, set));
   if (asked.length > MOST_CARDS)
     texts.push(
       mt(
@@ -65,7 +64,6 @@ export async function readCards({ key, set, args }: CardToolCall): Promise<ToolR
         `(at most ${MOST_CARDS} cards at a time; the rest were not read)`,
       ),
     );
-  noteKnownCards(key, cards);
   const [image] = asked.length === 1 ? (await loadCardAttachment(library(), cards)).images : [];
   return { ok: true, text: texts.join('\n\n'), image };
 }

@@ -16,6 +16,7 @@ import { linkWebPictures } from '../../../text/markdown/index.ts';
 import { dropProposalPictures, proposalsOf, proposalsSettled, setProposals } from '../../chat/index.ts';
 import {
   applyPartExcerpts,
+  asKnown,
   type CardSpec,
   cardBrief,
   changedFields,
@@ -24,6 +25,7 @@ import {
   holdPictures,
   library,
   normalizeCardRef,
+  noteProposedCard,
   parsePlace,
   parseSpecs,
   placedFields,
@@ -34,7 +36,6 @@ import {
   resolveNodeRef,
   textArg,
 } from '../../library-tools/index.ts';
-import { asKnown, noteProposedCard } from '../known-cards.ts';
 import { type CardToolCall, draftFor, mapKeyFor } from './call.ts';
 import { addEntry, deleteEntry, editEntry, isLocated, moveEntry } from './entries.ts';
 

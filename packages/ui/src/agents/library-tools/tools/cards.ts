@@ -11,7 +11,8 @@ import {
 } from '@lumivane/core/library';
 import { linkWebPictures } from '../../../text/markdown/index.ts';
 import { cardMention, resolveCard, resolveNodeRef } from '../card-lookups.ts';
-import { type Args, cardOf, editLibrary, library, mapOf, newsIn, noteKnown } from '../library.ts';
+import { newsIn, noteKnownCard, type Replaced } from '../known-cards.ts';
+import { type Args, cardOf, editLibrary, library, mapOf } from '../library.ts';
 import { givenSet, resolveColor, resolveMapRef } from '../lookups.ts';
 import {
   applyPartExcerpts,
@@ -122,7 +123,7 @@ const makeNodes = (overlay: EditOverlay, set: string, specs: CardSpec[]): MapNod
     return { node: newId(), card: cardKey(card), children: makeNodes(overlay, set, children) };
   });
 
-export async function addCards(args: Args): Promise<string> {
+export async function addCards(args: Args, reader: string): Promise<string> {
   const key = mapToChange(args);
   const { set, root } = mapOf(key);
   const parent = textArg(args.parent_node) ? resolveNodeRef(mapOf(key), args.parent_node).node : root.node;
@@ -146,7 +147,7 @@ export async function addCards(args: Args): Promise<string> {
     overlay.putMap(insertNodes(map, node, made));
     return made;
   });
-  for (const { id } of specs) noteKnown(`${set}/${id}`);
+  for (const { id } of specs) noteKnownCard(reader, library().card(`${set}/${id}`));
   return lines(
     mapMention(mapOf(key)),
     mt(`已在 node:${parent} 下添加 ${n} 张卡片：`, `Added ${n} card(s) under node:${parent}:`),
@@ -167,7 +168,7 @@ export function changedFields(args: Args, { excerpt = '', note }: Card): Partial
   };
 }
 
-export async function updateCard(args: Args): Promise<string> {
+export async function updateCard(args: Args, reader: string): Promise<string> {
   const key = resolveCard(args.card, givenSet(args.set, 'change'));
   const former = cardOf(key);
   const { id, set, source, anchor } = former;
@@ -180,10 +181,10 @@ export async function updateCard(args: Args): Promise<string> {
 
   const placement = place && (await placeQuote(set, { source, ...place }, id));
   const more = await placeMoreQuotes(set, args.more_quotes, placement?.source ?? source);
-  let news: ReturnType<typeof newsIn> = [];
+  let news: Replaced[] = [];
   const card = await editLibrary(tx('修改卡片'), (overlay) => {
     const before = cardOf(key, overlay);
-    news = newsIn(before);
+    news = newsIn(reader, before);
     const lost = news.filter((field) => field in fields || (field === 'parts' && replacesParts)).join(', ');
     if (lost)
       throw new Error(
@@ -200,7 +201,7 @@ export async function updateCard(args: Args): Promise<string> {
     overlay.putCard(changed);
     return changed;
   });
-  noteKnown(key, news);
+  noteKnownCard(reader, library().card(key), news);
   // The report names the reading assistant's tools.
   const report = placementReport(placement, more.missed, more.found)
     .replace(' read_page', ' app_read_source')

@@ -64,10 +64,10 @@ export function state(): string {
   return lines(heading, ...firstOf(sets, MOST_SETS), openLines());
 }
 
-export function readCards(args: Args): string {
+export function readCards(args: Args, reader: string): string {
   const set = givenSet(args.set);
   const references = requiredList(args.cards, 'cards');
-  const texts = references.slice(0, MOST_CARDS).map((reference) => cardDetailText(reference, set));
+  const texts = references.slice(0, MOST_CARDS).map((reference) => cardDetailText(reader, reference, set));
   return firstOf(texts, MOST_CARDS, references.length).join('\n\n');
 }
 
