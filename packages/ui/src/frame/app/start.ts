@@ -7,7 +7,12 @@ import {
   probeHighlightSupport,
   setAppearancePlatform,
 } from '../../kit/appearance/index.ts';
-import { installMenuClamp, installMenuFitting, installSelectSheets } from '../../kit/controls/index.ts';
+import {
+  followComposing,
+  installMenuClamp,
+  installMenuFitting,
+  installSelectSheets,
+} from '../../kit/controls/index.ts';
 import { installGlass } from '../../kit/glass/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
@@ -29,6 +34,7 @@ const installers = [
   installFontLoader,
   probeHighlightSupport,
   installErrorNotices,
+  followComposing,
   installGlass,
 ];
 

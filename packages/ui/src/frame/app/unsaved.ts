@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
+import { wordComposed } from '../../kit/controls/index.ts';
 import { cleanErrorText } from './error-text.ts';
 
 /** Words of the user's that are in no file yet. */
@@ -157,9 +158,19 @@ export function useSaveAtRest(save: () => void): () => void {
   const latest = useRef(save);
   latest.current = save;
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(rest.current), []);
+  useEffect(
+    () => () => {
+      clearTimeout(rest.current);
+      rest.current = undefined;
+    },
+    [],
+  );
   return () => {
     clearTimeout(rest.current);
-    rest.current = setTimeout(() => latest.current(), REST);
+    const timer = setTimeout(async () => {
+      await wordComposed();
+      if (rest.current === timer) latest.current();
+    }, REST);
+    rest.current = timer;
   };
 }

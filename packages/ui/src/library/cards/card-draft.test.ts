@@ -3,6 +3,7 @@ import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/librar
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.ts';
+import { followComposing } from '../../kit/controls/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { saveCardTitle, splitOffPart } from './change-card.ts';
 
@@ -48,6 +49,24 @@ it('splits a merged part off with what was typed there just before', async () =>
   new CardDraft(vault, card, 0, 'Fox', () => {}).type('Foxes run');
   await splitOffPart(mapKey(map!), node, 0);
   expect(vault.allCards().flatMap(({ excerpt = [] }) => excerpt)).toEqual(['Foxes run']);
+});
+
+it('saves no half-composed word at a pause, unless it is left like that', async () => {
+  followComposing();
+  const compose = () => document.dispatchEvent(new InputEvent('input', { isComposing: true }));
+  compose();
+  draft.type('The fox runs kuai');
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(note()).toBe('The fox runs');
+  draft.type('The fox runs 快');
+  document.dispatchEvent(new CompositionEvent('compositionend'));
+  await settle();
+  expect(note()).toBe('The fox runs 快');
+  compose();
+  draft.type('The fox runs 快 m');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(note()).toBe('The fox runs 快 m');
+  document.dispatchEvent(new CompositionEvent('compositionend'));
 });
 
 it('keeps what is written while it saves, and what others write', async () => {

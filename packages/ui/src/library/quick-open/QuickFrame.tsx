@@ -6,7 +6,7 @@ import {
   probeHighlightSupport,
   setAppearancePlatform,
 } from '../../kit/appearance/index.ts';
-import { installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
+import { followComposing, installMenuClamp, installMenuFitting } from '../../kit/controls/index.ts';
 import { installGlass } from '../../kit/glass/index.ts';
 import { type Platform, useCutOff } from '../../kit/platform/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
@@ -39,6 +39,7 @@ export function QuickFrame({ platform, name, error, children }: QuickFrameProps)
       installMenuClamp,
       installMenuFitting,
       probeHighlightSupport,
+      followComposing,
       installGlass,
     ])
       install();

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
+import { wordComposed } from '../../../kit/controls/index.ts';
 import { libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { saveNoteVersion } from './versions.ts';
 
@@ -63,7 +64,8 @@ export class NoteDraft {
     this.value = mergeTexts(shown, text, this.value);
     this.#typedSince ??= Date.now();
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.save(), Math.min(PAUSE, this.#typedSince + MOST_UNSAVED - Date.now()));
+    const pause = Math.min(PAUSE, this.#typedSince + MOST_UNSAVED - Date.now());
+    this.#timer = setTimeout(() => void wordComposed().then(() => this.save()), pause);
     noteUnsaved(this.#id, this.#words);
     this.#changed();
   }

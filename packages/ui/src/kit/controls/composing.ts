@@ -1,0 +1,28 @@
+/** Milliseconds. Letters that stand for longer are saved as they are. */
+const LONGEST = 3000;
+
+let isFollowing = false;
+let composing: PromiseWithResolvers<void> | undefined;
+
+/** Follows the input methods by which words are composed from letters that nobody means to keep. */
+export function followComposing(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  const end = () => {
+    const { resolve } = composing ?? {};
+    composing = undefined;
+    // The editor takes the word in after this event.
+    if (resolve) setTimeout(resolve);
+  };
+  const follow = (event: Event) => {
+    if ((event as InputEvent).isComposing) composing ??= Promise.withResolvers();
+    else end();
+  };
+  document.addEventListener('input', follow, true);
+  document.addEventListener('compositionend', end, true);
+}
+
+/** For saving at a pause in typing: resolves when no word is half composed, and soon in any case. */
+export async function wordComposed(): Promise<void> {
+  if (composing) await Promise.race([composing.promise, new Promise((resolve) => setTimeout(resolve, LONGEST))]);
+}
