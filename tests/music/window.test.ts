@@ -40,3 +40,14 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt, soon).not.toBe('1.1');
 });
+
+it('draws a song as sharply as the display shows it to which the window moves', async () => {
+  await using app = await startMusic();
+  const content = app.page.locator('.mu-lanes > canvas').first();
+  const density = () => content.evaluate((canvas: HTMLCanvasElement) => canvas.width / canvas.clientWidth);
+  expect(await density()).toBeCloseTo(1, 1);
+  const devtools = await app.page.context().newCDPSession(app.page);
+  const display = { width: 0, height: 0, mobile: false, deviceScaleFactor: 2 };
+  await devtools.send('Emulation.setDeviceMetricsOverride', display);
+  await expect.poll(density, soon).toBeCloseTo(2, 1);
+});

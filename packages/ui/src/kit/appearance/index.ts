@@ -9,7 +9,7 @@ export { installAppearance, onThemeChange } from './follow.ts';
 export { fontAvailable } from './font-available.ts';
 export { installFontLoader, loadFallbackGlyphs } from './font-loader.ts';
 export { probeHighlightSupport } from './highlight-support.ts';
-export { isNarrow, onLayoutChange, reduceMotion, safeAreaTop, useNarrow } from './layout.ts';
+export { isNarrow, onLayoutChange, onPixelRatioChange, reduceMotion, safeAreaTop, useNarrow } from './layout.ts';
 export { applyPalette } from './palette.ts';
 export { PALETTES, type Palette } from './palettes.ts';
 export { followPointer, lookAt } from './pointer-tilt.ts';

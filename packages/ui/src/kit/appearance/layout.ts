@@ -14,6 +14,21 @@ export function onLayoutChange(listener: (narrow: boolean) => void): () => void 
 /** `isNarrow` as a React hook. */
 export const useNarrow = (): boolean => useSyncExternalStore(onLayoutChange, isNarrow);
 
+/** Calls back when the page's pixels get another size on the display: when it is zoomed, or moves to another display. */
+export function onPixelRatioChange(changed: () => void): () => void {
+  const following = new AbortController();
+  const follow = () => {
+    const present = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+    const renew = () => {
+      follow();
+      changed();
+    };
+    present.addEventListener('change', renew, { once: true, signal: following.signal });
+  };
+  follow();
+  return () => following.abort();
+}
+
 /** Whether components should jump to their end state instead of animating. */
 export const reduceMotion = (): boolean =>
   typeof matchMedia === 'function' && matchMedia('(prefers-reduced-motion: reduce)').matches;

@@ -1,3 +1,4 @@
+import { onPixelRatioChange } from '../../kit/appearance/index.ts';
 import { type Layer, musicFrames } from './frames.ts';
 import { readColors } from './palette.ts';
 
@@ -144,6 +145,7 @@ export function createPainter(
     dispose: () => {},
   };
   const remove = musicFrames.add(painter);
+  const stopFollowing = onPixelRatioChange(() => painter.resize(painter.width, painter.height));
   // Without its graphics process the browser has lost what was painted.
   canvas.addEventListener('contextrestored', painter.invalidate);
   painter.dispose = () => {
@@ -151,6 +153,7 @@ export function createPainter(
     clearTimeout(resting);
     resting = undefined;
     still?.remove();
+    stopFollowing();
     remove();
   };
   return painter;

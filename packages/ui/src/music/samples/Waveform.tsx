@@ -1,5 +1,6 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type DependencyList, type PointerEvent, type RefObject, useCallback, useEffect, useRef } from 'react';
+import { onPixelRatioChange } from '../../kit/appearance/index.ts';
 import { type CanvasPalette, canvasDensity, createPaletteSource, PaletteProbes } from '../canvas/index.ts';
 import { clamp } from '../state/index.ts';
 import { type ClipGeometry, drawPeakBars } from './waveform.ts';
@@ -28,6 +29,7 @@ export function useCanvasRedraw(
     const observer = new ResizeObserver(kick);
     observer.observe(canvas);
     const ends = [
+      onPixelRatioChange(kick),
       source.onPeaks(kick),
       colors.subscribe(() => {
         palette.current = colors.get();

@@ -1,14 +1,9 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-
-function onRatioChange(changed: () => void): () => void {
-  const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
-  query.addEventListener('change', changed);
-  return () => query.removeEventListener('change', changed);
-}
+import { onPixelRatioChange } from '../../../kit/appearance/index.ts';
 
 /** Device pixels for one pixel of the page; changes with the window's zoom and screen. */
 export function usePixelRatio(): number {
-  const ratio = useSyncExternalStore(onRatioChange, () => devicePixelRatio);
+  const ratio = useSyncExternalStore(onPixelRatioChange, () => devicePixelRatio);
   return Math.max(1, ratio);
 }
 

@@ -2,6 +2,7 @@ import '../arrange.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useDeferredValue, useEffect, useRef, useState } from 'react';
+import { onPixelRatioChange } from '../../../kit/appearance/index.ts';
 import { PaletteProbes, prepareCanvas } from '../../canvas/index.ts';
 import { PanelResizer } from '../../panels/index.ts';
 import { laneBandOf, lanesLayers, rulerLayers } from '../../places/index.ts';
@@ -102,6 +103,7 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
       saveArrangeView();
     };
     const ends = [
+      onPixelRatioChange(() => made.measure()),
       setArrangeController(made),
       showArrangement(made),
       watchTransients(project),
