@@ -138,14 +138,15 @@ export class Recorder {
     const { inputs } = await listDevices();
     if (inputs.length === 0)
       throw refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found');
-    const heard = audio.map((track) => ({ track, ...inputOfTrack(track, inputs)! }));
+    const heard = audio.map((track, index) => {
+      // Tracks may have one name, also those that listen to different devices.
+      const file = `${safeName(track.name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
+      return { trackId: track.id, path: join(this.song.folder, FOLDER, file), ...inputOfTrack(track, inputs)! };
+    });
     return [...Map.groupBy(heard, ({ device }) => device)].map(([device, own]) => ({
       device: device.id,
       channels: device.channels,
-      files: own.map(({ track, channels }, index) => {
-        const file = `${safeName(track.name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
-        return { trackId: track.id, path: join(this.song.folder, FOLDER, file), channels };
-      }),
+      files: own.map(({ trackId, path, channels }) => ({ trackId, path, channels })),
     }));
   }
 

@@ -184,6 +184,19 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
   expect((await tablesOf(music)).audioClips).toEqual({});
 });
 
+test('two tracks of one name record from two devices', inRealTime, async (context) => {
+  const { music } = await withMicrophone(context);
+  execFileSync('pactl', ['load-module', 'module-remap-source', 'master=out.monitor', 'source_name=line']);
+  const record = { armed: true, inputDevice: 'line' };
+  await music.edit({ cmd: 'addTrack', track: { id: 'other', name: 'Voice', kind: 'audio', record } });
+  await music.call('record.start', { args: {} });
+  await music.until(passed(2400));
+  expect(await music.call('record.stop', { args: {} })).toMatchObject({ ok: true });
+  const clips = Object.values((await tablesOf(music)).audioClips);
+  expect(clips.map(({ trackId }) => trackId).sort()).toEqual(['other', 'voice']);
+  expect(new Set(clips.map(({ source }) => source.path)).size).toBe(2);
+});
+
 test('what was recorded outlives the engine, and a full disk ends a take without losing it', async (context) => {
   const { music } = await withMicrophone(context);
   await music.call('record.start', { args: {} });
