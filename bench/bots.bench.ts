@@ -36,12 +36,20 @@ const toolset: ToolsetPort = async () => ({
 async function startHost(folder: string, library: string, replies: FauxResponseStep[] = []) {
   const faux = createFauxCore({});
   faux.setResponses(replies);
+  /** When the model was asked, and when it had answered: what it computes itself belongs to no call. */
+  const [asked, answered]: [number[], number[]] = [[], []];
+  const streamFn: typeof faux.streamSimple = (...request) => {
+    asked.push(performance.now());
+    const reply = faux.streamSimple(...request);
+    void reply.result().then(() => answered.push(performance.now()));
+    return reply;
+  };
   const memory = createMemoryPorts({
     models: {
       pick: () => ({ provider: 'faux', model: 'faux' }),
       resolve: async () => faux.getModel(),
       effort: () => 'off',
-      streamFn: faux.streamSimple as BotPorts['models']['streamFn'],
+      streamFn: streamFn as BotPorts['models']['streamFn'],
       complete: () => async () => ({ text: '', stopReason: 'stop' }),
       isSubscription: () => false,
     },
@@ -56,7 +64,7 @@ async function startHost(folder: string, library: string, replies: FauxResponseS
   });
   await host.start();
   const mounted = await timed(() => host.mount(vaultRef(library)));
-  return { host, mounted };
+  return { host, mounted, asked, answered };
 }
 
 async function flushed(file: FileHandle, text: string): Promise<void> {
@@ -92,23 +100,17 @@ export default async function* bots() {
   await mkdir(library, { recursive: true });
   const runs = join(data, 'vaults', vaultRef(library).key, 'runs');
 
-  const asked: number[] = [];
   let stored = '';
-  const acts =
-    (n: number): FauxResponseStep =>
-    () => {
-      asked.push(performance.now());
-      return fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
-    };
+  const acts = (n: number) => fauxAssistantMessage(fauxToolCall('act', { n }), { stopReason: 'toolUse' });
   const done = Promise.withResolvers<void>();
   const ends: FauxResponseStep = async () => {
-    asked.push(performance.now());
     const [name] = await readdir(runs);
     stored = await readFile(join(runs, name!), 'utf8');
     done.resolve();
     return fauxAssistantMessage('Done');
   };
-  const { host } = await startHost(data, library, [...Array.from({ length: CALLS }, (_, n) => acts(n)), ends]);
+  const replies = [...Array.from({ length: CALLS }, (_, n) => acts(n)), ends];
+  const { host, asked, answered } = await startHost(data, library, replies);
   host.attach({ id: 'bench', device: 'local', send: () => {} });
   const ask = async (method: string, params: object) => {
     const response = await host.handle('bench', { method, params });
@@ -119,7 +121,7 @@ export default async function* bots() {
   const { config } = (await ask('bots.create', { name: 'Ada' })) as BotListEntry;
   await ask('chat.send', { chatId: config!.primaryChat, text: 'Go' });
   await done.promise;
-  const value = median(asked.slice(1).map((at, n) => at - asked[n]!));
+  const value = median(asked.slice(1).map((at, n) => at - answered[n]!));
   const row = `${JSON.stringify({ k: 'intent', runId: 'r', callId: 'x'.repeat(40), key: 'x'.repeat(80), tool: 'act', at: 1 })}\n`;
   const baseline = await bareWrites(data, stored.slice(0, stored.length / 2), row);
   yield { name: 'a call that acts, against its three flushed writes', value, baseline, unit: 'ms', aim: 1.5 };

@@ -22,7 +22,7 @@ export function createAppend() {
     const isThere =
       rest !== undefined &&
       size > rest.from &&
-      rest.bytes.subarray(0, size - rest.from).equals(yield* take(disk.end(file, rest.from)));
+      rest.bytes.subarray(0, size - rest.from).equals(yield* take(disk.end(file, rest.from, size)));
     if (isThere) yield* take(disk.cut(path, rest.from));
     rests.delete(path);
     return isThere ? rest.from : size;
@@ -39,7 +39,7 @@ export function createAppend() {
     let isFlushed = false;
     try {
       size = yield* cutRest(disk, path, file);
-      const torn = size > 0 && (yield* take(disk.end(file, size - 1)))[0] !== LINE_FEED;
+      const torn = size > 0 && (yield* take(disk.end(file, size - 1, size)))[0] !== LINE_FEED;
       const bytes = Buffer.from(`${torn ? '\n' : ''}${lines.join('\n')}\n`);
       isFlushed = !isPassing || size === 0;
       rests.set(path, { from: size, bytes });

@@ -12,8 +12,8 @@ export interface Disk {
   /** Writes some of the bytes and tells how many. */
   write(file: number, bytes: Uint8Array, from: number): Soon<number>;
   size(file: number): Soon<number>;
-  /** What a file that was opened for adding holds from there on. */
-  end(file: number, from: number): Soon<Uint8Array>;
+  /** What a file of this size that was opened for adding holds from there on. */
+  end(file: number, from: number, size: number): Soon<Uint8Array>;
   /** Takes away what lies beyond this size. */
   cut(path: string, size: number): Soon<void>;
   /** Resolves when the file's content has reached the disk. */
@@ -108,8 +108,8 @@ export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
   write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
   size: async (file) => (await fstat(file)).size,
-  end: async (file, from) => {
-    const bytes = Buffer.alloc((await fstat(file)).size - from);
+  end: async (file, from, size) => {
+    const bytes = Buffer.alloc(size - from);
     await read(file, bytes, 0, bytes.length, from);
     return bytes;
   },
@@ -141,8 +141,8 @@ export const diskNow: Disk = {
   open: (path, how) => fs.openSync(path, flags[how]),
   write: (file, bytes, from) => fs.writeSync(file, bytes, from),
   size: (file) => fs.fstatSync(file).size,
-  end: (file, from) => {
-    const bytes = Buffer.alloc(fs.fstatSync(file).size - from);
+  end: (file, from, size) => {
+    const bytes = Buffer.alloc(size - from);
     fs.readSync(file, bytes, 0, bytes.length, from);
     return bytes;
   },

@@ -6,10 +6,10 @@ export { removeLeftovers } from './leftovers.ts';
 export const { flushFolder } = disk;
 export { allDone } from './order.ts';
 export type { SaveOptions } from './replace.ts';
-export type { Writing } from './saving.ts';
+export type { AppendOptions, Writing } from './saving.ts';
 
 const saving = createSaving(disk, diskNow, diskForFew);
-export const { gathered, inOrder, saveFile, copyFile, saveFileNow, setAside } = saving;
+export const { gathered, inOrder, linesFlushed, saveFile, copyFile, saveFileNow, setAside } = saving;
 
 const lasting = new Map<string, (folder: string) => void>();
 

@@ -185,7 +185,7 @@ describe('adding lines', () => {
         try {
           for (const line of ['passing', 'first', 'passing', 'second', 'third']) {
             given.push(line);
-            await saving.inOrder([log], ({ append }) => append(log, [line], line === 'passing'));
+            await saving.inOrder([log], ({ append }) => append(log, [line], { isPassing: line === 'passing' }));
             if (line !== 'passing') written = given.length;
           }
         } catch (error) {
@@ -198,12 +198,17 @@ describe('adding lines', () => {
     },
   );
 
-  it('takes passing lines to the disk too, a moment later', async () => {
+  it('takes passing lines to the disk too, a moment later or once somebody waits for it', async () => {
     const disk = simulatedDisk();
     disk.put(log, 'first\n');
-    await createSaving(disk.disk, disk.disk).inOrder([log], ({ append }) => append(log, ['passing'], true));
+    const { inOrder, linesFlushed } = createSaving(disk.disk, disk.disk);
+    const pass = (line: string) => inOrder([log], ({ append }) => append(log, [line], { isPassing: true }));
+    await pass('passing');
     expect(disk.after('drops').get(log)).toBe('first\n');
     await vi.waitFor(() => expect(disk.after('drops').get(log)).toBe('first\npassing\n'));
+    await pass('awaited');
+    await linesFlushed(log);
+    expect(disk.after('drops').get(log)).toBe('first\npassing\nawaited\n');
   });
 
   it('lets no line stand twice when a broken disk won’t take back what failed', async () => {

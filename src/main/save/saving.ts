@@ -1,10 +1,17 @@
 import { dirname } from 'node:path';
+import { setImmediate as momentOver } from 'node:timers/promises';
 import { createAppend, flushFile } from './append.ts';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
 import { gathered as gather, inOrder as queue } from './order.ts';
 import { replace, type SaveOptions } from './replace.ts';
 import { run, runNow, type Steps, take } from './steps.ts';
+
+export interface AppendOptions {
+  isPassing?: boolean;
+  /** On a disk of this computer a file is closed sooner than another thread is asked to. */
+  isLocal?: boolean;
+}
 
 /** All replace a file whole: after a crash or on a full disk the former content is still there. */
 export interface Writing {
@@ -14,7 +21,7 @@ export interface Writing {
    * Adds whole lines, which have reached the disk when it resolves. What fails leaves none of them. With `isPassing` the
    * system has them then, and the disk a moment later: only a power cut can take them.
    */
-  append(path: string, lines: readonly string[], isPassing?: boolean): Promise<void>;
+  append(path: string, lines: readonly string[], options?: AppendOptions): Promise<void>;
   /** For a file whose content has reached the disk already. */
   move(from: string, to: string): Promise<void>;
 }
@@ -56,12 +63,15 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
   /** Files with lines that have not reached the disk. */
   const unflushed = new Set<string>();
 
+  const flushLines = (path: string): Promise<void> =>
+    queue([path], async () => {
+      if (unflushed.delete(path)) await run(flushFile(disk, path));
+    });
+
   function flushSoon(path: string): void {
     if (unflushed.has(path)) return;
     unflushed.add(path);
-    setTimeout(() => {
-      if (unflushed.delete(path)) queue([path], () => run(flushFile(disk, path))).catch(() => {});
-    }, SOON).unref();
+    setTimeout(() => flushLines(path).catch(() => {}), SOON).unref();
   }
 
   const writing: Writing = {
@@ -70,10 +80,10 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
       await run(replace(options?.isLocal ? diskFor(pieces) : disk, path, pieces, options));
     },
     copy: (from, to) => run(replace(disk, to, { copyOf: from })),
-    async append(path, lines, isPassing) {
+    async append(path, lines, { isPassing, isLocal } = {}) {
       const fit = diskFor(lines);
       // What was not flushed, a network drive sends when the file is closed.
-      const own = isPassing ? { ...fit, close: disk.close } : fit;
+      const own = isPassing && !isLocal ? { ...fit, close: disk.close } : fit;
       if (await run(append(own, path, lines, isPassing))) unflushed.delete(path);
       else flushSoon(path);
     },
@@ -93,6 +103,8 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
     /** The way to save a file. Its folder must exist. */
     saveFile: (path: string, content: string | Uint8Array): Promise<void> =>
       queue([path], () => writing.save(path, content)),
+    /** Resolves when the passing lines of a file have reached the disk. Until then others may follow them. */
+    linesFlushed: (path: string): Promise<void> => momentOver().then(() => flushLines(path)),
     copyFile: (from: string, to: string): Promise<void> => queue([to], () => writing.copy(from, to)),
     makeFolder: (path: string): Promise<void> => run(makeFolders(disk, path)),
     /** Saves without waiting, for records that are read, changed and written back in one step. */

@@ -5,7 +5,7 @@ export type Steps<T> = Generator<unknown, T, unknown>;
 
 /** One operation inside such a row; gives its result. */
 export function* take<T>(result: Soon<T>): Steps<T> {
-  return (yield result) as T;
+  return (result instanceof Promise ? yield result : result) as T;
 }
 
 export async function run<T>(steps: Steps<T>): Promise<T> {

@@ -60,8 +60,8 @@ const append = gathered<AuditEvent>(async (writing, file, events) => {
   }
 });
 
-/** The outcome of a call goes along with what is decided of the next one. */
-const canWait = ({ k, phase }: AuditEvent): boolean => k === 'call' && phase === 'outcome';
+/** Nothing but the act itself waits for what is noted of a call. */
+const canWait = ({ k }: AuditEvent): boolean => k === 'call';
 
 interface MonthCheck {
   signature: string;

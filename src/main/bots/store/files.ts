@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
-import { gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
+import { type AppendOptions, gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
 
 /** Only these say that there is no such file. Whatever else fails must not look like an empty one. */
 const MISSING = new Set(['ENOENT', 'ENOTDIR', 'EISDIR']);
@@ -52,15 +52,14 @@ export const updateJson = <Value>(file: string, change: (old: unknown) => Value)
 export const removeFile = (path: string): Promise<void> =>
   inOrder([path], () => rm(path, { recursive: true, force: true }));
 
-interface Addition {
+interface Addition extends AppendOptions {
   lines: string[];
-  isPassing: boolean;
 }
 
 const add = gathered<Addition>((writing, file, additions) => {
   const lines = additions.flatMap((addition) => addition.lines);
   const isPassing = additions.every((addition) => addition.isPassing);
-  return inFolder(file, () => writing.append(file, lines, isPassing));
+  return inFolder(file, () => writing.append(file, lines, { isPassing, isLocal: additions[0]?.isLocal }));
 });
 
 /**
@@ -70,11 +69,11 @@ const add = gathered<Addition>((writing, file, additions) => {
 export async function appendRows(
   file: string,
   rows: readonly object[],
-  { isPassing = false, canWait = false }: { isPassing?: boolean; canWait?: boolean } = {},
+  { canWait = false, ...options }: AppendOptions & { canWait?: boolean } = {},
 ): Promise<void> {
   if (rows.length === 0) return;
   const lines = rows.map((row) => JSON.stringify(row));
-  await add(file, { lines, isPassing }, canWait);
+  await add(file, { lines, ...options }, canWait);
 }
 
 /** Makes the file's folder only where it is missing. */

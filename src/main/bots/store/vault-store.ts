@@ -4,7 +4,7 @@ import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
-import { makeFolder, removeLeftovers } from '../../save/index.ts';
+import { linesFlushed, makeFolder, removeLeftovers } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
 import {
   appendRows,
@@ -41,11 +41,8 @@ const editsOf = (value: unknown): EditLedger => {
 const draftsOf = (value: unknown): PendingCard[] =>
   listOf<PendingCard>(value).filter((draft) => isRecord(draft) && draft.card?.kind === 'draft');
 
-/** How calls went and what replies have cost: what was done stands in the ledger as well. */
+/** How calls went and what replies have cost. Nothing waits for these: what was done stands in the ledger as well. */
 const isPassing = ({ t }: BotEvent): boolean => t === 'usage' || t === 'tool';
-
-/** That a call begins, and what a reply has cost. Of what was done every line is written at once. */
-const canWait = (line: BotEvent): boolean => line.t === 'usage' || (line.t === 'tool' && line.status === 'run');
 
 const WATCH_PAUSE = 300;
 
@@ -209,7 +206,11 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     effects: {
       async append(record) {
         await beforeEffect(record.at);
-        await appendRows(monthFile(effects, monthOf(record.at)), [record]);
+        const place = monthFile(effects, monthOf(record.at));
+        // An outcome outlives this process at once, and reaches the disk with the next intent if that comes in the same moment.
+        const isPassing = record.k === 'outcome';
+        await appendRows(place, [record], { isPassing, isLocal: true });
+        if (isPassing) await linesFlushed(place);
       },
       async list({ runId, since } = {}) {
         const months = await monthsIn(effects, since);
@@ -227,7 +228,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       append: (bot, chat, lines) =>
         appendRows(chatFile(bot, chat, 'events.jsonl'), lines, {
           isPassing: lines.every(isPassing),
-          canWait: lines.every(canWait),
+          canWait: lines.every(isPassing),
         }),
       async events(bot, chat, { after, before, limit } = {}) {
         const isBefore = ({ seq }: BotEvent) => before === undefined || seq < before;

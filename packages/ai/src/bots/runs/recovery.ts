@@ -47,7 +47,17 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
   const { clock, newId } = options.ports;
   const { store } = options;
 
-  async function interrupted(file: RunFile): Promise<Settled> {
+  /** Tells how calls went that the process saw end, but did not come to say. */
+  async function endCalls({ run }: RunFile, lines: readonly BotEvent[], ledger: Ledger): Promise<void> {
+    const shown = new Map(lines.flatMap((line) => (line.t === 'tool' ? [[line.id, line]] : [])));
+    for (const { id, name, status } of shown.values()) {
+      const fate = status === 'run' && ledger.fate(id);
+      if (fate === 'ok' || fate === 'failed')
+        await say(run, { t: 'tool', id, name, status: fate === 'ok' ? 'ok' : 'err' });
+    }
+  }
+
+  async function interrupted(file: RunFile, lines: readonly BotEvent[]): Promise<Settled> {
     const { run, checkpoint, joined, told, answer } = file;
     if (!checkpoint && !told) {
       await say(run, { t: 'line', text: tx('这一轮被打断了') });
@@ -55,6 +65,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       return { run: { ...run, status: 'failed' } };
     }
     const ledger = await records.ledger(run.id);
+    await endCalls(file, lines, ledger);
     const doubt = checkpoint && doubtful(file, ledger);
     const next: BotRun = { ...withPause(run, undefined), status: 'interrupted', fence: run.fence + 1 };
     let card: BotChatCard | undefined;
@@ -80,8 +91,8 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
     return { run: next, ...(card && { card }) };
   }
 
-  /** Adds what the chat lacks of a run. */
-  async function repairChat({ run, line, answer, reason }: RunHead): Promise<void> {
+  /** Adds what the chat lacks of a run. Gives the lines that it had. */
+  async function repairChat({ run, line, answer, reason }: RunHead): Promise<BotEvent[]> {
     const alone = await store.chats.events(run.botId, run.chatId);
     const lines = alone.length > 0 ? alone : await store.chats.events(GROUP_OWNER, run.chatId);
     const own = lines.filter(({ runId }) => runId === run.id);
@@ -95,19 +106,20 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       const patch = answer?.cardId === cardId ? answer.patch : { status: 'cancelled' };
       await say(run, { t: 'card_update', cardId, patch });
     }
-    if (run.status === 'running' || run.status === 'queued') return;
+    if (run.status === 'running' || run.status === 'queued') return own;
     const shown = own.findLast((other) => other.t === 'run');
     if (shown?.t !== 'run' || shown.status !== run.status)
       await say(run, { t: 'run', status: run.status, ...(reason && { reason }) });
+    return own;
   }
 
   async function recoverRun(head: RunHead): Promise<Settled | undefined> {
     const { run, joined } = head;
     const isAtRest = run.status === 'paused' || run.status === 'interrupted';
-    await repairChat(head);
+    const lines = await repairChat(head);
     const file = isAtRest && !joined ? null : await store.runs.get(run.id);
     if (!file) return undefined;
-    if (run.status === 'running' || run.status === 'queued') return interrupted(file);
+    if (run.status === 'running' || run.status === 'queued') return interrupted(file, lines);
     if (isAtRest) {
       await engine.share(file);
       return undefined;

@@ -133,6 +133,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
   }
 
+  /** The conversations with which permitted calls will act: the disk begins while the loop prepares them. */
+  const saves = new Map<string, Promise<void>>();
+
   /** Nothing but an act waits until the audit is written. */
   let audited: Promise<unknown> = Promise.resolve();
 
@@ -172,6 +175,10 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     context.facts.set(callId, action);
     context.permits.set(callId, action.key);
     context.run = { ...context.run, toolCalls: context.run.toolCalls + 1 };
+    if (PURE_READS.has(action.effect) || context.answer?.callId === callId) return;
+    const saved = services.save();
+    saved.catch(() => {});
+    saves.set(callId, saved);
   }
 
   /** A run that was only halted goes on later, and may then want the call again. */
@@ -217,11 +224,13 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const runId = context.run.id;
     const { key, tool } = action;
     const target = approvalTarget(action);
+    const saved = saves.get(callId);
+    saves.delete(callId);
     const intent = { k: 'intent', runId, callId, key, tool, target, at: now(), ...(draft && { draft }) } as const;
     // None of them builds on another, and the action waits for all.
     const written = await Promise.allSettled([
       services.append(intent),
-      context.answer?.callId === callId ? undefined : services.save(),
+      saved ?? (context.answer?.callId === callId ? undefined : services.save()),
       audited,
     ]);
     const failure = written.find(({ status }) => status === 'rejected');
@@ -315,12 +324,12 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
     if (isEnding(context)) return block(stopped());
     const asksFromSub = sub && decision.verdict === 'ask';
+    if (decision.verdict === 'allow') permit(callId, action);
     audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
     if (!isCurrent(context)) return block(stopped());
 
     switch (decision.verdict) {
       case 'allow':
-        permit(callId, action);
         return undefined;
       case 'ask':
         if (sub) return block(callTexts.subCantAsk());
