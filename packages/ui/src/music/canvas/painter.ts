@@ -21,12 +21,26 @@ export function warmCanvas(root: HTMLElement): void {
   context.fillText('0', 0, 8);
 }
 
-/** Has the browser make a canvas as large as what it lies in, which takes it longer than the first picture. */
-export function prepareCanvas(canvas: HTMLCanvasElement, { clientWidth, clientHeight }: Element): void {
+/**
+ * Shows an empty canvas as large as what it lies in for two frames. The browser then has the memory through which it shows
+ * one, which takes longer than the first picture. Gives the function that ends this.
+ */
+export function prepareCanvas(canvas: HTMLCanvasElement, { clientWidth, clientHeight }: Element): () => void {
   const density = canvasDensity();
   canvas.width = Math.round(clientWidth * density);
   canvas.height = Math.round(clientHeight * density);
-  canvas.getContext('2d')?.clearRect(0, 0, 1, 1);
+  let remaining = 3;
+  let frame = 0;
+  const show = () => {
+    canvas.getContext('2d')?.clearRect(0, 0, 1, 1);
+    canvas.style.visibility = remaining > 0 ? 'visible' : '';
+    if (remaining-- > 0) frame = requestAnimationFrame(show);
+  };
+  show();
+  return () => {
+    cancelAnimationFrame(frame);
+    canvas.style.visibility = '';
+  };
 }
 
 export interface CanvasPainter extends Layer {

@@ -74,7 +74,7 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
 
   useEffect(() => {
     // The engine still reads the song.
-    if (!project && content.current && lanes.current) prepareCanvas(content.current, lanes.current);
+    if (!project && content.current && lanes.current) return prepareCanvas(content.current, lanes.current);
     if (!project || !root.current || !lanes.current || !content.current) return;
     if (!overlay.current || !ruler.current || !marks.current || !playhead.current) return;
     const lanesElement = lanes.current;
