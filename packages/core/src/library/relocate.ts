@@ -88,10 +88,13 @@ export function followSources(vault: Vault, set: string, moved: ReadonlyMap<stri
     (entry) => sourceAt(set, moved.get(entry.path) ?? entry.path) ?? entry,
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
-  for (const [from, to] of moved) {
-    followFile(vault, joinPath(set, from), joinPath(set, to));
-    followFile(vault, joinPath(set, annotationPath(from)), joinPath(set, annotationPath(to)));
-  }
+  for (const [from, to] of moved) followSource(vault, joinPath(set, from), joinPath(set, to));
+}
+
+/** What is still written to a source that has moved, or to its annotations, and the steps of the history follow it. */
+export function followSource(vault: Vault, from: string, to: string): void {
+  followFile(vault, from, to);
+  followFile(vault, annotationPath(from), annotationPath(to));
 }
 
 /** The file's version and the steps of the history that wrote it go with it. */

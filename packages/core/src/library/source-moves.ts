@@ -5,7 +5,7 @@ import { moveSourceFile, nameTaken } from './moving.ts';
 import { freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
 import { listWell } from './reading.ts';
-import { addFolder, relocate } from './relocate.ts';
+import { addFolder, followSource, relocate } from './relocate.ts';
 import { changeMeta } from './set-meta.ts';
 import {
   addEntry,
@@ -66,6 +66,7 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
       await moveSourceFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
       dropEntry(vault, source);
       addEntry(vault, entry);
+      followSource(vault, joinPath(set, path), joinPath(target, entry.path));
       vault.announce();
       await changeMeta(vault, set, (meta) => withoutSource(meta, source.name));
       await noteAdded(vault, target, name);

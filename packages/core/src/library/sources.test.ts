@@ -194,6 +194,18 @@ describe('moving', () => {
       'Writing/sources/.a 2.pdf.ink': 'ink',
     });
     expect([moved.name, listed(), meta().sourceAdded]).toEqual(['a 2.pdf', [], {}]);
+
+    // What was being written reaches it there, and so does the undo.
+    await vault.recordSourceEdit(SET, notes, rewriting('ink', 'more ink'));
+    expect(files()['Writing/sources/.a 2.pdf.ink']).toBe('more ink');
+    await vault.undo();
+    await vault.undo();
+    expect([files()['Writing/sources/.a 2.pdf.ink'], files()[`${SET}/${notes}`]]).toEqual(['', undefined]);
+    await add('a 2.pdf');
+    expect([vault.presentFile(`${SET}/sources/a.pdf`), vault.presentPath(SET, 'sources/a.pdf')]).toEqual([
+      'Writing/sources/a 2.pdf',
+      'sources/a.pdf',
+    ]);
   });
 
   test('deleted sources come back, unless their name was taken', async () => {

@@ -392,12 +392,25 @@ export class Vault {
     const sources = this.sets.get(set)?.sources ?? [];
     const asked = joinPath(set, path);
     const file = this.movedTo(asked);
-    if (sources.some((source) => source.path === path)) {
+    if (this.isSource(asked)) {
       // Another one has taken the name since, and must not be mistaken for the first when it goes.
-      if (sources.some((source) => joinPath(set, source.path) === file)) this.movedSources.delete(asked);
+      if (this.isSource(file)) this.movedSources.delete(asked);
       return path;
     }
-    return sources.find(({ name }) => name === baseName(file))?.path ?? path;
+    const isInSet = file.startsWith(`${set}/`);
+    return (isInSet && sources.find(({ name }) => name === baseName(file))?.path) || path;
+  }
+
+  /** The same for a library path. It also finds a source that this window has moved to another set. */
+  presentFile(file: string): string {
+    const set = file.slice(0, file.indexOf('/'));
+    const here = joinPath(set, this.presentPath(set, file.slice(set.length + 1)));
+    return this.isSource(here) ? here : this.movedTo(file);
+  }
+
+  private isSource(file: string): boolean {
+    const set = file.slice(0, file.indexOf('/'));
+    return this.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === file) ?? false;
   }
 
   /** Resolves when the edits and moves that have begun are done. */

@@ -148,6 +148,15 @@ it('saves what is being typed in a note under the name that it gets meanwhile', 
   ]);
   expect(await vault.fs.readText('Notes/sources/b.md')).toBe('one two');
   expect(openDraft(vault, 'Notes/sources/b.md')).toBe(draft);
+
+  await vault.createSet('Garden');
+  draft.type('one two three');
+  await vault.moveSourceToSet('Notes', 'sources/b.md', 'Garden');
+  await draft.save();
+  expect([await vault.fs.readText('Garden/sources/b.md'), vault.sets.get('Notes')?.sources]).toEqual([
+    'one two three',
+    [],
+  ]);
 });
 
 it('gives the model a long note’s beginning under its Windows path, and nothing of other files', async () => {

@@ -35,12 +35,11 @@ export class EditedSource<Value> {
   /** The value is undefined until the file is read; `failure` says why it can't be. */
   readonly store = createStore<{ value?: Value; failure?: string }>(() => ({}));
   readonly vault: Vault;
-  readonly set: string;
   readonly #format: SourceFormat<Value>;
   /** The file as it was last read or written. */
   #file: { text: string; value: Value } | undefined;
   #hasTyped = false;
-  #path: string;
+  #key: string;
   readonly #id = `source ${++count}`;
   #holders = 0;
   #stopFollowing: (() => void) | undefined;
@@ -68,20 +67,23 @@ export class EditedSource<Value> {
 
   private constructor(vault: Vault, set: string, path: string, format: SourceFormat<Value>) {
     this.vault = vault;
-    this.set = set;
-    this.#path = path;
+    this.#key = joinPath(set, path);
     this.#format = format;
   }
 
-  /** Where it is now in its set. */
-  get path(): string {
-    this.#path = this.vault.presentPath(this.set, this.#path);
-    return this.#path;
+  /** The library path that it has now. */
+  get key(): string {
+    this.#key = this.vault.presentFile(this.#key);
+    return this.#key;
   }
 
-  /** The library path. */
-  get key(): string {
-    return joinPath(this.set, this.path);
+  get set(): string {
+    return this.key.slice(0, this.#key.indexOf('/'));
+  }
+
+  /** Within its set. */
+  get path(): string {
+    return this.key.slice(this.#key.indexOf('/') + 1);
   }
 
   get value(): Value | undefined {
@@ -170,14 +172,14 @@ export class EditedSource<Value> {
   async #write(): Promise<void> {
     for (let tries = 0; this.#isChanged; tries++) {
       if (tries === TRIES) throw new Error(tx('这个文件正在被别处不断改动'));
-      const { path } = this;
+      const { key, set, path } = this;
       const former = await this.#read();
       if (former === null) await this.vault.settled();
-      if (this.path !== path) continue;
+      if (this.key !== key) continue;
       const value = this.value as Value;
       const text = this.#format.write(value);
       const isNeeded = former === null ? this.#hasTyped : text !== former;
-      if (isNeeded && !(await this.vault.replaceSourceText(this.set, path, text, former))) continue;
+      if (isNeeded && !(await this.vault.replaceSourceText(set, path, text, former))) continue;
       this.#file = { text, value };
       this.#hasTyped &&= this.#isChanged;
       return;

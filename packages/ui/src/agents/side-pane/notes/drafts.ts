@@ -3,7 +3,6 @@ import type { Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
 import { wordComposed } from '../../../kit/controls/index.ts';
-import { libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { saveNoteVersion } from './versions.ts';
 
 const PAUSE = 500;
@@ -44,8 +43,7 @@ export class NoteDraft {
 
   /** The note's present reference. */
   get ref(): string {
-    const { set, path } = parseLibraryArg(this.#ref)!;
-    this.#ref = libraryArg(set, this.#vault.presentPath(set, path));
+    this.#ref = this.#vault.presentFile(this.#ref);
     return this.#ref;
   }
 
