@@ -13,7 +13,7 @@ export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } 
 export { isChangingLibrary, openLibrary } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { editOptimistically } from './optimistic-edit.ts';
-export { knownLibrary, readWithOutline, useKnownLibrary, useOutline, whenOpen } from './outline.ts';
+export { knownLibrary, painted, readWithOutline, useKnownLibrary, useOutline, whenOpen } from './outline.ts';
 export { handlePageRequests, type PageRequest, routePageRequest } from './page-requests.ts';
 export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
 export { nextNonce } from './place-actions.ts';

@@ -34,7 +34,7 @@ export function beginsWithOverview({ shell }: Platform): boolean {
 }
 
 /** Resolves when what has just changed is on the screen. A window that is hidden paints nothing. */
-const painted = () =>
+export const painted = () =>
   new Promise<void>((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve));
     setTimeout(resolve, LONGEST_FRAME);

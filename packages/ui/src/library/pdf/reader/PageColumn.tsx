@@ -9,6 +9,7 @@ import {
   useMemo,
   useRef,
 } from 'react';
+import { painted } from '../../../frame/app/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { pageText } from '../document/page-text.ts';
 import { PageInk } from '../ink/PageInk.tsx';
@@ -76,6 +77,9 @@ export const PageColumn = memo(function PageColumn(props: PageColumnProps) {
   );
 });
 
+/** Milliseconds after which a picture that is still being drawn is shown as it grows. */
+const PATIENCE = 250;
+
 type Slices = { y0: number; y1: number }[];
 
 /** The stretches that show. They stay the same list while only a band's height changes, so nothing is drawn again. */
@@ -99,9 +103,12 @@ function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProp
       const proxy = await opened.getPage(page);
       const sheets = inside(column, '.pdf-sheet');
       const canvas = document.createElement('canvas');
-      // The first picture may grow in sight; later ones replace it when they are done.
-      if (sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
-      await drawPage(proxy, pixels, canvas, signal);
+      // Only a first picture may grow in sight; later ones replace it when they are done.
+      const showGrowing = () => {
+        if (!signal.aborted && sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
+      };
+      const growing = setTimeout(showGrowing, PATIENCE);
+      await drawPage(proxy, pixels, canvas, signal).finally(() => clearTimeout(growing));
       if (!signal.aborted) showDrawing(canvas, sheets, slices);
       else if (!canvas.isConnected) freeCanvas(canvas);
     });
@@ -128,6 +135,8 @@ function useText(column: RefObject<HTMLElement | null>, { opened, page }: PageCo
   useEffect(
     () =>
       drawings.add(page, async (signal) => {
+        // The page's picture was just drawn, and shows first.
+        await painted();
         const [proxy, text] = await Promise.all([opened.getPage(page), pageText(opened, page)]);
         if (signal.aborted) return;
         await layText(inside(column, '.pdf-text')[0]!, proxy, text);

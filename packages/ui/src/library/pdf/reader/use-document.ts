@@ -53,6 +53,12 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
   const version = useAppStore((app) => app.vault?.sourceVersion(set, path) ?? 0);
   const [attempt, setAttempt] = useState(0);
   const [opening, setOpening] = useState<Opening>({ state: 'reading' });
+  // The file is on its way while the page is still busy with the reader's frame.
+  const [begun] = useState<{ version: number; bytes?: ReturnType<typeof sourceBytes> }>(() => {
+    const bytes = sourceBytes(set, path);
+    bytes.catch(() => {});
+    return { version, bytes };
+  });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version and another attempt open it again
   useEffect(() => {
@@ -87,7 +93,9 @@ export function useDocument(reader: Reader): Opening & { retry: () => void } {
       if (former) await closePdf(former);
     };
     const open = async () => {
-      const opened = await openPdf(sourceBytes(set, path), { password, lost: fail, signal });
+      const bytes = begun.version === version ? begun.bytes : undefined;
+      begun.bytes = undefined;
+      const opened = await openPdf(bytes ?? sourceBytes(set, path), { password, lost: fail, signal });
       if (typed !== null) sourcePasswords.remember(set, path, typed);
       await show(opened).catch((error) => {
         if (store.getState().opened !== opened) void closePdf(opened);
