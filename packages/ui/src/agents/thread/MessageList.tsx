@@ -1,8 +1,8 @@
-// A long conversation costs no more than a short one: its messages stand in blocks, a block and a message are drawn only
-// once the reader comes near, the browser skips the blocks out of sight, and a piece of text redraws one message.
+// A long conversation costs no more than a short one: its messages stand in blocks and those in chapters, a block and a
+// message are drawn only once the reader comes near, the browser skips what is out of sight, at best whole chapters, and
+// a piece of text redraws one message.
 import { tx } from '@lumivane/core/i18n';
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from 'react';
-import { useShallow } from 'zustand/react/shallow';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import { type ChatMessage, type ChatSession, sessionOf, useSession } from '../chat/index.ts';
 import { chatPlaces } from '../chat-places/index.ts';
@@ -11,6 +11,7 @@ import { UserMessage } from './message/UserMessage.tsx';
 import type { ThreadScrolling } from './scrolling.ts';
 
 const BLOCK_SIZE = 12;
+const CHAPTER_SIZE = 10 * BLOCK_SIZE;
 /** So much of a conversation's end is drawn when it opens, in pixels. */
 const FIRST_DRAWN = 1400;
 
@@ -57,6 +58,17 @@ function turnEndedAt({ messages, engine }: ChatSession, index: number): string |
   return messages[at]?.cp;
 }
 
+/** The messages of a range, as the same list until one of them changes. */
+function useRange(sessionKey: string, from: number, to: number): ChatMessage[] {
+  const known = useRef<ChatMessage[]>([]);
+  return useSession(sessionKey, ({ messages }) => {
+    const now = messages.slice(from, to);
+    const before = known.current;
+    if (now.length !== before.length || now.some((message, at) => message !== before[at])) known.current = now;
+    return known.current;
+  });
+}
+
 interface RangeProps {
   sessionKey: string;
   from: number;
@@ -69,10 +81,7 @@ interface RangeProps {
 }
 
 const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrolling }: RangeProps) {
-  const messages = useSession(
-    sessionKey,
-    useShallow((session) => session.messages.slice(from, to)),
-  );
+  const messages = useRange(sessionKey, from, to);
   const TransferCard = chatPlaces.transfers?.card;
   return messages.map((message, at) => {
     const index = from + at;
@@ -106,33 +115,42 @@ const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrol
   });
 });
 
+type Part = [start: number, end: number];
+
+const partsOf = (from: number, to: number, size: number): Part[] =>
+  Array.from({ length: Math.ceil((to - from) / size) }, (_, part) => {
+    const start = from + part * size;
+    return [start, Math.min(to, start + size)];
+  });
+
 type MessageListProps = Pick<RangeProps, 'sessionKey' | 'from' | 'to' | 'scrolling'> & { running: boolean };
 
 export function MessageList({ sessionKey, from, to, running, scrolling }: MessageListProps) {
   const { messages } = sessionOf(sessionKey);
   const drawnFrom = firstDrawn(messages);
   const ending = running ? 'running' : 'finished';
-  return Array.from({ length: Math.ceil((to - from) / BLOCK_SIZE) }, (_, block) => {
-    const start = from + block * BLOCK_SIZE;
-    const end = Math.min(to, start + BLOCK_SIZE);
-    return (
-      <Deferred
-        key={start}
-        className="chat-block"
-        index={start}
-        atOnce={end > drawnFrom}
-        estimate={() => messages.slice(start, end).reduce((sum, message) => sum + estimatedHeight(message), 0)}
+  const block = ([start, end]: Part) => (
+    <Deferred
+      key={start}
+      className="chat-block"
+      index={start}
+      atOnce={end > drawnFrom}
+      estimate={() => messages.slice(start, end).reduce((sum, message) => sum + estimatedHeight(message), 0)}
+      scrolling={scrolling}
+    >
+      <Rows
+        sessionKey={sessionKey}
+        from={start}
+        to={end}
+        drawnFrom={Math.min(drawnFrom, end)}
+        ending={end === to ? ending : undefined}
         scrolling={scrolling}
-      >
-        <Rows
-          sessionKey={sessionKey}
-          from={start}
-          to={end}
-          drawnFrom={Math.min(drawnFrom, end)}
-          ending={end === to ? ending : undefined}
-          scrolling={scrolling}
-        />
-      </Deferred>
-    );
-  });
+      />
+    </Deferred>
+  );
+  return partsOf(from, to, CHAPTER_SIZE).map(([start, end]) => (
+    <div key={start} className="chat-chapter">
+      {partsOf(start, end, BLOCK_SIZE).map(block)}
+    </div>
+  ));
 }
