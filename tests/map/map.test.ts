@@ -151,6 +151,20 @@ it('comes back to where it was, and unfolds to what is asked for', async () => {
   await becomes('纸与墨(甲(深(最深)))');
 });
 
+it('leaves the application its shortcuts while a title is written', async () => {
+  await page.evaluate(() => window.maps.open([{ title: '甲' }]));
+  await card('甲').click();
+  await page.keyboard.press('F2');
+  await page.locator('.title-edit:focus').waitFor();
+  await page.keyboard.type('ab');
+  const isOpen = () => page.evaluate(() => window.maps.app.getState().settingsOpen);
+  await page.keyboard.press('Control+Comma');
+  expect(await isOpen()).toBe(true);
+  await page.keyboard.press('Control+Comma');
+  await page.keyboard.press('Enter');
+  await becomes('纸与墨(ab)');
+});
+
 it('keeps its cards in sight in a window that becomes smaller, also once it was moved', async () => {
   const rightEnd = async () => {
     const { x, width } = await boxOf('纸与墨');

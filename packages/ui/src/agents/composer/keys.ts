@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { isSendKey } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
-import { matchShortcut, SHORTCUT_CATALOG } from '../../kit/shortcuts/index.ts';
+import { keepTyping } from '../../kit/shortcuts/index.ts';
 
 /** A steer reaches the model within the running turn, a follow-up after it. */
 export type SendMode = 'steer' | 'followUp';
@@ -36,16 +36,11 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
   return undefined;
 }
 
-/** The application's own shortcuts that also work while text is being typed. */
-const isForApplication = ({ nativeEvent }: KeyboardEvent): boolean =>
-  SHORTCUT_CATALOG.some(({ id, group, outsideText }) => {
-    return group === '通用' && !outsideText && matchShortcut(nativeEvent, id);
-  });
-
 /** What the composer has no use for reaches the page only as a shortcut of the application. */
 export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
   const action = actionOf(event, composer);
-  if (action || !isForApplication(event)) event.stopPropagation();
+  if (action) event.stopPropagation();
+  else keepTyping(event);
   if (!action) return;
   event.preventDefault();
   action();

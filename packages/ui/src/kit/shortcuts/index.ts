@@ -5,3 +5,4 @@ export { findShortcutConflict, type ShortcutFeatures } from './conflicts.ts';
 export { formatShortcut } from './format.ts';
 export { type GuestKeys, guestKeyLists } from './guest-keys.ts';
 export { withKeys } from './key-hints.ts';
+export { keepTyping } from './typing.ts';

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
+import { keepTyping } from '../../kit/shortcuts/index.ts';
 
 interface BoardTextEditorProps {
   initial: string;
@@ -38,7 +39,7 @@ export function BoardTextEditor({ initial, oneLine, onDone, onRest }: BoardTextE
   }, []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    event.stopPropagation();
+    keepTyping(event);
     const ends = event.key === 'Escape' || (event.key === 'Enter' && (oneLine || event.metaKey || event.ctrlKey));
     if (!ends || isComposing(event)) return;
     event.preventDefault();

@@ -4,6 +4,7 @@ import { bracketMatching, indentOnInput, indentUnit } from '@codemirror/language
 import { Compartment, type Extension, Prec } from '@codemirror/state';
 import { drawSelection, EditorView, type KeyBinding, keymap } from '@codemirror/view';
 import { type RefObject, useEffect, useRef } from 'react';
+import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { codeColors, codeLanguage, markdownEditing, useEditorView } from '../../text/editor/index.ts';
 import type { NotebookCell } from './notebook-file.ts';
 
@@ -104,9 +105,8 @@ export function NotebookCellEditor(props: NotebookCellEditorProps) {
 
   useEffect(() => {
     const element = box.current;
-    const keep = (event: KeyboardEvent) => event.stopPropagation();
-    element?.addEventListener('keydown', keep);
-    return () => element?.removeEventListener('keydown', keep);
+    element?.addEventListener('keydown', keepTyping);
+    return () => element?.removeEventListener('keydown', keepTyping);
   }, [box]);
 
   return <div ref={box} className={isCode ? 'nb-editor nb-editor-code' : 'nb-editor note-editor'} />;

@@ -1,5 +1,6 @@
 import { EditorView, highlightActiveLine } from '@codemirror/view';
 import { useEffect } from 'react';
+import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { editingFor, useEditorView } from '../../text/editor/index.ts';
 import { TexPreview } from './TexPreview.tsx';
 
@@ -44,9 +45,8 @@ export default function TexSourceEditor({ text, name, fontSize, wanted, onChange
 
   useEffect(() => {
     const element = box.current;
-    const keep = (event: KeyboardEvent) => event.stopPropagation();
-    element?.addEventListener('keydown', keep);
-    return () => element?.removeEventListener('keydown', keep);
+    element?.addEventListener('keydown', keepTyping);
+    return () => element?.removeEventListener('keydown', keepTyping);
   }, [box]);
 
   return (

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from '../../../kit/controls/index.ts';
+import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { useSaveTitle } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
 import { isPlaceholderTitle } from './placeholder-titles.ts';
@@ -66,7 +67,7 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
   }, [start]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    event.stopPropagation();
+    keepTyping(event);
     if (isComposing(event)) return;
     if (event.key === 'Enter') end(event.currentTarget.value.trim());
     else if (event.key === 'Escape') end(null);

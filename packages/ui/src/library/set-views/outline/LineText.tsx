@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import type { Card } from '@lumivane/core/formats';
 import { type MouseEvent, useEffect, useRef } from 'react';
+import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { type CardText, textOf, useCardDraft } from '../../cards/index.ts';
@@ -73,7 +74,7 @@ function TextEditor({ card, text, placeholder, className, onEdit, at }: TextEdit
     <div
       className={className}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        keepTyping(event);
         const done = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
         if (!done || event.defaultPrevented || event.nativeEvent.isComposing) return;
         event.preventDefault();

@@ -3,6 +3,7 @@ import { mergeTexts } from '@lumivane/core/text';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
+import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { useSaveTitle } from '../../cards/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
 import type { Line } from './lines.ts';
@@ -85,7 +86,7 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
       aria-label={tx('标题')}
       onInput={typed}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        keepTyping(event);
         if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey || !run(event)) return;
         event.preventDefault();
       }}
