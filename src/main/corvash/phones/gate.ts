@@ -67,13 +67,13 @@ function ofQuestion([answer]: unknown[], { askOf }: PhoneCtx): GateVerdict | und
 /** What a phone may do in a conversation of the hub: watch, answer, stop and refuse, but not drive it or widen its rights. */
 export function kvrPhoneGate(channel: string, args: unknown[], ctx: PhoneCtx): GateVerdict | undefined {
   const [first, config] = args;
-  const isHubChat = typeof first === 'string' && first !== '' && ctx.isKvr(first);
-  if (LOCAL_ONLY_SID.includes(channel)) return isHubChat ? onComputer() : undefined;
+  const isHubChat = () => typeof first === 'string' && first !== '' && ctx.isKvr(first);
+  if (LOCAL_ONLY_SID.includes(channel)) return isHubChat() ? onComputer() : undefined;
   if (channel === 'corvash:privacyDecide')
     return isRecord(first) && first.choice === 'local' ? onComputer() : undefined;
   if (channel === 'agent:configure') {
     const wantsHub = isRecord(config) && (config.engine === 'harness' || (config.harness ?? null) !== null);
-    return isHubChat || wantsHub ? { block: tx('请从远程 Zarize 的 Corvash 设置发送。') } : undefined;
+    return wantsHub || isHubChat() ? { block: tx('请从远程 Zarize 的 Corvash 设置发送。') } : undefined;
   }
   if (channel === 'agent:approve-result') return ofApproval(args, ctx);
   return channel === 'corvash:ask-answer' ? ofQuestion(args, ctx) : undefined;
