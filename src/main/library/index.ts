@@ -165,7 +165,7 @@ export const writeInVault = files.write;
 function tellOfMove(sender: Sender, from: string, to: string): void {
   const [, set, path] = SOURCE.exec(from) ?? [];
   const [, target, place] = SOURCE.exec(to) ?? [];
-  if (set && path && set === target && place) tellOthers(sender, 'vault:sourceMoved', set, path, place);
+  if (set && path && target && place) tellOthers(sender, 'vault:sourceMoved', set, path, place, target);
 }
 
 export function registerLibrary(): void {

@@ -76,6 +76,6 @@ export const rights: Rights<LibraryRequests> = {
 
 export interface LibraryEvents {
   'vault:changed': [paths: string[]];
-  /** Another window, or the sync, has moved a source or a folder of sources within its set. Comes before any news of it. */
-  'vault:sourceMoved': [set: string, from: string, to: string];
+  /** Another window, or the sync, has moved a source or a folder of sources, perhaps to another set. Comes before any news of it. */
+  'vault:sourceMoved': [set: string, from: string, to: string, target?: string];
 }

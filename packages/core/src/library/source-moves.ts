@@ -51,6 +51,14 @@ export function moveSource(vault: Vault, set: string, path: string, target?: str
   });
 }
 
+/** Lists a source whose file has moved to another set in that one. */
+export function followToSet(vault: Vault, source: SourceEntry, arrived: SourceEntry): void {
+  dropEntry(vault, source);
+  addEntry(vault, arrived);
+  followSource(vault, joinPath(source.set, source.path), joinPath(arrived.set, arrived.path));
+  vault.announce();
+}
+
 export async function moveSourceToSet(vault: Vault, set: string, path: string, target: string): Promise<SourceEntry> {
   const source = needSource(vault, set, path);
   needSet(vault, target);
@@ -64,10 +72,7 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
       const name = freeFileName(source.name, taken);
       const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;
       await moveSourceFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
-      dropEntry(vault, source);
-      addEntry(vault, entry);
-      followSource(vault, joinPath(set, path), joinPath(target, entry.path));
-      vault.announce();
+      followToSet(vault, source, entry);
       await changeMeta(vault, set, (meta) => withoutSource(meta, source.name));
       await noteAdded(vault, target, name);
       vault.announce();

@@ -208,6 +208,14 @@ describe('moving', () => {
     ]);
   });
 
+  test('what is being written follows a source that another window puts into another set', async () => {
+    await add('a.tex');
+    await vault.createSet('Writing');
+    vault.sourceMoved(SET, 'sources/a.tex', 'sources/a 2.tex', 'Writing');
+    expect([listed(), listed('Writing')]).toEqual([[], ['sources/a 2.tex']]);
+    expect(vault.presentFile(`${SET}/sources/a.tex`)).toBe('Writing/sources/a 2.tex');
+  });
+
   test('deleted sources come back, unless their name was taken', async () => {
     await add('paper.pdf', 'folder');
     const trash = await vault.deleteSource(SET, 'sources/folder/paper.pdf');

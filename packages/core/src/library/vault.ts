@@ -14,7 +14,7 @@ import * as folders from './source-folders.ts';
 import { sourceKindOf } from './source-kinds.ts';
 import { assertTakesFiles } from './source-list.ts';
 import * as moves from './source-moves.ts';
-import { scanSources } from './source-scan.ts';
+import { scanSources, sourceAt } from './source-scan.ts';
 import * as texts from './source-text.ts';
 import { Turns } from './turns.ts';
 import type {
@@ -418,9 +418,19 @@ export class Vault {
     return this.takeTurn(async () => {});
   }
 
-  /** Takes note that others have moved a source, or a folder of them, and gives each one's old and new path. */
-  sourceMoved(set: string, from: string, to: string): Map<string, string> {
-    const known = this.sets.get(set)?.sources.map(({ path }) => path) ?? [];
+  /**
+   * Takes note that others have moved a source, or a folder of them, and gives the old and new path of each that stays in
+   * the set.
+   */
+  sourceMoved(set: string, from: string, to: string, target = set): Map<string, string> {
+    const sources = this.sets.get(set)?.sources ?? [];
+    if (target !== set) {
+      const source = sources.find(({ path }) => path === from);
+      const arrived = sourceAt(target, to);
+      if (source && arrived && this.sets.has(target)) moves.followToSet(this, source, arrived);
+      return new Map();
+    }
+    const known = sources.map(({ path }) => path);
     const moved = known
       .filter((path) => path === from || path.startsWith(`${from}/`))
       .map((path) => [path, to + path.slice(from.length)] as const)

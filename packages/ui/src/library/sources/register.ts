@@ -8,8 +8,8 @@ import { SourcesSidebar } from './SourcesSidebar.tsx';
 registerStartStep('start', () => installSourceDeleteUndo());
 // A view that stayed on the old path would write there, and over whatever has that name by then.
 registerStartStep('start', ({ onSourceMoved }) =>
-  onSourceMoved?.((set, from, to) => {
-    const moved = useAppStore.getState().vault?.sourceMoved(set, from, to) ?? [];
+  onSourceMoved?.((set, from, to, target) => {
+    const moved = useAppStore.getState().vault?.sourceMoved(set, from, to, target) ?? [];
     for (const [before, now] of moved) followSource(set, before, now);
   }),
 );
