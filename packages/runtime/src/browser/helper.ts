@@ -30,10 +30,17 @@ chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.str
 
 interface Worker {
   session: string;
+  isUp: boolean;
   /** Rejects when it breaks down, as it does with the browser's network process; its orders are never answered then. */
   lost: Promise<never>;
-  lose(reason: Error): void;
+  lose(): void;
 }
+
+/** How long a worker may take to start at the first try. There is no news of one that breaks down before it is found. */
+const START_TIME = 3000;
+
+/** The worker has taken an order with it, carried out or not. */
+export class HelperLost extends Error {}
 
 export async function loadHelper(
   protocol: Protocol,
@@ -53,16 +60,27 @@ export async function loadHelper(
     writeFileSync(join(path, name === 'worker.js' ? worker : name), text);
 
   let current: Worker | undefined;
-  async function start(): Promise<Worker> {
+  async function start(patience = START_TIME): Promise<Worker> {
     const { id } = await protocol.send('Extensions.loadUnpacked', { path });
-    const { promise: lost, reject: lose } = Promise.withResolvers<never>();
+    const { promise: lost, reject } = Promise.withResolvers<never>();
     lost.catch(() => {});
-    const worker = { session: await attachToWorker(protocol, id), lost, lose };
-    current = worker;
-    await protocol.send('Runtime.addBinding', { name: 'tell' }, worker.session);
-    // The worker gets its extension interface a moment after it starts.
-    while (!(await ask(worker, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
-    return worker;
+    const lose = () => reject(new HelperLost('The browser’s helper broke down. Please try again.'));
+    const timer = setTimeout(lose, patience);
+    const send: Protocol['send'] = (...order) => Promise.race([protocol.send(...order), lost]);
+    try {
+      const worker = { session: await attachToWorker(send, id), isUp: false, lost, lose };
+      current = worker;
+      await send('Runtime.addBinding', { name: 'tell' }, worker.session);
+      // The worker gets its extension interface a moment after it starts.
+      while (!(await ask(worker, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
+      worker.isUp = true;
+      return worker;
+    } catch (error) {
+      if (error instanceof HelperLost) return start(2 * patience);
+      throw error;
+    } finally {
+      clearTimeout(timer);
+    }
   }
   const ask = ({ session, lost }: Worker, expression: string) =>
     Promise.race([evaluate(protocol, session, expression), lost]);
@@ -72,7 +90,8 @@ export async function loadHelper(
     if (!current || sessionId !== current.session) return;
     if (method === 'Runtime.bindingCalled') hear(JSON.parse(params.payload));
     if (method !== 'Inspector.targetCrashed') return;
-    current.lose(new Error('The browser’s helper broke down. Please try again.'));
+    current.lose();
+    if (!current.isUp) return;
     running = start();
     running.then(onRestart, (error) => console.error(error.message));
   });
@@ -80,14 +99,14 @@ export async function loadHelper(
   return { folder: path, evaluate: async (expression) => ask(await running, expression) };
 }
 
-async function attachToWorker(protocol: Protocol, extension: string): Promise<string> {
+async function attachToWorker(send: Protocol['send'], extension: string): Promise<string> {
   for (;;) {
-    const { targetInfos } = await protocol.send('Target.getTargets');
+    const { targetInfos } = await send('Target.getTargets');
     const found = targetInfos.find(
       (target: Fields) => target.type === 'service_worker' && target.url.includes(extension),
     );
     if (found) {
-      const { sessionId } = await protocol.send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
+      const { sessionId } = await send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
       return sessionId;
     }
     await sleep(3);

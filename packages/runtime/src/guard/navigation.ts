@@ -40,7 +40,9 @@ export function guardNavigation(protocol: Protocol, page: string, first: string)
         if (params.reason === 'remove') frames.detached(params.frameId);
         break;
       case 'Page.frameNavigated': {
-        const { id, url, urlFragment = '' } = params.frame;
+        const { id, url, urlFragment = '', unreachableUrl } = params.frame;
+        // An error in place of a page leads nowhere else.
+        if (id === page && unreachableUrl) break;
         const address = fromPageAddress(url + urlFragment);
         if (id === page) {
           current = address;

@@ -18,6 +18,9 @@ export const socketPath = '/.page/';
 const blankPath = '/.blank';
 export const blankAddress: string = `${origins.app}${blankPath}`;
 
+/** For a window whose browser has lost the cookie. */
+const askAgain = '<!doctype html><title>Lumivane</title><meta http-equiv="refresh" content="1">';
+
 const widgetHostHeaders = new Map([
   // Framed without its sandbox attribute, the page would otherwise run as the application.
   ['Content-Security-Policy', 'sandbox allow-scripts'],
@@ -56,7 +59,12 @@ export async function startServer(door: Server, pages: Pages, giveKey: () => voi
       await goal.ready;
       return void response.writeHead(302, { Location: goal.address, 'Cache-Control': 'no-store' }).end();
     }
-    if (!isOwnRequest(request.headers)) return void response.writeHead(403).end();
+    if (!isOwnRequest(request.headers)) {
+      response.writeHead(403, { 'Content-Type': 'text/html' });
+      if (request.headers['sec-fetch-dest'] !== 'document') return void response.end();
+      giveKey();
+      return void response.end(askAgain);
+    }
     if (path === blankPath) {
       return void response
         .writeHead(200, { 'Content-Type': 'text/html' })

@@ -5,6 +5,8 @@ import type { Page } from './page.ts';
 interface Happenings {
   loaded(): void;
   crashed(): void;
+  /** The address could not be reached. */
+  unreached(): void;
   /** The user wants the window closed; the page stays until it is closed from here. */
   closeAsked(): void;
 }
@@ -34,11 +36,15 @@ export function followPage(page: Page, happenings: Happenings): (event: Protocol
         if (own) navigating = true;
         break;
       case 'Page.frameStoppedLoading':
-        if (own) navigating = false;
+        if (!own) break;
+        // It has come to nothing, not even to an error in its place.
+        if (navigating && !here) happenings.unreached();
+        navigating = false;
         break;
       case 'Page.frameNavigated':
         if (params.frame.id !== page.id) break;
         here = params.frame.url;
+        if (params.frame.unreachableUrl) happenings.unreached();
         // Only a page that the user has touched may hold its closing; this counts as a touch.
         page.evaluate('0', { userGesture: true }).catch(() => {});
         break;

@@ -1,5 +1,5 @@
 import type { ProtocolEvent } from '../browser/index.ts';
-import { evaluate, type Fields } from '../browser/index.ts';
+import { evaluate, type Fields, HelperLost } from '../browser/index.ts';
 import { guardSession } from '../guard/index.ts';
 import { ticketFor } from '../server/index.ts';
 import type { Bounds } from '../types.ts';
@@ -30,6 +30,17 @@ export async function openPage(stage: Stage, options: PageOptions): Promise<Page
   return options.background ? openUnseen(stage, options) : openInWindow(stage, options);
 }
 
+/** Of two windows for one ticket the later is closed at once. */
+async function insist<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof HelperLost)) throw error;
+    }
+  }
+}
+
 async function openInWindow({ browser, helper, offScreen }: Stage, options: PageOptions): Promise<Page> {
   // Only once it answers is a window sure to find a network process; but the first one can be made while that starts.
   const isFirst = !hasAnswered();
@@ -44,16 +55,15 @@ async function openInWindow({ browser, helper, offScreen }: Stage, options: Page
       resolve(page);
     });
   });
-  const [areas] = await Promise.all([workAreas(helper), isFirst || keyGiven]);
+  const [areas] = await Promise.all([insist(() => workAreas(helper)), isFirst || keyGiven]);
   const { x, y, width, height } = fitDisplay(options.bounds, areas);
   // Only on a desktop can a window begin minimised; off-screen that comes a moment later.
   const place =
     options.hidden && !offScreen
       ? { state: 'minimized' }
       : { left: x, top: y, width, height, focused: options.focused };
-  await helper.evaluate(
-    `chrome.windows.create(${JSON.stringify({ type: 'popup', url: ticket, ...place })}).then(() => 0)`,
-  );
+  const make = `chrome.windows.create(${JSON.stringify({ type: 'popup', url: ticket, ...place })}).then(() => 0)`;
+  await insist(() => helper.evaluate(make));
   return arrived;
 }
 

@@ -57,6 +57,13 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     tell('crashed');
   };
 
+  /** The browser's network process has died just then, and the key with it. */
+  const goAgain = async () => {
+    await giveKey((await stage).browser);
+    const page = await arrived.promise;
+    await page.send('Page.navigate', { url: address });
+  };
+
   const open = async () => {
     const there = await stage;
     const source = await bridgeSource(line.token);
@@ -71,7 +78,12 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       focused: true,
       prepare(page) {
         guard = guardNavigation(there.browser, page.id, origins.app);
-        follow = followPage(page, { loaded, crashed, closeAsked: () => window.close() });
+        follow = followPage(page, {
+          loaded,
+          crashed,
+          unreached: () => void goAgain().catch(() => {}),
+          closeAsked: () => window.close(),
+        });
         return [
           page.send('Inspector.enable'),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
