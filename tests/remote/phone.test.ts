@@ -122,24 +122,31 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   await app.kill();
   line.cut();
 
+  const claim = (at: Page, id: string) => at.evaluate((id) => window.kq.agent.sync.claimUnsent([id]), id);
+  const second = await startApplication({ sandbox, env: model.env });
+  await openZarize(second.page);
+  await second.page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
+  await expect.poll(() => composer(second.page).inputValue()).toBe('And roses?');
+  expect(await claim(second.page, 'first')).toEqual(['first']);
+  await second.kill();
   const { page } = await startApplication({ sandbox, env: model.env });
-  await openZarize(page);
-  await page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
-  await expect.poll(() => composer(page).inputValue()).toBe('And roses?');
   line.mend();
   await phone.getByText('已经放在另一台设备的输入框里').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('');
 
   // A page that goes before it hears the answer leaves the message to the device's next one.
-  const claim = (at: Page) => at.evaluate(() => window.kq.agent.sync.claimUnsent(['another']));
-  expect([await claim(phone), await claim(page)]).toEqual([['another'], []]);
+  expect([await claim(phone, 'first'), await claim(phone, 'another'), await claim(page, 'another')]).toEqual([
+    [],
+    ['another'],
+    [],
+  ]);
   const address = phone.url();
   line.cut();
   await phone.goto('about:blank');
   line.mend();
   await phone.goto(address);
   await composer(phone).waitFor();
-  expect([await claim(phone), await claim(page)]).toEqual([['another'], []]);
+  expect([await claim(phone, 'another'), await claim(page, 'another')]).toEqual([['another'], []]);
 });
 
 it('shows its copy of a chat while the computer is out of reach, and then the chat itself', {

@@ -1,4 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { parseJson } from '@lumivane/core/formats';
+import { getFolder } from '@lumivane/runtime';
 import { handle, tellOthers } from '../channels/index.ts';
+import { saveFile } from '../save/index.ts';
 import { windowCount } from '../window-list/index.ts';
 import { createChatJournal } from './journal.ts';
 
@@ -6,12 +11,27 @@ const isKey = (key: unknown): key is string => typeof key === 'string' && key.le
 
 /** The windows of this computer share their message boxes. */
 const HERE = 'here';
+/** So many messages are remembered beyond the run. */
+const MOST_HERE = 200;
 
 /** Passes what one window says of a conversation on to the others. */
 export function registerChatMirror(): void {
   const journal = createChatJournal({ bytes: 2 * 2 ** 20, chats: 24 });
   /** Where an unsent message stands in the message box, by the message's id. */
   const unsentAt = new Map<string, { device: string; isGone(): boolean }>();
+  const fileOfThoseHere = join(getFolder('userData'), 'unsent.json');
+  let recalled: Promise<void> | undefined;
+
+  /** What stands in a message box of this computer does so after a crash too. */
+  async function recallThoseHere(): Promise<void> {
+    const ids = parseJson(await readFile(fileOfThoseHere, 'utf8').catch(() => ''));
+    if (Array.isArray(ids)) for (const id of ids) unsentAt.set(id, { device: HERE, isGone: () => false });
+  }
+
+  async function rememberThoseHere(): Promise<void> {
+    const ids = [...unsentAt].flatMap(([id, { device }]) => (device === HERE ? id : []));
+    await saveFile(fileOfThoseHere, JSON.stringify(ids.slice(-MOST_HERE))).catch(console.error);
+  }
 
   handle('chat:publish', (sender, key, state) => {
     const rev = isKey(key) && typeof state === 'object' && state !== null ? journal.record(key, state) : 0;
@@ -31,11 +51,15 @@ export function registerChatMirror(): void {
     // A phone's page may have gone before it hears that a message is for it, and then has no device any more.
     const device = virtualDevice(page) ?? (window?.role === 'phone' ? `page ${page}` : HERE);
     const isGone = () => device !== HERE && window?.isDestroyed() !== false;
-    return ids.filter((id) => {
+    recalled ??= recallThoseHere();
+    await recalled;
+    const own = ids.filter((id) => {
       const holder = unsentAt.get(id);
       if (holder && holder.device !== device && !holder.isGone()) return false;
       unsentAt.set(id, { device, isGone });
       return true;
     });
+    if (device === HERE && own.length > 0) await rememberThoseHere();
+    return own;
   });
 }
