@@ -163,6 +163,20 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
   });
 });
 
+it('keeps what a phone adds to a turn of the computer until that has saved it', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  actAsPhone(phone);
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  await phone.sendTurn(KEY, 'and this');
+  await sleep(100);
+  expect([kept(), (await host.file()).queued]).toEqual([[expect.stringContaining('and this')], undefined]);
+  await vi.waitUntil(async () => (await host.file()).queued, 3000);
+  computer.emit({ type: 'done' });
+  await vi.waitUntil(() => kept().length === 0);
+});
+
 it('gives nothing back later that the computer has saved at a further try', async () => {
   const host = fakeHost();
   const phone = await host.openChat();

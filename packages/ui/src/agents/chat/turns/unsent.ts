@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { platform, sessionOf, splitKey, toast } from '../state/index.ts';
+import { platform, sessionOf, splitKey, toast, turns, useChatStore } from '../state/index.ts';
 import { onChatFile } from './hooks.ts';
 import { returnToComposer } from './queue.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
@@ -36,9 +36,22 @@ export function keepUnsent(key: string, id: string, text: string): () => void {
   return () => void dropUnsent(id);
 }
 
+/** Calls back once the window that runs the conversation's turn has saved what this one has just told it. */
+function onceSavedElsewhere(key: string, done: () => void): void {
+  let saves = 0;
+  const stop = useChatStore.subscribe(({ sessions }, before) => {
+    const session = sessions[key];
+    // The first save may have begun before it heard of it.
+    if (session && (session.updated === before.sessions[key]?.updated || (session.running && ++saves < 2))) return;
+    stop();
+    done();
+  });
+}
+
 /** Until the computer has saved a message that it took, a crash would still take it. */
 export async function saveSent(key: string, isSent: () => void): Promise<void> {
-  await saveChat(key);
+  const isSaved = await saveChat(key);
+  if (!isSaved && sessionOf(key).running && !turns.has(key)) return onceSavedElsewhere(key, isSent);
   if (!lastSaveFailed(key)) return isSent();
   const stop = onChatFile((change) => {
     if (change.key !== key) return;
