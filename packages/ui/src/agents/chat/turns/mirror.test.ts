@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { fakeHost, KEY, PATH, SAVED } from '../fake-host.ts';
+import { fakeHost, KEY, PATH, replied, SAVED } from '../fake-host.ts';
 
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -200,6 +200,21 @@ it('shows other windows nothing from a phone that does not know yet what it has 
   expect(computer.texts()).toEqual(['one', 'first']);
   line.resolve();
   await vi.waitUntil(() => computer.session().running && computer.texts()[2] === 'from the phone');
+});
+
+it('completes an answer whose end went to a phone that slept, which leaves it alone when it wakes up', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  await host.begin(phone);
+  await vi.waitUntil(() => computer.session().running);
+  host.state.history!.push(replied('second'));
+  host.state.running = false;
+  computer.handlers.windows?.(1);
+  await vi.waitUntil(() => !computer.session().running, 3000);
+  expect(await computer.saveChat(KEY)).toBe(true);
+  expect(await phone.saveChat(KEY)).toBe(false);
+  expect((await host.file()).messages[3].text).toBe('second');
+  expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {

@@ -3,6 +3,7 @@ import { onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { belongsToTurn, type ChatEvent, isPiece } from '../events/index.ts';
 import {
+  isHubChat,
   liveTurn,
   platform,
   rememberVibeChat,
@@ -23,6 +24,7 @@ import { answerStateRequest, applyMirror, noteChanges, requestState, setWindowCo
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
 import { deletedKeys } from './save.ts';
+import { endIfOver } from './turn-end.ts';
 
 /** Events of conversations that are being read from their files. */
 const heldEvents = new Map<string, ChatEvent[]>();
@@ -73,9 +75,14 @@ function rememberShownChat(): void {
 
 function wireChatMirror(): void {
   const { sync } = platform().agent;
+  let before = 0;
   function countWindows(count: number): void {
     setWindowCount(count);
     adoptHubTurns();
+    // A phone that was locked in mid-answer takes the end of its turn along.
+    for (const [key, session] of count < before ? Object.entries(useChatStore.getState().sessions) : [])
+      if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
+    before = count;
   }
   onChatLoaded(adoptHubTurns);
   sync.on({

@@ -76,7 +76,7 @@ async function write(key: string, session: ChatSession, keepHistory: boolean, ma
   const whole = [undefined, undefined];
   for (const kept of stored && count > 0 ? [{ count, version: stored.version }, ...whole] : whole) {
     // Something else may have written the file meanwhile.
-    if (!kept) await setAside(key);
+    if (!kept && !(await setAside(key))) return null;
     const json = await encodeList(messages.slice(kept?.count));
     if (!mayWrite()) return null;
     const version = await platform().agent.saveChat(key, chatPath(key), { ...rest, kept, messages: json });
@@ -192,24 +192,28 @@ export const isSameTalk = (own: readonly ChatMessage[], stored: readonly ChatMes
 
 /**
  * Makes room for a save where something else wrote the file meanwhile. A conversation that went on elsewhere becomes
- * one of its own in the list; what is damaged stays beside it under another name.
+ * one of its own in the list; what is damaged stays beside it under another name. False when the file is to stay.
  */
-async function setAside(key: string): Promise<void> {
+async function setAside(key: string): Promise<boolean> {
   const { agent, fs } = platform();
   const path = chatPath(key);
   const [head] = await agent.chatHeads([path]);
-  if (head && head !== 'damaged' && head.updated === sessionOf(key).updated) return;
+  if (head && head !== 'damaged' && head.updated === sessionOf(key).updated) return true;
   const { showToast } = useAppStore.getState();
   const stored = await readChatFile(key).catch(() => 'damaged' as const);
-  if (!stored) return;
+  if (!stored) return true;
   if (stored === 'damaged') {
     const kept = `${path}.damaged-${Date.now()}`;
     await fs.rename(path, kept);
-    return showToast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', { kept }));
+    showToast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', { kept }));
+    return true;
   }
   const { fields, transcript } = stored;
-  const { title = '', updated, messages } = sessionOf(key);
-  if (fields.updated === updated || holdsAll(messages, fields.messages)) return;
+  const { title = '', updated, messages, running } = sessionOf(key);
+  if (fields.updated === updated || holdsAll(messages, fields.messages)) return true;
+  // The answer was completed elsewhere while this page slept.
+  const isOver = running && !fields.messages[messages.length - 1]?.unfinished;
+  if (isOver && holdsAll(fields.messages, messages)) return false;
   const copy = sessionKey(splitKey(key).collection, newChatId());
   const session = { ...sessionOf(copy), ...fields, chatId: splitKey(copy).chatId };
   session.title = tx('{title}（另一台设备）', { title: fields.title || title });
@@ -217,4 +221,5 @@ async function setAside(key: string): Promise<void> {
   await fs.writeText(chatPath(copy), `${JSON.stringify(file)}\n`);
   void runHooks(fileHooks, { key: copy, kind: 'saved' });
   showToast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title }));
+  return true;
 }

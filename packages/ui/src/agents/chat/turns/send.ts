@@ -39,12 +39,9 @@ import {
 } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
-import { endTurn } from './turn-end.ts';
+import { endIfOver, endTurn } from './turn-end.ts';
 import { keepUnsent, saveSent } from './unsent.ts';
 import { withUnsavedReports } from './widgets.ts';
-
-/** How long a stopped turn may take to report its end before the main process is asked whether it runs at all. */
-const STOP_GRACE = 1500;
 
 function markUnsent(key: string, question: ChatMessage): void {
   const messages = sessionOf(key).messages.map((each) => (each === question ? { ...each, unsent: true } : each));
@@ -267,16 +264,7 @@ export async function stopTurn(key: string): Promise<void> {
   } catch (error) {
     return toastError(error);
   }
-  const { messages } = sessionOf(key);
-  const question = messages.findLast(({ role }) => role === 'user');
-  // A `done` that went to a page which is gone would leave the conversation running for good.
-  setTimeout(async () => {
-    const isStuck = () =>
-      sessionOf(key).running && sessionOf(key).messages.findLast(({ role }) => role === 'user') === question;
-    if (!isStuck() || (await agent.running(key).catch(() => true)) || !isStuck()) return;
-    (liveTurn(key) ?? beginTurn(key, question?.cp)).stopped = true;
-    await endTurn(key);
-  }, STOP_GRACE);
+  endIfOver(key, true);
 }
 
 /**

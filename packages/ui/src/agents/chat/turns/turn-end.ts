@@ -88,6 +88,26 @@ export async function endTurn(key: string): Promise<void> {
   if (session.harness?.planRun && hasApprovedPlan(session) && hasApprovedPlan(sessionOf(key))) void runPlan(key);
 }
 
+/** How long a turn may take to report its end before the main process is asked whether it runs at all. */
+const END_GRACE = 1500;
+
+/** Ends a turn whose `done` went to a page that is gone, and which would leave the conversation running for good. */
+export function endIfOver(key: string, stopped = false): void {
+  const lastQuestion = () => sessionOf(key).messages.findLast(({ role }) => role === 'user');
+  const question = lastQuestion();
+  setTimeout(async () => {
+    const isStuck = () => sessionOf(key).running && lastQuestion() === question;
+    const runs = () =>
+      platform()
+        .agent.running(key)
+        .catch(() => true);
+    if (!isStuck() || (await runs()) || !isStuck()) return;
+    const turn = liveTurn(key) ?? beginTurn(key, question?.cp);
+    turn.stopped ||= stopped;
+    await endTurn(key);
+  }, END_GRACE);
+}
+
 const EXCERPT = 1500;
 
 const instruction = () =>
