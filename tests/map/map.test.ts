@@ -171,7 +171,8 @@ it('keeps its cards in sight in a window that becomes smaller, also once it was 
     return x + width;
   };
   await page.evaluate(() => window.maps.open([]));
-  for (const width of [700, 420]) {
+  const first = await boxOf('纸与墨');
+  for (const width of [700, 350]) {
     await page.setViewportSize({ width, height: 600 });
     await expect.poll(rightEnd).toBeLessThan(width);
     const hint = (await page.locator('.map-hint').boundingBox())!;
@@ -179,7 +180,7 @@ it('keeps its cards in sight in a window that becomes smaller, also once it was 
     expect(y + height).toBeLessThan(hint.y);
   }
   await page.setViewportSize({ width: 1480, height: 900 });
-  await expect.poll(async () => (await boxOf('纸与墨')).x).toBeGreaterThan(500);
+  await expect.poll(() => boxOf('纸与墨')).toEqual(first);
   await page.mouse.move(700, 200);
   await page.mouse.wheel(-400, 0);
   await expect.poll(rightEnd).toBeGreaterThan(1200);

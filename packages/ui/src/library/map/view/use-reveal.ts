@@ -11,7 +11,7 @@ const CLOSE = 0.95;
 /** The last request that each place for a map has answered, also after it was closed and opened again. */
 const answered = new Map<string, number>();
 
-/** Keeps the selected card, or what is in the middle, in view when a panel that opens takes room from the map. */
+/** Keeps the selected card in view when a panel that opens takes room from the map, else what was in the middle in sight. */
 function keepSelectedInView({ camera, scene }: Surface): () => void {
   let { w, h } = camera.size;
   const watching = new ResizeObserver(() => {
@@ -23,8 +23,9 @@ function keepSelectedInView({ camera, scene }: Surface): () => void {
     const { arrangement } = scene;
     if (!isSmaller || !arrangement) return;
     const selected = arrangement.byId.get(useAppStore.getState().node ?? '');
-    const node = selected ?? inTheMiddle(arrangement, before);
-    if (node && touches(node.box, before)) bringIntoView(camera, node);
+    if (selected && touches(selected.box, before)) return bringIntoView(camera, selected);
+    const middle = inTheMiddle(arrangement, before);
+    if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle);
   });
   watching.observe(camera.stage);
   return () => watching.disconnect();
