@@ -1,6 +1,6 @@
 import { mapKey } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { baseName, findNode } from '@lumivane/core/library';
+import { baseName, findNode, type Vault } from '@lumivane/core/library';
 import { nextNonce, type ReadingView, setAppMode } from '../../../frame/app/index.ts';
 import { openChatMap } from '../../thread/index.ts';
 import { resolveCard } from '../card-lookups.ts';
@@ -14,14 +14,26 @@ const MOST_MAPS = 8;
 const MOST_CARDS = 50;
 const VIEWS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
+let counted: { vault: Vault; rev: number; cards: Map<string, number> } | undefined;
+
+/** How many cards each collection has. Agents ask often, and a library may hold tens of thousands. */
+function cardCounts(vault: Vault): Map<string, number> {
+  if (counted?.vault !== vault || counted.rev !== vault.rev) {
+    const cards = new Map<string, number>();
+    for (const { set } of vault.cards.values()) cards.set(set, (cards.get(set) ?? 0) + 1);
+    counted = { vault, rev: vault.rev, cards };
+  }
+  return counted.cards;
+}
+
 function setLines(): string[] {
   const vault = library();
-  const cards = Map.groupBy(vault.cards.values(), ({ set }) => set);
+  const cards = cardCounts(vault);
   const maps = Map.groupBy(vault.maps.values(), ({ set }) => set);
   const latestFirst = [...vault.sets.values()].sort((a, b) => (b.meta.opened ?? '').localeCompare(a.meta.opened ?? ''));
   return latestFirst.map(({ id, sources }) => {
     const name = quoted(setName(id)) + (setName(id) === id ? '' : ` (set: ${id})`);
-    const [n, own] = [cards.get(id)?.length ?? 0, maps.get(id) ?? []];
+    const [n, own] = [cards.get(id) ?? 0, maps.get(id) ?? []];
     const titles = listed(
       firstOf(
         own.map(({ title }) => quoted(title)),
