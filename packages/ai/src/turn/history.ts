@@ -1,6 +1,6 @@
 import type { Agent } from '@earendil-works/pi-agent-core';
 import { mt } from '@lumivane/core/i18n';
-import { type AssistantMessage, blocksOf, type Message, textOf, toolCallsOf } from '../messages/index.ts';
+import { type AssistantMessage, blocksOf, type Message, textOf } from '../messages/index.ts';
 
 export const noUsage = (): AssistantMessage['usage'] => ({
   input: 0,
@@ -11,6 +11,9 @@ export const noUsage = (): AssistantMessage['usage'] => ({
   cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
 });
 
+const saysSomething = (message: AssistantMessage): boolean =>
+  blocksOf(message).some((block) => block.type === 'toolCall' || (block.type === 'text' && block.text.trim() !== ''));
+
 /**
  * What the model gets to see. Providers refuse a reply that is empty or only a thought, in this and every later request.
  * Of a reply that was stopped or broke off the words stay, since the user has read them and may refer to them.
@@ -18,9 +21,9 @@ export const noUsage = (): AssistantMessage['usage'] => ({
 export const llmMessages = (messages: Message[]): Message[] =>
   messages.flatMap((message): Message | [] => {
     if (message.role !== 'assistant') return message;
+    if (message.stopReason !== 'aborted' && message.stopReason !== 'error')
+      return saysSomething(message) ? message : [];
     const text = textOf(message);
-    if (!['aborted', 'error'].includes(message.stopReason))
-      return text.trim() || toolCallsOf(message).length > 0 ? message : [];
     const words: AssistantMessage['content'] = [{ type: 'text', text }];
     return text.trim() ? { ...message, content: words, stopReason: 'stop', responseId: undefined } : [];
   });

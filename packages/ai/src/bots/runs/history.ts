@@ -71,12 +71,23 @@ export const toolResult = (
   timestamp: Date.now(),
 });
 
+/** A run at work stores all its results before each of its acts, and they never change. */
+const storedResults = new WeakMap<Message, Message>();
+
+function storedResult(message: Message): Message {
+  let stored = storedResults.get(message);
+  if (!stored) {
+    stored = withoutImages([message])[0]!;
+    storedResults.set(message, stored);
+  }
+  return stored;
+}
+
 /** What is stored of a conversation. The owner's own pictures stay, since the next run may be asked about them. */
 export const storedMessages = (messages: readonly Message[]): Message[] =>
-  messages.flatMap((message): Message[] => {
-    if (message.role === 'system') return [];
-    return message.role === 'toolResult' ? withoutImages([message]) : [message];
-  });
+  messages
+    .filter(({ role }) => role !== 'system')
+    .map((message) => (message.role === 'toolResult' ? storedResult(message) : message));
 
 const lastBatch = (
   messages: readonly Message[],
@@ -93,8 +104,10 @@ export function batchOf(
   pending: string | undefined,
   skipped: ReadonlySet<string>,
 ): RunCheckpoint['batch'] {
-  const answered = new Set(messages.flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])));
-  return (lastBatch(messages)?.calls ?? []).map(({ id }) => {
+  const batch = lastBatch(messages);
+  const later = messages.slice(batch?.at ?? 0);
+  const answered = new Set(later.flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])));
+  return (batch?.calls ?? []).map(({ id }) => {
     if (id === pending) return { callId: id, state: 'pending' };
     return { callId: id, state: answered.has(id) && !skipped.has(id) ? 'done' : 'skipped' };
   });
