@@ -84,7 +84,9 @@ class StillPicture {
     if (this.#element.style.visibility) return;
     this.#canvas.style.opacity = '';
     this.#element.style.visibility = 'hidden';
-    // Or the canvas would copy itself before it is drawn on, so that the picture stays.
+    // Or the canvas would copy itself before it is drawn on, so that the picture stays. An empty one is made as large as this.
+    this.#element.width = 1;
+    this.#element.height = 1;
     this.#shown?.transferFromImageBitmap(null);
   }
 
