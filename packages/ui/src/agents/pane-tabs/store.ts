@@ -16,13 +16,15 @@ export interface PaneState {
 export interface PaneHost {
   ownerOf(sessionKey: string): string;
   isRunning(chatKey: string): boolean;
+  /** Whether the pane lies over the conversation, which has no room beside it. */
+  coversChat(): boolean;
 }
 
 const CLOSED: ChatPane = { tabs: [], shows: 'tabs', open: false };
 
 export const usePaneStore = create<PaneState>(() => ({ panes: recallPanes() }));
 
-let host: PaneHost = { ownerOf: (key) => key, isRunning: () => false };
+let host: PaneHost = { ownerOf: (key) => key, isRunning: () => false, coversChat: () => false };
 const collapsedInTurn = new Set<string>();
 
 export function setPaneHost(given: PaneHost): void {
@@ -59,8 +61,9 @@ export function openPaneTab(asked: TabRequest): PaneTab | undefined {
   const { kind, arg, title, view, target, focus = true, from } = asked;
   const chatKey = paneOwner(asked.chatKey);
   if (!chatKey) return undefined;
-  const { tabs, active } = paneOf(chatKey);
-  const forward = focus && !(from === 'agent' && collapsedInTurn.has(chatKey) && host.isRunning(chatKey));
+  const { tabs, active, open } = paneOf(chatKey);
+  const isUnwanted = () => (!open && host.coversChat()) || (collapsedInTurn.has(chatKey) && host.isRunning(chatKey));
+  const forward = focus && !(from === 'agent' && isUnwanted());
   const same = tabs.find((tab) => tab.kind === kind && tab.arg === arg);
   const tab: PaneTab = {
     ...(same ?? { id: newId(), kind, arg }),

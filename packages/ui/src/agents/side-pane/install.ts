@@ -32,6 +32,9 @@ function onKey(event: KeyboardEvent): void {
   if (shows && !event.isComposing && !hasOpenLayer() && toggleByKey(shows)) event.preventDefault();
 }
 
+/** The width of Zarize's screen, in pixels, up to which the style sheet lays the pane over the conversation. */
+const COVERS = 720;
+
 /** Joins the pane to the conversations, once per window. */
 export function installSidePane(): void {
   if (installed) return;
@@ -39,6 +42,7 @@ export function installSidePane(): void {
   setPaneHost({
     ownerOf: (key) => (sessionOf(key).side && sessionOf(key).parent) || key,
     isRunning: (key) => sessionOf(key).running,
+    coversChat: () => (document.querySelector('.zarize')?.clientWidth || innerWidth) <= COVERS,
   });
   registerOwnKinds();
   const sections = { ContextRow, TodosSection, TasksSection, ChangesSection, OutputsSection, SourcesSection };

@@ -26,7 +26,8 @@ const plain = { icon: Plus, label: () => '', view: () => null };
 const onClose = vi.fn();
 registerPaneTabKind({ ...plain, kind: 'note', keep: 2, onClose });
 registerPaneTabKind({ ...plain, kind: 'file', keep: 2, keeps: ({ arg }) => arg === 'page', onlyInCurrentChat: true });
-setPaneHost({ ownerOf: (key) => key.replace('side of ', ''), isRunning: () => true });
+const coversChat = vi.fn(() => false);
+setPaneHost({ ownerOf: (key) => key.replace('side of ', ''), isRunning: () => true, coversChat });
 
 const strip = (chat = 'a') =>
   paneOf(chat).tabs.map(({ id, kind, arg = kind }) => (id === paneOf(chat).active ? `[${arg}]` : arg));
@@ -59,6 +60,13 @@ it('stays collapsed for the agent whose turn the user collapsed it in', () => {
   open('note', 'two', { from: 'agent' });
   expect([strip(), shownTabOf(paneOf('a'))]).toEqual([['[one]', 'two'], undefined]);
   expect(open('note', 'two')).toBe(shownTabOf(paneOf('a')));
+});
+
+it('lays nothing that an agent opens over a conversation which has no room beside it', () => {
+  coversChat.mockReturnValueOnce(true);
+  open('note', 'one', { from: 'agent' });
+  expect([strip(), paneOf('a').open]).toEqual([['[one]'], false]);
+  expect(open('note', 'one')).toBe(shownTabOf(paneOf('a')));
 });
 
 it('shows what an agent has made, but starts no page and brings no other conversation forward', () => {
