@@ -12,10 +12,11 @@ function assetsOf(html: string): string[] {
   return [...new Set([...named].map(([, path]) => path as string))];
 }
 
+/** Of low priority: over a phone's few connections the page's login would otherwise wait for all of these. */
 const hint = (path: string): string =>
   path.endsWith('.js')
-    ? `<link rel="modulepreload" crossorigin href="./${path}">`
-    : `<link rel="preload" as="style" crossorigin href="./${path}">`;
+    ? `<link rel="modulepreload" fetchpriority="low" crossorigin href="./${path}">`
+    : `<link rel="preload" as="style" fetchpriority="low" crossorigin href="./${path}">`;
 
 /** The view of a phone's first screen, which its page loads as soon as it can. */
 const FIRST_SCREEN = /agents[\\/]zarize[\\/]ZarizeScreen\.tsx$/;
