@@ -46,4 +46,12 @@ it('serves phones elsewhere in the network, each as far as it may', { timeout: 3
   expect(await composer(phone).count()).toBe(0);
   await page.evaluate((id) => window.kq.remote.revoke(id), first!.id);
   await phone.getByRole('button', { name: '配对' }).waitFor();
+
+  // Removed while its page was closed.
+  const address = watcher.url();
+  await watcher.goto('about:blank');
+  const [second] = (await page.evaluate(() => window.kq.remote.status())).devices;
+  await page.evaluate((id) => window.kq.remote.revoke(id), second!.id);
+  await watcher.goto(address);
+  await watcher.getByRole('button', { name: '配对' }).waitFor();
 });
