@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { wordComposed } from '../../kit/controls/index.ts';
+import { whenComposed } from '../../kit/controls/index.ts';
 import { cleanErrorText } from './error-text.ts';
 
 /** Words of the user's that are in no file yet. */
@@ -167,10 +167,7 @@ export function useSaveAtRest(save: () => void): () => void {
   );
   return () => {
     clearTimeout(rest.current);
-    const timer = setTimeout(async () => {
-      await wordComposed();
-      if (rest.current === timer) latest.current();
-    }, REST);
+    const timer = setTimeout(() => whenComposed(() => rest.current === timer && latest.current()), REST);
     rest.current = timer;
   };
 }

@@ -22,7 +22,9 @@ export function followComposing(): void {
   document.addEventListener('compositionend', end, true);
 }
 
-/** For saving at a pause in typing: resolves when no word is half composed, and soon in any case. */
-export async function wordComposed(): Promise<void> {
-  if (composing) await Promise.race([composing.promise, new Promise((resolve) => setTimeout(resolve, LONGEST))]);
+/** For saving at a pause in typing: at once, unless a word is half composed; then soon in any case. */
+export function whenComposed(save: () => void): void {
+  if (composing)
+    void Promise.race([composing.promise, new Promise((resolve) => setTimeout(resolve, LONGEST))]).then(save);
+  else save();
 }

@@ -1,5 +1,5 @@
 import { mergeText3 } from '@lumivane/core/text';
-import { wordComposed } from '../../../kit/controls/index.ts';
+import { whenComposed } from '../../../kit/controls/index.ts';
 
 const PAUSE = 800;
 
@@ -34,7 +34,7 @@ export class KeptText {
 
   typed(): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void wordComposed().then(() => this.flush()), PAUSE);
+    this.#timer = setTimeout(() => whenComposed(() => void this.flush()), PAUSE);
   }
 
   /** Saves what is not saved yet; tells whether everything is. */
