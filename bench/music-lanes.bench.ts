@@ -11,7 +11,7 @@ import {
 } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
 import { median } from './measuring.ts';
-import { framesOf, middleOfThree } from './pointer-frames.ts';
+import { framesOf, middleOfNine, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
 const STEPS = 120;
@@ -216,8 +216,8 @@ export default async function* musicLanesBench() {
     await zoom(page);
     await comeNear(page);
     const bare = await openStrips();
-    const ours = { scroll: await scroll(page), zoom: await middleOfThree(() => zoom(page)) };
-    const plain = { scroll: await scroll(bare), zoom: await middleOfThree(() => zoom(bare)) };
+    const ours = { scroll: await scroll(page), zoom: await middleOfNine(() => zoom(page)) };
+    const plain = { scroll: await scroll(bare), zoom: await middleOfNine(() => zoom(bare)) };
     const row = (name: string, value: number, baseline: number, aim: number) => ({
       name,
       value,

@@ -1,7 +1,7 @@
 import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { askEngine, askForPort, closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
-import { longestFrame, middleOfThree } from './pointer-frames.ts';
+import { longestFrame, middleOfNine, middleOfThree } from './pointer-frames.ts';
 
 const POINTS = 2000;
 const SOUNDS = 3000;
@@ -107,9 +107,9 @@ export default async function* musicPlayingBench() {
     await page.getByRole('button', { name: '自动化', exact: true }).click();
     await page.locator('.mu-au-band').waitFor();
     await page.waitForTimeout(1000);
-    const drag = await middleOfThree(() => dragPoint(page));
+    const drag = await middleOfNine(() => dragPoint(page));
     const bare = await page.context().newPage();
-    const baseline = await middleOfThree(() => dragOnCanvas(bare));
+    const baseline = await middleOfNine(() => dragOnCanvas(bare));
     await bare.close();
     const name = 'longest frame while one of 2,000 automation points is dragged';
     yield { name, value: drag, baseline, unit: 'ms', aim: 1.5 };

@@ -2,7 +2,7 @@ import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { askEngine, askForPort, closeAll, startMusic } from '../tests/harness/index.ts';
 import { median } from './measuring.ts';
-import { longestFrame, middleOfThree } from './pointer-frames.ts';
+import { longestFrame, middleOfNine } from './pointer-frames.ts';
 
 const NOTES = 2000;
 const DRAGGED = 500;
@@ -134,9 +134,9 @@ export default async function* musicRollBench() {
     await askEngine(other, 'project.transact', { project, commands: song('many') });
     await page.getByRole('option', { name: /^Many/ }).click();
     await page.waitForTimeout(1500);
-    const drag = await middleOfThree(() => dragNotes(page));
+    const drag = await middleOfNine(() => dragNotes(page));
     const bare = await page.context().newPage();
-    const baseline = await middleOfThree(() => dragRectangles(bare));
+    const baseline = await middleOfNine(() => dragRectangles(bare));
     await bare.close();
     yield { name: 'longest frame while 500 of 2,000 notes are dragged', value: drag, baseline, unit: 'ms', aim: 1.5 };
 

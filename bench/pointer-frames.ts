@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { median } from './measuring.ts';
 
 /** Runs an action, and tells how long the page worked for each frame from such an event to the paint. */
 export async function framesOf(
@@ -40,7 +41,13 @@ export async function longestFrame(page: Page, x: number, y: number): Promise<nu
   return Math.max(...frames);
 }
 
-export async function middleOfThree(measure: () => Promise<number>): Promise<number> {
-  const runs = [await measure(), await measure(), await measure()];
-  return runs.toSorted((one, other) => one - other)[1]!;
+export async function middleOf(count: number, measure: () => Promise<number>): Promise<number> {
+  const runs: number[] = [];
+  while (runs.length < count) runs.push(await measure());
+  return median(runs);
 }
+
+export const middleOfThree = (measure: () => Promise<number>): Promise<number> => middleOf(3, measure);
+
+/** For the longest of many frames, which one hiccup of the machine decides. */
+export const middleOfNine = (measure: () => Promise<number>): Promise<number> => middleOf(9, measure);

@@ -161,18 +161,17 @@ export function stripFaderPreview(stripId: string): ValuePreview | null {
   };
 }
 
-/** Tells the engine of the loop and metronome that show here: for a song just opened, and after each restart. */
+/** Tells the engine of the loop and metronome that show here: once a song is open there, and after each restart. */
 export function keepTransport(project: ProjectClient): () => void {
+  let told: number | undefined;
   const tell = () => {
+    const { status, reconnects } = project;
+    if (status !== 'ready' || told === reconnects) return;
+    told = reconnects;
     const { loop, loopOn, metronome } = useArrangeView.getState();
     project.setLoopTicks(loopOn ? loop : null).catch(() => {});
     project.setMetronome(metronome).catch(() => {});
   };
-  let { reconnects } = project;
   tell();
-  return project.onStatus((status) => {
-    if (status !== 'ready' || project.reconnects === reconnects) return;
-    reconnects = project.reconnects;
-    tell();
-  });
+  return project.onStatus(tell);
 }

@@ -9,10 +9,10 @@ import { drawTransients, transientHits } from './transient-marks.ts';
 
 /** A tile is at most so wide, and more than half of it; pixels of the page. */
 const TILE_WIDTH = 512;
-/** New pictures in one paint while the view zooms: the old ones are stretched meanwhile. */
-const ZOOM_ALLOWANCE = 3;
 /** Milliseconds for new pictures in one paint. A song that opens has hundreds, and shows its clips without them first. */
 const PICTURES_MS = 6;
+/** The same while the view zooms: the old ones are stretched meanwhile. */
+const ZOOM_PICTURES_MS = 1;
 const NAME_HEIGHT = 15;
 const ROUNDED_BLOCKS = 300;
 
@@ -26,7 +26,6 @@ interface Paint extends ClipPainting {
   scene: Scene;
   /** The next edit may follow at once, and to begin a picture takes longer than to draw its notes. */
   isPassing: boolean;
-  remaining: number;
   /** When the next frame is to go on with the pictures. */
   until: number;
   isUnfinished: boolean;
@@ -143,7 +142,7 @@ function paintPicture(
       stats.direct++;
       continue;
     }
-    if (paint.remaining <= 0 || (stats.rasters > 0 && performance.now() > paint.until)) {
+    if (stats.rasters > 0 && performance.now() > paint.until) {
       paint.isUnfinished = true;
       if (known) {
         drawTile(paint, known, onScreen);
@@ -169,7 +168,6 @@ function paintPicture(
     cache.put(key, tile);
     drawTile(paint, tile, onScreen);
     stats.rasters++;
-    paint.remaining--;
   }
 }
 
@@ -271,8 +269,7 @@ export function paintClipRows(
     painter,
     scene,
     isPassing,
-    remaining: scene.zooming ? ZOOM_ALLOWANCE : Number.POSITIVE_INFINITY,
-    until: performance.now() + PICTURES_MS,
+    until: performance.now() + (scene.zooming ? ZOOM_PICTURES_MS : PICTURES_MS),
     isUnfinished: false,
   };
   const unfinished: string[] = [];
