@@ -1,8 +1,27 @@
 import type { Page } from 'playwright-core';
 import { closeAll, openPage } from '../tests/harness/index.ts';
+import { median } from './measuring.ts';
 import { longestFrame, middleOfThree } from './pointer-frames.ts';
 
 const CARDS = 5000;
+
+/**
+ * Lays out maps of 5,000 cards and of 20,000. The page's clock knows only tenths of a millisecond, so four small ones are
+ * also timed as one. Of these the fastest tenth counts: code that isn't compiled yet, or a garbage collection, costs more
+ * than the layout itself.
+ */
+async function timeLayouts(page: Page) {
+  const times = await page.evaluate((count) => {
+    const { timeLayout } = window.maps;
+    const round = () => [timeLayout(count), timeLayout(count, count, count, count) / 4, timeLayout(count * 4)] as const;
+    return Array.from({ length: 100 }, round);
+  }, CARDS);
+  const fastest = (kind: 1 | 2) => {
+    const sorted = times.map((round) => round[kind]).toSorted((one, other) => one - other);
+    return sorted.slice(0, 10).reduce((sum, time) => sum + time / 10, 0);
+  };
+  return { usual: median(times.slice(0, 21).map(([one]) => one)), small: fastest(1), large: fastest(2) };
+}
 
 /** Carries the card nearest to the middle about, and puts it back. */
 async function dragCard(page: Page): Promise<number> {
@@ -41,9 +60,9 @@ export default async function* mapBench() {
     reducedMotion: 'reduce',
   });
   try {
-    const [once, more] = await page.evaluate((count) => [count, count * 4].map(window.maps.timeLayout), CARDS);
-    yield { name: '5,000 cards laid out', value: once!, unit: 'ms', aim: 50 };
-    yield { name: 'four times as many, against 5,000', value: more!, baseline: once, unit: 'ms', aim: 4.5 };
+    const { usual, small, large } = await timeLayouts(page);
+    yield { name: '5,000 cards laid out', value: usual, unit: 'ms', aim: 50 };
+    yield { name: 'four times as many, against 5,000', value: large, baseline: small, unit: 'ms', aim: 4.5 };
 
     await page.evaluate((count) => window.maps.open(count), CARDS);
     await page.waitForSelector('.map-node');

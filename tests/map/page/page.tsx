@@ -13,6 +13,16 @@ import { type Leaf, libraryOf, manyCards } from './library.ts';
 /** How long the disk takes for each file, and whether it refuses to write. */
 const disk = { delay: 0, full: false };
 
+function treeOf(count: number): MapNode {
+  const all: MapNode[] = [{ node: '0', card: '', children: [] }];
+  for (let at = 1; at < count; at++) {
+    const node: MapNode = { node: `${at}`, card: '', children: [] };
+    all[Math.floor((at - 1) / 5)]?.children.push(node);
+    all.push(node);
+  }
+  return all[0] as MapNode;
+}
+
 const page = {
   app: useAppStore,
   disk,
@@ -58,20 +68,12 @@ const page = {
     while (node && node.children.length > 0) node = node.children[node.children.length >> 1];
     patch({ reveal: { node: node?.node as string, nonce: 1 } });
   },
-  /** The median time in which a map of so many cards is laid out. */
-  timeLayout(count: number): number {
-    const all: MapNode[] = [{ node: '0', card: '', children: [] }];
-    for (let at = 1; at < count; at++) {
-      const node: MapNode = { node: `${at}`, card: '', children: [] };
-      all[Math.floor((at - 1) / 5)]?.children.push(node);
-      all.push(node);
-    }
-    const times = Array.from({ length: 21 }, () => {
-      const start = performance.now();
-      layoutMap(all[0] as MapNode, ({ node }) => ({ w: 300, h: 42 + ((Number(node) * 37) % 200) }));
-      return performance.now() - start;
-    });
-    return times.sort((one, other) => one - other)[10] as number;
+  /** The time in which maps of so many cards are laid out, one after the other. */
+  timeLayout(...counts: number[]): number {
+    const trees = counts.map(treeOf);
+    const start = performance.now();
+    for (const tree of trees) layoutMap(tree, ({ node }) => ({ w: 300, h: 42 + ((Number(node) * 37) % 200) }));
+    return performance.now() - start;
   },
 };
 
