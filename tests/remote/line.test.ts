@@ -30,6 +30,9 @@ it('opens nothing to whoever has recorded all that passed, the pairing included'
   await phone.evaluate(() => window.kq.fs.writeText('note.md', 'Written on the phone'));
   await phone.reload();
   await phone.locator('.composer').first().waitFor();
+  // After a break the page first asks whether it may come back.
+  line.cut();
+  line.mend();
   expect(await phone.evaluate(async () => (await window.kq.fs.readBinary('large.bin'))?.length)).toBe(200_000);
   await phone.context().close();
 
