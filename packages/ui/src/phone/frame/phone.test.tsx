@@ -2,6 +2,7 @@ import { MemoryFS, Vault } from '@lumivane/core/library';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { useBotsHere } from '../../bots/presence.ts';
 import { registerMode, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { ALL_SETS, lastFeedSet } from '../../library/practice/index.ts';
@@ -41,6 +42,7 @@ it('offers modes once there are two, and lets the phone app choose where it navi
   await show();
   expect(place.innerHTML).toBe('');
   registerMode({ id: 'bot', label: () => 'Bot', icon: () => null });
+  useBotsHere.setState({ here: true });
   await show();
   act(() => place.querySelector<HTMLElement>('[data-mode-id=bot]')?.click());
   expect(useAppStore.getState()).toMatchObject({ mode: 'bot', sidebarOpen: true });
