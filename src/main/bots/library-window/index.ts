@@ -52,7 +52,7 @@ export function registerUiHost(deps: Deps) {
       const touched = new Set<string>();
       current = { runId, root, touched };
       tellChangesNow();
-      const reply = await library.run(tool, args, signal);
+      const reply = await library.run(tool, args, { runId, signal });
       if (!reply.ok) throw new Error(reply.error || mt('操作失败', 'Operation failed'));
       await ledger.settled();
       const { items, text = 'ok', image } = reply;

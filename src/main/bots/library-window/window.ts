@@ -78,8 +78,12 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
       await (current ?? start()).ready;
     },
 
-    /** Runs a tool there. A stopped call fails once the page is done with it, so that no two overlap. */
-    async run(tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<LibraryReply> {
+    /** Runs a tool there for a bot's run. A stopped call fails once the page is done with it, so that no two overlap. */
+    async run(
+      tool: string,
+      args: Record<string, unknown>,
+      { runId, signal }: { runId: string; signal?: AbortSignal },
+    ): Promise<LibraryReply> {
       if (signal?.aborted) throw stopped();
       if (!current) return closedReply();
       last += 1;
@@ -89,7 +93,7 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
         waiting.delete(call);
         resolve(answer);
       });
-      sendTo(current.window, 'bot:app-tool', call, tool, args);
+      sendTo(current.window, 'bot:app-tool', call, tool, args, runId);
       let grace: NodeJS.Timeout | undefined;
       const stop = () => {
         grace = setTimeout(close, ABORT_GRACE_MS);

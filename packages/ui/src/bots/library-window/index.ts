@@ -7,7 +7,7 @@ import { filesToReload, namedMap, touchedItems } from './items.ts';
 
 let started = false;
 
-async function answer(vault: Vault, tool: string, args: Args): Promise<LibraryReply> {
+async function answer(vault: Vault, tool: string, args: Args, runId: string): Promise<LibraryReply> {
   const named = typeof args.set === 'string' ? args.set : null;
   // Another window may have made it since.
   if (named && !vault.sets.has(named)) await vault.reloadPaths([named]);
@@ -23,7 +23,7 @@ async function answer(vault: Vault, tool: string, args: Args): Promise<LibraryRe
     editing: null,
     multi: [],
   });
-  const reply = await runLibraryTool(tool, args);
+  const reply = await runLibraryTool(tool, args, runId);
   return { ...reply, items: reply.ok ? touchedItems(vault, tool, set, args) : null };
 }
 
@@ -47,10 +47,10 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
 
   let tail = Promise.resolve();
-  uihost.on((call, tool, args) => {
+  uihost.on((call, tool, args, runId) => {
     tail = tail
       .then(() => upToDate)
-      .then(() => answer(vault, tool, args))
+      .then(() => answer(vault, tool, args, runId))
       .catch(
         (error): LibraryReply => ({
           ok: false,
