@@ -60,8 +60,8 @@ const append = gathered<AuditEvent>(async (writing, file, events) => {
   }
 });
 
-/** Nothing but the act itself waits for what is noted of a call. */
-const canWait = ({ k }: AuditEvent): boolean => k === 'call';
+/** The outcome of a call goes along with what is decided of the next one. */
+const canWait = ({ k, phase }: AuditEvent): boolean => k === 'call' && phase === 'outcome';
 
 interface MonthCheck {
   signature: string;
