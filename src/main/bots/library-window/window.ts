@@ -23,6 +23,8 @@ interface Open {
 /** The hidden window that has the library open for the bots. It opens with the first call and closes when idle. */
 export function createLibraryWindow(openWindow: () => AppWindow) {
   const waiting = new Map<number, (reply: LibraryReply) => void>();
+  /** By run, the window that it called last: no other knows what the run has read there. */
+  const called = new Map<string, number>();
   let current: Open | undefined;
   let idle: NodeJS.Timeout | undefined;
   let last = 0;
@@ -93,7 +95,9 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
         waiting.delete(call);
         resolve(answer);
       });
-      sendTo(current.window, 'bot:app-tool', call, tool, args, runId);
+      const { id } = current.window;
+      sendTo(current.window, 'bot:app-tool', call, tool, args, runId, (called.get(runId) ?? id) !== id);
+      called.set(runId, id);
       let grace: NodeJS.Timeout | undefined;
       const stop = () => {
         grace = setTimeout(close, ABORT_GRACE_MS);

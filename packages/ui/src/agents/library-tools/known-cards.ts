@@ -11,6 +11,8 @@ export type Replaced = (typeof REPLACED)[number];
 const known = new Map<string, Map<string, Card[]>>();
 /** Stands for all agents. Who hasn't read a card itself is held to what the last of them knew. */
 const ANYBODY = '';
+/** They have read cards that this window doesn't know of, and must read again what they want to replace. */
+const forgetful = new Set<string>();
 
 function note(reader: string, versions: Card[]): void {
   const cards = known.get(reader) ?? new Map<string, Card[]>();
@@ -46,7 +48,7 @@ export const noteProposedCard = (reader: string, before: Card, after: Card): voi
 
 /** The fields of a card that have changed since the reader knew it. */
 export function newsIn(reader: string, card: Card): Replaced[] {
-  const versions = versionsOf(reader, card) ?? versionsOf(ANYBODY, card) ?? [card];
+  const versions = versionsOf(reader, card) ?? (forgetful.has(reader) ? [] : (versionsOf(ANYBODY, card) ?? [card]));
   return REPLACED.filter((field) => !isIn(versions, card, field));
 }
 
@@ -57,4 +59,5 @@ export function asKnown(reader: string, card: Card): Card {
   return unread.length > 0 ? withFormer(card, versions[0], unread) : card;
 }
 
+export const noteForgotten = (reader: string): void => void forgetful.add(reader);
 export const forgetKnownCards = (reader: string): void => void known.delete(reader);

@@ -1,6 +1,6 @@
 import type { LibraryReply } from '@lumivane/core/channels';
 import { Vault } from '@lumivane/core/library';
-import { type Args, runLibraryTool } from '../../agents/library-tools/index.ts';
+import { type Args, noteForgotten, runLibraryTool } from '../../agents/library-tools/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { filesToReload, namedMap, touchedItems } from './items.ts';
@@ -47,7 +47,8 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
 
   let tail = Promise.resolve();
-  uihost.on((call, tool, args, runId) => {
+  uihost.on((call, tool, args, runId, hasMoved) => {
+    if (hasMoved) noteForgotten(runId);
     tail = tail
       .then(() => upToDate)
       .then(() => answer(vault, tool, args, runId))

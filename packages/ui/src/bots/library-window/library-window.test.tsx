@@ -7,12 +7,12 @@ const fs = new MemoryFS();
 const user = new Vault(fs, false);
 let set: string;
 let changed: (paths: string[]) => void;
-let ask: (tool: string, args: object, runId: string) => Promise<unknown>;
+let ask: (tool: string, args: object, runId: string, hasMoved?: boolean) => Promise<unknown>;
 
 beforeAll(async () => {
   ({ id: set } = await user.createSet('Set'));
   const uihost = {
-    on(listen: (call: number, tool: string, args: object, runId: string) => void) {
+    on(listen: (call: number, tool: string, args: object, runId: string, hasMoved?: boolean) => void) {
       ask = (...asked) => {
         reply = Promise.withResolvers();
         listen(1, ...asked);
@@ -51,4 +51,9 @@ it('lets no bot replace what the user has written since it read a card, also whe
   const update = { card, note: 'Hunts at night' };
   expect(await ask('app_update_card', update, 'one')).toMatchObject({ ok: false });
   expect(await ask('app_update_card', update, 'other')).toMatchObject({ ok: true });
+
+  // What it has read in an earlier window may be old.
+  expect(await ask('app_update_card', update, 'back', true)).toMatchObject({ ok: false });
+  await ask('app_read_cards', { cards: [card] }, 'back');
+  expect(await ask('app_update_card', update, 'back')).toMatchObject({ ok: true });
 });
