@@ -29,6 +29,7 @@ import { RulerMarks } from '../ruler/RulerMarks.tsx';
 import { aiLines } from './ai-lines.ts';
 import { ArrangeController } from './controller.ts';
 import { setArrangeController } from './current.ts';
+import { rehearseOpening } from './rehearsal.ts';
 
 const SAVE_MS = 600;
 
@@ -73,12 +74,10 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
   const tool = useArrangeTools((tools) => tools.tool);
 
   useEffect(() => {
-    // The engine still reads the song.
-    if (!project && content.current && lanes.current) return prepareCanvas(content.current, lanes.current);
-    if (!project || !root.current || !lanes.current || !content.current) return;
+    if (!root.current || !lanes.current || !content.current) return;
     if (!overlay.current || !ruler.current || !marks.current || !playhead.current) return;
     const lanesElement = lanes.current;
-    const made = new ArrangeController(project, {
+    const elements = {
       root: root.current,
       lanes: lanesElement,
       content: content.current,
@@ -86,7 +85,12 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
       ruler: ruler.current,
       marks: marks.current,
       playhead: playhead.current,
-    });
+    };
+    if (!project) {
+      rehearseOpening(elements);
+      return prepareCanvas(content.current, lanesElement);
+    }
+    const made = new ArrangeController(project, elements);
     made.measure();
     if (!arrangeViewWasSaved()) made.showAll();
     setController(made);
