@@ -53,6 +53,9 @@ export interface TabRequest extends OpenOptions, Pick<PaneTab, 'kind' | 'arg' | 
   target?: string;
 }
 
+/** Whether what an agent opens would lie over the conversation. */
+export const wouldCoverChat = (chatKey: string): boolean => !paneOf(chatKey).open && host.coversChat();
+
 /**
  * Opens a tab, or brings forward the one that shows the same. It takes the place of a new-tab page in front. None
  * without a conversation.
@@ -61,8 +64,8 @@ export function openPaneTab(asked: TabRequest): PaneTab | undefined {
   const { kind, arg, title, view, target, focus = true, from } = asked;
   const chatKey = paneOwner(asked.chatKey);
   if (!chatKey) return undefined;
-  const { tabs, active, open } = paneOf(chatKey);
-  const isUnwanted = () => (!open && host.coversChat()) || (collapsedInTurn.has(chatKey) && host.isRunning(chatKey));
+  const { tabs, active } = paneOf(chatKey);
+  const isUnwanted = () => wouldCoverChat(chatKey) || (collapsedInTurn.has(chatKey) && host.isRunning(chatKey));
   const forward = focus && !(from === 'agent' && isUnwanted());
   const same = tabs.find((tab) => tab.kind === kind && tab.arg === arg);
   const tab: PaneTab = {

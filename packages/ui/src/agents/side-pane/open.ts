@@ -8,6 +8,7 @@ import {
   paneOwner,
   paneTabKind,
   usePaneStore,
+  wouldCoverChat,
 } from '../pane-tabs/index.ts';
 import { normalizePath, registerChatOpener } from '../thread/index.ts';
 import { openMapInPane } from './maps/open-map.ts';
@@ -53,10 +54,10 @@ export function registerOpeners(): void {
     useAppStore.getState().showToast(tx('文件不在了'));
     return true;
   });
-  registerChatOpener(
-    'map',
-    (chatKey, { map }) => isOnScreen(chatKey) && openMapInPane(map, { chatKey, from: 'agent' }) !== undefined,
-  );
+  registerChatOpener('map', (chatKey, { map }) => {
+    if (!isOnScreen(chatKey) || wouldCoverChat(paneOwner(chatKey)!)) return false;
+    return openMapInPane(map, { chatKey, from: 'agent' }) !== undefined;
+  });
   registerChatOpener('tasks', (key, { task }) => !sessionOf(key).side && open(key, 'tasks', task));
   // A hub shell's turns have no checkpoints of ours.
   registerChatOpener(

@@ -14,12 +14,14 @@ import {
   shownTabOf,
   usePaneStore,
 } from '../pane-tabs/index.ts';
+import { openChatMap } from '../thread/index.ts';
 import { previewAgentFile } from './files/agent-files.ts';
 import { type KeptEntry, nextKept } from './kept.ts';
 import { openMapInPane } from './maps/open-map.ts';
 import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
 import { loadDraft, openDraft } from './notes/drafts.ts';
 import { KEPT_VERSIONS, listNoteVersions, saveNoteVersion } from './notes/versions.ts';
+import { registerOpeners } from './open.ts';
 import { groupByRepo, withoutFolders } from './overview/repositories.ts';
 
 const plain = { icon: Plus, label: () => '', view: () => null };
@@ -67,6 +69,16 @@ it('lays nothing that an agent opens over a conversation which has no room besid
   open('note', 'one', { from: 'agent' });
   expect([strip(), paneOf('a').open]).toEqual([['[one]'], false]);
   expect(open('note', 'one')).toBe(shownTabOf(paneOf('a')));
+});
+
+it('has a map that an agent is to show opened in the library where there is no room beside the conversation', () => {
+  const chat = `${VIBE}::here`;
+  usePaneStore.setState({ chat });
+  useAppStore.setState({ mode: 'zarize' });
+  registerOpeners();
+  coversChat.mockReturnValueOnce(true);
+  expect([openChatMap(chat, 'Garden/one'), strip(chat)]).toEqual([false, []]);
+  expect([openChatMap(chat, 'Garden/one'), paneOf(chat).open]).toEqual([true, true]);
 });
 
 it('shows what an agent has made, but starts no page and brings no other conversation forward', () => {
