@@ -2,7 +2,10 @@ import { cardKey } from '@lumivane/core/formats';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { expect, it } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
+import { sessionOf, useChatStore } from '../chat/index.ts';
+import type { PageToolCall } from '../page-tools/index.ts';
 import { runLibraryTool } from './index.ts';
+import { runForChat } from './run.ts';
 
 it('lets an agent replace no note that has changed since it read it', async () => {
   const vault = new Vault(new MemoryFS(), false);
@@ -50,4 +53,12 @@ it('lets an agent replace no note that has changed since it read it', async () =
   const blindly = { card, note: 'Hunts' };
   await expect(runLibraryTool('app_update_card', blindly, 'one')).rejects.toThrow('note');
   await runLibraryTool('app_update_card', blindly, 'other');
+
+  // A conversation from before this window may have read it then.
+  const key = `${set}::old`;
+  useChatStore.setState({ sessions: { [key]: { ...sessionOf(key), created: '2020-01-01T00:00:00.000Z' } } });
+  const ask = (name: string, args: object) => runForChat({ key, name, args } as PageToolCall);
+  await expect(ask('app_update_card', blindly)).rejects.toThrow('note');
+  await ask('app_read_cards', { cards: [card] });
+  await ask('app_update_card', blindly);
 });

@@ -11,7 +11,7 @@ export type Replaced = (typeof REPLACED)[number];
 const known = new Map<string, Map<string, Card[]>>();
 /** Stands for all agents. Who hasn't read a card itself is held to what the last of them knew. */
 const ANYBODY = '';
-/** They have read cards that this window doesn't know of, and must read again what they want to replace. */
+/** They may have read cards before this window was open, and must read again what they want to replace. */
 const forgetful = new Set<string>();
 
 function note(reader: string, versions: Card[]): void {
@@ -48,7 +48,8 @@ export const noteProposedCard = (reader: string, before: Card, after: Card): voi
 
 /** The fields of a card that have changed since the reader knew it. */
 export function newsIn(reader: string, card: Card): Replaced[] {
-  const versions = versionsOf(reader, card) ?? (forgetful.has(reader) ? [] : (versionsOf(ANYBODY, card) ?? [card]));
+  const others = forgetful.has(reader) ? [withFormer(card, undefined, REPLACED)] : versionsOf(ANYBODY, card);
+  const versions = versionsOf(reader, card) ?? others ?? [card];
   return REPLACED.filter((field) => !isIn(versions, card, field));
 }
 

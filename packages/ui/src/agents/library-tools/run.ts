@@ -1,7 +1,8 @@
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import { isVibeKey, splitKey } from '../chat/index.ts';
+import { isVibeKey, sessionOf, splitKey } from '../chat/index.ts';
 import type { PageToolCall } from '../page-tools/index.ts';
+import { noteForgotten } from './known-cards.ts';
 import type { Args } from './library.ts';
 import * as cards from './tools/cards.ts';
 import * as collections from './tools/collections.ts';
@@ -60,6 +61,8 @@ const OUTSIDE_KEY = /^ext::(?:[0-9a-f]{12}$|kvr-)/;
 /** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
 export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
   if (OUTSIDE_KEY.test(key)) return runLibraryTool(name, args, key);
+  const { created } = sessionOf(key);
+  if (created && Date.parse(created) < performance.timeOrigin) noteForgotten(key);
   if (!isVibeKey(key))
     return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection }, key);
   const beside = name === 'app_open' && looking.openBesideChat(key, args);
