@@ -217,6 +217,22 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   expect(await host.fs.list('.vibe/.ai/chats')).toHaveLength(1);
 });
 
+it('gives what was queued back in one window alone when the end of the turn went to a phone that slept', async () => {
+  let last: Promise<unknown> = Promise.resolve();
+  const locks = { request: (_: string, work: () => unknown) => (last = last.then(work)) };
+  Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
+  const host = fakeHost();
+  const [first, second, phone] = [await host.openChat(), await host.openChat(), await host.openChat()];
+  await host.begin(phone);
+  await phone.sendTurn(KEY, 'and this');
+  await vi.waitUntil(() => [first, second].every((page) => page.session().queued.length === 1));
+  host.state.running = false;
+  for (const { handlers } of [first, second]) handlers.windows?.(2);
+  await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
+  await sleep(200);
+  expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
+});
+
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {
   const host = fakeHost();
   const [first, second] = [await host.openChat(), await host.openChat()];

@@ -95,7 +95,7 @@ const END_GRACE = 1500;
 export function endIfOver(key: string, stopped = false): void {
   const lastQuestion = () => sessionOf(key).messages.findLast(({ role }) => role === 'user');
   const question = lastQuestion();
-  setTimeout(async () => {
+  const end = async () => {
     const isStuck = () => sessionOf(key).running && lastQuestion() === question;
     const runs = () =>
       platform()
@@ -105,7 +105,12 @@ export function endIfOver(key: string, stopped = false): void {
     const turn = liveTurn(key) ?? beginTurn(key, question?.cp);
     turn.stopped ||= stopped;
     await endTurn(key);
-  }, END_GRACE);
+    await new Promise((resolve) => setTimeout(resolve, END_GRACE));
+  };
+  // All pages may notice it. One alone gives back what was queued and applies proposals; the others hear of it meanwhile.
+  const { locks } = navigator;
+  const inOrder = () => (locks ? locks.request(`kq:end ${key}`, end) : end());
+  setTimeout(inOrder, platform().viaRemote && !stopped ? 2 * END_GRACE : END_GRACE);
 }
 
 const EXCERPT = 1500;
