@@ -22,7 +22,7 @@ beforeEach(async () => {
   const { id: set } = await vault.createSet('Book');
   key = await vault.edit('', (overlay) => cardKey(createCard(overlay, { set, kind: 'topic', note: 'The fox runs' })));
   useAppStore.setState({ vault, toast: null });
-  draft = new CardDraft(vault, key, 'note', 'The fox runs', () => {});
+  draft = new CardDraft(vault, vault.card(key)!, 'note', () => {});
 });
 afterEach(() => vi.useRealTimers());
 
@@ -46,9 +46,29 @@ it('splits a merged part off with what was typed there just before', async () =>
   const [map] = vault.allMaps();
   const { card, node } = map!.root;
   await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, parts: [{ excerpt: 'Fox' }] }));
-  new CardDraft(vault, card, 0, 'Fox', () => {}).type('Foxes run');
+  new CardDraft(vault, vault.card(card)!, 0, () => {}).type('Foxes run');
   await splitOffPart(mapKey(map!), node, 0);
   expect(vault.allCards().flatMap(({ excerpt = [] }) => excerpt)).toEqual(['Foxes run']);
+});
+
+it.each([
+  ['an earlier one is split off', ['Hen', 'Owl'], ['Hens', 'Owl']],
+  ['that happens and its text changes', ['Red hen', 'Owl'], ['Red hens', 'Owl'], 'hen'],
+  ['it is split off itself', ['Fox', 'Owl'], ['Fox', 'Owl', 'Hens']],
+  ['all others are', undefined, ['Hens']],
+])('keeps what is typed in a merged part when elsewhere %s', async (_, left, kept, typedIn = 'Hen') => {
+  const put = (texts?: string[]) =>
+    vault.edit('', (o) => o.putCard({ ...o.card(key)!, parts: texts?.map((excerpt) => ({ excerpt })) }));
+  await put(['Fox', typedIn, 'Owl']);
+  const part = new CardDraft(vault, vault.card(key)!, 1, () => {});
+  part.type(`${typedIn}s`);
+  await put(left);
+  part.follow();
+  await part.save();
+  expect(vault.card(key)?.parts?.map(({ excerpt }) => excerpt)).toEqual(kept);
+  part.type(`${part.value}!`);
+  await part.save();
+  expect(vault.card(key)?.parts?.filter(({ excerpt }) => excerpt?.endsWith('ens!'))).toHaveLength(1);
 });
 
 it('saves no half-composed word at a pause, unless it is left like that', async () => {

@@ -1,4 +1,4 @@
-import { type Card, cardPath } from '@lumivane/core/formats';
+import { type Card, type CardPart, cardKey, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
@@ -6,17 +6,23 @@ import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts'
 import { whenComposed } from '../../kit/controls/index.ts';
 import { type CardText, textOf } from './change-card.ts';
 import { isDeletedHere } from './deleted-here.ts';
+import { followPart } from './follow-part.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
 const MOST_UNSAVED = 4000;
 
-function withText(card: Card, text: CardText, value: string): Card {
+/** Which of the card's texts is the one that was `text` in `seen`; null for a part that is gone. */
+function textNow(seen: Card, text: CardText, card: Card): CardText | null {
+  return typeof text === 'number' ? followPart(seen.parts ?? [], text, card.parts ?? []) : text;
+}
+
+function withText(card: Card, text: CardText, value: string, lostPart?: CardPart): Card {
   const updated = new Date().toISOString();
   if (text === 'note') return { ...card, note: value, updated };
   if (text === 'excerpt') return { ...card, excerpt: value || undefined, updated };
-  const parts = card.parts?.map((part, at) => (at === text ? { ...part, excerpt: value } : part));
-  return { ...card, parts, updated };
+  const { parts = [] } = card;
+  return { ...card, parts: parts.toSpliced(text, 1, { ...(parts[text] ?? lostPart), excerpt: value }), updated };
 }
 
 /**
@@ -28,7 +34,11 @@ export class CardDraft {
   /** The library that holds the card; another one may be opened meanwhile. */
   readonly vault: Vault;
   readonly #key: string;
-  readonly #text: CardText;
+  /** The name of its words among what is unsaved. */
+  readonly #id: string;
+  /** The card as last looked at, and which of its texts this is: parts move up when an earlier one is split off. */
+  #seen: Card;
+  #text: CardText;
   readonly #changed: () => void;
   /** The stored text that `value` builds on. */
   #base: string;
@@ -40,9 +50,12 @@ export class CardDraft {
   #writing: Promise<void> | undefined;
 
   /** `changed` is called whenever `value` is another one, or has been saved. */
-  constructor(vault: Vault, key: string, text: CardText, stored: string, changed: () => void) {
+  constructor(vault: Vault, card: Card, text: CardText, changed: () => void) {
+    const stored = textOf(card, text);
     this.vault = vault;
-    this.#key = key;
+    this.#key = cardKey(card);
+    this.#id = `${this.#key} ${text}`;
+    this.#seen = card;
     this.#text = text;
     this.#changed = changed;
     this.value = stored;
@@ -72,6 +85,11 @@ export class CardDraft {
   follow(): void {
     const card = this.vault.card(this.#key);
     if (!card || this.#writing) return;
+    const text = textNow(this.#seen, this.#text, card);
+    // Saving makes the part anew for words that are in no file yet.
+    if (text === null && !this.saved) return;
+    this.#seen = card;
+    this.#text = text ?? this.#text;
     const stored = textOf(card, this.#text);
     if (stored === this.#base) return;
     this.value = mergeTexts(this.#base, this.value, stored);
@@ -82,10 +100,6 @@ export class CardDraft {
   /** With `atOnce` there is no time left to look at what others wrote meanwhile. */
   save(atOnce = false): Promise<void> {
     return keepSaving(this.#id, this.#words(atOnce));
-  }
-
-  get #id(): string {
-    return `${this.#key} ${this.#text}`;
   }
 
   #words(atOnce = false): Unsaved {
@@ -117,16 +131,20 @@ export class CardDraft {
       // Another window's change may be on disk before it is heard of.
       const known = this.vault.card(this.#key);
       if (known && !atOnce) await this.vault.reloadPaths([cardPath(known)]);
-      const [base, mine] = [this.#base, this.value];
+      const [base, mine, seen, was] = [this.#base, this.value, this.#seen, this.#text];
       const written = await this.vault.edit(
         this.#text === 'note' ? tx('修改笔记') : tx('修改摘录'),
         (overlay) => {
           const card = overlay.card(this.#key);
           if (!card) return null;
-          const stored = textOf(card, this.#text);
-          const merged = mergeTexts(base, mine, stored);
-          if (merged !== stored) overlay.putCard(withText(card, this.#text, merged));
-          return merged;
+          const now = textNow(seen, was, card);
+          const text = now ?? card.parts?.length ?? 0;
+          const stored = textOf(card, text);
+          const merged = now === null ? mine : mergeTexts(base, mine, stored);
+          if (merged === stored) return { card, text };
+          const changed = withText(card, text, merged, seen.parts?.[was as number]);
+          overlay.putCard(changed);
+          return { card: changed, text };
         },
         'user',
         (previous) => previous === this.#step,
@@ -137,8 +155,10 @@ export class CardDraft {
         if (isDeletedHere(this.vault, this.#key)) return;
         throw new Error(tx('这张卡片在别处被删掉了'));
       }
-      this.value = mergeTexts(mine, this.value, written);
-      this.#base = written;
+      this.#seen = written.card;
+      this.#text = written.text;
+      this.#base = textOf(written.card, written.text);
+      this.value = mergeTexts(mine, this.value, this.#base);
     } finally {
       this.#writing = undefined;
       if (this.value === this.#base) this.vault.beingWritten.delete(this.#key);

@@ -91,7 +91,7 @@ export function useCardDraft(card: Card, text: CardText): CardTextField {
     const { vault } = useAppStore.getState();
     if (!vault) return;
     saveOnLeaving();
-    const draft = draftOf(id) ?? new CardDraft(vault, key, text, value, changed);
+    const draft = draftOf(id) ?? new CardDraft(vault, card, text, changed);
     drafts.set(id, draft);
     draft.type(next);
   };
