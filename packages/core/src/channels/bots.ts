@@ -35,8 +35,8 @@ export interface BotHostRequests {
 
 export interface BotHostEvents {
   'bot:event': [event: unknown];
-  /** `hasMoved` when the run called another window before. */
-  'bot:app-tool': [call: number, tool: string, args: Record<string, unknown>, runId: string, hasMoved: boolean];
+  /** `hasMoved` when the conversation called another window before. */
+  'bot:app-tool': [call: number, tool: string, args: Record<string, unknown>, session: string, hasMoved: boolean];
   'bot:frame': [frame: { botId: string; n: number; at: number; w: number; h: number }, jpeg: Uint8Array];
   /** A notification was clicked. */
   'bot:open': [notice: { botId: string; chatId?: string }];

@@ -23,7 +23,7 @@ interface Open {
 /** The hidden window that has the library open for the bots. It opens with the first call and closes when idle. */
 export function createLibraryWindow(openWindow: () => AppWindow) {
   const waiting = new Map<number, (reply: LibraryReply) => void>();
-  /** By run, the window that it called last: no other knows what the run has read there. */
+  /** By conversation, the window that it called last: no other knows what the bot has read there. */
   const called = new Map<string, number>();
   let current: Open | undefined;
   let idle: NodeJS.Timeout | undefined;
@@ -80,11 +80,11 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
       await (current ?? start()).ready;
     },
 
-    /** Runs a tool there for a bot's run. A stopped call fails once the page is done with it, so that no two overlap. */
+    /** Runs a tool there for a bot's conversation. A stopped call fails once the page is done with it, so that no two overlap. */
     async run(
       tool: string,
       args: Record<string, unknown>,
-      { runId, signal }: { runId: string; signal?: AbortSignal },
+      { session, signal }: { session: string; signal?: AbortSignal },
     ): Promise<LibraryReply> {
       if (signal?.aborted) throw stopped();
       if (!current) return closedReply();
@@ -96,8 +96,8 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
         resolve(answer);
       });
       const { id } = current.window;
-      sendTo(current.window, 'bot:app-tool', call, tool, args, runId, (called.get(runId) ?? id) !== id);
-      called.set(runId, id);
+      sendTo(current.window, 'bot:app-tool', call, tool, args, session, (called.get(session) ?? id) !== id);
+      called.set(session, id);
       let grace: NodeJS.Timeout | undefined;
       const stop = () => {
         grace = setTimeout(close, ABORT_GRACE_MS);

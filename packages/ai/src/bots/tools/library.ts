@@ -9,13 +9,17 @@ const kindOf = (name: string, writes: boolean) => {
   return /_delete_/.test(name) ? 'delete' : 'write';
 };
 
-export const libraryTools = (library: LibraryPort, run: RunId, scope: LibraryScope): BotTool[] =>
+export const libraryTools = (
+  library: LibraryPort,
+  caller: { runId: RunId; session: string },
+  scope: LibraryScope,
+): BotTool[] =>
   APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>
     botTool(
       { name: decl.name, label: decl.label, description: decl.description, parameters: decl.parameters },
       { family: 'app', kind: kindOf(decl.name, decl.write !== undefined) },
       async (args, { signal }) => {
-        const result = await library.call(decl.name, appToolArgs(decl.name, args, scope), { runId: run, signal });
+        const result = await library.call(decl.name, appToolArgs(decl.name, args, scope), { ...caller, signal });
         const { text, touched, provenance, image } = result;
         return { text, details: { library: { touched, provenance } }, ...(image && { images: [image] }) };
       },

@@ -93,7 +93,7 @@ export function createToolset({
       ...fileTools(place),
       ...commandTools(place),
       ...(config.tools.web === false ? [] : webTools(ports.web, computer, bot.id, run.unattended)),
-      ...(ports.library ? libraryTools(ports.library, run.id, { findSet, resolvePath }) : []),
+      ...(ports.library ? libraryTools(ports.library, { runId: run.id, session }, { findSet, resolvePath }) : []),
       ...mcpTools(ports.mcp, offered, session),
     ];
     const tools: BotTool[] = [

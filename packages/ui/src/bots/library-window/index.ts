@@ -7,7 +7,7 @@ import { filesToReload, namedMap, touchedItems } from './items.ts';
 
 let started = false;
 
-async function answer(vault: Vault, tool: string, args: Args, runId: string): Promise<LibraryReply> {
+async function answer(vault: Vault, tool: string, args: Args, session: string): Promise<LibraryReply> {
   const named = typeof args.set === 'string' ? args.set : null;
   // Another window may have made it since.
   if (named && !vault.sets.has(named)) await vault.reloadPaths([named]);
@@ -23,7 +23,7 @@ async function answer(vault: Vault, tool: string, args: Args, runId: string): Pr
     editing: null,
     multi: [],
   });
-  const reply = await runLibraryTool(tool, args, runId);
+  const reply = await runLibraryTool(tool, args, session);
   return { ...reply, items: reply.ok ? touchedItems(vault, tool, set, args) : null };
 }
 
@@ -47,11 +47,11 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
 
   let tail = Promise.resolve();
-  uihost.on((call, tool, args, runId, hasMoved) => {
-    if (hasMoved) noteForgotten(runId);
+  uihost.on((call, tool, args, session, hasMoved) => {
+    if (hasMoved) noteForgotten(session);
     tail = tail
       .then(() => upToDate)
-      .then(() => answer(vault, tool, args, runId))
+      .then(() => answer(vault, tool, args, session))
       .catch(
         (error): LibraryReply => ({
           ok: false,

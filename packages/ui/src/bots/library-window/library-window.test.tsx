@@ -7,12 +7,12 @@ const fs = new MemoryFS();
 const user = new Vault(fs, false);
 let set: string;
 let changed: (paths: string[]) => void;
-let ask: (tool: string, args: object, runId: string, hasMoved?: boolean) => Promise<unknown>;
+let ask: (tool: string, args: object, session: string, hasMoved?: boolean) => Promise<unknown>;
 
 beforeAll(async () => {
   ({ id: set } = await user.createSet('Set'));
   const uihost = {
-    on(listen: (call: number, tool: string, args: object, runId: string, hasMoved?: boolean) => void) {
+    on(listen: (call: number, tool: string, args: object, session: string, hasMoved?: boolean) => void) {
       ask = (...asked) => {
         reply = Promise.withResolvers();
         listen(1, ...asked);
