@@ -187,6 +187,21 @@ it('keeps its cards in sight in a window that becomes smaller, also once it was 
   await page.setViewportSize({ width: 700, height: 900 });
   await expect.poll(rightEnd).toBeLessThan(700);
   await page.setViewportSize({ width: 1480, height: 900 });
+
+  // Who looks at it from afar goes on doing so.
+  await page.mouse.wheel(-500, 0);
+  await expect.poll(rightEnd).toBeGreaterThan(1100);
+  const { x, y, width } = await boxOf('纸与墨');
+  await page.mouse.move(x + width / 2, y + 10);
+  await page.keyboard.down('Control');
+  for (let steps = 0; steps < 4; steps++) await page.mouse.wheel(0, 40);
+  await page.keyboard.up('Control');
+  await expect.poll(async () => (await boxOf('纸与墨')).width).toBeLessThan(width * 0.3);
+  const far = await boxOf('纸与墨');
+  await page.setViewportSize({ width: 700, height: 900 });
+  await expect.poll(rightEnd).toBeLessThan(700);
+  expect((await boxOf('纸与墨')).width).toBeCloseTo(far.width, 0);
+  await page.setViewportSize({ width: 1480, height: 900 });
 });
 
 it('shows a card that is out of sight before Delete takes it, and then counts each press', async () => {

@@ -25,7 +25,7 @@ function keepSelectedInView({ camera, scene }: Surface): () => void {
     const selected = arrangement.byId.get(useAppStore.getState().node ?? '');
     if (selected && touches(selected.box, before)) return bringIntoView(camera, selected);
     const middle = inTheMiddle(arrangement, before);
-    if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle);
+    if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle, 0);
   });
   watching.observe(camera.stage);
   return () => watching.disconnect();
