@@ -59,6 +59,8 @@ it('lets an agent replace no note that has changed since it read it', async () =
   useChatStore.setState({ sessions: { [key]: { ...sessionOf(key), created: '2020-01-01T00:00:00.000Z' } } });
   const ask = (name: string, args: object) => runForChat({ key, name, args } as PageToolCall);
   await expect(ask('app_update_card', blindly)).rejects.toThrow('note');
+  await ask('app_update_card', { card, append_note: 'At night' });
+  await expect(ask('app_update_card', { card, title: 'Barn owl' })).rejects.toThrow('title');
   await ask('app_read_cards', { cards: [card] });
   await ask('app_update_card', blindly);
 });

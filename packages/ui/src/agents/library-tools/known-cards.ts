@@ -34,13 +34,17 @@ const withFormer = (card: Card, former: Card | undefined, fields: readonly Repla
   ...Object.fromEntries(fields.map((field) => [field, former?.[field]])),
 });
 
+/** The card as the reader may take it to be, as far as this window knows. */
+function heldTo(reader: string, card: Card): Card[] | undefined {
+  const others = forgetful.has(reader) ? [withFormer(card, undefined, REPLACED)] : versionsOf(ANYBODY, card);
+  return versionsOf(reader, card) ?? others;
+}
+
 /** `unread` fields were changed by others, and stay as the reader last knew them. */
 export function noteKnownCard(reader: string, card: Card | undefined, unread: readonly Replaced[] = []): void {
   if (!card) return;
-  for (const who of new Set([reader, ANYBODY])) {
-    const [former] = versionsOf(reader, card) ?? versionsOf(ANYBODY, card) ?? [];
-    note(who, [withFormer(card, former, unread)]);
-  }
+  const [former] = heldTo(reader, card) ?? [];
+  for (const who of new Set([reader, ANYBODY])) note(who, [withFormer(card, former, unread)]);
 }
 
 export const noteProposedCard = (reader: string, before: Card, after: Card): void =>
@@ -48,8 +52,7 @@ export const noteProposedCard = (reader: string, before: Card, after: Card): voi
 
 /** The fields of a card that have changed since the reader knew it. */
 export function newsIn(reader: string, card: Card): Replaced[] {
-  const others = forgetful.has(reader) ? [withFormer(card, undefined, REPLACED)] : versionsOf(ANYBODY, card);
-  const versions = versionsOf(reader, card) ?? others ?? [card];
+  const versions = heldTo(reader, card) ?? [card];
   return REPLACED.filter((field) => !isIn(versions, card, field));
 }
 
