@@ -136,6 +136,21 @@ describe('switchMode', () => {
     expect(app()).toMatchObject({ screen: 'library', set: 'music' });
     setAppMode('reading');
   });
+
+  it('takes no sign from a text that a Mac keyboard types with Option and a digit', () => {
+    document.documentElement.dataset.os = 'mac';
+    const uninstall = installGlobalKeys();
+    const field = document.body.appendChild(document.createElement('textarea'));
+    const modeAfter = (key: string) => {
+      useAppStore.setState({ mode: 'zarize' });
+      field.dispatchEvent(new KeyboardEvent('keydown', { key, code: 'Digit1', altKey: true, bubbles: true }));
+      return app().mode;
+    };
+    expect(['|', '¡'].map(modeAfter)).toEqual(['zarize', 'reading']);
+    field.remove();
+    uninstall();
+    delete document.documentElement.dataset.os;
+  });
 });
 
 describe('openSourceByName', () => {

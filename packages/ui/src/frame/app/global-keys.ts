@@ -1,5 +1,5 @@
 import { hasOpenLayer } from '../../kit/controls/index.ts';
-import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { isMac, matchShortcut } from '../../kit/shortcuts/index.ts';
 import type { ReadingView } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
@@ -78,8 +78,14 @@ const NO_TEXT = ['range', 'checkbox', 'radio', 'color', 'file', 'button'].map((t
 const TEXT = `input:not(${NO_TEXT}), textarea, [contenteditable=true]`;
 const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
+const isInText = ({ target }: KeyboardEvent): boolean => target instanceof Element && target.closest(TEXT) !== null;
+
+/** On many Mac keyboards Option and a digit type `[`, `{`, `|`, `@` or `#`, which have no keys of their own. */
+const typesSign = (event: KeyboardEvent): boolean =>
+  isMac() && event.altKey && !event.metaKey && !event.ctrlKey && /^[!-~]$/.test(event.key) && isInText(event);
+
 function onKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
+  if (event.defaultPrevented || event.isComposing || typesSign(event)) return;
   const is = (id: string) => matchShortcut(event, id);
   const [, everywhere] = EVERYWHERE.find(([id]) => is(id)) ?? [];
   if (everywhere) {
@@ -92,7 +98,7 @@ function onKey(event: KeyboardEvent): void {
     return;
   }
 
-  if (event.target instanceof Element && event.target.closest(TEXT)) return;
+  if (isInText(event)) return;
   const redo = is('redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
   if (redo || is('undo')) {
     event.preventDefault();
