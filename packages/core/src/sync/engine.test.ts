@@ -149,9 +149,18 @@ it('leaves a set in one folder whose name two disks store in different forms', a
   one.files.set(`${composed}sources/y.md`, one.files.get(`${composed}sources/x.md`)!);
   one.files.delete(`${composed}sources/x.md`);
   for (const device of [other, one, other]) await device.sync();
+  for (const [device, set] of [
+    [one, composed],
+    [other, decomposed],
+  ] as const)
+    device.save(`${set}a.tessik.json`, set);
+  for (const device of [one, other]) await device.sync();
+  one.save(`${composed}cards/3.md`, 'one');
+  for (const device of [one, other]) await device.sync();
   const namesIn = ({ files }: typeof one, set: string) =>
     [...files.keys()].flatMap((path) => (path.startsWith(set) ? path.slice(set.length) : [])).sort();
-  const names = ['.set.json', 'cards/1.md', 'cards/2.md', 'sources/y.md'];
+  const songs = [expect.stringMatching(/^a \(/), 'a.tessik.json'];
+  const names = ['.set.json', ...songs, 'cards/1.md', 'cards/2.md', 'cards/3.md', 'sources/y.md'];
   expect([namesIn(one, composed), namesIn(other, decomposed)]).toEqual([names, names]);
 });
 

@@ -4,7 +4,7 @@ import type { Local, LocalStat } from './local.ts';
 import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
 import { conflictPath, hasOneWriter, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
-import type { Entry, Listed } from './plan.ts';
+import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
 
@@ -131,15 +131,21 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   }
 
   /** The version is safe on both sides before anything replaces it. */
-  async function keepCopy({ path, stat }: Listed<LocalStat>, version: Version, what: string): Promise<void> {
-    const copy = conflictPath(path, stat.mtime, version.hash);
+  async function keepCopy(entry: Entry, side: Side, version: Version, what: string): Promise<void> {
+    const { path, stat } = entry[side]!;
+    // Each side may spell the set's folder otherwise. A source that was renamed on one has another path there.
+    const isOnePath = entry.local!.path.normalize('NFC') === entry.remote!.path.normalize('NFC');
+    const pathOn = (at: Side) => conflictPath(isOnePath ? entry[at]!.path : path, stat.mtime, version.hash);
+    const copy = pathOn('local');
     if ((await local.hash(copy)) === version.hash) return;
     const own = await store(copy, version, null);
     await local.flush();
     result.conflicts.push(`${path} — ${what}`);
-    await send({ key: copy.normalize('NFC') }, own, version, trustedTime(own.stat)).catch((error) => {
-      if (!isOvertaken(error)) throw error;
-    });
+    await send({ key: copy.normalize('NFC'), place: pathOn('remote') }, own, version, trustedTime(own.stat)).catch(
+      (error) => {
+        if (!isOvertaken(error)) throw error;
+      },
+    );
   }
 
   function mergeBytes(entry: Entry, mine: Uint8Array, others: Uint8Array, base: Uint8Array | null): Merged {
@@ -205,8 +211,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     if (!isWhole && !isShard(key) && !isSongHistory(key)) {
       const { dropped = { mine: false, theirs: true } } = merged ?? {};
       const what = conflictText(key, merged);
-      if (dropped.theirs) await keepCopy(remote, theirs, what);
-      if (dropped.mine) await keepCopy(own, mine, what);
+      if (dropped.theirs) await keepCopy(entry, 'remote', theirs, what);
+      if (dropped.mine) await keepCopy(entry, 'local', mine, what);
     }
 
     const data = merged && (isWhole ? merged : merged.data);
