@@ -39,7 +39,7 @@ export function registerUiHost(deps: Deps) {
   });
 
   const callOne =
-    (root: string, ...[tool, given, { runId, session, signal }]: Parameters<LibraryPort['call']>) =>
+    (root: string, ...[tool, given, { runId, signal, ...conversation }]: Parameters<LibraryPort['call']>) =>
     async (): ReturnType<LibraryPort['call']> => {
       if (!isRunId(runId)) throw new Error('bad runId');
       if (signal?.aborted) throw new Error(mt('已停止', 'Stopped'));
@@ -52,7 +52,7 @@ export function registerUiHost(deps: Deps) {
       const touched = new Set<string>();
       current = { runId, root, touched };
       tellChangesNow();
-      const reply = await library.run(tool, args, { session, signal });
+      const reply = await library.run(tool, args, { ...conversation, signal });
       if (!reply.ok) throw new Error(reply.error || mt('操作失败', 'Operation failed'));
       await ledger.settled();
       const { items, text = 'ok', image } = reply;

@@ -13,19 +13,21 @@ it('tells a page of bots that have read cards in a window that is closed by now'
     };
     return { id, on() {}, isDestroyed: () => false, destroy() {}, send } as unknown as AppWindow;
   });
-  const call = async (session: string) => {
+  const call = async (session: string, hasReadCards = false) => {
     const opened = library.open();
     library.ready({ page } as never);
     await opened;
-    await library.run('app_state', {}, { session });
+    await library.run('app_state', {}, { session, hasReadCards });
   };
   await call('one');
   library.close();
   for (const session of ['one', 'one', 'other']) await call(session);
+  await call('before the start', true);
   expect(told).toEqual([
     [1, 'one', false],
     [2, 'one', true],
     [2, 'one', false],
     [2, 'other', false],
+    [2, 'before the start', true],
   ]);
 });

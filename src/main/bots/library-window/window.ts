@@ -84,7 +84,7 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
     async run(
       tool: string,
       args: Record<string, unknown>,
-      { session, signal }: { session: string; signal?: AbortSignal },
+      { session, hasReadCards, signal }: { session: string; hasReadCards?: boolean; signal?: AbortSignal },
     ): Promise<LibraryReply> {
       if (signal?.aborted) throw stopped();
       if (!current) return closedReply();
@@ -96,7 +96,8 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
         resolve(answer);
       });
       const { id } = current.window;
-      sendTo(current.window, 'bot:app-tool', call, tool, args, session, (called.get(session) ?? id) !== id);
+      const hasMoved = called.has(session) ? called.get(session) !== id : hasReadCards === true;
+      sendTo(current.window, 'bot:app-tool', call, tool, args, session, hasMoved);
       called.set(session, id);
       let grace: NodeJS.Timeout | undefined;
       const stop = () => {

@@ -38,7 +38,7 @@ export interface LibraryPort {
   call(
     tool: string,
     args: Record<string, unknown>,
-    options: { runId: RunId; session: string; signal?: AbortSignal },
+    options: { runId: RunId; session: string; hasReadCards?: boolean; signal?: AbortSignal },
   ): Promise<LibraryResult>;
   /** Takes back what the run wrote, but nothing that somebody has changed since. What failed can be tried again. */
   rewind(run: RunId): Promise<{ restored: string[]; skipped: string[]; failed?: string[] }>;

@@ -213,6 +213,7 @@ export function createBuilder({ options, records, say }: RunState) {
       bot,
       config,
       session,
+      hasReadCards: history.some((message) => message.role === 'toolResult' && message.toolName === 'app_read_cards'),
       signal: abort.signal,
       judged: (callId) => context.facts.get(callId),
       subagent: {

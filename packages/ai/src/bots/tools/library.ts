@@ -11,7 +11,7 @@ const kindOf = (name: string, writes: boolean) => {
 
 export const libraryTools = (
   library: LibraryPort,
-  caller: { runId: RunId; session: string },
+  caller: { runId: RunId; session: string; hasReadCards?: boolean },
   scope: LibraryScope,
 ): BotTool[] =>
   APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>

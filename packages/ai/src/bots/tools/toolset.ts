@@ -58,7 +58,7 @@ export function createToolset({
   more,
 }: ToolsetOptions): ToolsetPort {
   return async (context): Promise<Toolset> => {
-    const { bot, config, session } = context;
+    const { bot, config, session, hasReadCards } = context;
     const run = context.run();
     const computer = ports.computer(bot.computer);
     const { mcp: servers } = config.tools;
@@ -93,7 +93,9 @@ export function createToolset({
       ...fileTools(place),
       ...commandTools(place),
       ...(config.tools.web === false ? [] : webTools(ports.web, computer, bot.id, run.unattended)),
-      ...(ports.library ? libraryTools(ports.library, { runId: run.id, session }, { findSet, resolvePath }) : []),
+      ...(ports.library
+        ? libraryTools(ports.library, { runId: run.id, session, hasReadCards }, { findSet, resolvePath })
+        : []),
       ...mcpTools(ports.mcp, offered, session),
     ];
     const tools: BotTool[] = [
