@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, it } from 'vitest';
 import { openPage } from '../harness/index.ts';
+import type { Leaf } from './page/library.ts';
 
 let page: Page;
 beforeAll(async () => {
@@ -201,6 +202,15 @@ it('keeps its cards in sight in a window that becomes smaller, also once it was 
   await page.setViewportSize({ width: 700, height: 900 });
   await expect.poll(rightEnd).toBeLessThan(700);
   expect((await boxOf('纸与墨')).width).toBeCloseTo(far.width, 0);
+  await page.setViewportSize({ width: 1480, height: 900 });
+});
+
+it('opens a large map at its top card anew in a window that becomes smaller', async () => {
+  const below = (titles: string): Leaf[] => (titles ? [{ title: titles[0]!, below: below(titles.slice(1)) }] : []);
+  await page.evaluate((cards) => window.maps.open(cards), below('甲乙丙丁戊己庚辛'));
+  await page.setViewportSize({ width: 500, height: 900 });
+  await page.waitForTimeout(300);
+  expect(await card('纸与墨').boundingBox()).toMatchObject({ x: expect.closeTo(40, 0) });
   await page.setViewportSize({ width: 1480, height: 900 });
 });
 

@@ -16,6 +16,7 @@ import { anchorOf, inTheMiddle, viewKeeping } from './anchor.ts';
 import { openingView } from './places.ts';
 import { openSurface, type Surface, type SurfaceElements } from './surface.ts';
 import { useGradually } from './use-gradually.ts';
+import { keepInView } from './use-reveal.ts';
 import { sightOf, useSight } from './use-sight.ts';
 
 export interface MapSurfaceOptions {
@@ -86,12 +87,13 @@ export function useMapSurface(options: MapSurfaceOptions) {
       rememberMapViewport(mapKey, { ...view, card }, place);
     });
     // Until somebody moves the map or selects a card, it opens anew in a window of another size.
-    let { w, h } = made.camera.size;
+    let { size } = made.camera;
     const resized = new ResizeObserver(() => {
-      const { size } = made.camera;
-      if (size.w === w && size.h === h) return;
-      ({ w, h } = size);
-      if (opened.current?.view !== made.camera.view || useAppStore.getState().node !== null) return;
+      const former = size;
+      size = made.camera.size;
+      if (size.w === former.w && size.h === former.h) return;
+      if (opened.current?.view !== made.camera.view || useAppStore.getState().node !== null)
+        return keepInView(made, former);
       made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
       opened.current.view = made.camera.view;
     });

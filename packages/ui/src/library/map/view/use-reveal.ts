@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { sightIn } from '../../pan-zoom/index.ts';
 import { unfoldTo } from '../edits.ts';
 import { touches } from '../scene/arrangement.ts';
 import { inTheMiddle } from './anchor.ts';
@@ -11,24 +12,19 @@ const CLOSE = 0.95;
 /** The last request that each place for a map has answered, also after it was closed and opened again. */
 const answered = new Map<string, number>();
 
-/** Keeps the selected card in view when a panel that opens takes room from the map, else what was in the middle in sight. */
-function keepSelectedInView({ camera, scene }: Surface): () => void {
-  let { w, h } = camera.size;
-  const watching = new ResizeObserver(() => {
-    const { x, y, zoom } = camera.view;
-    const before = { x: -x / zoom, y: -y / zoom, w: w / zoom, h: h / zoom };
-    const { w: width, h: height } = camera.size;
-    const isSmaller = width < w || height < h;
-    [w, h] = [width, height];
-    const { arrangement } = scene;
-    if (!isSmaller || !arrangement) return;
-    const selected = arrangement.byId.get(useAppStore.getState().node ?? '');
-    if (selected && touches(selected.box, before)) return bringIntoView(camera, selected);
-    const middle = inTheMiddle(arrangement, before);
-    if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle, 0);
-  });
-  watching.observe(camera.stage);
-  return () => watching.disconnect();
+/**
+ * After the map's room has changed from that size: keeps the selected card in view when a panel that opens took room, else
+ * what was in the middle in sight.
+ */
+export function keepInView({ camera, scene }: Surface, former: { w: number; h: number }): void {
+  const { w, h } = camera.size;
+  const { arrangement } = scene;
+  if ((w >= former.w && h >= former.h) || !arrangement) return;
+  const before = sightIn(camera.view, former);
+  const selected = arrangement.byId.get(useAppStore.getState().node ?? '');
+  const middle = inTheMiddle(arrangement, before);
+  if (selected && touches(selected.box, before)) bringIntoView(camera, selected);
+  else if (middle && !touches(middle.box, camera.sight)) bringIntoView(camera, middle, 0);
 }
 
 /** Brings the node that the store asks for into view, unfolding what hides it, and the one whose title is edited. */
@@ -37,7 +33,6 @@ export function useReveal(map: string, surface: Surface | null, slot = ''): void
   const editing = useAppStore((app) => app.editing);
   const rev = useAppStore((app) => app.rev);
   const unfolded = useRef(0);
-  useEffect(() => (surface ? keepSelectedInView(surface) : undefined), [surface]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the node may come with a later change of the library
   useEffect(() => {
