@@ -121,11 +121,11 @@ export function registerQuickOpen(): void {
     if (!isQuickText(file.path)) throw new Error(tx('没能保存'));
     return file.write(text, typeof former === 'string' ? former : undefined);
   });
-  handle('qmd:writeBin', (sender, id, bytes) => {
+  handle('qmd:writeBin', (sender, id, bytes, former) => {
     if (!(bytes instanceof Uint8Array)) throw new Error('bad data');
     const file = fileOf(id, sender);
     if (!isQuickEditable(file.path)) throw new Error(tx('没能保存'));
-    return file.writeBytes(bytes);
+    return file.writeBytes(bytes, typeof former === 'string' ? former : undefined);
   });
 }
 

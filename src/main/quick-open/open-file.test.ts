@@ -44,6 +44,18 @@ it('keeps what others write while it saves', async () => {
   expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
 });
 
+it('replaces no handwriting that others write while it saves', async () => {
+  path = join(dirname(path), 'note.inkbook');
+  writeFileSync(path, 'before');
+  file = new OpenFile(path, (text) => heard.push(text));
+  const save = (text: string, former: string) => file.writeBytes(Buffer.from(text), former);
+  expect(await save('mine', 'before')).toBe(true);
+  const written = save('mine again', 'mine');
+  while (!readdirSync(dirname(path)).some((name) => name.endsWith('.partial'))) await new Promise(setImmediate);
+  writeFileSync(path, 'theirs');
+  expect([await written, content()]).toEqual([false, 'theirs']);
+});
+
 it('keeps what it has told while the page was sending its text', async () => {
   const before = await file.read();
   writeFileSync(path, '1\n2\n3\n4 theirs\n');

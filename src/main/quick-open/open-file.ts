@@ -75,17 +75,29 @@ export class OpenFile {
     );
   }
 
-  writeBytes(bytes: Uint8Array): Promise<void> {
-    return this.#inTurn(async (writing) => {
-      await this.#save(writing, bytes);
-      if (isQuickText(this.path)) {
-        this.#known = textFile(bytes);
-        return;
-      }
-      await this.#noteTime();
-      const now = await readRegular(this.path).catch(() => bytes);
-      if (!sameBytes(now, bytes)) this.#changed(null);
-    });
+  /** With `former` only while the file still holds that text; false when it doesn't. */
+  writeBytes(bytes: Uint8Array, former?: string): Promise<boolean> {
+    return this.#inTurn((writing) =>
+      compareAndSwap(this.path, async (beforeReplacing) => {
+        if (former !== undefined) {
+          const found = await readRegular(this.path).catch(unlessMissing);
+          if (!found || new TextDecoder().decode(found) !== former) {
+            // The page reads it next, and others may still be writing.
+            await sleep(SETTLED);
+            return false;
+          }
+        }
+        await this.#save(writing, bytes, { beforeReplacing });
+        if (isQuickText(this.path)) {
+          this.#known = textFile(bytes);
+          return true;
+        }
+        await this.#noteTime();
+        const now = await readRegular(this.path).catch(() => bytes);
+        if (!sameBytes(now, bytes)) this.#changed(null);
+        return true;
+      }),
+    );
   }
 
   /** Finds out whether others changed the file. */

@@ -18,7 +18,8 @@ export interface QuickOpenRequests {
   'qmd:read': (id: string) => { name: string; text: string };
   /** `former` is the text that it was made from: what others have changed since is kept. */
   'qmd:write': (id: string, text: string, former?: string) => void;
-  'qmd:writeBin': (id: string, bytes: Uint8Array) => void;
+  /** With `former` only while the file still holds that text; false when it doesn't. */
+  'qmd:writeBin': (id: string, bytes: Uint8Array, former?: string) => boolean;
 }
 
 export const rights: Rights<QuickOpenRequests> = {

@@ -21,6 +21,8 @@ export interface VaultFS {
    * the file still holds that text, or with null while there is no file, and resolves to false when it doesn't.
    */
   writeText(path: string, text: string, expected?: string | null): Promise<unknown>;
+  /** Whether `writeText` heeds `expected`. Where it is left out, the platform tells. */
+  readonly compares?: boolean;
   /**
    * Gives a text file another text in its own encoding and with its own line ends, while it still reads as `former`,
    * null for no file; false when it doesn't.

@@ -61,7 +61,7 @@ function follow(vault: Vault, platform: Platform): void {
 export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
   if (!platform) return;
-  const vault = new Vault(platform.fs, platform.bots !== undefined);
+  const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
   const phoneNavigates = platform.viaRemote?.phoneNav !== undefined;
   const deferred = !phoneNavigates && defersLibrary(platform);
   const vaultName = libraryName(path);

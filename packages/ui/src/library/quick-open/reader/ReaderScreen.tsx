@@ -16,7 +16,7 @@ export default function ReaderScreen({ platform, quickMd, id, file }: QuickScree
   useEffect(() => {
     const path = joinPath('sources', file.name);
     const write: QuickWrites = {
-      bytes: (bytes) => quickMd.writeBinary(id, bytes),
+      bytes: (bytes, former) => quickMd.writeBinary(id, bytes, former),
       text: (text, former) => quickMd.write(id, text, former),
     };
     const fs = new QuickFileFS(joinPath(QUICK_SET, path), file, file.editable ? write : undefined);

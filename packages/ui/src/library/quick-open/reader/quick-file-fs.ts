@@ -7,7 +7,8 @@ import { toPageAddress } from '../../../kit/platform/index.ts';
 export const QUICK_SET = 'quick-open';
 
 export interface QuickWrites {
-  bytes(bytes: Uint8Array): Promise<unknown>;
+  /** With `former` only while the file still holds that text; false when it doesn't. */
+  bytes(bytes: Uint8Array, former?: string): Promise<unknown>;
   /** In the file's own encoding; what others have changed since `former` stays. */
   text(text: string, former?: string): Promise<unknown>;
 }
@@ -18,6 +19,7 @@ export class QuickFileFS extends MemoryFS {
   readonly file: QuickFile;
   readonly write: QuickWrites | undefined;
   readonly isReadOnly: boolean;
+  readonly compares = true;
 
   constructor(src: string, file: QuickFile, write?: QuickWrites) {
     super();
@@ -57,7 +59,9 @@ export class QuickFileFS extends MemoryFS {
 
   override async writeText(path: string, text: string, expected?: string | null): Promise<unknown> {
     if (path !== this.src) return super.writeText(path, text, expected);
-    return this.writeBinary(path, new TextEncoder().encode(text));
+    if (!this.write) throw new Error(tx('没能保存'));
+    // There is a file.
+    return expected !== null && this.write.bytes(new TextEncoder().encode(text), expected);
   }
 
   override async remove(path: string): Promise<void> {
