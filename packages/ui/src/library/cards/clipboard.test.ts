@@ -1,6 +1,6 @@
 import { cardKey, mapKey } from '@lumivane/core/formats';
 import { addChildNode, createCard, findNode, MemoryFS, Vault } from '@lumivane/core/library';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import {
@@ -49,6 +49,7 @@ beforeEach(async () => {
   });
   clipboard.items = [];
 });
+afterEach(() => void vi.unstubAllGlobals());
 
 describe('cutting', () => {
   it('moves cards when they are pasted, once', async () => {
