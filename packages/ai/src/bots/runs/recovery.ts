@@ -52,8 +52,8 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
     const shown = new Map(lines.flatMap((line) => (line.t === 'tool' ? [[line.id, line]] : [])));
     for (const { id, name, status } of shown.values()) {
       const fate = status === 'run' && ledger.fate(id);
-      if (fate === 'ok' || fate === 'failed')
-        await say(run, { t: 'tool', id, name, status: fate === 'ok' ? 'ok' : 'err' });
+      if (fate === 'ok' || fate === 'failed' || fate === 'drafted')
+        await say(run, { t: 'tool', id, name, status: fate === 'failed' ? 'err' : 'ok' });
     }
   }
 
