@@ -103,12 +103,15 @@ function usePicture(column: RefObject<HTMLElement | null>, props: PageColumnProp
       const proxy = await opened.getPage(page);
       const sheets = inside(column, '.pdf-sheet');
       const canvas = document.createElement('canvas');
-      // Only a first picture may grow in sight; later ones replace it when they are done.
+      // Only a first picture may grow in sight, and stays when the rest can't be drawn; later ones replace it when done.
       const showGrowing = () => {
         if (!signal.aborted && sheets.length === 1 && !sheets[0]?.querySelector('canvas')) sheets[0]?.prepend(canvas);
       };
       const growing = setTimeout(showGrowing, PATIENCE);
-      await drawPage(proxy, pixels, canvas, signal).finally(() => clearTimeout(growing));
+      await drawPage(proxy, pixels, canvas, signal).finally(() => {
+        clearTimeout(growing);
+        showGrowing();
+      });
       if (!signal.aborted) showDrawing(canvas, sheets, slices);
       else if (!canvas.isConnected) freeCanvas(canvas);
     });
