@@ -177,6 +177,19 @@ it('keeps what a phone adds to a turn of the computer until that has saved it', 
   await vi.waitUntil(() => kept().length === 0);
 });
 
+it('gives a phone that is loaded anew nothing back that waits in the turn of the computer', async () => {
+  const host = fakeHost();
+  const [computer, phone] = [await host.openChat(), await host.openChat()];
+  actAsPhone(phone);
+  await host.begin(computer);
+  await vi.waitUntil(() => phone.session().running);
+  await phone.sendTurn(KEY, 'and this');
+  await vi.waitUntil(() => computer.session().queued.length === 1);
+  const anew = await host.openChat();
+  await anew.returnUnsent(KEY);
+  expect([anew.session().restore, anew.session().queued]).toMatchObject([undefined, [{ text: 'and this' }]]);
+});
+
 it('gives nothing back later that the computer has saved at a further try', async () => {
   const host = fakeHost();
   const phone = await host.openChat();

@@ -8,6 +8,8 @@ import { lastSaveFailed, saveChat } from './save.ts';
 // A phone's message may wait for its line, and the page can be loaded anew before the computer has it.
 
 const PREFIX = 'kq:unsent:';
+/** Within it another window answers with what it knows of a conversation. */
+const STATE_PAUSE = 1000;
 
 interface Unsent {
   key: string;
@@ -86,18 +88,23 @@ export async function claimUnsent<Message extends { id: string }>(messages: Mess
 export async function returnUnsent(key: string): Promise<void> {
   const before = leftBefore();
   if (before.size === 0) return;
-  const { messages, queued, created } = sessionOf(key);
+  const { messages, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
-  const lost: { id: string; text: string }[] = [];
+  const hasArrived = (id: string) =>
+    sessionOf(key).messages.some(({ cp }) => cp === id) || sessionOf(key).queued.some((item) => item.id === id);
+  let lost: { id: string; text: string }[] = [];
   for (const [id, unsent] of allUnsent()) {
     const isHere = unsent.key === key;
     const adopts = isNew && unsent.isNew && splitKey(unsent.key).collection === splitKey(key).collection;
     if (!before.has(id) || !(isHere || adopts)) continue;
     before.delete(id);
-    const arrived = messages.some(({ cp }) => cp === id) || queued.some((item) => item.id === id);
-    if (arrived) dropUnsent(id);
-    else lost.push({ id, text: unsent.text });
+    lost.push({ id, text: unsent.text });
   }
+  // The window that runs the turn may have it, and not have saved it yet.
+  if (lost.length > 0 && sessionOf(key).running && !turns.has(key))
+    await new Promise((resolve) => setTimeout(resolve, STATE_PAUSE));
+  for (const { id } of lost.filter(({ id }) => hasArrived(id))) dropUnsent(id);
+  lost = lost.filter(({ id }) => !hasArrived(id));
   const own = await claimUnsent(lost);
   // Meanwhile it may have come back from the chat's file.
   const back = lost.filter(({ id }) => dropUnsent(id)).filter((message) => own.includes(message));
