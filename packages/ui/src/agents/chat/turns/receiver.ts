@@ -1,5 +1,5 @@
 import type { Approval, Decision } from '@lumivane/core/channels';
-import { onFilesChanged } from '../../../frame/app/index.ts';
+import { mayDo, onFilesChanged } from '../../../frame/app/index.ts';
 import { runPageTool } from '../../page-tools/index.ts';
 import { belongsToTurn, type ChatEvent, isPiece } from '../events/index.ts';
 import {
@@ -80,7 +80,9 @@ function wireChatMirror(): void {
     setWindowCount(count);
     adoptHubTurns();
     // A phone that was locked in mid-answer takes the end of its turn along.
-    for (const [key, session] of count < before ? Object.entries(useChatStore.getState().sessions) : [])
+    for (const [key, session] of count < before && mayDo('operate')
+      ? Object.entries(useChatStore.getState().sessions)
+      : [])
       if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
     before = count;
   }
