@@ -2,7 +2,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type BoardMeta, inkText, newBoardDoc, parseInkCanvas } from '@lumivane/core/ink';
 import type { Vault } from '@lumivane/core/library';
-import { requireSaved, useAppStore } from '../../frame/app/index.ts';
+import { requireTypedSaved, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { followSource } from '../../library/sources/index.ts';
 import { sessionOf } from '../chat/index.ts';
@@ -114,7 +114,7 @@ export async function renameBoard(arg: string, name: string, chatKey = paneOwner
   const { vault } = useAppStore.getState();
   const file = boardFile(arg);
   if (!vault || !file || !name.trim()) return arg;
-  await requireSaved();
+  await requireTypedSaved();
   const wasCurrent = chatKey !== undefined && currentBoards.get()[chatKey] === arg;
   renaming.add(arg);
   try {
@@ -136,6 +136,6 @@ export async function renameBoard(arg: string, name: string, chatKey = paneOwner
 export async function deleteBoard(arg: string): Promise<void> {
   const file = boardFile(arg)!;
   // What is still to be written would bring the file back.
-  await requireSaved();
+  await requireTypedSaved();
   await useAppStore.getState().vault?.deleteSource(file.set, file.path);
 }

@@ -40,6 +40,7 @@ export {
   noteGuard,
   noteUnsaved,
   requireSaved,
+  requireTypedSaved,
   saveAll,
   type Unsaved,
   useSaveAtRest,

@@ -14,6 +14,8 @@ export interface Unsaved {
   file?(): { name: string; bytes: Uint8Array };
   /** They become steps of the library's history once they are saved. */
   undoable?: boolean;
+  /** More of them comes by itself, as while an answer streams. */
+  growing?: boolean;
   /** What they were written in is gone: once the user has copied them, they may go too. */
   isHomeless?(): boolean;
 }
@@ -96,18 +98,28 @@ export function dropHomeless(): void {
   for (const [id, { failure, isHomeless }] of useUnsaved.getState()) if (failure && isHomeless?.()) put(id);
 }
 
-/** Saves all that is unsaved, and tells whether nothing is left. */
-export async function saveAll(): Promise<boolean> {
-  const failed = () => [...useUnsaved.getState().values()].some(({ failure }) => failure);
+async function saveThose(isMeant: (words: Unsaved) => boolean): Promise<boolean> {
+  const left = () => [...useUnsaved.getState()].filter(([, words]) => isMeant(words));
+  const failed = () => left().some(([, { failure }]) => failure);
   // A field hands its words on as a new entry, which the next round waits for.
-  do await Promise.all([...useUnsaved.getState()].map(([id, words]) => keepSaving(id, words)));
-  while (useUnsaved.getState().size > 0 && !failed());
+  do await Promise.all(left().map(([id, words]) => keepSaving(id, words)));
+  while (left().length > 0 && !failed());
   return !failed();
 }
 
+/** Saves all that is unsaved, and tells whether nothing is left. */
+export const saveAll = (): Promise<boolean> => saveThose(() => true);
+
+const UNSAVED = () => tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。');
+
 /** Call it before anything that unsaved words would not survive. Rejects, with what to do, while they can't be saved. */
 export async function requireSaved(): Promise<void> {
-  if (!(await saveAll())) throw new Error(tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。'));
+  if (!(await saveAll())) throw new Error(UNSAVED());
+}
+
+/** The same before a change of the library that takes what the user has just typed along. No answer is waited for. */
+export async function requireTypedSaved(): Promise<void> {
+  if (!(await saveThose(({ growing }) => !growing))) throw new Error(UNSAVED());
 }
 
 /** Completes the library's history. Rejects with the reason while its latest steps can't be saved. */

@@ -1,7 +1,13 @@
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type EditOverlay, splitPart, type UndoStep } from '@lumivane/core/library';
-import { cleanErrorText, editOptimistically, keepSaving, requireSaved, useAppStore } from '../../frame/app/index.ts';
+import {
+  cleanErrorText,
+  editOptimistically,
+  keepSaving,
+  requireTypedSaved,
+  useAppStore,
+} from '../../frame/app/index.ts';
 import { isDeletedHere } from './deleted-here.ts';
 
 /** A card's longer texts: its excerpt, its note, or the excerpt of the merged part with that index. */
@@ -56,7 +62,7 @@ export function saveCardTitle(key: string, title: string, passage?: object): voi
 export async function splitOffPart(map: string, node: string, index: number): Promise<void> {
   const { edit, showToast } = useAppStore.getState();
   try {
-    await requireSaved();
+    await requireTypedSaved();
     await edit(tx('拆成子卡片'), (overlay) => splitPart(overlay, map, node, index));
   } catch (error) {
     showToast(cleanErrorText(error));

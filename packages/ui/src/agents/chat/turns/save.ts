@@ -148,7 +148,7 @@ export async function saveChat(key: string): Promise<boolean> {
   const save = async () => {
     written = await queueSave(key);
   };
-  await keepSaving(key, { save, text: () => wordsOf(key) });
+  await keepSaving(key, { save, text: () => wordsOf(key), growing: true });
   return written;
 }
 
@@ -157,7 +157,7 @@ export function saveBeforeClosing(key: string): void {
   const state = savesOf(key);
   if (state.noted || state.failed) return;
   state.noted = true;
-  noteUnsaved(key, { save: () => queueSave(key), text: () => wordsOf(key) });
+  noteUnsaved(key, { save: () => queueSave(key), text: () => wordsOf(key), growing: true });
 }
 
 /** Saves a turn's progress after a pause, so that a crash loses little of it. */

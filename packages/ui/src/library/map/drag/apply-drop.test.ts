@@ -5,7 +5,7 @@ import { noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { applyDrop } from './apply-drop.ts';
 import type { DragRecord } from './drop-target.ts';
 
-it('merges a card with what was typed in it just before', async () => {
+it('merges a card with what was typed in it just before, also while an answer streams', async () => {
   const vault = new Vault(new MemoryFS(), false);
   await vault.createSet('Book');
   const { root, ...map } = vault.allMaps()[0]!;
@@ -17,6 +17,13 @@ it('merges a card with what was typed in it just before', async () => {
   useAppStore.setState({ vault });
   const save = () => vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, note: 'Foxes run' }));
   noteUnsaved('note', { save, text: () => 'Foxes run' });
+  const goOn = (): void =>
+    noteUnsaved('chat', {
+      save: () => new Promise((done) => setTimeout(done)).then(goOn),
+      text: () => '',
+      growing: true,
+    });
+  goOn();
   const drag = { node, group: [node] } as unknown as DragRecord;
   await applyDrop(key, { mode: 'merge', target: root.node }, drag, { x: 0, y: 0 });
   expect(vault.allCards().map(({ note }) => note)).toEqual(['Foxes run']);

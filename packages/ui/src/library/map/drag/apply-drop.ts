@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { findNode, mergeIntoParent, moveNode, moveNodes, nodesToFloats } from '@lumivane/core/library';
-import { cleanErrorText, nextNonce, requireSaved, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, nextNonce, requireTypedSaved, useAppStore } from '../../../frame/app/index.ts';
 import type { Point } from '../../pan-zoom/index.ts';
 import type { DragRecord, DropTarget } from './drop-target.ts';
 
@@ -17,7 +17,7 @@ export async function applyDrop(
   try {
     if (target?.mode === 'merge') {
       // What was typed in the card just before would go with it.
-      await requireSaved();
+      await requireTypedSaved();
       const parent = await edit(tx('合并卡片'), (overlay) => mergeIntoParent(overlay, map, node));
       selectNode(parent);
     } else if (target?.mode === 'into') {
