@@ -17,8 +17,11 @@ export interface LibraryItem {
   source: string | null;
 }
 
-/** The library window's answer. `items` is null when it can't say what the call read. */
-export type LibraryReply = ToolReply & { items: LibraryItem[] | null };
+/**
+ * The library window's answer. `items` is null when it can't say what the call read. In `known` stands what the
+ * conversation has learned of cards, by their keys.
+ */
+export type LibraryReply = ToolReply & { items: LibraryItem[] | null; known?: Record<string, string> };
 
 export interface BotHostRequests {
   'bot:rpc': (call: BotCall) => BotReply;
@@ -35,8 +38,14 @@ export interface BotHostRequests {
 
 export interface BotHostEvents {
   'bot:event': [event: unknown];
-  /** `hasMoved` when the conversation called another window before. */
-  'bot:app-tool': [call: number, tool: string, args: Record<string, unknown>, session: string, hasMoved: boolean];
+  /** `known` when the conversation called another window before: all that it had learned there. */
+  'bot:app-tool': [
+    call: number,
+    tool: string,
+    args: Record<string, unknown>,
+    session: string,
+    known: Record<string, string> | null,
+  ];
   'bot:frame': [frame: { botId: string; n: number; at: number; w: number; h: number }, jpeg: Uint8Array];
   /** A notification was clicked. */
   'bot:open': [notice: { botId: string; chatId?: string }];

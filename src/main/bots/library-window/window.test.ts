@@ -2,14 +2,14 @@ import type { AppWindow } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { createLibraryWindow } from './window.ts';
 
-it('tells a page of bots that have read cards in a window that is closed by now', async () => {
+it('tells a page what bots have read in a window that is closed by now', async () => {
   const told: unknown[] = [];
   let page = 0;
   const library = createLibraryWindow(() => {
     const id = ++page;
-    const send = (_channel: string, call: number, ...[, , session, hasMoved]: unknown[]) => {
-      told.push([id, session, hasMoved]);
-      queueMicrotask(() => library.done({ page: id } as never, call, { ok: true, items: [] }));
+    const send = (_channel: string, call: number, ...[, , session, known]: unknown[]) => {
+      told.push([id, session, structuredClone(known)]);
+      queueMicrotask(() => library.done({ page: id } as never, call, { ok: true, items: [], known: { owl: 'Hunts' } }));
     };
     return { id, on() {}, isDestroyed: () => false, destroy() {}, send } as unknown as AppWindow;
   });
@@ -24,10 +24,10 @@ it('tells a page of bots that have read cards in a window that is closed by now'
   for (const session of ['one', 'one', 'other']) await call(session);
   await call('before the start', true);
   expect(told).toEqual([
-    [1, 'one', false],
-    [2, 'one', true],
-    [2, 'one', false],
-    [2, 'other', false],
-    [2, 'before the start', true],
+    [1, 'one', null],
+    [2, 'one', { owl: 'Hunts' }],
+    [2, 'one', null],
+    [2, 'other', null],
+    [2, 'before the start', {}],
   ]);
 });

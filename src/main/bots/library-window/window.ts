@@ -20,11 +20,18 @@ interface Open {
   settle(error?: Error): void;
 }
 
+interface Caller {
+  /** The window that it called last. */
+  window?: number;
+  /** What it has learned of cards, which no later window could tell. */
+  known: Record<string, string>;
+}
+
 /** The hidden window that has the library open for the bots. It opens with the first call and closes when idle. */
 export function createLibraryWindow(openWindow: () => AppWindow) {
   const waiting = new Map<number, (reply: LibraryReply) => void>();
-  /** By conversation, the window that it called last: no other knows what the bot has read there. */
-  const called = new Map<string, number>();
+  /** By conversation. */
+  const callers = new Map<string, Caller>();
   let current: Open | undefined;
   let idle: NodeJS.Timeout | undefined;
   let last = 0;
@@ -96,9 +103,10 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
         resolve(answer);
       });
       const { id } = current.window;
-      const hasMoved = called.has(session) ? called.get(session) !== id : hasReadCards === true;
-      sendTo(current.window, 'bot:app-tool', call, tool, args, session, hasMoved);
-      called.set(session, id);
+      const caller: Caller = callers.get(session) ?? { window: hasReadCards ? undefined : id, known: {} };
+      callers.set(session, caller);
+      sendTo(current.window, 'bot:app-tool', call, tool, args, session, caller.window === id ? null : caller.known);
+      caller.window = id;
       let grace: NodeJS.Timeout | undefined;
       const stop = () => {
         grace = setTimeout(close, ABORT_GRACE_MS);
@@ -106,6 +114,7 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
       signal?.addEventListener('abort', stop, { once: true });
       try {
         const answer = await reply;
+        Object.assign(caller.known, answer.known);
         if (signal?.aborted) throw stopped();
         return answer;
       } finally {

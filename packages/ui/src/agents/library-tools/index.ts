@@ -1,5 +1,5 @@
 export { normalizeCardRef, resolveCard, resolveNodeRef } from './card-lookups.ts';
-export { asKnown, forgetKnownCards, noteForgotten, noteKnownCard, noteProposedCard } from './known-cards.ts';
+export { asKnown, forgetKnownCards, knownBy, noteKnownCard, noteProposedCard, recallCards } from './known-cards.ts';
 export { type Args, holdPictures, library } from './library.ts';
 export { readingSourceRef, resolveColor, resolveMapRef, resolveSetRef } from './lookups.ts';
 export {

@@ -64,4 +64,14 @@ export function asKnown(reader: string, card: Card): Card {
 }
 
 export const noteForgotten = (reader: string): void => void forgetful.add(reader);
+
+/** All that a conversation knows, by the cards' keys. */
+export const knownBy = (reader: string): ReadonlyMap<string, Card[]> => known.get(reader) ?? new Map<string, Card[]>();
+
+/** Goes on with what a conversation knew in another window. All else it must read again before it replaces it. */
+export function recallCards(reader: string, cards: Record<string, string>): void {
+  noteForgotten(reader);
+  for (const versions of Object.values(cards)) note(reader, JSON.parse(versions));
+}
+
 export const forgetKnownCards = (reader: string): void => void known.delete(reader);

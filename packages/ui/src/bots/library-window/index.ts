@@ -1,6 +1,6 @@
 import type { LibraryReply } from '@lumivane/core/channels';
 import { Vault } from '@lumivane/core/library';
-import { type Args, noteForgotten, runLibraryTool } from '../../agents/library-tools/index.ts';
+import { type Args, knownBy, recallCards, runLibraryTool } from '../../agents/library-tools/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { filesToReload, namedMap, touchedItems } from './items.ts';
@@ -23,8 +23,11 @@ async function answer(vault: Vault, tool: string, args: Args, session: string): 
     editing: null,
     multi: [],
   });
+  const before = new Map(knownBy(session));
   const reply = await runLibraryTool(tool, args, session);
-  return { ...reply, items: reply.ok ? touchedItems(vault, tool, set, args) : null };
+  const learned = [...knownBy(session)].filter(([card, versions]) => before.get(card) !== versions);
+  const known = Object.fromEntries(learned.map(([card, versions]) => [card, JSON.stringify(versions)]));
+  return { ...reply, items: reply.ok ? touchedItems(vault, tool, set, args) : null, known };
 }
 
 /** Serves the bots' library calls in the hidden window, one after another. It shows nothing. */
@@ -47,8 +50,8 @@ export async function runUiHostCall(platform: Platform): Promise<void> {
   useAppStore.setState({ platform, vault, vaultName: '', rev: vault.rev, screen: 'library' });
 
   let tail = Promise.resolve();
-  uihost.on((call, tool, args, session, hasMoved) => {
-    if (hasMoved) noteForgotten(session);
+  uihost.on((call, tool, args, session, known) => {
+    if (known) recallCards(session, known);
     tail = tail
       .then(() => upToDate)
       .then(() => answer(vault, tool, args, session))

@@ -1,3 +1,4 @@
+import type { LibraryReply } from '@lumivane/core/channels';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { beforeAll, expect, it } from 'vitest';
 import type { Platform } from '../../kit/platform/index.ts';
@@ -7,12 +8,12 @@ const fs = new MemoryFS();
 const user = new Vault(fs, false);
 let set: string;
 let changed: (paths: string[]) => void;
-let ask: (tool: string, args: object, session: string, hasMoved?: boolean) => Promise<unknown>;
+let ask: (tool: string, args: object, session: string, known?: object) => Promise<unknown>;
 
 beforeAll(async () => {
   ({ id: set } = await user.createSet('Set'));
   const uihost = {
-    on(listen: (call: number, tool: string, args: object, session: string, hasMoved?: boolean) => void) {
+    on(listen: (call: number, tool: string, args: object, session: string, known?: object) => void) {
       ask = (...asked) => {
         reply = Promise.withResolvers();
         listen(1, ...asked);
@@ -53,7 +54,13 @@ it('lets no bot replace what the user has written since it read a card, also whe
   expect(await ask('app_update_card', update, 'other')).toMatchObject({ ok: true });
 
   // What it has read in an earlier window may be old.
-  expect(await ask('app_update_card', update, 'back', true)).toMatchObject({ ok: false });
+  expect(await ask('app_update_card', update, 'back', {})).toMatchObject({ ok: false });
   await ask('app_read_cards', { cards: [card] }, 'back');
   expect(await ask('app_update_card', update, 'back')).toMatchObject({ ok: true });
+
+  // It need not read again what is still as it knew it there.
+  const { known = {} } = (await ask('app_read_cards', { cards: [card] }, 'back')) as LibraryReply;
+  expect(await ask('app_update_card', update, 'approved', known)).toMatchObject({ ok: true });
+  await write('Hunts by ear');
+  expect(await ask('app_update_card', update, 'too late', known)).toMatchObject({ ok: false });
 });
