@@ -57,10 +57,16 @@ it('lets an agent replace no note that has changed since it read it', async () =
   // A conversation from before this window may have read it then.
   const key = `${set}::old`;
   useChatStore.setState({ sessions: { [key]: { ...sessionOf(key), created: '2020-01-01T00:00:00.000Z' } } });
-  const ask = (name: string, args: object) => runForChat({ key, name, args } as PageToolCall);
+  const ask = (name: string, args: object, by = key) => runForChat({ key: by, name, args } as PageToolCall);
   await expect(ask('app_update_card', blindly)).rejects.toThrow('note');
   await ask('app_update_card', { card, append_note: 'At night' });
   await expect(ask('app_update_card', { card, title: 'Barn owl' })).rejects.toThrow('title');
   await ask('app_read_cards', { cards: [card] });
   await ask('app_update_card', blindly);
+
+  // So may a copy of one, and an outside shell.
+  const copy = `${set}::copy`;
+  const messages = [{ role: 'assistant' as const, text: '', tools: [], started: 1 }];
+  useChatStore.setState(({ sessions }) => ({ sessions: { ...sessions, [copy]: { ...sessionOf(copy), messages } } }));
+  for (const by of [copy, `ext::kvr-${key}`]) await expect(ask('app_update_card', blindly, by)).rejects.toThrow('note');
 });

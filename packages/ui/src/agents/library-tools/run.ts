@@ -55,14 +55,21 @@ export async function runLibraryTool(name: string, args: Args, reader = ''): Pro
   return typeof result === 'string' ? { ok: true, text: result } : result;
 }
 
-/** The keys under which the socket's clients and the hub's shells call; no chat id has this form. */
-const OUTSIDE_KEY = /^ext::(?:[0-9a-f]{12}$|kvr-)/;
+/** The keys under which the socket's clients call, and the hub's shells for a chat; no chat id has this form. */
+const OUTSIDE_KEY = /^ext::(?:[0-9a-f]{12}$|kvr-(.*))/;
+
+/** Whether a conversation may have read cards before this window was open. A copy has what the first one read. */
+function isOlder(key: string): boolean {
+  const { created = '', messages } = sessionOf(key);
+  const opened = performance.timeOrigin;
+  return Date.parse(created) < opened || messages.some(({ started = opened }) => started < opened);
+}
 
 /** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
 export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
-  if (OUTSIDE_KEY.test(key)) return runLibraryTool(name, args, key);
-  const { created } = sessionOf(key);
-  if (created && Date.parse(created) < performance.timeOrigin) noteForgotten(key);
+  const outside = OUTSIDE_KEY.exec(key);
+  if (isOlder(outside?.[1] ?? key)) noteForgotten(key);
+  if (outside) return runLibraryTool(name, args, key);
   if (!isVibeKey(key))
     return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection }, key);
   const beside = name === 'app_open' && looking.openBesideChat(key, args);
