@@ -37,7 +37,7 @@ export interface ToolsetContext {
   config: BotConfig;
   /** Under this key the computer and the MCP servers know the conversation. */
   session: string;
-  /** The conversation holds cards as they were when an earlier run read them. */
+  /** The conversation holds cards as they were when an earlier run read or wrote them. */
   hasReadCards?: boolean;
   signal: AbortSignal;
   /** What a call was judged to do, while it is carried out. */

@@ -18,7 +18,7 @@ import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } fro
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
 import { withUniqueCallIds } from './call-ids.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
-import { batchOf, storedMessages, withoutResult } from './history.ts';
+import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
 import { createRepeats } from './repeats.ts';
@@ -213,7 +213,7 @@ export function createBuilder({ options, records, say }: RunState) {
       bot,
       config,
       session,
-      hasReadCards: history.some((message) => message.role === 'toolResult' && message.toolName === 'app_read_cards'),
+      hasReadCards: holdsCards(history),
       signal: abort.signal,
       judged: (callId) => context.facts.get(callId),
       subagent: {

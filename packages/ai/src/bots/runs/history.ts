@@ -89,6 +89,14 @@ export const storedMessages = (messages: readonly Message[]): Message[] =>
     .filter(({ role }) => role !== 'system')
     .map((message) => (message.role === 'toolResult' ? storedResult(message) : message));
 
+/** Whether it tells of cards as they were: as the bot has read or written them, or as a summary may have kept them. */
+export const holdsCards = (messages: readonly Message[]): boolean =>
+  messages.some(
+    (message) =>
+      message.lumivane?.summary !== undefined ||
+      (message.role === 'toolResult' && /^app_(read|add|update)_card/.test(message.toolName)),
+  );
+
 const lastBatch = (
   messages: readonly Message[],
 ): { at: number; message: AssistantMessage; calls: ToolCall[] } | null => {

@@ -7,6 +7,7 @@ import { type AssistantMessage, type Message, textOf } from '../../messages/inde
 import { createMemoryDisk, createMemoryPorts, createMemoryVault } from '../in-memory/index.ts';
 import type { BotPorts, Gateway, GatewayDecision } from '../ports/index.ts';
 import { withUniqueCallIds } from './call-ids.ts';
+import { holdsCards, toolResult } from './history.ts';
 import { createBotRuns, type OwnerAnswer, type RunRequest } from './index.ts';
 import { type JudgeRequest, judgeApproval } from './judge.ts';
 import { createRunQueue } from './queue.ts';
@@ -275,6 +276,12 @@ it('gives each call an id of its own, also where the server counts anew or sends
     'call_n6',
     'call_n7',
   ]);
+});
+
+it('knows that a conversation holds cards, also those that the bot has made itself', () => {
+  const holds = (name: string) => holdsCards([toolResult({ id: 'c', name }, '', false)]);
+  const names = ['app_state', 'app_read_cards', 'app_add_cards', 'app_update_card'];
+  expect(names.filter(holds)).toEqual(names.slice(1));
 });
 
 const request: JudgeRequest = {
