@@ -153,6 +153,25 @@ describe('beside another window', () => {
     expect(vault.card(cardKey(card))).toMatchObject({ note: 'Years of notes', color: 'red' });
   });
 
+  test.each([
+    [
+      ['Foxes', 'Owl'],
+      ['Fox', 'Owls'],
+      ['Foxes', 'Owls'],
+    ],
+    [['Owl'], ['Fox', 'Owls'], ['Owls']],
+    [['Foxes', 'Owl'], ['Owl'], ['Owl', 'Foxes']],
+  ])('merged parts that become %j here and %j there are %j', async (mine, theirs, both) => {
+    const card = await vault.edit('Add', hangUp('a'));
+    const put = (texts: string[]) => (overlay: EditOverlay) =>
+      overlay.putCard({ ...card, parts: texts.map((excerpt) => ({ excerpt })) });
+    await vault.edit('Merge', put(['Fox', 'Owl']));
+    const other = await openAgain();
+    await other.edit('Theirs', put(theirs));
+    await vault.edit('Mine', put(mine));
+    expect(vault.card(cardKey(card))?.parts?.map(({ excerpt }) => excerpt)).toEqual(both);
+  });
+
   test('undo names what the other window changed since', async () => {
     const long = await vault.edit('Add', hangUp('**The** `long` # title of a card'));
     const other = await openAgain();
