@@ -1,6 +1,6 @@
 import { PROJECT_ROW, packTables, type Tables } from '@lumivane/core/music';
 import { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
-import { setRowOrder } from '../../state/index.ts';
+import { setRowOrder, useArrangeView } from '../../state/index.ts';
 import { ArrangeController } from './controller.ts';
 import type { ArrangeElements } from './viewport.ts';
 
@@ -42,12 +42,13 @@ let isRehearsed = false;
 
 /**
  * Draws a small song where nobody sees it, once. What runs for the first time takes several times as long, and would hold
- * up the user's own song. The canvas
- * keeps the picture until it is sized anew.
+ * up the user's own song. The canvas keeps the picture until it is sized anew.
  */
 export function rehearseOpening(elements: ArrangeElements): void {
   if (isRehearsed) return;
   isRehearsed = true;
+  // A song may have come a moment ago, with the view in which it was left.
+  const view = useArrangeView.getState();
   const song = { project: '', path: '', version: 1, canUndo: false, canRedo: false };
   const project = new ProjectClient(new EngineClient(), song, song);
   project._takeOutline({ ...song, packed: packTables(sample()) });
@@ -56,6 +57,7 @@ export function rehearseOpening(elements: ArrangeElements): void {
   controller.showAll();
   controller.painters.content.paint();
   controller.dispose();
+  useArrangeView.setState(view);
   setRowOrder([], []);
   delete elements.lanes.dataset.painted;
 }
