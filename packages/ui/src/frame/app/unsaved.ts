@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { create } from 'zustand';
-import { whenComposed } from '../../kit/controls/index.ts';
+import { saveAfter } from '../../kit/controls/index.ts';
 import { cleanErrorText } from './error-text.ts';
 
 /** Words of the user's that are in no file yet. */
@@ -179,7 +179,9 @@ export function useSaveAtRest(save: () => void): () => void {
   );
   return () => {
     clearTimeout(rest.current);
-    const timer = setTimeout(() => whenComposed(() => rest.current === timer && latest.current()), REST);
+    const timer = saveAfter(REST, () => {
+      if (rest.current === timer) latest.current();
+    });
     rest.current = timer;
   };
 }

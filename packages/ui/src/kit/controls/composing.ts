@@ -22,9 +22,11 @@ export function followComposing(): void {
   document.addEventListener('compositionend', end, true);
 }
 
-/** For saving at a pause in typing: at once, unless a word is half composed; then soon in any case. */
-export function whenComposed(save: () => void): void {
-  if (composing)
-    void Promise.race([composing.promise, new Promise((resolve) => setTimeout(resolve, LONGEST))]).then(save);
-  else save();
+/** For saving at a pause in typing of so many milliseconds. A half-composed word is waited for, but not long. */
+export function saveAfter(pause: number, save: () => void): ReturnType<typeof setTimeout> {
+  return setTimeout(() => {
+    if (!composing) return save();
+    const longest = new Promise((resolve) => setTimeout(resolve, LONGEST));
+    void Promise.race([composing.promise, longest]).then(save);
+  }, pause);
 }

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { UndoStep, Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
-import { whenComposed } from '../../kit/controls/index.ts';
+import { saveAfter } from '../../kit/controls/index.ts';
 import { type CardText, textOf } from './change-card.ts';
 import { isDeletedHere } from './deleted-here.ts';
 import { followPart } from './follow-part.ts';
@@ -122,7 +122,7 @@ export class CardDraft {
 
   #saveIn(delay: number): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => whenComposed(() => void this.save()), delay);
+    this.#timer = saveAfter(delay, () => void this.save());
   }
 
   async #write(atOnce: boolean): Promise<void> {

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { joinPath, type Vault } from '@lumivane/core/library';
 import { createStore } from 'zustand';
 import { cleanErrorText, keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
-import { whenComposed } from '../../kit/controls/index.ts';
+import { saveAfter } from '../../kit/controls/index.ts';
 
 /** How a kind of source is held while it is edited. */
 export interface SourceFormat<Value> {
@@ -108,7 +108,7 @@ export class EditedSource<Value> {
     if (!this.update(change)) return;
     this.#hasTyped = true;
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => whenComposed(() => void this.save()), PAUSE);
+    this.#timer = saveAfter(PAUSE, () => void this.save());
   }
 
   /** A change that goes with the next save, and is given up when the file has been deleted. Tells whether it was one. */

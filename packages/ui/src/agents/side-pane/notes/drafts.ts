@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../../frame/app/index.ts';
-import { whenComposed } from '../../../kit/controls/index.ts';
+import { saveAfter } from '../../../kit/controls/index.ts';
 import { saveNoteVersion } from './versions.ts';
 
 const PAUSE = 500;
@@ -63,7 +63,7 @@ export class NoteDraft {
     this.#typedSince ??= Date.now();
     clearTimeout(this.#timer);
     const pause = Math.min(PAUSE, this.#typedSince + MOST_UNSAVED - Date.now());
-    this.#timer = setTimeout(() => whenComposed(() => void this.save()), pause);
+    this.#timer = saveAfter(pause, () => void this.save());
     noteUnsaved(this.#id, this.#words);
     this.#changed();
   }

@@ -1,5 +1,5 @@
 import { mergeText3 } from '@lumivane/core/text';
-import { whenComposed } from '../../../kit/controls/index.ts';
+import { saveAfter } from '../../../kit/controls/index.ts';
 
 const PAUSE = 800;
 
@@ -34,7 +34,7 @@ export class KeptText {
 
   typed(): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => whenComposed(() => void this.flush()), PAUSE);
+    this.#timer = saveAfter(PAUSE, () => void this.flush());
   }
 
   /** Saves what is not saved yet; tells whether everything is. */
