@@ -4,7 +4,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
-import { readPromptly, readRegular, versionOf } from '../regular-files/index.ts';
+import { readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
 import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
@@ -35,17 +35,17 @@ const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => 
 const textAt = (place: string): Promise<string | null | undefined> =>
   readRegular(place).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
 
-/** Another program wrote the file between the look at it and its replacement. */
-class WrittenMeanwhile extends Error {}
-
 const versionAt = (place: string): Promise<string | null> => orNull(stat(place, { bigint: true }).then(versionOf));
 
-/** For a save that may replace only this version of the file. */
-const onlyOver = (place: string, version: string | null): SaveOptions => ({
-  async beforeReplacing() {
-    if ((await versionAt(place)) !== version) throw new WrittenMeanwhile();
-  },
-});
+/** For a save that may replace only the version that the file has now. */
+async function onlyOverPresent(place: string): Promise<SaveOptions> {
+  const version = await versionAt(place);
+  return {
+    async beforeReplacing() {
+      if ((await versionAt(place)) !== version) throw new WrittenMeanwhile();
+    },
+  };
+}
 
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
@@ -70,19 +70,23 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   /** A library whose disk is away must not be begun anew: all that it held would look deleted. */
   const requireRoot = (asker: A) => requireFolder(roots.place('', asker));
 
-  /** One change of the library, in its turn; told to the others once it has happened. */
+  /**
+   * One change of the library, in its turn; told to the others once it has happened. A save with the options that the
+   * job is given replaces nothing but what `mayStart` has looked at.
+   */
   async function change(
     { asker, kind, paths }: { asker: A; kind: WriteKind; paths: string[] },
-    job: (writing: Writing, places: string[]) => Promise<unknown>,
-    mayStart: (places: string[]) => Promise<boolean> = async () => true,
+    job: (writing: Writing, places: string[], options?: SaveOptions) => Promise<unknown>,
+    mayStart?: (place: string) => Promise<boolean>,
   ): Promise<boolean> {
     const places = paths.map((path) => roots.placeBelow(path, asker));
     return inOrder(places, async (writing) => {
       requireRoot(asker);
-      if (!(await mayStart(places))) return false;
+      const options = mayStart && (await onlyOverPresent(places[0]!));
+      if (mayStart && !(await mayStart(places[0]!))) return false;
       const after = await ports.before(asker, paths, kind);
       try {
-        await job(writing, places);
+        await job(writing, places, options);
       } catch (error) {
         if (error instanceof WrittenMeanwhile) return false;
         throw error;
@@ -100,19 +104,14 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   }
 
   function put(asker: A, path: string, content: string | Uint8Array, expected?: string | null): Promise<boolean> {
-    let options: SaveOptions | undefined;
     return change(
       { asker, kind: 'write', paths: [path] },
-      async ({ save }, [target]) => {
+      async ({ save }, [target], options) => {
         await makeFolder(dirname(target!));
         if (typeof content === 'string') await keepUnreadable(path, target!);
         await save(target!, content, options);
       },
-      async ([target]) => {
-        if (expected === undefined) return true;
-        options = onlyOver(target!, await versionAt(target!));
-        return (await textAt(target!)) === expected;
-      },
+      expected === undefined ? undefined : async (target) => (await textAt(target)) === expected,
     );
   }
 
@@ -125,18 +124,16 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
      */
     async write(asker: A, path: string, compose: (place: string) => Promise<Uint8Array[] | null>) {
       let content: Uint8Array[] | null;
-      let options: SaveOptions;
       let version: string | null = null;
       await change(
         { asker, kind: 'write', paths: [path] },
-        async ({ save }, [target]) => {
+        async ({ save }, [target], options) => {
           await makeFolder(dirname(target!));
           await save(target!, content!, options);
           version = versionOf(await stat(target!, { bigint: true }));
         },
-        async ([target]) => {
-          options = onlyOver(target!, await versionAt(target!));
-          content = await compose(target!);
+        async (target) => {
+          content = await compose(target);
           return content !== null;
         },
       );
@@ -176,17 +173,15 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     },
     replaceText(asker: A, path: string, text: string, former: string | null) {
       let content: string | Uint8Array = text;
-      let options: SaveOptions;
       return change(
         { asker, kind: 'write', paths: [path] },
-        async ({ save }, [target]) => {
+        async ({ save }, [target], options) => {
           await makeFolder(dirname(target!));
           await save(target!, content, options);
         },
-        async ([target]) => {
-          options = onlyOver(target!, await versionAt(target!));
-          if (former === null) return (await textAt(target!)) === null;
-          const bytes = await orNull(readRegular(target!));
+        async (target) => {
+          if (former === null) return (await textAt(target)) === null;
+          const bytes = await orNull(readRegular(target));
           if (!bytes) return false;
           const file = textFile(bytes);
           const isPlain = file.encoding.name === 'utf-8' && file.encoding.mark === 0 && !file.text.includes('\r');

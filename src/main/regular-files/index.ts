@@ -108,6 +108,9 @@ export function versionAt(path: string): string {
   return info ? versionOf(info) : '';
 }
 
+/** Another program wrote a file between the look at it and its replacement. */
+export class WrittenMeanwhile extends Error {}
+
 const MOST_SWAPS = 8;
 
 /**
@@ -117,14 +120,12 @@ const MOST_SWAPS = 8;
 export async function compareAndSwap<T>(path: string, save: (beforeReplacing: () => void) => Promise<T>): Promise<T> {
   for (let tries = 1; ; tries++) {
     const version = versionAt(path);
-    let isOvertaken = false;
     try {
       return await save(() => {
-        isOvertaken = versionAt(path) !== version;
-        if (isOvertaken) throw new Error(tx('这个文件正在被别处不断改动'));
+        if (versionAt(path) !== version) throw new WrittenMeanwhile(tx('这个文件正在被别处不断改动'));
       });
     } catch (error) {
-      if (!isOvertaken || tries === MOST_SWAPS) throw error;
+      if (!(error instanceof WrittenMeanwhile) || tries === MOST_SWAPS) throw error;
     }
   }
 }

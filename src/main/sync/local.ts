@@ -6,7 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import { isSameName, joinPath, parentOf } from '@lumivane/core/library';
 import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { readMany } from '../regular-files/index.ts';
+import { readMany, WrittenMeanwhile } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { folderMemory } from './memory.ts';
@@ -180,10 +180,8 @@ export function nodeLocal(root: string): Local {
         if (found?.isSymbolicLink()) throw throughLink(path);
         const isTouched = (now?: Stats) => (expected ? !now || !isAsExpected(now, expected) : Boolean(now));
         if (isTouched(found)) return null;
-        let isOvertaken = false;
         const beforeReplacing = async () => {
-          isOvertaken = isTouched(statAt(placeOf(path)));
-          if (isOvertaken) throw new Error(path);
+          if (isTouched(statAt(placeOf(path)))) throw new WrittenMeanwhile();
         };
         if (found && keepFormer) {
           const kept = await placeInTrash(path);
@@ -195,10 +193,12 @@ export function nodeLocal(root: string): Local {
           await writing.move(content.place, placeOf(path));
         } else {
           const options = found ? {} : { mode: null, flushesFolder: false };
-          await writing.save(place, content, { time, beforeReplacing, ...options }).catch((error) => {
-            if (!isOvertaken) throw error;
-          });
-          if (isOvertaken) return null;
+          try {
+            await writing.save(place, content, { time, beforeReplacing, ...options });
+          } catch (error) {
+            if (error instanceof WrittenMeanwhile) return null;
+            throw error;
+          }
           if (!found) unflushed.add(dirname(place));
         }
         return localStat(lstatSync(place));
