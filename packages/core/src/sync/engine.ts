@@ -294,7 +294,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
 
     const first = new Set(SIDES.flatMap((side) => [...inTheWay(plan, side)]));
     const last = [...plan.deletions.local, ...plan.deletions.remote].filter((entry) => !first.has(entry));
-    const erase = (entry: Entry) => steps[entry.local ? 'deleteLocal' : 'deleteRemote'](entry, first.has(entry));
+    const erase = (entry: Entry) =>
+      entry.local ? steps.deleteLocal(entry, first.has(entry)) : steps.deleteRemote(entry, first.has(entry));
     await phase('delete', first.size)([...first], erase);
 
     // A device that syncs meanwhile must not get a map before the cards that it shows, and no note waits for a film.

@@ -116,8 +116,9 @@ export function planFor(entries: readonly Entry[]): Plan {
 /** On many disks a folder that is renamed in case only takes all that it holds along. Then their records follow. */
 export function followCase(entries: readonly Entry[], records: Map<string, FileRecord>): void {
   const gone = entries.filter(({ record, local, remote }) => record && !local && !remote);
+  if (gone.length === 0) return;
   const former = new Map(gone.map(({ key, record }) => [key.toLowerCase(), record!]));
-  for (const entry of former.size > 0 ? entries : []) {
+  for (const entry of entries) {
     const record = !entry.record && entry.local && entry.remote && former.get(entry.key.toLowerCase());
     if (!record) continue;
     entry.record = { ...record, mtime: null, remote: null };

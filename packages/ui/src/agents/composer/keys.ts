@@ -39,9 +39,8 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
 /** What the composer has no use for reaches the page only as a shortcut of the application. */
 export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
   const action = actionOf(event, composer);
-  if (action) event.stopPropagation();
-  else keepTyping(event);
-  if (!action) return;
+  if (!action) return void keepTyping(event);
+  event.stopPropagation();
   event.preventDefault();
   action();
 }

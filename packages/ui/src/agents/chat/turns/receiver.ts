@@ -73,17 +73,19 @@ function rememberShownChat(): void {
   }
 }
 
+/** A phone that was locked in mid-answer takes the end of its turn along. */
+function endLostTurns(): void {
+  for (const [key, session] of Object.entries(useChatStore.getState().sessions))
+    if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
+}
+
 function wireChatMirror(): void {
   const { sync } = platform().agent;
   let before = 0;
   function countWindows(count: number): void {
     setWindowCount(count);
     adoptHubTurns();
-    // A phone that was locked in mid-answer takes the end of its turn along.
-    for (const [key, session] of count < before && mayDo('operate')
-      ? Object.entries(useChatStore.getState().sessions)
-      : [])
-      if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
+    if (count < before && mayDo('operate')) endLostTurns();
     before = count;
   }
   onChatLoaded(adoptHubTurns);
