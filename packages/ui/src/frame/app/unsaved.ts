@@ -99,28 +99,27 @@ export function dropHomeless(): void {
 }
 
 async function saveThose(isMeant: (words: Unsaved) => boolean): Promise<boolean> {
-  const left = () => [...useUnsaved.getState()].filter(([, words]) => isMeant(words));
-  const failed = () => left().some(([, { failure }]) => failure);
+  const unsaved = () => [...useUnsaved.getState()].filter(([, words]) => isMeant(words));
+  const failed = () => unsaved().some(([, { failure }]) => failure);
   // A field hands its words on as a new entry, which the next round waits for.
-  do await Promise.all(left().map(([id, words]) => keepSaving(id, words)));
-  while (left().length > 0 && !failed());
+  do await Promise.all(unsaved().map(([id, words]) => keepSaving(id, words)));
+  while (unsaved().length > 0 && !failed());
   return !failed();
 }
 
 /** Saves all that is unsaved, and tells whether nothing is left. */
 export const saveAll = (): Promise<boolean> => saveThose(() => true);
 
-const UNSAVED = () => tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。');
+async function requireThose(isMeant: (words: Unsaved) => boolean): Promise<void> {
+  if (!(await saveThose(isMeant)))
+    throw new Error(tx('还有文字没能保存。请先让它保存下来，或者复制文字后关闭这个窗口。'));
+}
 
 /** Call it before anything that unsaved words would not survive. Rejects, with what to do, while they can't be saved. */
-export async function requireSaved(): Promise<void> {
-  if (!(await saveAll())) throw new Error(UNSAVED());
-}
+export const requireSaved = (): Promise<void> => requireThose(() => true);
 
 /** The same before a change of the library that takes what the user has just typed along. No answer is waited for. */
-export async function requireTypedSaved(): Promise<void> {
-  if (!(await saveThose(({ growing }) => !growing))) throw new Error(UNSAVED());
-}
+export const requireTypedSaved = (): Promise<void> => requireThose(({ growing }) => !growing);
 
 /** Completes the library's history. Rejects with the reason while its latest steps can't be saved. */
 export async function saveUndoable(): Promise<void> {
