@@ -41,7 +41,7 @@ export async function longestFrame(page: Page, x: number, y: number): Promise<nu
   return Math.max(...frames);
 }
 
-export async function middleOf(count: number, measure: () => Promise<number>): Promise<number> {
+async function middleOf(count: number, measure: () => Promise<number>): Promise<number> {
   const runs: number[] = [];
   while (runs.length < count) runs.push(await measure());
   return median(runs);

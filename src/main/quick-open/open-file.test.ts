@@ -18,6 +18,11 @@ let heard: (string | null)[];
 let file: OpenFile;
 const content = () => readFileSync(path, 'utf8');
 
+async function othersWriteWhileItSaves(text: string): Promise<void> {
+  while (!readdirSync(dirname(path)).some((name) => name.endsWith('.partial'))) await new Promise(setImmediate);
+  writeFileSync(path, text);
+}
+
 beforeEach(() => {
   const folder = mkdtempSync(join(tmpdir(), 'open-file-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -38,8 +43,7 @@ it('keeps what others wrote since the text was read, and tells it', async () => 
 it('keeps what others write while it saves', async () => {
   await file.read();
   const written = file.write('1 mine\n2\n3\n4\n');
-  while (!readdirSync(dirname(path)).some((name) => name.endsWith('.partial'))) await new Promise(setImmediate);
-  writeFileSync(path, '1\n2\n3\n4 theirs\n');
+  await othersWriteWhileItSaves('1\n2\n3\n4 theirs\n');
   await written;
   expect(content()).toBe('1 mine\n2\n3\n4 theirs\n');
 });
@@ -51,8 +55,7 @@ it('replaces no handwriting that others write while it saves', async () => {
   const save = (text: string, former: string) => file.writeBytes(Buffer.from(text), former);
   expect(await save('mine', 'before')).toBe(true);
   const written = save('mine again', 'mine');
-  while (!readdirSync(dirname(path)).some((name) => name.endsWith('.partial'))) await new Promise(setImmediate);
-  writeFileSync(path, 'theirs');
+  await othersWriteWhileItSaves('theirs');
   expect([await written, content()]).toEqual([false, 'theirs']);
 });
 

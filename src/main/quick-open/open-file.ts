@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { tx } from '@lumivane/core/i18n';
 import { mergeText3 } from '@lumivane/core/text';
 import { compareAndSwap, readRegular } from '../regular-files/index.ts';
-import { inOrder, type SaveOptions, type Writing } from '../save/index.ts';
+import { inOrder, type Writing } from '../save/index.ts';
 import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { isQuickText } from './kinds.ts';
 
@@ -67,7 +67,7 @@ export class OpenFile {
         const base = withPlainLineEnds(former ?? this.#known?.text ?? file.text);
         const merged = theirs === base ? mine : mergeText3(base, mine, theirs).text;
         const bytes = withText(file, merged);
-        if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes, { beforeReplacing });
+        if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes, beforeReplacing);
         // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.
         this.#known = textFile(bytes, file.encoding);
         if (theirs !== base) this.#changed(this.#known.text);
@@ -87,7 +87,7 @@ export class OpenFile {
             return false;
           }
         }
-        await this.#save(writing, bytes, { beforeReplacing });
+        await this.#save(writing, bytes, beforeReplacing);
         if (isQuickText(this.path)) {
           this.#known = textFile(bytes);
           return true;
@@ -139,10 +139,10 @@ export class OpenFile {
     return this.#onDisk().catch(unlessMissing);
   }
 
-  async #save(writing: Writing, bytes: Uint8Array, options?: SaveOptions): Promise<void> {
+  async #save(writing: Writing, bytes: Uint8Array, beforeReplacing: () => void): Promise<void> {
     // A link stays one, and what is protected stays as it is, although another file could take its place.
     const place = (await realpath(this.path).catch(unlessMissing)) ?? this.path;
     await access(place, constants.W_OK).catch(unlessMissing);
-    await writing.save(place, bytes, options);
+    await writing.save(place, bytes, { beforeReplacing });
   }
 }

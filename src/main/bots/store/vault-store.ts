@@ -208,9 +208,9 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
         await beforeEffect(record.at);
         const place = monthFile(effects, monthOf(record.at));
         // An outcome outlives this process at once, and reaches the disk with the next intent if that comes in the same moment.
-        const isPassing = record.k === 'outcome';
-        await appendRows(place, [record], { isPassing, isLocal: true });
-        if (isPassing) await linesFlushed(place);
+        const isOutcome = record.k === 'outcome';
+        await appendRows(place, [record], { isPassing: isOutcome, isLocal: true });
+        if (isOutcome) await linesFlushed(place);
       },
       async list({ runId, since } = {}) {
         const months = await monthsIn(effects, since);

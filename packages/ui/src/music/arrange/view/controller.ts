@@ -150,7 +150,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   measure(entry?: ResizeObserverEntry): void {
     const { clientWidth: width, clientHeight: height } = this.els.lanes;
     const device = window.devicePixelRatio || 1;
-    const wasDense = this.dpr;
+    const formerDensity = this.dpr;
     this.dpr = canvasDensity();
     const [box] = (device === this.dpr && entry?.devicePixelContentBoxSize) || [];
     const near = (size: number, css: number) => Math.abs(size - css * this.dpr) <= 1;
@@ -161,7 +161,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
     const { content, overlay, ruler } = this.painters;
     const { canvas } = content;
     // An observer begins by telling what is known.
-    const isDrawn = canvas.width === size.width && canvas.height === size.height && this.dpr === wasDense;
+    const isDrawn = canvas.width === size.width && canvas.height === size.height && this.dpr === formerDensity;
     if (isDrawn && content.width === width && content.height === height) return;
     for (const painter of [content, overlay]) painter.resize(width, height, size);
     ruler.resize(width, RULER_LAYOUT.h, { width: size.width, height: Math.round(RULER_LAYOUT.h * this.dpr) });
