@@ -35,6 +35,13 @@ it('does not fill the way to a stray cell', () => {
   expect(rows.map(String)).toEqual(['a,,', ',,', ',,z']);
 });
 
+it('gives a merged cell room for its words', () => {
+  const sheet = utils.aoa_to_sheet([['Quarterly report'], ['a', 'b']], { dense: true });
+  sheet['!merges'] = [utils.decode_range('A1:D1')];
+  const { parts } = sheetsToParts([{ title: 'Merged', ...sheetToTables(sheet, 100) }]);
+  expect(parts[0]?.html).toContain('<table style="width: 12em">');
+});
+
 it('divides a long sheet without losing a row, and says what had no room', () => {
   const rows = Array.from({ length: 4000 }, (_, n) => [String(n), 'x']);
   const long = { title: 'Long', ...sheetToTables(utils.aoa_to_sheet(rows, { dense: true }), 7000) };

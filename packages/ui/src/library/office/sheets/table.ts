@@ -40,7 +40,8 @@ const withGaps = (used: number[]): number[] =>
   used.flatMap((index, at) => (at > 0 && used[at - 1]! < index - 1 ? [index - 1, index] : [index]));
 
 function measure(data: Rows, merges: Range[]) {
-  const merged = new Set(merges.filter(({ s, e }) => e.c > s.c).map(({ s }) => data[s.r]?.[s.c]));
+  const wide = merges.filter(({ s, e }) => e.c > s.c);
+  const merged = new Set(wide.map(({ s }) => data[s.r]?.[s.c]));
   const usedRows: number[] = [];
   const widths: number[] = [];
   data.forEach((cells, row) => {
@@ -52,7 +53,14 @@ function measure(data: Rows, merges: Range[]) {
     });
   });
   const columns = withGaps(Object.keys(widths).map(Number));
-  return { rows: withGaps(usedRows), columns, widths: columns.map((at) => Math.ceil((widths[at] ?? 0) + PADDING)) };
+  const room = columns.map((at) => Math.ceil((widths[at] ?? 0) + PADDING));
+  // Columns that are empty but for a merged cell have no width of their own.
+  for (const { s, e } of wide) {
+    const covered = [...columns.keys()].filter((at) => columns[at]! >= s.c && columns[at]! <= e.c);
+    const missing = covered.reduce((rest, at) => rest - room[at]!, widthOf(textOf(data[s.r]?.[s.c])) + PADDING);
+    if (missing > 0) for (const at of covered) room[at]! += Math.ceil(missing / covered.length);
+  }
+  return { rows: withGaps(usedRows), columns, widths: room };
 }
 
 function cellHtml(cell: CellObject | undefined, span: string): string {
