@@ -49,6 +49,11 @@ export default {
   '磁盘读写出错，请检查它是否还连着': 'The disk reports an error. Please check that it is still connected',
   '文件正被别的程序占用，请先关掉那个程序': 'Another program holds the file. Please close that program first',
   '名字太长了，请换一个短一些的': 'The name is too long. Please choose a shorter one',
+  '没有网络，请检查网络连接': 'there is no network: check your connection',
+  '对方没有回应，请检查地址和网络': 'there is no answer: check the address and your network',
+  '对方拒绝了连接，请检查地址和端口': 'the connection was refused: check the address and the port',
+  '连接中途断了，请再试一次': 'the connection broke: try again',
+  '找不到这个地址，请检查地址和网络': 'there is no such address: check it and your network',
   '改动都还留着，一能保存就会保存。': 'Your changes are kept, and are saved as soon as that is possible.',
   '没保存的内容只在这个页面里，刷新之前先留一份。':
     'What isn’t saved is only on this page. Keep a copy before you reload it.',

@@ -1,4 +1,4 @@
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 
 const full = () => tx('磁盘满了，请腾出一些空间');
 const forbidden = () => tx('没有访问的权限，请检查文件和文件夹的权限');
@@ -17,6 +17,26 @@ const faults: Record<string, () => string> = {
   ENAMETOOLONG: () => tx('名字太长了，请换一个短一些的'),
 };
 
+const offline = () => tx('没有网络，请检查网络连接');
+const silent = () => tx('对方没有回应，请检查地址和网络');
+
+/** Why nothing was reached, by the code that ends such a text. */
+const unreached: Record<string, () => string> = {
+  ECONNREFUSED: () => tx('对方拒绝了连接，请检查地址和端口'),
+  ECONNRESET: () => tx('连接中途断了，请再试一次'),
+  ENOTFOUND: () => tx('找不到这个地址，请检查地址和网络'),
+  EAI_AGAIN: offline,
+  ENETDOWN: offline,
+  ENETUNREACH: offline,
+  EHOSTUNREACH: silent,
+  ETIMEDOUT: silent,
+};
+
+function explainCode(code: string): string {
+  const reason = unreached[code]?.();
+  return reason ? mt(`${code}（${reason}）`, `${code} (${reason})`) : code;
+}
+
 /** An error's text as people should read it: without what the page channel puts before it, and in their language. */
 export function cleanErrorText(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
@@ -24,5 +44,6 @@ export function cleanErrorText(error: unknown): string {
     .replace(/^Error invoking remote method(?: '[^']*')?: /, '')
     .replace(/^Error: /, '')
     .replace(/^No handler for [\w:-]+\.$/, () => tx('这个功能没能启动'))
-    .replace(/\b(E[A-Z]+): [a-z /-]+, \w+(?: '.*')?/, (raw, code) => faults[code]?.() ?? raw);
+    .replace(/\b(E[A-Z]+): [a-z /-]+, \w+(?: '.*')?/, (raw, code) => faults[code]?.() ?? raw)
+    .replace(/\bE[A-Z_]+$/, explainCode);
 }
