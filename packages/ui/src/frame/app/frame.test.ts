@@ -1,7 +1,7 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Platform } from '../../kit/platform/index.ts';
-import { installGlobalKeys } from './global-keys.ts';
+import { installGlobalKeys, installUndoKeys } from './global-keys.ts';
 import {
   openSourceByName,
   registerMode,
@@ -229,6 +229,15 @@ describe('runUndo', () => {
     slow.mockRejectedValueOnce(new Error('disk full'));
     await Promise.all([runUndo(false), runUndo(false)]);
     expect([title(), app().toast?.text]).toEqual(['B', 'disk full']);
+  });
+
+  it('has its key in a window that takes no others', async () => {
+    await app().init(platform());
+    await rename('A');
+    const uninstall = installUndoKeys();
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', code: 'KeyZ', ctrlKey: true }));
+    uninstall();
+    await vi.waitFor(() => expect(title()).toBe('总览'));
   });
 
   it('goes to the scope that owns it, else to the latest that can act', async () => {

@@ -84,6 +84,16 @@ const isInText = ({ target }: KeyboardEvent): boolean => target instanceof Eleme
 const typesSign = (event: KeyboardEvent): boolean =>
   isMac() && event.altKey && !event.metaKey && !event.ctrlKey && /^[!-~]$/.test(event.key) && isInText(event);
 
+/** Answers whether it was one of these keys. */
+function takeUndo(event: KeyboardEvent): boolean {
+  const redo = matchShortcut(event, 'redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
+  if (!redo && !matchShortcut(event, 'undo')) return false;
+  event.preventDefault();
+  // Who holds the key down wants no more steps once it is released.
+  if (!event.repeat || !isUndoing()) void runUndo(redo, true);
+  return true;
+}
+
 function onKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing || typesSign(event)) return;
   const is = (id: string) => matchShortcut(event, id);
@@ -98,14 +108,7 @@ function onKey(event: KeyboardEvent): void {
     return;
   }
 
-  if (isInText(event)) return;
-  const redo = is('redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
-  if (redo || is('undo')) {
-    event.preventDefault();
-    // Who holds the key down wants no more steps once it is released.
-    if (!event.repeat || !isUndoing()) void runUndo(redo, true);
-    return;
-  }
+  if (isInText(event) || takeUndo(event)) return;
   // What lies over the page keeps these from changing the page behind it.
   if (hasOpenLayer()) return;
   const layout = app().mode === 'reading' ? LAYOUTS.find((view) => is(`view.${view}`)) : undefined;
@@ -120,4 +123,13 @@ function onKey(event: KeyboardEvent): void {
 export function installGlobalKeys(): () => void {
   window.addEventListener('keydown', onKey);
   return () => window.removeEventListener('keydown', onKey);
+}
+
+/** For a window that has no use for the other keys. */
+export function installUndoKeys(): () => void {
+  const onUndoKey = (event: KeyboardEvent) => {
+    if (!event.defaultPrevented && !event.isComposing && !isInText(event)) takeUndo(event);
+  };
+  window.addEventListener('keydown', onUndoKey);
+  return () => window.removeEventListener('keydown', onUndoKey);
 }

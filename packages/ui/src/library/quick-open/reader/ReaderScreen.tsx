@@ -1,6 +1,6 @@
 import { joinPath } from '@lumivane/core/library';
 import { useEffect } from 'react';
-import { openLibrary, saveAll, Toast, UnsavedNotice, useAppStore } from '../../../frame/app/index.ts';
+import { installUndoKeys, openLibrary, saveAll, Toast, UnsavedNotice, useAppStore } from '../../../frame/app/index.ts';
 import { ActionSheet } from '../../../kit/controls/index.ts';
 import { MediaPlayer } from '../../media/index.ts';
 import { SourceView } from '../../source-view/index.ts';
@@ -31,6 +31,7 @@ export default function ReaderScreen({ platform, quickMd, id, file }: QuickScree
   }, [platform, quickMd, id, file]);
 
   useEffect(() => saveBeforeClosing(saveAll), []);
+  useEffect(() => installUndoKeys(), []);
 
   if (!source) return null;
   const isMedia = file.kind === 'audio' || file.kind === 'video';
