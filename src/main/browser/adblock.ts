@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { AdblockState } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import type { GuestRequest, GuestSession, GuestVerdict } from '@lumivane/runtime/guests';
 import type { Filters } from './filters.ts';
 import { browserCfg, changeBrowserCfg } from './settings.ts';
@@ -67,7 +68,7 @@ export function createAdblock(cacheFile: string) {
       if (!isOn()) return;
       await readCache();
       if (filters) await apply();
-      else update().catch((error) => console.error('广告拦截启动失败：', error.message));
+      else update().catch((error) => console.error(tx('广告拦截启动失败：'), error.message));
     },
 
     async judge(request: GuestRequest): Promise<GuestVerdict> {

@@ -1,4 +1,5 @@
 import type { CredentialInfo } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { type Catalog, fetchCatalog } from './catalog.ts';
 import { fetchModelList, type ListAccess, type ListEntry } from './vendor-list.ts';
 import { type Fetch, VENDORS } from './vendors.ts';
@@ -57,7 +58,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       const list = found ? await fetchModelList(fetch, providerId, found) : [];
       if (list.length > 0) return list;
     } catch (error) {
-      console.warn('[models] 取列表失败：', providerId, messageOf(error));
+      console.warn(tx('[models] 取列表失败：'), providerId, messageOf(error));
     }
     return cache.lists[providerId];
   }
@@ -69,7 +70,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       const found = lists.flatMap(([provider, list]) => (list ? [[provider, list] as const] : []));
       return { at: Date.now(), lists: Object.fromEntries(found) };
     } catch (error) {
-      console.warn('[models] 取列表失败：', messageOf(error));
+      console.warn(tx('[models] 取列表失败：'), messageOf(error));
       return cache;
     }
   }
@@ -80,7 +81,7 @@ export function createRefresh({ file, fetch, credentials, access, changed }: Ref
       return fetched === 'same' ? cache.catalog && { ...cache.catalog, at: Date.now() } : fetched;
     } catch (error) {
       catalogTriedAt = Date.now() - CATALOG_INTERVAL + LIST_INTERVAL;
-      console.warn('[models] 取公开目录失败：', messageOf(error));
+      console.warn(tx('[models] 取公开目录失败：'), messageOf(error));
       return cache.catalog;
     }
   }

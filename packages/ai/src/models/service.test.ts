@@ -1,6 +1,7 @@
 import { type Context, InMemoryCredentialStore } from '@earendil-works/pi-ai';
 import type { AiSettings, LocalBackend, LocalModel, ModelKind } from '@lumivane/core/channels';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { setLang } from '@lumivane/core/i18n';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type FakeModel, type Reply, startFakeModel } from '../../../../tests/harness/fake-model.ts';
 import type { LocalHost } from '../local-host/index.ts';
 import { type AiPorts, createAiCore, type ModelCache } from './index.ts';
@@ -210,6 +211,14 @@ describe('a local model', () => {
     expect(await send(host, hello)).toMatchObject({ stopReason: 'error', errorMessage: 'no memory' });
     expect(host.held).toBe(0);
   });
+});
+
+it('notes in the user’s language that the catalog can’t be fetched', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => setLang('zh'));
+  setLang('en');
+  await service({ modelCache: { load: () => null, save() {} } }).syncModels();
+  expect(warn).toHaveBeenCalledWith('[models] The public catalog could not be fetched:', 'offline');
 });
 
 it('keeps lists and catalog fresh through failures and restarts', async () => {

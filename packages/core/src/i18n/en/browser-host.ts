@@ -15,6 +15,7 @@ export default {
   这个插件没有弹出页: 'This extension has no popup',
   这个插件没有选项页: 'This extension has no options page',
   '下载广告规则失败（{reason}）': 'The ad-blocking rules could not be downloaded ({reason})',
+  '广告拦截启动失败：': 'Ad blocking could not start:',
 
   // Downloads
   '文件不在了（可能被移动或删除）': 'The file is gone (it may have been moved or deleted)',

@@ -100,7 +100,7 @@ async function applyOrUpdate(): Promise<void> {
 }
 
 export function startAdblock(): void {
-  applyOrUpdate().catch((error) => console.error('广告拦截启动失败：', error.message));
+  applyOrUpdate().catch((error) => console.error(tx('广告拦截启动失败：'), error.message));
 }
 
 const state = async (): Promise<AdblockState> => {
