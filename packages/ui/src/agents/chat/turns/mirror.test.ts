@@ -163,13 +163,19 @@ it('keeps what a phone has sent until the computer has saved it', async () => {
   });
 });
 
-it('keeps what a phone adds to a turn of the computer until that has saved it', async () => {
+/** A phone's message for a turn that a window of the computer runs. */
+async function addFromPhone() {
   const host = fakeHost();
   const [computer, phone] = [await host.openChat(), await host.openChat()];
   actAsPhone(phone);
   await host.begin(computer);
   await vi.waitUntil(() => phone.session().running);
   await phone.sendTurn(KEY, 'and this');
+  return { host, computer };
+}
+
+it('keeps what a phone adds to a turn of the computer until that has saved it', async () => {
+  const { host, computer } = await addFromPhone();
   await sleep(100);
   expect([kept(), (await host.file()).queued]).toEqual([[expect.stringContaining('and this')], undefined]);
   await vi.waitUntil(async () => (await host.file()).queued, 3000);
@@ -178,12 +184,7 @@ it('keeps what a phone adds to a turn of the computer until that has saved it', 
 });
 
 it('gives a phone that is loaded anew nothing back that waits in the turn of the computer', async () => {
-  const host = fakeHost();
-  const [computer, phone] = [await host.openChat(), await host.openChat()];
-  actAsPhone(phone);
-  await host.begin(computer);
-  await vi.waitUntil(() => phone.session().running);
-  await phone.sendTurn(KEY, 'and this');
+  const { host, computer } = await addFromPhone();
   await vi.waitUntil(() => computer.session().queued.length === 1);
   const anew = await host.openChat();
   await anew.returnUnsent(KEY);
