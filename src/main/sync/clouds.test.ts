@@ -12,11 +12,17 @@ import { fakeDrive } from './drives/fake-drives.ts';
 import { createSecrets, tokenFile } from './secrets.ts';
 import { createSettings } from './settings.ts';
 
+// The system may have given the real port to another program's connection.
+vi.mock('@lumivane/core/channels', async (original) => ({
+  ...(await original<object>()),
+  CLOUD_PORT: 20_000 + (process.pid % 10_000),
+}));
+
 type Drive = ReturnType<typeof fakeDrive>;
 const CLIENT = { clientId: ' app ', clientSecret: 'hush' };
 
 const returnTo = (address: URL, query: string) =>
-  fetch(`${address.searchParams.get('redirect_uri')!.replace('localhost', '127.0.0.1')}?${query}`, {
+  fetch(`${address.searchParams.get('redirect_uri')!.replace(/localhost:\d+/, `127.0.0.1:${CLOUD_PORT}`)}?${query}`, {
     headers: { Connection: 'close' },
   });
 const consent = (address: URL) => returnTo(address, `code=granted&state=${address.searchParams.get('state')}`);
@@ -209,6 +215,6 @@ describe('signing in', () => {
 
     await using other = createServer().listen(CLOUD_PORT);
     await once(other, 'listening');
-    await expect(device(drive).connect('dropbox')).rejects.toThrow('端口 53682 被占用了');
+    await expect(device(drive).connect('dropbox')).rejects.toThrow(`端口 ${CLOUD_PORT} 被占用了`);
   });
 });
