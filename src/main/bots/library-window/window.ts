@@ -6,6 +6,8 @@ import { sendTo } from '../../channels/index.ts';
 const IDLE_MS = 120_000;
 const START_MS = 60_000;
 const ABORT_GRACE_MS = 30_000;
+/** So many conversations go on with what they knew; the others read again. Each run of a routine is a new one. */
+const MOST_REMEMBERED = 50;
 
 const closedReply = (): LibraryReply => ({
   ok: false,
@@ -30,7 +32,7 @@ interface Caller {
 /** The hidden window that has the library open for the bots. It opens with the first call and closes when idle. */
 export function createLibraryWindow(openWindow: () => AppWindow) {
   const waiting = new Map<number, (reply: LibraryReply) => void>();
-  /** By conversation. */
+  /** By conversation, the latest last. */
   const callers = new Map<string, Caller>();
   let current: Open | undefined;
   let idle: NodeJS.Timeout | undefined;
@@ -104,7 +106,10 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
       });
       const { id } = current.window;
       const caller: Caller = callers.get(session) ?? { window: hasReadCards ? undefined : id, known: {} };
+      callers.delete(session);
       callers.set(session, caller);
+      const earlier = [...callers.values()].at(-1 - MOST_REMEMBERED);
+      if (earlier) earlier.known = {};
       sendTo(current.window, 'bot:app-tool', call, tool, args, session, caller.window === id ? null : caller.known);
       caller.window = id;
       let grace: NodeJS.Timeout | undefined;
