@@ -49,7 +49,7 @@ it('exports a document on light pages with its formulas, pictures and all of its
     '```mermaid\ngraph LR\n阳光 --> Scattering\n```',
     `\`\`\`python\nprint(${'1 + '.repeat(80)}farright)\n\`\`\``,
     ...Array.from({ length: 60 }, (_, n) => `第 ${n} 段：蓝光散射得最多。`),
-    'The very end.',
+    '> [!note]- 折起的旁注\n> The very end.',
   ];
   const files = bookWith({ 'sources/a.md': '# A', 'sources/sky.md': essay.join('\n\n'), 'assets/red.svg': red });
   const { page, file } = await start(test, files, 'a.md');

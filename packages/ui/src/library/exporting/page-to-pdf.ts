@@ -49,6 +49,8 @@ export async function pageToPdf(element: HTMLElement, page: PrintedPage, job: Ex
   if (!exporter) throw new Error(tx('只有桌面应用能生成 PDF'));
   await inlineBlobImages(element);
   const { title, size, rules = '' } = page;
+  // Nobody can unfold a text on paper. What has a size of its own was laid out with its texts folded.
+  if (!size) for (const text of element.querySelectorAll('details:not(.md-svg-src)')) text.setAttribute('open', '');
   // Scaled as a picture, since text that is laid out smaller would break its lines elsewhere.
   const scale = size ? Math.min(1, LONGEST / Math.max(size.width, size.height)) : 1;
   const sheet = size && { width: Math.ceil(size.width * scale), height: Math.ceil(size.height * scale) };

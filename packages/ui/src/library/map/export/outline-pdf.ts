@@ -28,7 +28,8 @@ export async function outlineHtml(title: string, entries: readonly OutlineEntry[
     const own = color && /^\w+$/.test(color) ? ` data-color="${color}"` : '';
     return `<section class="level-${level}"${own}>${heading}${inside.join('')}</section>`;
   });
-  const html = body.join('\n');
+  // Nobody can unfold a text on paper.
+  const html = body.join('\n').replace(/<details(?! class="md-svg-src")/g, '<details open');
   const formulas = html.includes('class="katex') ? (await loadPrintFonts()).mathPrintCss() + formulaRules() : '';
   return `<!doctype html><html lang="${getLang()}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${formulas}${style}</style></head><body>${html}</body></html>`;
 }
