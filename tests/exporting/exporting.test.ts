@@ -97,6 +97,7 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   cards[0]!.note = `\`\`\`\nnearend ${'--option '.repeat(20)}farend\n\`\`\``;
   cards[2]!.note = `$$${'a_1 + '.repeat(60)}\\omega$$`;
   cards[1]!.fields = 'source: sources/book.pdf\nanchor: { type: pdf, page: 28, rects: [] }';
+  cards[3]!.note = '![](../assets/red.svg)';
   const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'PDF 图片' }).click();
@@ -116,6 +117,11 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   await saved(page);
   const outline = pagesOf(file).join();
   expect(['farend', 'ω', 'Card499x'].filter((words) => !outline.includes(words))).toEqual([]);
+
+  await page.getByTitle('导出节点').click();
+  await page.getByRole('menuitem', { name: 'Markdown' }).click();
+  await saved(page);
+  expect(readFileSync(file, 'utf8')).toMatch(/\(\.\.\/assets\/red\.svg\)\s+!\[\]\(data:image\/svg/);
 }, 120_000);
 
 it.runIf(process.platform === 'linux')(

@@ -1,5 +1,6 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { decodeAddress } from '../../../text/markdown/index.ts';
 import { citationsOf } from './citation.ts';
 
 /** A card as an outline shows it: its texts and pictures in their order. */
@@ -41,16 +42,27 @@ async function pictureOf(card: Card, path: string): Promise<string | null> {
   return (await toBase64(bytes)).replace(/^data:[^;,]*/, `data:image/${type}`);
 }
 
+/** The pictures that a text shows from its set, by their paths there. */
+const PICTURE = /!\[[^\]\n]*\]\((?!\w+:)(?:\.\.?\/)*([^()\s]+)/g;
+
+/** A text, and behind it the pictures that its links would not find outside the library. */
+async function textPieces(card: Card, text: string, note?: true): Promise<OutlineEntry['pieces']> {
+  if (!text.trim()) return [];
+  const paths = Array.from(text.matchAll(PICTURE), ([, path = '']) => decodeAddress(path));
+  const pictures = await Promise.all(paths.map((path) => pictureOf(card, path)));
+  return [{ text, note }, ...pictures.flatMap((picture) => (picture ? { picture } : []))];
+}
+
 async function entryOf(card: Card, depth: number, { note = true }: OutlineOptions): Promise<OutlineEntry> {
   const pieces: OutlineEntry['pieces'] = [];
   const sources = await citationsOf(card);
-  for (const [at, { excerpt, image }] of [card, ...(card.parts ?? [])].entries()) {
-    if (excerpt?.trim()) pieces.push({ text: excerpt });
+  for (const [at, { excerpt = '', image }] of [card, ...(card.parts ?? [])].entries()) {
+    pieces.push(...(await textPieces(card, excerpt)));
     const picture = image && (await pictureOf(card, image));
     if (picture) pieces.push({ picture });
     if (sources[at]) pieces.push({ source: sources[at] });
   }
-  if (note && card.note.trim()) pieces.push({ text: card.note, note: true });
+  if (note) pieces.push(...(await textPieces(card, card.note, true)));
   return { depth, title: card.title ?? '', color: card.color, pieces };
 }
 
