@@ -1,8 +1,12 @@
 import { newId } from '../formats/index.ts';
+import { annotationPath } from './annotations.ts';
 import { cleanName, freeFileName } from './names.ts';
 import { joinPath } from './paths.ts';
-import { listWell } from './reading.ts';
+import { isThere, listWell } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
+import { readSource } from './source-files.ts';
+import type { SourceKind } from './source-kinds.ts';
+import type { SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
 /** Stores a picture under a free name that can stand in a markdown link; gives its path inside the set. */
@@ -20,6 +24,31 @@ export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8
     await vault.fs.writeBinary(joinPath(folder, free), bytes);
     return joinPath('assets', free);
   });
+}
+
+const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
+const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
+
+/** The paths that one in a text may stand for: links write some characters escaped. */
+function meantBy(written: string): string[] {
+  try {
+    return [written, decodeURIComponent(written)];
+  } catch {
+    return [written];
+  }
+}
+
+/** Copies to another set the pictures that a source, or what is written over it, names by their paths in its own. */
+export async function copyPictures(vault: Vault, { set, path, kind }: SourceEntry, target: string): Promise<void> {
+  const files = [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])];
+  for (const file of files) {
+    const text = new TextDecoder().decode((await readSource(vault, set, file)) ?? undefined);
+    for (const picture of new Set(text.match(PICTURE)?.flatMap(meantBy))) {
+      const copy = joinPath(target, picture);
+      const bytes = await vault.readAsset(set, picture);
+      if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
+    }
+  }
 }
 
 export async function readCover(vault: Vault, set: string): Promise<Uint8Array | null> {

@@ -208,6 +208,19 @@ describe('moving', () => {
     ]);
   });
 
+  test('to another set takes along the pictures that a source and what is written over it show', async () => {
+    const store = (file: string) => vault.writeAsset(SET, file, bytes(file));
+    const pictures = [await store('a.png'), await store('b.png'), 'assets/c é.png'] as const;
+    await fs.writeBinary(`${SET}/${pictures[2]}`, bytes('c'));
+    await vault.importSource(SET, 'a.md', bytes(`![](../${pictures[0]}) ![](../${encodeURI(pictures[2])})`));
+    const notes = JSON.stringify({ texts: [{ id: 't', text: `![](${pictures[1]})` }] });
+    await vault.recordSourceEdit(SET, annotationPath('sources/a.md'), rewriting(null, notes));
+    await vault.createSet('Writing');
+    await vault.moveSourceToSet(SET, 'sources/a.md', 'Writing');
+    const arrived = await Promise.all(pictures.map((picture) => vault.readAsset('Writing', picture)));
+    expect(arrived).toEqual([bytes('a.png'), bytes('b.png'), bytes('c')]);
+  });
+
   test('what is being written follows a source that another window puts into another set', async () => {
     await add('a.tex');
     await vault.createSet('Writing');
