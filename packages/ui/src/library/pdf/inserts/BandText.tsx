@@ -7,6 +7,7 @@ import { isComposing } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { storePicture } from '../../boards/index.ts';
 import { useReader, useReaderState } from '../state/reader.ts';
+import { changeBand } from './placing.ts';
 
 /** What is typed is saved after a pause of this many milliseconds. */
 const PAUSE = 1200;
@@ -109,9 +110,14 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
     event.preventDefault();
     try {
       const { src, width, aspect } = await storePicture(reader.set, picture);
-      const area = field.current;
-      if (!area) return;
-      area.setRangeText(`![](${src})`, area.selectionStart, area.selectionEnd, 'end');
+      const [area, image] = [field.current, `![](${src})`];
+      if (!area) {
+        // The writing has ended meanwhile.
+        const withImage = (now: Band) => ({ ...now, text: [now.text, image].filter(Boolean).join('\n\n') });
+        changeBand(reader, band.id, withImage, tx('修改留白'));
+        return;
+      }
+      area.setRangeText(image, area.selectionStart, area.selectionEnd, 'end');
       save(aspect * Math.min(width, TEXT_WIDTH * area.offsetWidth));
     } catch (error) {
       useAppStore.getState().showToast(cleanErrorText(error));
