@@ -1,10 +1,11 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { book, openBook } from '../assistant/book.ts';
+import { items } from '../boards/steps.ts';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
-import { widget } from './steps.ts';
+import { openChat, startWithWidgets, widget } from './steps.ts';
 
 const soon = { timeout: 15_000 };
 
@@ -98,4 +99,31 @@ it('the reading assistant shows widgets too', async () => {
   await total(page, 'Interest').toContain('$12,500');
   await widget(page, 'Interest').getByRole('button', { name: '追问' }).click();
   await answered(page, 'Because.');
+});
+
+it('a page on a whiteboard goes on from what was set in its large view', async () => {
+  const html = `<button></button><script>
+    const button = document.querySelector('button');
+    const show = () => button.replaceChildren(widget.state?.text ?? 'Dry');
+    show();
+    setInterval(() => widget.saveState({ text: button.textContent, time: Date.now() }), 50);
+    button.onclick = () => {
+      widget.saveState({ text: 'Watered' });
+      show();
+    };
+  </script>`;
+  const { page } = await startWithWidgets({ Watering: { Beds: { html } } });
+  await openChat(page, 'Watering');
+  const inside = (place: Locator, text: string) => place.frameLocator('iframe').getByText(text);
+  await inside(widget(page, 'Beds'), 'Dry').waitFor();
+  await page.keyboard.press('Control+Shift+O');
+  await page.locator('.task-row', { hasText: 'Beds' }).getByRole('button', { name: 'Put on the whiteboard' }).click();
+  const onBoard = items(page, 'html');
+  await inside(onBoard, 'Dry').waitFor();
+  await onBoard.getByRole('button', { name: 'Enlarge' }).click();
+  const large = page.getByRole('dialog', { name: 'Beds' });
+  await inside(large, 'Dry').click();
+  await inside(large, 'Watered').waitFor();
+  await large.getByRole('button', { name: 'Close' }).click();
+  await inside(onBoard, 'Watered').waitFor();
 });

@@ -19,7 +19,14 @@ const PAGE_REST_MS = 400;
 function LiveWidget({ snap, onSave }: WidgetViewProps) {
   const { sessionKey } = useChatPlace();
   const unsaved = useRef<{ timer: ReturnType<typeof setTimeout>; save: () => void }>(undefined);
-  useEffect(() => () => unsaved.current?.save(), []);
+  const hasEnded = useRef(false);
+  useEffect(() => {
+    hasEnded.current = false;
+    return () => {
+      hasEnded.current = true;
+      unsaved.current?.save();
+    };
+  }, []);
   const onReport = ({ state }: { state?: unknown }) => {
     if (state === undefined) return;
     const save = () => {
@@ -28,7 +35,8 @@ function LiveWidget({ snap, onSave }: WidgetViewProps) {
       if (JSON.stringify(state) !== JSON.stringify(snap.state)) onSave({ ...snap, state });
     };
     clearTimeout(unsaved.current?.timer);
-    if (snap.spec) save();
+    // A page's last report comes after the end.
+    if (snap.spec || hasEnded.current) save();
     else unsaved.current = { timer: setTimeout(save, PAGE_REST_MS), save };
   };
   return (

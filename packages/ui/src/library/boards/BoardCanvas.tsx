@@ -221,7 +221,10 @@ function Canvas(props: BoardCanvasProps & { doc: BoardDoc; update: UpdateInk<Boa
           set={set}
           Widget={Widget}
           onClose={() => view.setState({ enlarged: null })}
-          onWidgetSave={(id, snap) => saveWidget(board, id, snap)}
+          onWidgetSave={(id, snap) => {
+            saveWidget(board, id, snap);
+            view.setState({ outdated: id });
+          }}
         />
       )}
     </>

@@ -63,7 +63,7 @@ interface BoardContentProps {
 
 /** All that moves with the board. */
 export function BoardContent({ board, doc, stage, world, Widget }: BoardContentProps) {
-  const { tool, selection, editing, drag, marquee, sketch, spaceHeld } = useStore(board.view);
+  const { tool, selection, editing, drag, marquee, sketch, spaceHeld, enlarged, outdated } = useStore(board.view);
   const sight = useSight(board.camera, world);
   const shown = withDrag(doc, drag);
   const { items: placed = [] } = shown;
@@ -78,6 +78,11 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
   const waiting = inSight.filter((item) => isLegible(item) && !thumbnailOf(item, thumbnails)).slice(0, MOST_WAITING);
   const running = new Set(sight && sight.zoom >= LIVE_ZOOM ? inSight : waiting);
   const only = selection.length === 1 && !editing && !marquee ? items.find(({ id }) => selected.has(id)) : undefined;
+
+  // A page starts again with what was changed in its large view. It would save its own former state over that.
+  useEffect(() => {
+    if (outdated && !enlarged) board.view.setState({ outdated: null });
+  }, [board, enlarged, outdated]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may uncover an item
   useEffect(() => {
@@ -103,7 +108,7 @@ export function BoardContent({ board, doc, stage, world, Widget }: BoardContentP
             headless={hasHead(it) && !isLegible(it)}
             selected={selected.has(it.id)}
             edited={editing?.id === it.id ? editing : undefined}
-            Widget={running.has(it) ? Widget : undefined}
+            Widget={running.has(it) && it.id !== outdated ? Widget : undefined}
             interactive={it === only && !drag && !spaceHeld}
           />
         ))}

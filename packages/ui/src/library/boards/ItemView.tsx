@@ -147,7 +147,14 @@ export const ItemView = memo(function ItemView({
       {isLive(it) && Widget ? (
         <div className="board-live nowheel" inert={!interactive}>
           <ErrorBoundary label={displayName(it)}>
-            <Widget snap={widgetOf(it)} onSave={(snap) => saveWidget(board, id, snap)} onEnlarge={enlarge} />
+            <Widget
+              snap={widgetOf(it)}
+              onSave={(snap) => {
+                // As it gives way to what was changed in its large view, its own state is the older one.
+                if (board.view.getState().outdated !== id) saveWidget(board, id, snap);
+              }}
+              onEnlarge={enlarge}
+            />
           </ErrorBoundary>
         </div>
       ) : (

@@ -18,6 +18,8 @@ export interface ViewState {
   spaceHeld: boolean;
   /** Id of the item that shows large. */
   enlarged: string | null;
+  /** Id of an item that was changed there: until it shows small again, nothing of it runs on the board. */
+  outdated: string | null;
   grid: boolean;
 }
 
@@ -33,6 +35,7 @@ export const createViewStore = (): ViewStore =>
     sketch: null,
     spaceHeld: false,
     enlarged: null,
+    outdated: null,
     grid: false,
   }));
 
