@@ -26,6 +26,7 @@ export {
   withNodesOf,
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
+export { isSamePart } from './merge-fields.ts';
 export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
 export { cleanName, freeFileName, isSameName, withoutReserved } from './names.ts';

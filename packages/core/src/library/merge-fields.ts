@@ -25,7 +25,7 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
 type Parts = readonly CardPart[] | undefined;
 
 /** A file gives a part's text after its other fields. */
-const isSamePart = ({ excerpt: a, ...one }: CardPart, { excerpt: b, ...other }: CardPart): boolean =>
+export const isSamePart = ({ excerpt: a, ...one }: CardPart, { excerpt: b, ...other }: CardPart): boolean =>
   (a ?? '') === (b ?? '') && isSame(one, other);
 
 const unlessEmpty = (parts: readonly CardPart[]): Parts => (parts.length > 0 ? parts : undefined);
