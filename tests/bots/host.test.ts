@@ -57,6 +57,30 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
   expect(bot.id).toMatch(/^b_/);
 }, 120_000);
 
+it('shows a bot the pictures that no model takes as they are, and goes on after one that nobody can read', async () => {
+  const model = await startFakeModel(({ last, body }) => {
+    const sent = body.messages.flatMap(({ content }) => (typeof content === 'string' ? [] : (content ?? [])));
+    const types = sent.flatMap(({ image_url }) => image_url?.url.slice(0, 15) ?? []);
+    return `${last.slice(0, 5)}: ${types}`;
+  });
+  onTestFinished(model.close);
+  const { page } = await startApplication({ language: 'en', env: model.env });
+  const { config } = await rpc<{ config: { primaryChat: string; workspace: string } }>(page, 'bots.create', {
+    name: 'Ada',
+  });
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="9" height="9"/></svg>';
+  writeFileSync(join(config.workspace, 'drawing.svg'), drawing);
+  writeFileSync(join(config.workspace, 'broken.heic'), 'no picture at all');
+  const answers: (string | undefined)[] = [];
+  for (const [text, ...images] of [['First', 'drawing.svg', 'broken.heic'], ['Later']]) {
+    await rpc(page, 'chat.send', { chatId: config.primaryChat, text, images });
+    const answer = async () =>
+      (await linesOf(page, config.primaryChat)).find((line) => line.text?.startsWith(`${text}:`));
+    answers.push((await until(answer)).text);
+  }
+  expect(answers).toEqual(['First: data:image/png;', 'Later: data:image/png;']);
+}, 60_000);
+
 it('writes cards into the library that the window shows, and takes them back', async () => {
   const model = await startFakeModel(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"allow"}';

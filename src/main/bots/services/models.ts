@@ -3,6 +3,7 @@ import { textOf, userMessage } from '@lumivane/ai/messages';
 import type { ModelRef } from '@lumivane/core/channels';
 import { loadSkills } from '../../agent/index.ts';
 import { enabledMcpNames } from '../../connectors/index.ts';
+import { repairHistory } from '../../images/index.ts';
 import {
   aiCatalog,
   aiModels,
@@ -39,7 +40,11 @@ export async function createModelPort(): Promise<ModelPort> {
     pick: async (kind) => refOf(kind === 'fast' ? await pickModel('ocr').catch(() => null) : await followed()),
     resolve: async ({ provider, model }) => models.getModel(provider, model) ?? null,
     effort,
-    streamFn: (...request) => models.streamSimple(...request),
+    async streamFn(model, context, options) {
+      // A picture that no model takes would fail this request, and all later ones of its chat.
+      await repairHistory(context.messages);
+      return models.streamSimple(model, context, options);
+    },
     complete: (model) => async (system, prompt, maxTokens, signal) => {
       const reply = await models.completeSimple(
         model,
