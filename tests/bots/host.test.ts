@@ -70,9 +70,9 @@ it('shows a bot the pictures that no model takes as they are, and goes on after 
   });
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="9" height="9"/></svg>';
   writeFileSync(join(config.workspace, 'drawing.svg'), drawing);
-  writeFileSync(join(config.workspace, 'broken.heic'), 'no picture at all');
+  writeFileSync(join(config.workspace, 'broken.avif'), 'no picture at all');
   const answers: (string | undefined)[] = [];
-  for (const [text, ...images] of [['First', 'drawing.svg', 'broken.heic'], ['Later']]) {
+  for (const [text, ...images] of [['First', 'drawing.svg', 'broken.avif'], ['Later']]) {
     await rpc(page, 'chat.send', { chatId: config.primaryChat, text, images });
     const answer = async () =>
       (await linesOf(page, config.primaryChat)).find((line) => line.text?.startsWith(`${text}:`));

@@ -29,7 +29,9 @@ const readImages = ({ host }: VaultState, { bot }: BotEntry, paths: string[]): P
     paths.map(async (path) => {
       const { fs } = host.ports.computer(bot.computer);
       const { bytes, mime } = await fs.bytes(path, { offset: 0, length: IMAGE_BYTES }, bot.id);
-      if (!mime.startsWith('image/')) throw new HostError('invalid', tx('这不是图片：{path}', { path }));
+      // Not every kind of picture is known by its name. What can't be read as one is left out on the way to the model.
+      if (!/^(?:image\/|application\/octet-stream$)/.test(mime))
+        throw new HostError('invalid', tx('这不是图片：{path}', { path }));
       return { type: 'image', data: base64Of(bytes), mimeType: mime };
     }),
   );
