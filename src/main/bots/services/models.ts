@@ -1,5 +1,6 @@
 import type { Completion, ModelPort } from '@lumivane/ai/bots/ports';
 import { textOf, userMessage } from '@lumivane/ai/messages';
+import { usageOf } from '@lumivane/ai/metrics';
 import type { ModelRef } from '@lumivane/core/channels';
 import { loadSkills } from '../../agent/index.ts';
 import { enabledMcpNames } from '../../connectors/index.ts';
@@ -52,10 +53,12 @@ export async function createModelPort(): Promise<ModelPort> {
         { maxTokens, ...(signal && { signal }) },
       );
       const { stopReason, errorMessage } = reply;
+      const usage = usageOf(reply, isSubscription(model.provider));
       return {
         text: textOf(reply),
         stopReason: STOPS[stopReason] ?? 'stop',
         ...(errorMessage && { error: errorMessage }),
+        ...(usage && { usage }),
       };
     },
     isSubscription,

@@ -27,6 +27,21 @@ it('turns a message into an answer, which the clients see as it grows', async ()
   expect(pending).toEqual([]);
 });
 
+it('counts what is asked of the judge of its calls among the costs of a bot', async () => {
+  const process = await world.start({
+    replies: [calls('delete_card', { card: 'a' }), says('Done.')],
+    opinion: '{"decision":"pass"}',
+    gateway:
+      () =>
+      async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome }),
+  });
+  const { botId, chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Delete the card' });
+  await settle();
+  expect(world.deleted).toEqual(['a']);
+  expect(await process.ask('usage.get')).toMatchObject({ byBot: { [botId]: { today: { calls: 3 } } } });
+});
+
 it('waits for the owner, also over a crash, and acts once', async () => {
   const before = await world.start({ replies: [calls('send_mail', { to: 'eve' })] });
   const { chatId } = await newBot(before);

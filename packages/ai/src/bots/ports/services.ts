@@ -1,6 +1,6 @@
 import type { StreamFn } from '@earendil-works/pi-agent-core';
 import type { Api, Model } from '@earendil-works/pi-ai';
-import type { BotId, ComputerRef, HostRef, RunId } from '@lumivane/core/bots';
+import type { BotId, BotUsage, ComputerRef, HostRef, RunId } from '@lumivane/core/bots';
 import type { ModelRef, ThinkingLevel } from '@lumivane/core/channels';
 import type { Computer } from './computer.ts';
 import type { BotNotice, VaultRef } from './records.ts';
@@ -10,6 +10,8 @@ export interface Completion {
   text: string;
   stopReason: 'error' | 'aborted' | 'length' | 'stop';
   error?: string;
+  /** Absent when the provider told none. */
+  usage?: BotUsage;
 }
 
 export interface ModelPort {

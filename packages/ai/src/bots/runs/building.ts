@@ -16,6 +16,7 @@ import { aiErrorEvent } from '../../model-errors/index.ts';
 import { createLoop } from '../../turn/index.ts';
 import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } from '../ports/index.ts';
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
+import { estimateUsage } from '../usage/index.ts';
 import { withUniqueCallIds } from './call-ids.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
 import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
@@ -83,6 +84,24 @@ export function createBuilder({ options, records, say }: RunState) {
       await records.put(file, noted);
     });
 
+  function spend(context: RunContext, usage: BotUsage, model = context.run.model): void {
+    context.run = { ...context.run, usage: addUsage(context.run.usage, usage) };
+    const { botId, chatId, id: runId } = context.run;
+    options.usage?.({ at: clock.now(), botId, chatId, runId, model, usage });
+  }
+
+  /** A request beside the conversation, which the owner pays as well. */
+  const completion =
+    (context: RunContext, model: Model<Api>): ReturnType<typeof models.complete> =>
+    async (system, prompt, ...limits) => {
+      const answer = await models.complete(model)(system, prompt, ...limits);
+      const subscription = models.isSubscription(model.provider);
+      const usage =
+        answer.usage ?? (!answer.error && estimateUsage(model, system + prompt, answer.text, { subscription }));
+      if (usage) spend(context, usage, { provider: model.provider, model: model.id });
+      return answer;
+    };
+
   async function judgeCall(context: RunContext, call: GatewayCall, why: AskReason): Promise<JudgeVerdict> {
     const { run, bot, signal } = context;
     const resolve = async (ref: BotRun['model'] | null) => (ref ? models.resolve(ref) : null);
@@ -97,7 +116,7 @@ export function createBuilder({ options, records, say }: RunState) {
     const { ownerSaid, unattended } = run;
     return judgeApproval(
       { facts, args, ownerSaid, duty: judgeDuty(bot), rules, why, unattended, taint: outsideKinds(run) },
-      { complete: models.complete(model), after: clock.after, signal, model: `${model.provider}/${model.id}` },
+      { complete: completion(context, model), after: clock.after, signal, model: `${model.provider}/${model.id}` },
     );
   }
 
@@ -221,7 +240,7 @@ export function createBuilder({ options, records, say }: RunState) {
         guard: (tools) => wrapper.guard(tools, true),
         stream,
         report(parent, event) {
-          if (event.t === 'usage') spend(event.usage);
+          if (event.t === 'usage') spend(context, event.usage);
           reportSub(parent, event);
         },
       },
@@ -229,11 +248,6 @@ export function createBuilder({ options, records, say }: RunState) {
     const remembered = memoryTaint(context.toolset.memory, clock.now());
     if (remembered.length > 0) await taintRun(remembered);
 
-    function spend(usage: BotUsage): void {
-      context.run = { ...context.run, usage: addUsage(context.run.usage, usage) };
-      const { botId, chatId, id: runId, model } = context.run;
-      options.usage?.({ at: clock.now(), botId, chatId, runId, model, usage });
-    }
     function onEvent(event: AgentEvent): void {
       if (!isCurrent(context)) return;
       context.active();
@@ -246,7 +260,7 @@ export function createBuilder({ options, records, say }: RunState) {
         const { usage } = event;
         context.run = { ...context.run, turns: context.run.turns + 1 };
         if (!usage) return;
-        spend(usage);
+        spend(context, usage);
         show({ t: 'usage', usage });
       }
     }
