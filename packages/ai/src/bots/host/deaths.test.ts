@@ -3,7 +3,7 @@ import { type HostSnapshot, jobKey, sessionKey } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
 import { type Message, textOf } from '../../messages/index.ts';
-import { calls, createWorld, linesOf, newBot, type Process, says, settle } from './fake-world.ts';
+import { calls, createWorld, isBroken, linesOf, newBot, type Process, says, settle } from './fake-world.ts';
 
 beforeEach(() => setLang('en'));
 
@@ -88,7 +88,7 @@ async function play(deadly: number, failing = 0): Promise<{ faults: string[]; wr
   const all = await lines();
   const count = (words: string) => all.filter((line) => line.startsWith(words)).length;
   const cards = (await process.ask('chats.tail', { chatId })).events.flatMap((line) =>
-    line.t === 'card' ? line.card.id : [],
+    line.t === 'card' && !isBroken(line.card) ? line.card.id : [],
   );
   const { pending, bots, routines } = await snapshot();
   const checks = {

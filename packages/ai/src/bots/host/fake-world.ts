@@ -1,6 +1,14 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { createFauxCore, type FauxResponseStep, fauxAssistantMessage, fauxToolCall } from '@earendil-works/pi-ai';
-import type { BotListEntry, BotMethod, BotRequests, HostEvent, NewBotLine, RpcResponse } from '@lumivane/core/bots';
+import type {
+  BotChatCard,
+  BotListEntry,
+  BotMethod,
+  BotRequests,
+  HostEvent,
+  NewBotLine,
+  RpcResponse,
+} from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
 import { createMemoryClock, createMemoryDisk, createMemoryPorts } from '../in-memory/index.ts';
 import type { BotNotice, BotPorts, Gateway, ScreenProvider, ToolsetPort } from '../ports/index.ts';
@@ -209,12 +217,15 @@ export async function newBot({ ask }: Process): Promise<{ botId: string; chatId:
   return { botId: bot.id, chatId };
 }
 
+/** Tells of a routine's run that did not finish. */
+export const isBroken = (card: BotChatCard): boolean => card.kind === 'routine' && card.status !== 'ok';
+
 /** What a chat's lines say, in short. */
 export async function linesOf({ ask }: Process, chatId: string): Promise<string[]> {
   const { events } = await ask('chats.tail', { chatId });
   return events.flatMap((line: NewBotLine) => {
     if (line.t === 'run') return line.status === 'queued' || line.status === 'running' ? [] : `run ${line.status}`;
-    if (line.t === 'card') return `card ${line.card.kind}`;
+    if (line.t === 'card') return isBroken(line.card) ? 'broken routine' : `card ${line.card.kind}`;
     if (line.t === 'error') return `error ${line.message}`;
     return 'text' in line ? `${line.t} ${line.text}` : [];
   });

@@ -113,6 +113,12 @@ function pauseText(name: string, why: string): string {
     : tx('例行任务「{name}」连续几次没跑成，先停下了', { name });
 }
 
+/** Why a run did not finish, where that was not its owner's wish. */
+function breakText(name: string, status: BotRoutineRun['status'], { reason }: RunEnd): string {
+  if (status === 'error') return tx('例行任务「{name}」这次没跑成', { name });
+  return status === 'interrupted' && reason === 'crash' ? tx('这一轮被打断了') : '';
+}
+
 const lastWords = (messages: Message[]): string =>
   textOf(messages.findLast((message) => message.role === 'assistant' && textOf(message).trim()) ?? {});
 
@@ -136,8 +142,10 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const { failStreak, paused, notices } = routineOutcome(routine, { status, chatId, usd }, now, host.limits);
 
   const bot = library.bots.get(botId);
-  const summary = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
-  const isNews = status === 'ok' || notices.length > 0;
+  const broken = breakText(routine.name, status, end);
+  const words = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(messages)).trim();
+  const summary = [broken, words].filter(Boolean).join('\n\n');
+  const isNews = status === 'ok' || broken !== '' || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
   if (summary && primary) {
     // The same card again after a crash takes the place of the first.
@@ -178,13 +186,14 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
       ({ status, hostId, chatId }) => status === 'running' && hostId === host.ports.host.id && !isBusy(library, chatId),
     );
     if (open.length === 0 || !bots.get(botId)?.mine) continue;
-    const runs = (await library.rt.list({ botId })).map(({ run }) => run);
+    const runs = await library.rt.list({ botId });
     for (const { chatId, scheduledAt } of open) {
-      const last = runs.filter((run) => run.chatId === chatId).sort((a, b) => b.startedAt - a.startedAt)[0];
+      const last = runs.filter(({ run }) => run.chatId === chatId).sort((a, b) => b.run.startedAt - a.run.startedAt)[0];
       const live = chats.get(chatId);
       if (last && live) {
-        if (isFinalRun(last.status))
-          await routineRunEnded(library, live, { runId: last.id, botId, chatId, status: last.status });
+        const { run, reason } = last;
+        if (isFinalRun(run.status))
+          await routineRunEnded(library, live, { runId: run.id, botId, chatId, status: run.status, reason });
         continue;
       }
       await changeRun(library, id, chatId, (run) => ({ ...run, status: 'interrupted' }));

@@ -1,3 +1,4 @@
+import { fauxAssistantMessage } from '@earendil-works/pi-ai';
 import type { BotConfig, BotRoutine } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
@@ -42,6 +43,22 @@ it('runs when it is due, and puts its result before the owner and before the nex
   await settle();
   const transcript = JSON.stringify([...world.disk.files].filter(([path]) => path.endsWith(`${chatId}/transcript`)));
   expect(transcript).toContain('Two mails.');
+});
+
+it('tells its owner of a run that failed, and of one that the application took with it', async () => {
+  const fails = fauxAssistantMessage('I begin.', { stopReason: 'error', errorMessage: 'invalid key' });
+  const before = await world.start({ replies: [fails, () => new Promise(() => {})] });
+  const { botId, chatId } = await newBot(before);
+  await newRoutine(before, botId);
+  await pass(2 * HOUR + 60_000);
+  before.die();
+  const after = await world.start();
+  await settle();
+  const { events } = await after.ask('chats.tail', { chatId });
+  expect(events).toMatchObject([
+    { card: { status: 'error', summary: 'The routine “Mail” failed this time\n\nI begin.' } },
+    { card: { status: 'interrupted', summary: 'This run was interrupted' } },
+  ]);
 });
 
 it('keeps the computer awake from ten minutes before it is due', async () => {

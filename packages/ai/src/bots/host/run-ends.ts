@@ -54,8 +54,10 @@ export function followRun(library: VaultState, chatId: string, { runId, done }: 
 }
 
 /** Ends a run for good, where a failure must not stop what comes next. */
-export const dropRun = (library: VaultState, runId: RunId): Promise<void> =>
-  library.rt.cancel(runId).catch((error) => library.host.ports.log('bot-cancel', runId, String(error).slice(0, 300)));
+export const dropRun = (library: VaultState, runId: RunId, reason?: string): Promise<void> =>
+  library.rt
+    .cancel(runId, reason)
+    .catch((error) => library.host.ports.log('bot-cancel', runId, String(error).slice(0, 300)));
 
 /** What follows from a run's end. A failure of one step doesn't stop the next. After a crash it may come again. */
 export async function runEnded(library: VaultState, end: RunEnd): Promise<void> {

@@ -101,10 +101,10 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
     }
   }
   const left = await rt.open({ status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
-  for (const { run } of left) {
+  for (const { run, reason } of left) {
     const isPicked = picked.some(({ id }) => id === run.id);
     if (run.origin === 'owner' || run.pause || isPicked || !bots.get(run.botId)?.mine) continue;
-    await dropRun(library, run.id);
+    await dropRun(library, run.id, reason);
   }
   const isPaused = (chatId: string) =>
     [...library.runs.values()].some((run) => run.chatId === chatId && run.status === 'paused');
@@ -156,7 +156,7 @@ export async function quarantineRun(library: VaultState, { run }: RunFile): Prom
   await emitLine(library, botId, chatId, { t: 'line', text: tx('这一轮两次让 lumivane 崩溃，已停止'), runId });
   const facts = { botId, chatId, runId, crashes, ...(routineId && { routineId }) };
   await writeAudit(library, { by: 'host', k: 'quarantine', ...facts });
-  await dropRun(library, runId);
+  await dropRun(library, runId, 'crash');
   const entry = library.bots.get(botId);
   if (!disabled || !entry?.mine) return;
   const primary = entry.config?.primaryChat;
