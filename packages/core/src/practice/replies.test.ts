@@ -21,6 +21,7 @@ it.each(['Sorry.', '{"a":1}', '[{"cut":'])('finds no array in %j', (reply) =>
 
 it.each([
   ['{"verdict":"partial"}', { verdict: 'partial', score: 0.5, feedback: '（没有讲解）' }],
+  ['{"verdict":"partial","score":60}', { verdict: 'partial', score: 0.5, feedback: '（没有讲解）' }],
   ['So: {"verdict":"correct","score":1.4,"feedback":"Good"}.', { verdict: 'correct', score: 1, feedback: 'Good' }],
   [
     '{"verdict":"great","category":"sign","feedback":"No"}',

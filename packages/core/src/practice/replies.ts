@@ -41,7 +41,9 @@ function gradeRecord(reply: string): JsonRecord {
 export function parseGrade(reply: string): Grade {
   const given = gradeRecord(reply);
   const verdict = given.verdict === 'correct' || given.verdict === 'partial' ? given.verdict : 'wrong';
-  const score = typeof given.score === 'number' ? given.score : { correct: 1, partial: 0.5, wrong: 0 }[verdict];
+  // A model that gives 60 of 100 points, or 6 of 10, would otherwise give full marks.
+  const isShare = typeof given.score === 'number' && given.score < 2;
+  const score = isShare ? (given.score as number) : { correct: 1, partial: 0.5, wrong: 0 }[verdict];
   const category = textOf(given.category);
   return {
     verdict,
