@@ -91,6 +91,14 @@ it('gives a file its name in another case on a disk that takes both for one', as
   expect(await local.move('S/a.md', 'S/A.md', (await local.walk()).get('S/a.md')!)).toBe(true);
 });
 
+it('renames a folder in case only with what the system keeps in it', async () => {
+  const { root, local } = library('Owl/cards/a.md', 'Owl/cards/.DS_Store', 'Owl/desktop.ini');
+  await local.trash('Owl/cards/a.md', (await local.walk()).get('Owl/cards/a.md')!);
+  await Promise.all(['owl/cards/a.md', 'owl/maps/b.json'].map((path) => local.write(path, bytes, null)));
+  expect([...(await local.walk()).keys()].sort()).toEqual(['owl/cards/a.md', 'owl/maps/b.json']);
+  expect(readdirSync(root).sort()).toEqual(['.sync', 'owl']);
+});
+
 it.each([false, true])(
   'leaves a file alone that is saved while its new content is written (was there: %s)',
   async (isThere) => {

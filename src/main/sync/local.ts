@@ -1,9 +1,9 @@
 import { hash as digest } from 'node:crypto';
 import { lstatSync, type Stats, statSync } from 'node:fs';
-import { link, lstat, readdir, rm, rmdir, utimes } from 'node:fs/promises';
+import { link, lstat, readdir, rename, rm, rmdir, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { isSameName, joinPath, parentOf } from '@lumivane/core/library';
+import { baseName, foldName, isSameName, joinPath, parentOf } from '@lumivane/core/library';
 import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { readMany, WrittenMeanwhile } from '../regular-files/index.ts';
@@ -28,7 +28,7 @@ function statAt(place: string): Stats | undefined {
   }
 }
 
-async function listFiles(root: string, files: Map<string, LocalStat>, folder = ''): Promise<void> {
+async function listFiles(root: string, files: Map<string, LocalStat>, folders: string[], folder = ''): Promise<void> {
   const place = join(root, toDiskPath(folder));
   const found = await readdir(place, { withFileTypes: true }).catch((error) => {
     if (folder && isMissing(error)) return [];
@@ -47,7 +47,10 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folder = '
     }
   };
   await Promise.all(entries.filter(({ entry }) => entry.isFile()).map(record));
-  for (const { entry, rel } of entries) if (entry.isDirectory()) await listFiles(root, files, rel);
+  for (const { rel } of entries.filter(({ entry }) => entry.isDirectory())) {
+    folders.push(rel);
+    await listFiles(root, files, folders, rel);
+  }
 }
 
 /** The library folder for one run. */
@@ -57,6 +60,8 @@ export function nodeLocal(root: string): Local {
   /** Known to be real ones, but for this moment only: another program may put a link in a folder's place. */
   const realFolders = new Set<string>();
   const made = new Map<string, Promise<string>>();
+  /** Those that the walk has met, by their names as most disks compare them. */
+  let folders = new Map<string, string[]>();
   /** Folders with new files since they were last flushed. */
   const unflushed = new Set<string>();
   let flushed: Promise<unknown> = Promise.resolve();
@@ -87,6 +92,21 @@ export function nodeLocal(root: string): Local {
   const throughLink = (path: string) =>
     new StatusError(tx('「{path}」是一个链接，同步不会经过它读写文件', { path }), 403);
 
+  /**
+   * A folder that another device has renamed in case only stays behind with what is not synced, such as the system's own
+   * files. Most disks would put the new files there, and the next run would send the old letters back.
+   */
+  async function respellRemains(folder: string): Promise<void> {
+    if (!folder) return;
+    await respellRemains(parentOf(folder));
+    const [former, ...others] = folders.get(foldName(folder)) ?? [];
+    if (!former || others.length > 0 || baseName(former) === baseName(folder)) return;
+    const remains = joinPath(parentOf(folder), baseName(former));
+    const files = new Map<string, LocalStat>();
+    await listFiles(root, files, [], remains);
+    if (files.size === 0) await rename(placeOf(remains), placeOf(folder));
+  }
+
   /** Makes the folder that is to hold the path, and gives its place. */
   function folderFor(path: string): Promise<string> {
     const folder = parentOf(path);
@@ -95,7 +115,11 @@ export function nodeLocal(root: string): Local {
       const place = dirname(placeOf(path));
       made.set(
         folder,
-        makeFolder(place).then(() => place),
+        // One that is open in another program keeps its letters for now.
+        respellRemains(folder)
+          .catch(() => {})
+          .then(() => makeFolder(place))
+          .then(() => place),
       );
     }
     return made.get(folder)!;
@@ -148,7 +172,9 @@ export function nodeLocal(root: string): Local {
     async walk() {
       requireSameRoot();
       const files = new Map<string, LocalStat>();
-      await listFiles(root, files);
+      const found: string[] = [];
+      await listFiles(root, files, found);
+      folders = Map.groupBy(found, foldName);
       requireSameRoot();
       made.clear();
       await rm(join(root, INCOMING), { recursive: true, force: true });
