@@ -9,8 +9,12 @@ export async function countConflicts(root: string): Promise<number> {
   return found.filter((entry) => entry.isFile() && entry.name !== '.DS_Store').length;
 }
 
-/** Never fails. */
-export async function pruneSyncTrash(root: string): Promise<void> {
+/**
+ * Never fails. After a month without a run the clock may have jumped ahead, as at a start without network, and is often
+ * right again by the next one: until then all stays.
+ */
+export async function pruneSyncTrash(root: string, lastRun = 0): Promise<void> {
+  if (Date.now() - lastRun > TRASH_KEPT) return;
   const trash = join(root, SYNC_TRASH);
   for (const name of await readdir(trash).catch(() => []))
     if (syncTrashAge(name, Date.now()) > TRASH_KEPT) await rm(join(trash, name), { recursive: true }).catch(() => {});

@@ -146,7 +146,9 @@ it('keeps what it replaces or deletes for thirty days', async () => {
   const { root, local } = library('S/a.md', syncTrashPath('old.md', Date.now() - 31 * 86_400_000));
   const written = await local.write('S/a.md', bytes, (await local.walk()).get('S/a.md')!, true);
   await local.trash('S/a.md', written!);
-  await pruneSyncTrash(root);
+  await pruneSyncTrash(root, Date.now() - 31 * 86_400_000);
+  expect(readdirSync(join(root, '.sync/deleted'))).toHaveLength(3);
+  await pruneSyncTrash(root, Date.now());
   const kept = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   expect(kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).sort()).toEqual([
     'S/a.md',

@@ -115,7 +115,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
     throw error;
   }
   tellWindows(outcome.result.changed);
-  void pruneSyncTrash(root);
+  void pruneSyncTrash(root, previous.time);
   await store(outcome.state, succeeded(outcome.result));
   return outcome.result;
 }
