@@ -269,7 +269,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       const twins = namesakes.get(entry.key.toLowerCase())!.filter((twin) => twin.local || twin.remote);
       if (twins.length < 2 || (entry.local && entry.remote)) continue;
       overtaken.delete(entry);
-      report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步')}`);
+      report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步：给其中一个改名，就会同步')}`);
     }
   }
 

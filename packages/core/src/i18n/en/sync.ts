@@ -46,8 +46,8 @@ export default {
   '很多 WebDAV 服务器没有回收站，删掉就找不回来了。':
     'Many WebDAV servers have no trash: what is deleted there can’t be brought back.',
   '这个名字用不了，没有同步': 'This name can’t be used, so the file was not synced.',
-  '有个文件的名字和它只差大小写，没法都放下，它没有同步':
-    'Another file’s name differs only in case and there is no room for both, so this one was not synced.',
+  '有个文件的名字和它只差大小写，没法都放下，它没有同步：给其中一个改名，就会同步':
+    'Another file’s name differs only in case and there is no room for both, so this one was not synced. Rename one of them.',
   '有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}':
     '{n} {n|file|files} kept changing or did not match the listing ({remoteName}), and are left for the next sync: {path}',
 
