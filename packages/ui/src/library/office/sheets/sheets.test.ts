@@ -1,4 +1,5 @@
 import { utils, write } from '@e965/xlsx';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
 import { sheetsToParts } from './parts.ts';
 import { sheetToTables } from './table.ts';
@@ -26,6 +27,22 @@ it.each([
   ['a.xls', encode('<html><table><tr><td>a</td><td>b</td></tr></table></html>'), [['a', 'b']]],
 ])('reads the text in %s as it is written (%#)', (name, bytes, rows) => {
   expect(rowsOf(firstPart(bytes, name))).toEqual(rows);
+});
+
+it('shows a formula whose result is not stored, and the result of any other', () => {
+  const formulas = [
+    { t: 'z', f: 'A1*2' },
+    { t: 's', f: 'T(A1)', v: '' },
+    { t: 'n', f: 'A1-2', v: 0 },
+    { t: 'n', f: 'TODAY()', v: 0, z: 'yyyy-mm-dd' },
+  ];
+  const bytes = new Uint8Array(write(utils.book_new(utils.aoa_to_sheet([[2, ...formulas]])), { type: 'array' }));
+  expect(rowsOf(firstPart(bytes, 'a.xlsx'))).toEqual([['2', '=A1*2', '', '0', '1900-01-00']]);
+
+  const files = unzipSync(bytes);
+  const book = strFromU8(files['xl/workbook.xml']!);
+  files['xl/workbook.xml'] = strToU8(book.replace('</workbook>', '<calcPr fullCalcOnLoad="1"/></workbook>'));
+  expect(rowsOf(firstPart(zipSync(files), 'a.xlsx'))).toEqual([['2', '=A1*2', '', '=A1-2', '=TODAY()']]);
 });
 
 it('does not fill the way to a stray cell', () => {

@@ -25,8 +25,11 @@ const TABLE_CELLS = 2_000;
 /** In em. */
 const [NARROWEST, WIDEST, PADDING, ROW_HEIGHT] = [2, 24, 1.4, 2];
 
-const textOf = (cell: CellObject | undefined): string =>
-  cell?.v === undefined || cell.v === null ? '' : (cell.w ?? utils.format_cell(cell));
+/** A formula shows only where it has no result. */
+function textOf(cell: CellObject | undefined): string {
+  if (cell?.t === 'z' && cell.f) return `=${cell.f}`;
+  return cell?.v === undefined || cell.v === null ? '' : (cell.w ?? utils.format_cell(cell));
+}
 
 /** About how wide a text is, in em. */
 function widthOf(text: string): number {

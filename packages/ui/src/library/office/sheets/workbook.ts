@@ -1,4 +1,4 @@
-import { read, type WorkBook } from '@e965/xlsx';
+import { type CellObject, read, type WorkBook } from '@e965/xlsx';
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { checkPackage, isCompoundFile, isZip, openPackage } from '../../office-files/index.ts';
@@ -33,6 +33,27 @@ function readSeparated(text: string, name: string): WorkBook {
   return { SheetNames: [title], Sheets: { [title]: sheet! } };
 }
 
+const SHEET = /^xl\/worksheets\/[^/]+\.xml$/i;
+const [LESS, GREATER, LETTER_F] = [0x3c, 0x3e, 0x66];
+
+/** Whether a sheet has formulas without results, as scripts write them; with `anyFormula`, whether it has any. */
+function hasUncalculated(xml: Uint8Array, anyFormula: boolean): boolean {
+  for (let at = xml.indexOf(LETTER_F); at >= 0; at = xml.indexOf(LETTER_F, at + 1)) {
+    // Usually </f><v> and the result. What is written otherwise is looked at by the reader.
+    const isEnd = xml[at + 1] === GREATER && xml[at - 1] !== LESS;
+    if (isEnd && (anyFormula || xml[at + 4] !== GREATER || xml[at + 5] === LESS)) return true;
+  }
+  return false;
+}
+
+/** Some scripts write 0 for every result, and ask the next program to calculate them. */
+function dropZeros({ Sheets }: WorkBook): void {
+  // As a date it is the day before the first.
+  const isZero = ({ v }: CellObject) => v === 0 || (v instanceof Date && v.getUTCFullYear() < 1900);
+  for (const { '!data': rows = [] } of Object.values(Sheets))
+    for (const cell of rows.flatMap((cells) => cells ?? [])) if (cell?.f && isZero(cell)) cell.t = 'z';
+}
+
 const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 /** The reader leaves the names of an OpenDocument's sheets as XML writes them. */
@@ -46,13 +67,23 @@ function withPlainNames({ SheetNames, Sheets }: WorkBook): WorkBook {
 
 function readBinary(bytes: Uint8Array): WorkBook {
   const archive = isZip(bytes) ? openPackage(bytes) : undefined;
+  let [isUncalculated, withFormulas] = [false, {}];
   if (archive) {
     if (!archive.names.some((entry) => /^xl\/|^content\.xml$/i.test(entry))) throw wrongFormat();
     if (archive.text('META-INF/manifest.xml')?.includes(':encryption-data')) throw locked();
-    checkPackage(archive, MOST_XML);
+    isUncalculated = /\sfullCalcOnLoad="(?:1|true)"/.test(archive.text('xl/workbook.xml') ?? '');
+    const readEntry = (name: string) => {
+      const entry = archive.read(name);
+      // The reader takes a formula without a result for an empty cell, and those it leaves out.
+      if (entry && SHEET.test(name) && hasUncalculated(entry, isUncalculated))
+        withFormulas = { cellFormula: true, sheetStubs: true };
+      return entry;
+    };
+    checkPackage({ ...archive, read: readEntry }, MOST_XML);
   }
   try {
-    const book = read(bytes, { ...OPTIONS, type: 'array' });
+    const book = read(bytes, { ...OPTIONS, ...withFormulas, type: 'array' });
+    if (isUncalculated) dropZeros(book);
     return archive?.has('content.xml') ? withPlainNames(book) : book;
   } catch (error) {
     const { message } = error as Error;
