@@ -3,7 +3,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ALL_SETS } from './feed-set.ts';
 import { htmlToPracticeText } from './making/passages.ts';
-import { loadPractice, logPracticeEvent, usePracticeStore } from './practice-store.ts';
+import { attachPicture, editAnswer, startMatch, submitAnswer, useMatches } from './match/match-store.ts';
+import { loadPractice, logPracticeEvent, practiceOf, usePracticeStore } from './practice-store.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -37,4 +38,32 @@ it('gives a section’s formulas as TeX', () => {
   section.innerHTML = `<p>Let ${typeset('a')}<button>Copy</button></p><span class="katex-display">${typeset('b')}</span><math alttext="c" display="block"></math><math><mi>d</mi></math>`;
   expect(htmlToPracticeText(section)).toBe('Let $a$\n\n$$b$$\n\n$$c$$\nd');
   expect(section.querySelectorAll('.katex')).toHaveLength(2);
+});
+
+it('grades an answer with the picture that was still being read when it was submitted', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText('A/.set.json', '{"name":"A"}');
+  await fs.writeText(
+    'A/practice/items/1.json',
+    '[{"id":"q","kind":"question","type":"short","prompt":"Why?","answer":"a"}]',
+  );
+  const vault = new Vault(fs);
+  await vault.load();
+  const graded: unknown[] = [];
+  const ai = {
+    cancelCompletion: async () => {},
+    complete: ({ images }: { images?: unknown[] }) => {
+      graded.push(images?.length);
+      return images ? Promise.resolve('{"verdict":"correct","score":1,"feedback":""}') : new Promise(() => {});
+    },
+  };
+  useAppStore.setState({ vault, platform: { ai } as never });
+  await loadPractice('A');
+  const practice = practiceOf(vault, 'A');
+  await startMatch(practice);
+  editAnswer(practice, { text: 'See the picture' });
+  void submitAnswer(practice);
+  attachPicture(practice, { data: '', mimeType: 'image/jpeg' });
+  await vi.waitFor(() => expect(useMatches.getState().get(practice)?.screen.at).toBe('result'));
+  expect(graded).toEqual([undefined, 1]);
 });

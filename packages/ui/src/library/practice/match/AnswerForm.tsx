@@ -1,5 +1,5 @@
 import { glyphShortcuts, tx } from '@lumivane/core/i18n';
-import { hintFactor, isPicked, optionsOf, type SetPractice } from '@lumivane/core/practice';
+import { type AnswerImage, hintFactor, isPicked, optionsOf, type SetPractice } from '@lumivane/core/practice';
 import { ImagePlus, Lightbulb, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { isSendKey, useAppStore } from '../../../frame/app/index.ts';
@@ -10,7 +10,7 @@ import { percent } from '../labels.ts';
 import { Failure, Working } from '../Notices.tsx';
 import { takeFocus, usePracticeKeys } from '../use-keys.ts';
 import { imageAddress, readAnswerImage } from './answer-image.ts';
-import { type Asking, canSubmit, editAnswer, nextQuestion, submitAnswer } from './match-store.ts';
+import { type Asking, attachPicture, canSubmit, editAnswer, nextQuestion, submitAnswer } from './match-store.ts';
 import { Options, optionLetter } from './Options.tsx';
 
 interface AnswerFormProps {
@@ -38,7 +38,12 @@ export function AnswerForm({ practice, asking }: AnswerFormProps) {
       {picking ? (
         <Options item={it} picked={picked} onPick={(index) => edit({ picked: index })} />
       ) : (
-        <WrittenAnswer asking={asking} onEdit={edit} onSubmit={submit} />
+        <WrittenAnswer
+          asking={asking}
+          onEdit={edit}
+          onPicture={(image) => attachPicture(practice, image)}
+          onSubmit={submit}
+        />
       )}
       <div className="match-hints" aria-live="polite">
         {[...new Set(allHints.slice(0, hints))].map((text) => (
@@ -87,10 +92,11 @@ export function AnswerForm({ practice, asking }: AnswerFormProps) {
 interface WrittenAnswerProps {
   asking: Asking;
   onEdit: (change: Partial<Asking>) => void;
+  onPicture: (image: AnswerImage) => void;
   onSubmit: () => void;
 }
 
-function WrittenAnswer({ asking: { it, text, image, busy }, onEdit, onSubmit }: WrittenAnswerProps) {
+function WrittenAnswer({ asking: { it, text, image, busy }, onEdit, onPicture, onSubmit }: WrittenAnswerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const oneLine = it.type === 'fill';
@@ -101,7 +107,7 @@ function WrittenAnswer({ asking: { it, text, image, busy }, onEdit, onSubmit }: 
     try {
       const read = await readAnswerImage(file);
       // The next question may show by now.
-      if (field.current) onEdit({ image: read });
+      if (field.current) onPicture(read);
       field.current?.focus();
     } catch {
       useAppStore.getState().showToast(tx('读不出这张图片：{name}', { name: file.name }));

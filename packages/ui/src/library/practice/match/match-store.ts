@@ -192,6 +192,13 @@ function credit(practice: SetPractice, match: Match, asked: Asking, grade: Grade
   });
 }
 
+/** A picture that was still being read when the answer was submitted belongs to it: the answer is graded anew. */
+export function attachPicture(practice: SetPractice, image: AnswerImage): void {
+  const asked = matchOf(practice)?.screen;
+  editAnswer(practice, { image, busy: false });
+  if (asked?.at === 'ask' && asked.busy) void submitAnswer(practice);
+}
+
 /** Grades the answer and moves the ratings. When grading fails, nothing counts and the question stays asked. */
 export async function submitAnswer(practice: SetPractice, giveUp = false): Promise<void> {
   const asked = matchOf(practice)?.screen;
