@@ -31,10 +31,10 @@ it('tells a page what bots have read in a window that is closed by now', async (
     [2, 'before the start', {}],
   ]);
 
-  // What was read long ago is not kept for ever.
+  // Who called long ago is forgotten, and must read again.
   for (let run = 0; run < 60; run++) await call(`routine ${run}`);
   library.close();
-  for (const session of ['one', 'routine 59']) await call(session);
+  for (const session of ['one', 'routine 59']) await call(session, true);
   expect(told.slice(-2)).toEqual([
     [3, 'one', {}],
     [3, 'routine 59', { owl: 'Hunts' }],

@@ -108,8 +108,7 @@ export function createLibraryWindow(openWindow: () => AppWindow) {
       const caller: Caller = callers.get(session) ?? { window: hasReadCards ? undefined : id, known: {} };
       callers.delete(session);
       callers.set(session, caller);
-      const earlier = [...callers.values()].at(-1 - MOST_REMEMBERED);
-      if (earlier) earlier.known = {};
+      if (callers.size > MOST_REMEMBERED) callers.delete(callers.keys().next().value!);
       sendTo(current.window, 'bot:app-tool', call, tool, args, session, caller.window === id ? null : caller.known);
       caller.window = id;
       let grace: NodeJS.Timeout | undefined;

@@ -13,15 +13,22 @@ export const libraryTools = (
   library: LibraryPort,
   caller: { runId: RunId; session: string; hasReadCards?: boolean },
   scope: LibraryScope,
-): BotTool[] =>
-  APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>
+): BotTool[] => {
+  let { hasReadCards } = caller;
+  return APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>
     botTool(
       { name: decl.name, label: decl.label, description: decl.description, parameters: decl.parameters },
       { family: 'app', kind: kindOf(decl.name, decl.write !== undefined) },
       async (args, { signal }) => {
-        const result = await library.call(decl.name, appToolArgs(decl.name, args, scope), { ...caller, signal });
+        const result = await library.call(decl.name, appToolArgs(decl.name, args, scope), {
+          ...caller,
+          hasReadCards,
+          signal,
+        });
+        hasReadCards = true;
         const { text, touched, provenance, image } = result;
         return { text, details: { library: { touched, provenance } }, ...(image && { images: [image] }) };
       },
     ),
   );
+};

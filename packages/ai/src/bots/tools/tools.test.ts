@@ -5,6 +5,7 @@ import { beforeEach, expect, it } from 'vitest';
 import { createMemoryPorts, createMemoryScreens } from '../in-memory/index.ts';
 import type { ActionFacts, BotMcpTool, LibraryPort, ModelPort, ToolsetContext } from '../ports/index.ts';
 import { appToolArgs, createToolset } from './index.ts';
+import { libraryTools } from './library.ts';
 
 beforeEach(() => setLang('en'));
 
@@ -125,4 +126,15 @@ it('remembers what it learned from outside as such, and shows it in the next run
   expect(memories.get(SHARED_MEMORY)?.entries).toEqual([]);
   await expect(call('memory_forget', { id: 'm9' })).rejects.toThrow('no memory entry');
   expect(systemPrompt).toContain('⟦Your duties⟧\nHelp');
+});
+
+it('tells the library from the second call on that the run may have read cards', async () => {
+  const told: unknown[] = [];
+  const call: LibraryPort['call'] = async (_tool, _args, { hasReadCards }) => {
+    told.push(hasReadCards);
+    return { text: '', touched: [], provenance: 'clean' };
+  };
+  const tools = libraryTools({ call } as LibraryPort, { runId: 'r', session: 's' }, scope);
+  for (const { tool } of tools.slice(0, 2)) await tool.execute('1', { set: 's1', query: 'owl' });
+  expect(told).toEqual([undefined, true]);
 });
