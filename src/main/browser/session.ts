@@ -66,7 +66,7 @@ async function closeUnused(guest?: Guest): Promise<void> {
 
 async function loadExtensions(session: GuestSession): Promise<void> {
   if (!browserCfg().legacyTranslateRemoved) {
-    await extensions.remove(LEGACY_TRANSLATE_EXT).catch((error) => console.error('卸载旧翻译插件失败：', error));
+    await extensions.remove(LEGACY_TRANSLATE_EXT).catch((error) => console.error(tx('卸载旧翻译插件失败：'), error));
     changeBrowserCfg({ legacyTranslateRemoved: true });
   }
   await extensions.loadAll(session);

@@ -1,5 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { tx } from '@lumivane/core/i18n';
 
 /** Names the data folder and the keychain entries, so it never changes. */
 const internalName = 'lumivane';
@@ -29,7 +30,7 @@ export function prepare({ folder, downloads, former }: DataPlace): void {
     try {
       renameSync(former.from, former.to);
     } catch (error) {
-      console.error(`迁移旧数据目录失败：${error}`);
+      console.error(tx('迁移旧数据目录失败：') + error);
     }
   }
   mkdirSync(dirname(folder), { recursive: true });

@@ -66,7 +66,7 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
   const unrecorded = () => [...current].filter((item) => !items.includes(item)).reverse();
   const flush = () =>
     saveFile(file, JSON.stringify({ record, items: items.slice(0, MOST_RECORDS) })).catch((error) =>
-      console.error('保存下载记录失败：', error),
+      console.error(tx('保存下载记录失败：'), error),
     );
   const save = gathered(SAVE_DELAY, flush);
   const changed = gathered(ANNOUNCE_DELAY, () => announce(null, unrecorded()));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { RemoteDevice, RemoteStatus, TsInfo, TsSetResult } from '@lumivane/core/channels';
 import { type DevicePerm, isDevicePerm, permAllows } from '@lumivane/core/device-rights';
+import { tx } from '@lumivane/core/i18n';
 import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
@@ -213,7 +214,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
         signal: AbortSignal.timeout(15_000),
       });
     } catch (error) {
-      console.warn('发布远程地址失败：', error instanceof Error ? error.message : error);
+      console.warn(tx('发布远程地址失败：'), error instanceof Error ? error.message : error);
     }
   }
 

@@ -75,7 +75,7 @@ async function importCookies(session: CookieStore, cookies: GuestCookie[], { own
   for (const cookie of cookies.filter(owns))
     await session.setCookies([cookie]).then(
       () => count++,
-      ({ message }) => console.error('导入 Cookie 失败：', cookie.name, cookie.domain, message),
+      ({ message }) => console.error(tx('导入 Cookie 失败：'), cookie.name, cookie.domain, message),
     );
   return count;
 }

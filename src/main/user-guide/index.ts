@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { getLang } from '@lumivane/core/i18n';
+import { getLang, tx } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { saveFile } from '../save/index.ts';
@@ -34,7 +34,7 @@ export async function ensureGuide(): Promise<void> {
     }
     if (guideSha !== sha1(shipped)) saveConfig({ ...loadConfig(), guideSha: sha1(shipped) });
   } catch (error) {
-    console.error('写使用说明失败：', error);
+    console.error(tx('写使用说明失败：'), error);
   }
 }
 

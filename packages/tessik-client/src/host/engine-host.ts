@@ -77,7 +77,8 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     if (event.ev === 'project' && event.state === 'closed') forget(event.project);
   });
 
-  const refuse = (code: string, zh: string, en: string) => new TessikError(code, options.lang === 'en' ? en : zh);
+  const text = (zh: string, en: string) => (options.lang === 'en' ? en : zh);
+  const refuse = (code: string, zh: string, en: string) => new TessikError(code, text(zh, en));
   const isHeld = (project: string) => clients.values().some((client) => client.projects.has(project));
   const openingsDone = () => new Promise<void>((done) => (opening > 0 ? whenOpened.push(done) : done()));
 
@@ -257,7 +258,12 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     if (!clients.delete(client)) return;
     for (const handle of client.pending.values()) engine.cancel(handle);
     for (const project of client.projects) expectHolder(project);
-    log(`端口 ${client.id} 断开，还剩 ${clients.size} 个`);
+    log(
+      text(
+        `端口 ${client.id} 断开，还剩 ${clients.size} 个`,
+        `Port ${client.id} has closed, and ${clients.size} remain open`,
+      ),
+    );
     watchIdle();
   }
 
@@ -282,7 +288,7 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
       try {
         engine.shutdown(done);
       } catch (error) {
-        log(`关引擎出错：${error}`);
+        log(text('关引擎出错：', 'The engine could not be shut down: ') + error);
         done();
       }
     });

@@ -16,8 +16,11 @@ export default {
   这个插件没有选项页: 'This extension has no options page',
   '下载广告规则失败（{reason}）': 'The ad-blocking rules could not be downloaded ({reason})',
   '广告拦截启动失败：': 'Ad blocking could not start:',
+  '卸载旧翻译插件失败：': 'The old translation extension could not be removed:',
+  '导入 Cookie 失败：': 'A cookie could not be imported:',
 
   // Downloads
+  '保存下载记录失败：': 'The list of downloads could not be saved:',
   '文件不在了（可能被移动或删除）': 'The file is gone (it may have been moved or deleted)',
   位置不对: 'That is no place in the library',
 

@@ -4,6 +4,7 @@ export default {
   只能看: 'View only',
   能操作: 'Can operate',
   能审批: 'Can approve',
+  '发布远程地址失败：': 'The computer’s address could not be published:',
 
   '电脑上不能远程调用 {ch}': '{ch} can’t be called remotely on the computer',
   '这台设备的权限不够（要「{need}」）：在电脑上的「设置 → 手机远程」里调整':
