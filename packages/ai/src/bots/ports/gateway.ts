@@ -10,6 +10,7 @@ import type {
   SubEvent,
 } from '@lumivane/core/bots';
 import type { PermAction } from '../../guard/index.ts';
+import type { Memories } from '../files/index.ts';
 
 /** What judging a call may depend on besides its arguments. */
 export interface ActionFacts {
@@ -57,6 +58,8 @@ export interface Toolset {
   systemPrompt: string;
   /** What the system prompt tells of earlier chats. */
   memory?: MemoryEntry[];
+  /** Where that comes from, as it stands now. */
+  memories?: Memories;
   tools: AgentTool[];
   /** What the call would do. Nothing for a call that nobody can judge; it is refused. */
   recordOf(

@@ -1,6 +1,7 @@
 import type { BotChatCard, BotId, BotRun, BotUsage, HostId, NewBotLine, RunId } from '@lumivane/core/bots';
 import type { ModelRef, ThinkingLevel } from '@lumivane/core/channels';
 import type { Message, UserMessage } from '../../messages/index.ts';
+import type { Memories } from '../files/index.ts';
 
 /** The open library: its key in the host's own folders, and its root. */
 export interface VaultRef {
@@ -30,6 +31,8 @@ export interface RunCheckpoint {
   /** Facts that the action was judged by, for tools that act on what was shown. */
   pendingFacts?: unknown;
   mcpUsed: string[];
+  /** What the bot knew of earlier chats when it stopped. */
+  memories?: Memories;
 }
 
 /** What becomes of a call that waited. */

@@ -5,15 +5,18 @@ import {
   type Message,
   type ToolCall,
   type ToolResultMessage,
+  type UserMessage,
   userMessage,
 } from '../../messages/index.ts';
-import type { PauseResolution, RunFile, RunHead, StoredAnswer } from '../ports/index.ts';
+import { type Memories, memoryUpdateNote } from '../files/index.ts';
+import type { PauseResolution, RunCheckpoint, RunFile, RunHead, StoredAnswer } from '../ports/index.ts';
+import { dayKey } from '../usage/index.ts';
 import type { Working } from './building.ts';
 import { emptyGrants, isEnding, type RunContext } from './context.ts';
 import type { Engine, Prepare } from './engine.ts';
 import { asNews, fateText, hasMovedOn, pendingCall, repairBatch, toolResult } from './history.ts';
 import { showCall } from './lines.ts';
-import { callTexts, failureText, goOn } from './texts.ts';
+import { callTexts, failureText, goOn, nextDay } from './texts.ts';
 import type { OwnerAnswer } from './types.ts';
 
 const OPENING: ReadonlySet<string> = new Set(['read_external', 'download', 'browser_open']);
@@ -99,6 +102,14 @@ async function resolvePending(
   }
 }
 
+/** What has changed of all that the prompt told when the run began. */
+function newsSince({ at, memories }: RunCheckpoint, now: number, current: Memories = {}): UserMessage[] {
+  const today = dayKey(now);
+  const changed = memories && memoryUpdateNote(memories, current)?.text;
+  const news = [dayKey(at) !== today && nextDay(today), changed].filter(Boolean).join('\n\n');
+  return news ? [userMessage(news, [], { nudge: 'resumed' })] : [];
+}
+
 /** Goes on from a stored conversation, with the answer that it waited for. */
 export const continued =
   (engine: Engine, file: RunFile): Prepare =>
@@ -132,7 +143,8 @@ export const continued =
     if (!context.pause) context.pendingKey = undefined;
     const heard = [...context.told.values()];
     context.told.clear();
-    return begin(context, [...all, ...heard]);
+    const changes = newsSince(checkpoint, engine.options.ports.clock.now(), context.toolset.memories);
+    return begin(context, [...all, ...changes, ...heard]);
   };
 
 /** Begins with the chat's conversation and what the run was told. */

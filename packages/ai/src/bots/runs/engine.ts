@@ -92,7 +92,8 @@ export function createEngine(options: BotRunsOptions) {
     const messages = isJoined ? takeIn(context, conversation(context)) : conversation(context);
     const told = [...context.told.values()];
     const [status, reason] = verdict(context, messages);
-    const checkpoint = checkpointOf(context, messages);
+    const { memories } = context.toolset;
+    const checkpoint = { ...checkpointOf(context, messages), ...(memories && { memories }) };
     context.dead = true;
     const run: BotRun = { ...context.run, status, ...(pause && { pause }) };
     const file: RunFile = {

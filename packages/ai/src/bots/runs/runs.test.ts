@@ -4,6 +4,7 @@ import type { BotCard, BotChatCard, BotConfig, BotRun, NewBotLine } from '@lumiv
 import { expect, it } from 'vitest';
 import type { PermAction } from '../../guard/index.ts';
 import { type AssistantMessage, type Message, textOf } from '../../messages/index.ts';
+import { readMemoryFile } from '../files/index.ts';
 import { createMemoryDisk, createMemoryPorts, createMemoryVault } from '../in-memory/index.ts';
 import type { BotPorts, Gateway, GatewayDecision } from '../ports/index.ts';
 import { withUniqueCallIds } from './call-ids.ts';
@@ -70,6 +71,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
       execute: async (_id: string, args: unknown) => execute(args),
     }) as unknown as AgentTool;
   const said = (text: string, details = {}) => ({ content: [{ type: 'text', text }], details });
+  const memory = { text: '' };
 
   const runs = createBotRuns({
     ports,
@@ -79,6 +81,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     guard: 'off',
     toolset: async () => ({
       systemPrompt: '',
+      memories: { own: readMemoryFile(memory.text, bot.id) },
       tools: [
         tool('act', (args) => {
           acted.push(args);
@@ -115,6 +118,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     runs,
     store,
     clock: ports.clock,
+    memory,
     heard,
     acted,
     lines,
@@ -183,6 +187,20 @@ it.each(['conversation', 'intent', 'audit'])('acts only once the %s is on the di
   expect(records.map((record) => (record.k === 'intent' ? 'intent' : record.ok))).toEqual(
     what === 'intent' ? [] : ['intent', false],
   );
+});
+
+it('tells a bot that has waited overnight which day it is, and what its owner has put right in its memory', async () => {
+  const one = createBot([{ calls: [['act', {}]] }, { text: 'done' }], () => ({ verdict: 'ask' }));
+  one.memory.text = '- [m1 owner] Lives in Tea Street\n- [m2 owner] Likes tea';
+  const { runId, done } = await one.start();
+  await done;
+  one.memory.text = one.memory.text.replace('Tea Street', 'Rose Lane');
+  one.clock.advance(24 * 60 * 60_000);
+  const result = await one.answer(runId, 'deny');
+  await (result.ok && result.done);
+  const news = one.heard.at(-1)?.at(-1);
+  expect(news).toMatch(/今天是 \d{4}-\d\d-\d\d.*\[m1\] Lives in Rose Lane/s);
+  expect(news).not.toContain('Likes tea');
 });
 
 it('takes an answer that comes as soon as the card is seen', async () => {

@@ -123,6 +123,9 @@ export const lateResult = (tool: string, args: string, text: string): string =>
 export const goOn = (): string =>
   mt('［系统：你被中断了。从停下的地方接着做。］', '[System: you were interrupted. Carry on from where you stopped.]');
 
+/** For a run that has waited over a midnight: its prompt still names the day on which it began. */
+export const nextDay = (today: string): string => mt(`［系统：今天是 ${today}。］`, `[System: today is ${today}.]`);
+
 /** Tells the owner why a run could not go on. */
 export function failureText(error: unknown): string {
   const { message = String(error) } = (error ?? {}) as { message?: string };

@@ -160,6 +160,7 @@ export function createToolset({
     return {
       systemPrompt: prompt,
       ...(remembered && { memory: remembered.entries }),
+      memories: { shared, own: { ...own, entries: own.entries.filter(({ tier }) => tier === 'core') } },
       tools: tools.map(({ tool }) => tool),
       recordOf,
     };
