@@ -123,6 +123,8 @@ it('writes one when it is due, and leaves nothing of one that is cancelled', asy
   expect(await cancelled.status()).toMatchObject({ lastError: null });
   expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
   stored = { ...stored, everyHours: 12 };
+  put(`${FOLDER}/${old(2)}`, 'x', -9999);
   await backups().tick();
-  expect(readdirSync(at(FOLDER))).toHaveLength(2);
+  await backups().tick();
+  expect(readdirSync(at(FOLDER))).toHaveLength(3);
 });

@@ -134,9 +134,11 @@ export function createBackups(ports: BackupPorts) {
 
   /** Writes a backup if one is due. Its failure only shows in the status. */
   async function tick(): Promise<void> {
-    const { enabled, dir, everyHours, last } = await status();
-    const age = last ? Math.abs(Date.now() - last.time) : Number.POSITIVE_INFINITY;
-    if (enabled && dir && age >= everyHours * HOUR) await backupNow().catch(() => {});
+    const { enabled, dir, everyHours } = settings();
+    if (!enabled || !dir) return;
+    // One that a wrong clock has dated years ahead stays the newest, and says nothing.
+    const isRecent = ({ time }: BackupEntry) => Math.abs(Date.now() - time) < everyHours * HOUR;
+    if (!(await filesIn(folderIn(dir), ARCHIVE)).some(isRecent)) await backupNow().catch(() => {});
   }
 
   return {
