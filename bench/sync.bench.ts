@@ -118,12 +118,23 @@ async function peakMemoryWith(megabytes: number, settings: Settings): Promise<nu
   return Number(stdout);
 }
 
+/** With a server of its own, or with another one: lighttpd sometimes crashes under so many requests, whoever sends them. */
+async function onServer<Result>(measure: (server: DavServer) => Promise<Result>): Promise<Result> {
+  for (let tries = 3; ; tries--) {
+    await using server = await startDav({
+      skip(reason) {
+        throw new Error(String(reason));
+      },
+    });
+    try {
+      return await measure(server);
+    } catch (error) {
+      if (tries === 1 || !server.crashed) throw error;
+    }
+  }
+}
+
 export default async function* measure() {
-  await using server = await startDav({
-    skip(reason) {
-      throw new Error(String(reason));
-    },
-  });
   const sandbox = sandboxWithSets(100);
   let folders = 0;
   const newFolder = () => {
@@ -134,12 +145,19 @@ export default async function* measure() {
   for (const delay of [0, 20]) {
     const times = { up: [] as number[], down: [] as number[], plainUp: [] as number[], plainDown: [] as number[] };
     for (let round = 0; round < ROUNDS; round++) {
-      const settings = { ...server.settings, folder: `ours${delay}-${round}` };
-      const plain = plainClient({ ...settings, folder: `plain${delay}-${round}` }, delay);
-      times.plainUp.push(await timed(() => plain.up(sandbox.library)));
-      times.up.push(await timed(() => run(sandbox.library, settings, delay)));
-      times.plainDown.push(await timed(() => plain.down(newFolder())));
-      times.down.push(await timed(() => run(newFolder(), settings, delay)));
+      const [plainUp, up, plainDown, down] = await onServer(async ({ settings }) => {
+        const plain = plainClient({ ...settings, folder: 'plain' }, delay);
+        return [
+          await timed(() => plain.up(sandbox.library)),
+          await timed(() => run(sandbox.library, settings, delay)),
+          await timed(() => plain.down(newFolder())),
+          await timed(() => run(newFolder(), settings, delay)),
+        ] as const;
+      });
+      times.plainUp.push(plainUp);
+      times.up.push(up);
+      times.plainDown.push(plainDown);
+      times.down.push(down);
     }
     const row = (name: string, ours: number[], plain: number[]) => ({
       name,
@@ -152,14 +170,25 @@ export default async function* measure() {
     yield row(`down into an empty library, ${delay} ms away`, times.down, times.plainDown);
   }
 
-  const [root, settings] = [newFolder(), { ...server.settings, folder: 'ours0-0' }];
-  const { result, requests, reads } = await run(root, settings, 0, (await run(root, settings)).state);
-  const found = await readdir(join(dirname(server.folder), settings.folder), { recursive: true, withFileTypes: true });
-  const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
+  const { result, requests, reads, baseline } = await onServer(async ({ settings, folder }) => {
+    const { state } = await run(sandbox.library, settings);
+    const found = await readdir(folder, { recursive: true, withFileTypes: true });
+    const baseline = found.filter((entry) => entry.isDirectory()).length + 1;
+    return { ...(await run(sandbox.library, settings, 0, state)), baseline };
+  });
   yield { name: 'a run without changes', value: result.ms, unit: 'ms' };
   yield { name: 'its requests, against one a folder', value: requests, baseline, unit: 'requests', aim: 1 };
   yield { name: 'files that it reads', value: reads, unit: 'files', aim: 0 };
 
-  const [small, large] = [await peakMemoryWith(128, server.settings), await peakMemoryWith(1024, server.settings)];
-  yield { name: 'peak memory for a 1 GB source, against 128 MB', value: large, baseline: small, unit: 'MB', aim: 1.3 };
+  const [small, large] = await onServer(async ({ settings }) => [
+    await peakMemoryWith(128, settings),
+    await peakMemoryWith(1024, settings),
+  ]);
+  yield {
+    name: 'peak memory for a 1 GB source, against 128 MB',
+    value: large!,
+    baseline: small!,
+    unit: 'MB',
+    aim: 1.3,
+  };
 }

@@ -120,6 +120,9 @@ export async function startDav(test: Pick<TestContext, 'skip'>, name: DavServerN
     settings: { url, user, password, folder: 'lumivane' },
     /** Where the sync folder lies on this disk. */
     folder: join(root, 'lumivane'),
+    get crashed() {
+      return server.signalCode !== null;
+    },
     async [Symbol.asyncDispose]() {
       process.off('exit', kill);
       server.kill(name === 'apache2' ? 'SIGTERM' : 'SIGKILL');
