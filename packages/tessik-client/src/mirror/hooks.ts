@@ -39,6 +39,15 @@ export function createMirrorHooks({ useSyncExternalStore, useCallback }: ViewLay
       const subscribe = useCallback((changed) => mirror.subscribeTable(table, changed), [mirror, table]);
       return useSyncExternalStore(subscribe, () => mirror.list(table));
     },
+    /** What is read from a table; draws again only when that is another value. */
+    useFrom<T extends TableName, Value extends string | number | boolean>(
+      mirror: ProjectMirror,
+      table: T,
+      read: (rows: readonly Rows[T][]) => Value,
+    ): Value {
+      const subscribe = useCallback((changed) => mirror.subscribeTable(table, changed), [mirror, table]);
+      return useSyncExternalStore(subscribe, () => read(mirror.list(table)));
+    },
     useTrackRevision(mirror: ProjectMirror, track: string): number {
       const subscribe = useCallback((changed) => mirror.subscribeTrack(track, changed), [mirror, track]);
       return useSyncExternalStore(subscribe, () => mirror.trackRevision(track));

@@ -279,8 +279,12 @@ export class OpenSongs implements Songs {
       lang,
       log: ports.log,
       emit: (event) => {
-        saving.changed();
-        emit(event);
+        // The windows show it before anything else happens.
+        try {
+          emit(event);
+        } finally {
+          saving.changed();
+        }
       },
       records: foreign.fields,
       kept: (record) => {

@@ -1,5 +1,13 @@
 import { createMirrorHooks } from '@lumivane/tessik-client/mirror';
 import { useCallback, useSyncExternalStore } from 'react';
 
-export const { useRow, useField, useTable, useTrackRevision, useBarsRevision, useConnectionState, useProjectStatus } =
-  createMirrorHooks({ useSyncExternalStore, useCallback });
+export const {
+  useRow,
+  useField,
+  useTable,
+  useFrom,
+  useTrackRevision,
+  useBarsRevision,
+  useConnectionState,
+  useProjectStatus,
+} = createMirrorHooks({ useSyncExternalStore, useCallback });

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
-import { PROJECT_ROW, type TrackRow } from '@lumivane/core/music';
+import { PROJECT_ROW, type StripRow, sameValue, type TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { type PointerEvent, useState } from 'react';
+import { memo, type PointerEvent, useState } from 'react';
 import { PopupMenu, RangeSlider } from '../../../kit/controls/index.ts';
 import { TRACK_SLOTS } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
@@ -51,6 +51,53 @@ function Volume({ id, faderDb, disabled }: { id: string; faderDb: number; disabl
   );
 }
 
+interface ControlsProps {
+  project: ProjectClient;
+  track: TrackRow;
+  strip: StripRow | undefined;
+  canEd: boolean;
+}
+
+function toggle(
+  stripId: string,
+  field: 'mute' | 'solo',
+  on: boolean,
+  { ctrlKey, metaKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>,
+): void {
+  const command = { cmd: 'setStrip' as const, stripId, [field]: on, ...(ctrlKey && !metaKey && { ungrouped: true }) };
+  void commitEdit([command], field === 'mute' ? tx('静音') : tx('独奏'));
+}
+
+const withoutName = (track: TrackRow) => ({ ...track, name: '' });
+
+/** A new name of the track shows sooner where it doesn't draw all these anew. */
+const Controls = memo(
+  function Controls({ project, track, strip, canEd }: ControlsProps) {
+    const { id } = track;
+    const { mute = false, solo = false, faderDb = 0 } = strip ?? {};
+    return (
+      <>
+        <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
+          <ArmMonitorButtons project={project} track={track} editable={canEd} />
+          {headParts.all().map(({ id: part, component: Part }) => (
+            <Part key={part} project={project} track={track} />
+          ))}
+          <HeadSwitch kind="mute" on={mute} disabled={!canEd} onClick={(event) => toggle(id, 'mute', !mute, event)} />
+          <HeadSwitch kind="solo" on={solo} disabled={!canEd} onClick={(event) => toggle(id, 'solo', !solo, event)} />
+        </div>
+        <div className="mu-th-level" onPointerDown={(event) => event.stopPropagation()}>
+          <Volume id={id} faderDb={faderDb} disabled={!canEd} />
+        </div>
+      </>
+    );
+  },
+  (now, next) =>
+    now.project === next.project &&
+    now.strip === next.strip &&
+    now.canEd === next.canEd &&
+    sameValue(withoutName(now.track), withoutName(next.track)),
+);
+
 interface TrackHeadProps {
   project: ProjectClient;
   id: string;
@@ -75,16 +122,11 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
   if (!track) return null;
   const frozen = mixer?.strips?.[id]?.frozen === true;
   const slot = (track.colorSlot ?? Math.max(0, project.mirror.trackOrder().indexOf(id))) % TRACK_SLOTS;
-  const { mute = false, solo = false, faderDb = 0 } = strip ?? {};
   const sounds = track.kind === 'audio' ? project.mirror.list('audioClips').filter((clip) => clip.trackId === id) : [];
   const count = project.mirror.clipIdsOfTrack(id).length + sounds.length;
   const why = track.kind === 'vocal' ? (missingCapability('singing') ?? undefined) : undefined;
 
-  const toggle = (field: 'mute' | 'solo', on: boolean, ungrouped: boolean) => {
-    const command = { cmd: 'setStrip' as const, stripId: id, [field]: on, ...(ungrouped && { ungrouped }) };
-    void commitEdit([command], field === 'mute' ? tx('静音') : tx('独奏'));
-  };
-  const items = [
+  const items = () => [
     { id: 'rename', label: tx('重命名…'), disabled: !canEd, run: () => setRenaming(true) },
     ...trackMenu.all().flatMap((entry) => entry.items(project, track)),
     { separator: true as const },
@@ -99,7 +141,6 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
       },
     },
   ];
-  const parts = headParts.all();
   return (
     // biome-ignore lint/a11y: the column is the list box that has the focus and the keys
     <div
@@ -137,29 +178,9 @@ export function TrackHead({ project, id, top, height, canEd }: TrackHeadProps) {
           </span>
         )}
       </div>
-      <div className="mu-th-controls" onPointerDown={(event) => event.stopPropagation()}>
-        <ArmMonitorButtons project={project} track={track} editable={canEd} />
-        {parts.map(({ id: part, component: Part }) => (
-          <Part key={part} project={project} track={track} />
-        ))}
-        <HeadSwitch
-          kind="mute"
-          on={mute}
-          disabled={!canEd}
-          onClick={(event) => toggle('mute', !mute, event.ctrlKey && !event.metaKey)}
-        />
-        <HeadSwitch
-          kind="solo"
-          on={solo}
-          disabled={!canEd}
-          onClick={(event) => toggle('solo', !solo, event.ctrlKey && !event.metaKey)}
-        />
-      </div>
-      <div className="mu-th-level" onPointerDown={(event) => event.stopPropagation()}>
-        <Volume id={id} faderDb={faderDb} disabled={!canEd} />
-      </div>
+      <Controls project={project} track={track} strip={strip} canEd={canEd} />
       {frozen && <span className="mu-th-frozen">{tx('已冻结')}</span>}
-      {menu && <PopupMenu {...menu} label={track.name} items={items} onClose={() => setMenu(null)} />}
+      {menu && <PopupMenu {...menu} label={track.name} items={items()} onClose={() => setMenu(null)} />}
     </div>
   );
 }

@@ -113,7 +113,7 @@ export class ArrangeModel {
       this.#tracks.clear();
     }
     this.#project = row;
-    this.#readOrder();
+    if (!isLocal) this.#readOrder();
     return isLocal ? new Set(tracks.keys()) : 'all';
   }
 

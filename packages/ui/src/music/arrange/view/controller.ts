@@ -449,8 +449,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
         if (change.tables.has('sections') || change.reset) painters.ruler.invalidate();
         const changed = model.update(change);
         const { tables, reset } = change;
-        if (reset || tables.has('project') || tables.has('tracks') || tables.has('strips'))
-          setRowOrder(model.order, model.buses());
+        if (changed === 'all' || tables.has('strips')) setRowOrder(model.order, model.buses());
         if (changed === 'all') {
           this.move({});
           this.#isGrowing = change.byAgent;

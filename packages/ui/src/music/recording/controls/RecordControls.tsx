@@ -3,7 +3,7 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { History, MicOff, SlidersHorizontal } from 'lucide-react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
-import { useProjectStatus, useTable } from '../../mirror/index.ts';
+import { useFrom, useProjectStatus } from '../../mirror/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { useRecording } from '../../state/index.ts';
 import { captureLastPlayed } from '../capture-last.ts';
@@ -11,7 +11,7 @@ import { toggleRecord } from '../recorder.ts';
 
 function RecordButton({ project, live }: { project: ProjectClient; live: boolean }) {
   const phase = useRecording((recording) => recording.phase);
-  const armed = useTable(project.mirror, 'tracks').some(({ record }) => record?.armed);
+  const armed = useFrom(project.mirror, 'tracks', (tracks) => tracks.some(({ record }) => record?.armed));
   return (
     <IconButton
       label={tx('录音')}

@@ -6,7 +6,7 @@ import { useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { laneSpecOf } from '../../automation/model/index.ts';
 import { DialogNumberField, DialogSelectField, MusicDialog } from '../../dialogs/index.ts';
-import { useRow } from '../../mirror/index.ts';
+import { useField } from '../../mirror/index.ts';
 import { dialogs } from '../../places/index.ts';
 import { canShape, canSingAs, knownCapabilities, useVocalCapabilities } from '../../singers/index.ts';
 import { currentRoll, type DialogRecord, openMusicDialog, useRecording } from '../../state/index.ts';
@@ -65,13 +65,21 @@ function itemsOf(project: ProjectClient, trackId: string, lane: string): MenuIte
   ];
 }
 
+interface OperatorsProps {
+  project: ProjectClient;
+  trackId: string;
+}
+
 /** Shapes the expression of the selected notes of a voice. */
-export function OperatorMenu({ project, trackId }: { project: ProjectClient; trackId: string }) {
+export function OperatorMenu({ project, trackId }: OperatorsProps) {
+  const kind = useField(project.mirror, 'tracks', trackId, 'kind');
+  return kind === 'vocal' ? <Operators project={project} trackId={trackId} /> : null;
+}
+
+function Operators({ project, trackId }: OperatorsProps) {
   const lane = useRecording((recording) => recording.lane);
-  const track = useRow(project.mirror, 'tracks', trackId);
   const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
   useVocalCapabilities(project, trackId);
-  if (track?.kind !== 'vocal') return null;
   return (
     <>
       <IconButton

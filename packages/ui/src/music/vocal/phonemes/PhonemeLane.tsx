@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useShallow } from 'zustand/react/shallow';
-import { useRow, useTrackRevision } from '../../mirror/index.ts';
+import { useField, useTrackRevision } from '../../mirror/index.ts';
 import { rollController } from '../../roll/current.ts';
 import { rollTimeline, usePianoRoll, useRecording, useVocalEditor } from '../../state/index.ts';
 import { PHONEME_LANE } from './choice.ts';
@@ -61,6 +61,6 @@ function Phonemes({ project, trackId }: { project: ProjectClient; trackId: strin
 /** Below the notes of a voice: what is sung within each of them. */
 export function PhonemeLane(props: { project: ProjectClient; trackId: string }) {
   const isChosen = useRecording((recording) => recording.lane === PHONEME_LANE);
-  const track = useRow(props.project.mirror, 'tracks', props.trackId);
-  return isChosen && track?.kind === 'vocal' ? <Phonemes {...props} /> : null;
+  const kind = useField(props.project.mirror, 'tracks', props.trackId, 'kind');
+  return isChosen && kind === 'vocal' ? <Phonemes {...props} /> : null;
 }

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useEffect, useRef } from 'react';
-import { useRow } from '../../mirror/index.ts';
+import { useField } from '../../mirror/index.ts';
 import { useVocalEditor } from '../../state/index.ts';
 import { usePitchBake } from './actions.ts';
 import { usePitchCurve } from './curve.ts';
@@ -57,6 +57,6 @@ function PitchLayer({ project, probes }: { project: ProjectClient; probes: HTMLE
 export function PitchOverlay(props: { project: ProjectClient; trackId: string; probes: HTMLElement }) {
   const { project, trackId, probes } = props;
   const isOn = useVocalEditor((editor) => editor.pitchOn);
-  const track = useRow(project.mirror, 'tracks', trackId);
-  return isOn && track?.kind === 'vocal' ? <PitchLayer project={project} probes={probes} /> : null;
+  const kind = useField(project.mirror, 'tracks', trackId, 'kind');
+  return isOn && kind === 'vocal' ? <PitchLayer project={project} probes={probes} /> : null;
 }

@@ -4,7 +4,7 @@ import { AudioWaveform, ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { bindingOf, formatShortcut } from '../../../kit/shortcuts/index.ts';
-import { useRow } from '../../mirror/index.ts';
+import { useField } from '../../mirror/index.ts';
 import { canEditProject, useMissingCapability } from '../../session/index.ts';
 import { usePianoRoll, useVocalEditor } from '../../state/index.ts';
 import { bakeModelCurve, clearPitchPoints, smoothPitchPoints } from './actions.ts';
@@ -13,10 +13,10 @@ import { togglePitchLayer } from './keys.ts';
 /** In the roll's toolbar: the pitch layer of a voice, and what can be done to its points. */
 export function PitchTools({ project, trackId }: { project: ProjectClient; trackId: string }) {
   const isOn = useVocalEditor((editor) => editor.pitchOn);
-  const track = useRow(project.mirror, 'tracks', trackId);
+  const kind = useField(project.mirror, 'tracks', trackId, 'kind');
   const missing = useMissingCapability('pitchCurve');
   const [menu, setMenu] = useState<{ x: number; y: number; items: MenuItem[] } | null>(null);
-  if (track?.kind !== 'vocal') return null;
+  if (kind !== 'vocal') return null;
   const binding = bindingOf('music.roll.pitch');
   const items = (): MenuItem[] => {
     const hasPoints = useVocalEditor.getState().pitchSel.size > 0 || usePianoRoll.getState().selCount > 0;
