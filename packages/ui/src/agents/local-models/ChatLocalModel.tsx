@@ -1,7 +1,7 @@
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import type { ModelRef } from '@lumivane/core/channels';
 import { useEffect } from 'react';
-import { sessionOf, stopTurn } from '../chat/index.ts';
+import { onChatDeleted, sessionOf, stopTurn } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { attempt, useChatModel } from '../composer/index.ts';
 import { useModels } from '../models/index.ts';
@@ -17,20 +17,24 @@ function warmPicked({ lastPicked }: { lastPicked?: ModelRef }, before: { lastPic
   void attempt(() => localService()?.warm(lastPicked?.provider === LOCAL_PROVIDER ? lastPicked.model : null));
 }
 
-/** Has a local model loaded when it is picked, keeps it while the chat is in view, and shows its loading. */
+/** In view or not: who only looks something up elsewhere must not wait for the model again. */
+const chatsWithModel = new Set<string>();
+
+function selectLocal(chat: string, key?: string): void {
+  if (key) chatsWithModel.add(chat);
+  else if (!chatsWithModel.delete(chat)) return;
+  localService()
+    ?.use(chat, key ?? null)
+    .catch(() => {});
+}
+
+/** Has a local model loaded when it is picked, keeps it while a chat has it selected, and shows its loading. */
 export default function ChatLocalModel({ sessionKey }: ChatViewProps) {
   const model = useChatModel(sessionKey);
   const modelKey = model?.provider === LOCAL_PROVIDER ? model.id : undefined;
   useEffect(() => useModels.subscribe((state, before) => warmPicked(state, before)), []);
-  useEffect(() => {
-    if (!modelKey) return;
-    const select = (key: string | null) =>
-      void localService()
-        ?.use(sessionKey, key)
-        .catch(() => {});
-    select(modelKey);
-    return () => select(null);
-  }, [sessionKey, modelKey]);
+  useEffect(() => selectLocal(sessionKey, modelKey), [sessionKey, modelKey]);
+  useEffect(() => onChatDeleted((key) => selectLocal(key)), []);
   // A turn that waits for the model would only load it again.
   const stopWaitingTurn = () => sessionOf(sessionKey)?.running && void stopTurn(sessionKey);
   return modelKey ? <LocalModelLoading modelKey={modelKey} onCancel={stopWaitingTurn} /> : null;
