@@ -8,6 +8,7 @@ export {
   retitleMap,
   splitPart,
 } from './card-edits.ts';
+export { alignParts, followPart, type PartVersions } from './card-parts.ts';
 export { withMovedSources } from './citations.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { isUnreadableFile } from './items.ts';
@@ -26,7 +27,7 @@ export {
   withNodesOf,
 } from './map-tree.ts';
 export { MemoryFS } from './memory-fs.ts';
-export { isSamePart } from './merge-fields.ts';
+export { mergePart } from './merge-fields.ts';
 export { mergeMap3 } from './merge-maps.ts';
 export { noteHistoryFolder } from './moving.ts';
 export { cleanName, foldName, freeFileName, isSameName, withoutReserved } from './names.ts';

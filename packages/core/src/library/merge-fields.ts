@@ -1,5 +1,6 @@
 import type { CardPart } from '../formats/index.ts';
 import { mergeTexts } from '../text/index.ts';
+import { alignParts, type PartVersions } from './card-parts.ts';
 
 /** What people write at length: here both sides' words count, not only the later ones. */
 const written = new Set(['title', 'excerpt', 'note']);
@@ -24,30 +25,11 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
 
 type Parts = readonly CardPart[] | undefined;
 
-/** A file gives a part's text after its other fields. */
-export const isSamePart = ({ excerpt: a, ...one }: CardPart, { excerpt: b, ...other }: CardPart): boolean =>
-  (a ?? '') === (b ?? '') && isSame(one, other);
-
-const unlessEmpty = (parts: readonly CardPart[]): Parts => (parts.length > 0 ? parts : undefined);
-
-/** A card's merged parts, each of which may have been written, added or split off on either side. */
-function mergeParts(base: Parts = [], theirs: Parts = [], mine: Parts = []): Parts {
-  const placeIn = (parts: readonly CardPart[], part: CardPart) => parts.findIndex((one) => isSamePart(one, part));
-  const isNew = (part: CardPart) => placeIn(base, part) < 0;
-  const inPlace = theirs.length === base.length;
-  if (inPlace && theirs.every((part, index) => isSamePart(part, base[index]!))) return unlessEmpty(mine);
-  if (mine.length !== base.length) {
-    const kept = theirs.filter((part) => isNew(part) || placeIn(mine, part) >= 0);
-    return unlessEmpty([...kept, ...mine.filter((part) => isNew(part) && placeIn(kept, part) < 0)]);
-  }
-  const merged = [...theirs];
-  for (const [index, part] of mine.entries()) {
-    const was = base[index]!;
-    if (isSamePart(was, part)) continue;
-    const same = placeIn(theirs, was);
-    const at = same < 0 && inPlace && isNew(theirs[index]!) ? index : same;
-    if (at < 0) merged.push(part);
-    else merged[at] = mergeFields(was, merged[at]!, part);
-  }
-  return merged;
+function mergeParts(base: Parts, theirs: Parts, mine: Parts): Parts {
+  const parts = alignParts(base, theirs, mine).map(mergePart);
+  return parts.length > 0 ? parts : undefined;
 }
+
+/** One that both sides have with the changes of both, else the one that there is. */
+export const mergePart = ({ was, theirs, mine }: PartVersions): CardPart =>
+  was && theirs && mine ? mergeFields(was, theirs, mine) : (mine ?? theirs ?? {});

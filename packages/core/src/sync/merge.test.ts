@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { type CardPart, cardToMarkdown, parseCard } from '../formats/index.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
 
 const bytes = (content: string | object) =>
@@ -27,6 +28,28 @@ it.each([
   ['broken ink', 'a.inkcanvas', null, '{"ink":[]}', '{"ink":[', null],
 ])('merges %s', (_, path, base, mine, theirs, merged) => {
   expect(merge(path, base, mine, theirs)).toEqual(merged);
+});
+
+const passage = (name: string, text = name): CardPart => ({ source: `sources/${name}.md`, excerpt: text });
+const merged = (...parts: CardPart[]) =>
+  cardToMarkdown({ id: 'c', set: 'S', kind: 'topic', note: 'Mine', tags: [], created: '2026-01-01', parts });
+
+it('keeps the merged passages of a card apart where one device splits one off', () => {
+  const [a, b, c] = [passage('a'), passage('b'), passage('c')];
+  for (const [theirs, both] of [
+    [
+      [a, b, c],
+      [b, c],
+    ],
+    [[a, passage('b', 'new')], [passage('b', 'new')]],
+    [
+      [passage('a', 'new'), b],
+      [passage('a', 'new'), b],
+    ],
+  ] as const) {
+    const card = parseCard(merge('S/cards/c.md', merged(a, b), merged(b), merged(...theirs)) as string, 'S');
+    expect(card).toMatchObject({ note: 'Mine', parts: both });
+  }
 });
 
 const said = (...texts: string[]) => texts.map((text, at) => ({ role: at % 2 ? 'assistant' : 'user', text }));

@@ -1,5 +1,6 @@
 import { CLAIM_FILE, compareClaims, readClaim } from '../bots/index.ts';
 import {
+  type Card,
   cardToMarkdown,
   isRecord,
   isUnreadableLib,
@@ -14,7 +15,7 @@ import {
   setMetaToJson,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
-import { mergeMap3, parentOf, withMovedSources } from '../library/index.ts';
+import { alignParts, mergeMap3, mergePart, type PartVersions, parentOf, withMovedSources } from '../library/index.ts';
 import { isSameSong, mergeSongTexts } from '../music/index.ts';
 import { mergeText3 } from '../text/index.ts';
 import { isChat, mergeChat } from './merge-chat.ts';
@@ -58,8 +59,24 @@ const encode = (text: string) => new TextEncoder().encode(text);
 
 const STAMPS = /^(---\n(?:(?!---\n).*\n)*?created: .*\n)(updated: .*\n)?/;
 
+/** The texts with the same merged passages, which are numbered anew when one is split off: lines can't tell them apart. */
+function withAlignedParts(texts: Texts): Texts {
+  const [base, mine, theirs] = texts.map((text) => parseCard(text, ''));
+  if (!base || !mine || !theirs || JSON.stringify(mine.parts) === JSON.stringify(theirs.parts)) return texts;
+  const aligned = alignParts(base.parts, theirs.parts, mine.parts);
+  function withParts(card: Card, side: keyof PartVersions): string {
+    const parts = aligned.map((versions) => {
+      const merged = mergePart(versions);
+      return { ...merged, excerpt: (versions[side] ?? versions.was ?? merged).excerpt };
+    });
+    return cardToMarkdown({ ...card, parts });
+  }
+  return [withParts(base, 'was'), withParts(mine, 'mine'), withParts(theirs, 'theirs')];
+}
+
 /** Every edit of a card renews its `updated` line, which alone must not make two edits a conflict. */
-function mergeCard(texts: Texts, prefer: 'mine' | 'theirs'): TextMerge {
+function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
+  const texts = withAlignedParts(found);
   const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
   const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
   const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);

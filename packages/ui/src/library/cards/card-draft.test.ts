@@ -58,7 +58,9 @@ it.each([
   ['all others are', undefined, ['Hens']],
 ])('keeps what is typed in a merged part when elsewhere %s', async (_, left, kept, typedIn = 'Hen') => {
   const put = (texts?: string[]) =>
-    vault.edit('', (o) => o.putCard({ ...o.card(key)!, parts: texts?.map((excerpt) => ({ excerpt })) }));
+    vault.edit('', (o) =>
+      o.putCard({ ...o.card(key)!, parts: texts?.map((excerpt) => ({ excerpt, source: 'sources/a.md' })) }),
+    );
   await put(['Fox', typedIn, 'Owl']);
   const part = new CardDraft(vault, vault.card(key)!, 1, () => {});
   part.type(`${typedIn}s`);

@@ -1,12 +1,11 @@
 import { type Card, type CardPart, cardKey, cardPath } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { UndoStep, Vault } from '@lumivane/core/library';
+import { followPart, type UndoStep, type Vault } from '@lumivane/core/library';
 import { mergeTexts } from '@lumivane/core/text';
 import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts';
 import { saveAfter } from '../../kit/controls/index.ts';
 import { type CardText, textOf } from './change-card.ts';
 import { isDeletedHere } from './deleted-here.ts';
-import { followPart } from './follow-part.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
