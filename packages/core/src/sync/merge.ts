@@ -179,11 +179,14 @@ export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8
   const [own, theirs, base] = [card, other, agreed].map((bytes) => bytes && parseCard(decode(bytes) ?? '', ''));
   if (!own || !theirs) return card;
   const moved = new Map<string, string>();
-  const [places, now, former] = [own, theirs, base].map((one) => (one ? [one, ...(one.parts ?? [])] : []));
-  places!.forEach(({ source }, n) => {
-    const to = now![n]?.source;
-    if (source && to && source !== to && to !== former![n]?.source) moved.set(source, to);
-  });
+  const quotesOf = (card: Card | null | undefined) => (card ? [card, ...(card.parts ?? [])] : []);
+  for (const { source, excerpt, anchor } of quotesOf(own)) {
+    const quote = JSON.stringify([excerpt, anchor]);
+    const [now, former] = [theirs, base].map(
+      (card) => quotesOf(card).find((other) => JSON.stringify([other.excerpt, other.anchor]) === quote)?.source,
+    );
+    if (source && now && source !== now && now !== former) moved.set(source, now);
+  }
   const after = withMovedSources(own, moved);
   return after ? encode(cardToMarkdown(after)) : card;
 }

@@ -4,7 +4,9 @@ import {
   createCard,
   createMap,
   deleteNode,
+  mergeIntoParent,
   moveNode,
+  splitPart,
   topmostNodes,
   Vault,
   type VaultFS,
@@ -124,6 +126,19 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       const node = map && pick(nodesOf(map).filter(({ node }) => node !== map.root.node));
       if (node) await deleting(vault, () => vault.edit('delete', (o) => deleteNode(o, mapKey(map), node.node)));
     },
+    async mergeCards(vault: Vault) {
+      const map = pick(vault.allMaps());
+      const node = map && pick(nodesOf(map));
+      if (node)
+        await vault.edit('merge', (overlay) => mergeIntoParent(overlay, mapKey(map), node.node)).catch(() => {});
+    },
+    async splitCard(vault: Vault) {
+      const map = pick(vault.allMaps());
+      const node = map && pick(nodesOf(map).filter(({ card }) => vault.card(card)?.parts));
+      const part = random(3);
+      if (node)
+        await vault.edit('split', (overlay) => splitPart(overlay, mapKey(map), node.node, part)).catch(() => {});
+    },
     async moveNode(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map) return;
@@ -199,12 +214,13 @@ export async function astray(device: SimulatedDevice, { deleted }: World): Promi
   for (const { id, sources } of vault.sets.values())
     for (const { path } of sources)
       docs.set(`${id}/${path}`, /^doc\d+/.exec(device.files.get(`${id}/${path}`)!.text)?.[0] ?? '');
-  function opensAnother({ set, source, excerpt }: Card): boolean {
-    if (!source || deleted.has(excerpt!)) return false;
-    const cited = docs.get(`${set}/${source}`);
-    const isLeft = [...docs].some(([path, doc]) => doc === excerpt && path.startsWith(`${set}/`));
-    return cited !== excerpt && isLeft;
-  }
+  const opensAnother = ({ set, parts = [], ...card }: Card): boolean =>
+    [card, ...parts].some(({ source, excerpt }) => {
+      if (!source || deleted.has(excerpt!)) return false;
+      const cited = docs.get(`${set}/${source}`);
+      const isLeft = [...docs].some(([path, doc]) => doc === excerpt && path.startsWith(`${set}/`));
+      return cited !== excerpt && isLeft;
+    });
   return vault
     .allCards()
     .flatMap((card) => [

@@ -5,7 +5,17 @@ import { MassDeleteError, type SyncState } from './state.ts';
 
 const STEPS = 200;
 const MOST_ROUNDS = 40;
-const WRITING = ['write', 'write', 'write', 'addCard', 'addCard', 'deleteNode', 'moveNode'] as const;
+const WRITING = [
+  'write',
+  'write',
+  'write',
+  'addCard',
+  'addCard',
+  'deleteNode',
+  'moveNode',
+  'mergeCards',
+  'splitCard',
+] as const;
 const MAPS = ['addMap', 'deleteMap'] as const;
 const SOURCES = ['addSource', 'renameSource', 'writeInSource', 'deleteSource'] as const;
 const EVENTS = ['backUp', 'restore', 'putBack', 'copy', 'disconnect', 'changeAddress', 'changeServer'] as const;
