@@ -6,6 +6,7 @@ import { keepSaving, noteUnsaved, type Unsaved } from '../../frame/app/index.ts'
 import { saveAfter } from '../../kit/controls/index.ts';
 import { type CardText, textOf } from './change-card.ts';
 import { isDeletedHere } from './deleted-here.ts';
+import { textName } from './text-name.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
@@ -53,7 +54,7 @@ export class CardDraft {
     const stored = textOf(card, text);
     this.vault = vault;
     this.#key = cardKey(card);
-    this.#id = `${this.#key} ${text}`;
+    this.#id = `${this.#key} ${textName(card, text)}`;
     this.#seen = card;
     this.#text = text;
     this.#changed = changed;

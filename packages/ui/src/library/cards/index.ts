@@ -15,5 +15,6 @@ export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts
 export { type CardPlace, freePlace, newCardPlace, pastePlace, placeAfter } from './placement.ts';
 export { ocrCard, toBase64 } from './recognise.ts';
 export { TagChips } from './TagChips.tsx';
+export { textName } from './text-name.ts';
 export { useCardDraft, useSaveTitle } from './use-card-draft.ts';
 export { saveWebLink, webLinkName } from './web-link.ts';

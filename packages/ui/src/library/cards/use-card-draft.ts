@@ -3,6 +3,7 @@ import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import { useAppStore, useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { type CardText, textOf } from './change-card.ts';
+import { textName } from './text-name.ts';
 
 /** What is being written in this window, and what could not be saved yet. */
 const drafts = new Map<string, CardDraft>();
@@ -74,7 +75,7 @@ interface CardTextField {
 /** One of a card's texts for an editor, saved while it is written. */
 export function useCardDraft(card: Card, text: CardText): CardTextField {
   const key = cardKey(card);
-  const id = `${key} ${text}`;
+  const id = `${key} ${textName(card, text)}`;
   const stored = textOf(card, text);
   const typed = useSyncExternalStore(subscribe, () => draftOf(id)?.value);
   const value = typed ?? stored;

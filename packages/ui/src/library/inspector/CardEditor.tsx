@@ -5,7 +5,7 @@ import { findNode } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { changeCard, changeTags, saveCardTitle, splitOffPart, TagChips } from '../cards/index.ts';
+import { changeCard, changeTags, saveCardTitle, splitOffPart, TagChips, textName } from '../cards/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardRelations } from '../relations/index.ts';
 import { RelatedCards } from '../search/index.ts';
@@ -60,7 +60,12 @@ export default function CardEditor({ card }: { card: Card }) {
       )}
       {image && <CardImage set={card.set} path={image} />}
       {parts.map((_, index) => (
-        <MergedPartBox key={index} card={card} index={index} onSplit={at ? () => split(index) : undefined} />
+        <MergedPartBox
+          key={textName(card, index)}
+          card={card}
+          index={index}
+          onSplit={at ? () => split(index) : undefined}
+        />
       ))}
       <NoteField card={card} />
       <ColorRow

@@ -1,10 +1,10 @@
-import { cardKey, mapKey, mapPath, mapToJson } from '@lumivane/core/formats';
+import { type Card, cardKey, mapKey, mapPath, mapToJson } from '@lumivane/core/formats';
 import { addChildNode, createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
-import { saveCardTitle } from '../cards/index.ts';
+import { saveCardTitle, textName, useCardDraft } from '../cards/index.ts';
 import { TagChips } from '../cards/TagChips.tsx';
 import { TitleInput } from './TitleInput.tsx';
 
@@ -95,6 +95,33 @@ it('shows a title with a formula as it reads until it is pressed', () => {
   expect([field(), button.title]).toEqual([null, '点击编辑']);
   act(() => button.click());
   expect([field().value, document.activeElement]).toEqual(['Let $x$ be', field()]);
+});
+
+function PartField({ card, index }: { card: Card; index: number }) {
+  const { value, onChange, onBlur } = useCardDraft(card, index);
+  return <textarea value={value} onChange={(event) => onChange(event.target.value)} onBlur={onBlur} />;
+}
+
+it('keeps the field in which a merged part is typed when another window splits an earlier one off', async () => {
+  const vault = new Vault(new MemoryFS(), false);
+  await vault.createSet('Book');
+  const parts = [{ excerpt: 'Fox' }, { excerpt: 'Hen' }, { excerpt: 'Owl' }];
+  const key = await vault.edit('', (overlay) => cardKey(createCard(overlay, { set: 'Book', kind: 'topic', parts })));
+  useAppStore.setState({ vault });
+  function showLast(): void {
+    const card = vault.card(key)!;
+    const index = card.parts!.length - 1;
+    show(<PartField key={textName(card, index)} card={card} index={index} />);
+  }
+  showLast();
+  const typedIn = field();
+  type('Owls');
+  await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(key)!, parts: parts.slice(1) }));
+  showLast();
+  expect([field(), field().value]).toEqual([typedIn, 'Owls']);
+  type('Owls hoot');
+  show(null);
+  await vi.waitFor(() => expect(vault.card(key)?.parts).toEqual([{ excerpt: 'Hen' }, { excerpt: 'Owls hoot' }]));
 });
 
 it('keeps a card while its title is typed, also when another device deletes it', async () => {

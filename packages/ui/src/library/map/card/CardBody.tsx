@@ -1,7 +1,7 @@
 import type { Card } from '@lumivane/core/formats';
 import { lazy, type MouseEvent, Suspense, useEffect, useRef } from 'react';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
-import { type CardText, textOf } from '../../cards/index.ts';
+import { type CardText, textName, textOf } from '../../cards/index.ts';
 import { CardPicture } from './CardPicture.tsx';
 
 const loadEditor = () => import('./CardTextEditor.tsx');
@@ -12,9 +12,9 @@ export const prepareEditor = (): void => void loadEditor();
 
 export interface CardBodyProps {
   card: Card;
-  /** Called with the text that the user wants to edit. */
+  /** Called with the name of the text that the user wants to edit. */
   onEdit?: (text: CardText) => void;
-  /** The text that is being edited in its place. */
+  /** The name of the text that is being edited in its place. */
   editing?: CardText | null;
   /** The editor was left; its text is saved. */
   onEdited?: () => void;
@@ -31,7 +31,8 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
 
   const show = (text: CardText, className: string) => {
     const value = textOf(card, text);
-    if (editing === text)
+    const name = textName(card, text);
+    if (editing === name)
       return (
         <Suspense fallback={<MarkdownCard className={className} set={card.set} text={value} />}>
           <CardTextEditor card={card} text={text} className={className} caretAt={pressed.current} onEnd={onEdited} />
@@ -41,7 +42,7 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
     const onDoubleClick = (event: MouseEvent) => {
       event.stopPropagation();
       pressed.current = { x: event.clientX, y: event.clientY };
-      onEdit?.(text);
+      onEdit?.(name);
     };
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the card's menu and keys do the same
@@ -55,7 +56,7 @@ export function CardBody({ card, onEdit, editing = null, onEdited, still }: Card
       {show('excerpt', 'card-excerpt')}
       {card.image && <CardPicture set={card.set} path={card.image} still={still} />}
       {card.parts?.map((part, index) => (
-        <div key={index} className="card-part">
+        <div key={textName(card, index)} className="card-part">
           {show(index, 'card-excerpt')}
           {part.image && <CardPicture set={card.set} path={part.image} still={still} />}
         </div>

@@ -5,7 +5,7 @@ import { type CSSProperties, memo, useRef, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { InlineMarkdown, useAssetUrl } from '../../../text/markdown/index.ts';
-import type { CardText } from '../../cards/index.ts';
+import { type CardText, textName } from '../../cards/index.ts';
 import { useNear } from '../../shelf/index.ts';
 import { editTitle, selectLine } from './commands.ts';
 import { LineText } from './LineText.tsx';
@@ -29,6 +29,7 @@ export const OutlineLine = memo(
     const near = useNear(box);
     const selected = useAppStore((app) => app.node === node.node && app.map === line.map);
     const titling = useAppStore((app) => app.editing === node.node && app.map === line.map);
+    /** The name of the text that is being edited. */
     const [editing, setEditing] = useState<CardText | null>(null);
     const { title, excerpt, image, parts = [], color, source } = card;
     const style = {
@@ -43,8 +44,8 @@ export const OutlineLine = memo(
         placeholder={placeholder}
         className={className}
         offered={offered}
-        editing={editing === which}
-        onEdit={setEditing}
+        editing={editing === textName(card, which)}
+        onEdit={(next) => setEditing(next === null ? null : textName(card, next))}
       />
     );
     const untitled = !title && !excerpt && !image && parts.length === 0 && !card.note.trim();
@@ -77,7 +78,7 @@ export const OutlineLine = memo(
             {excerpt !== undefined && text('excerpt', tx('摘录内容'), 'outline-quote')}
             {image && <Picture set={card.set} path={image} />}
             {parts.map((part, index) => (
-              <div key={index}>
+              <div key={textName(card, index)}>
                 {text(index, tx('摘录内容'), 'outline-quote')}
                 {part.image && <Picture set={card.set} path={part.image} />}
               </div>
