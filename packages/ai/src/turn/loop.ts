@@ -7,7 +7,7 @@ import {
   type Model,
   normalizeContext,
 } from '@earendil-works/pi-ai';
-import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel, Usage } from '@lumivane/core/channels';
 import { type CompactionPorts, compactionHook, compactRequests, type SummaryRequest } from '../compaction/index.ts';
 import { openaiAudioPayload } from '../hearing/index.ts';
 import {
@@ -65,6 +65,8 @@ export interface LoopOptions {
   emit(event: AgentEvent): void;
   errorEvent(raw: string): AgentErrorEvent;
   isSubscription(provider: string): boolean;
+  /** Hears what a summary of the history has cost, which is no reply. */
+  spent?(usage: Usage): void;
   log(...parts: unknown[]): void;
 }
 
@@ -109,7 +111,11 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     const { model } = agent.state;
     const context = normalizeContext({ systemPrompt: system, messages: [userMessage(prompt)] });
     const limit = Math.min(maxTokens, model.maxTokens || maxTokens);
-    return (await (guarded()?.streamFn ?? stream)(model, context, { maxTokens: limit, signal })).result();
+    const events = await (guarded()?.streamFn ?? stream)(model, context, { maxTokens: limit, signal });
+    const summary = await events.result();
+    const usage = usageOf(summary, options.isSubscription(model.provider));
+    if (usage) options.spent?.(usage);
+    return summary;
   }
 
   const compaction: CompactionPorts = {

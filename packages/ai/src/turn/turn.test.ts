@@ -162,3 +162,24 @@ it('has tools compared only when they have changed, and sends each request whole
   expect(compared).toEqual([true, false, true, false, false, false, true, false, false]);
   parse.mockRestore();
 });
+
+it('tells what a summary of the history has cost beside the replies', async () => {
+  const usage = (input: number) => ({ input, output: 1, cacheRead: 0, cacheWrite: 0, cost: { total: input / 100 } });
+  const stream: StreamFn = (_, { messages }) => {
+    const isSummary = textOf(messages[0] as Message) !== 'p';
+    const events = createAssistantMessageEventStream();
+    const message = Object.assign(reply(text('Much was said. '.repeat(20))), { usage: usage(isSummary ? 700 : 5) });
+    events.push({ type: 'done', reason: 'stop', message });
+    return events;
+  };
+  const spent = vi.fn();
+  const loop = createLoop({ model: { contextWindow: 2000 }, systemPrompt: 'p', tools: [] } as unknown as LoopSetup, {
+    ...{ sid: 's', stream, spent, emit() {}, log() {}, isSubscription: () => false },
+    compaction: { enabled: () => true },
+    errorEvent: (message) => ({ type: 'error', message }),
+  });
+  const turn = (n: number) => [userMessage(`${n} ${'word '.repeat(100)}`), reply(text('Yes '.repeat(100)))];
+  loop.load(Array.from({ length: 12 }, (_, n) => turn(n)).flat());
+  await loop.run(userMessage('On'));
+  expect(new Set(spent.mock.calls.map(([{ cost }]) => cost))).toEqual(new Set([7]));
+});

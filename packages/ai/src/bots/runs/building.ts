@@ -282,6 +282,7 @@ export function createBuilder({ options, records, say }: RunState) {
         emit: onEvent,
         errorEvent: (raw) => aiErrorEvent(raw, bot.name),
         isSubscription: models.isSubscription,
+        spent: (usage) => spend(context, usage),
         log: (...parts) => log('bot-loop', run.id, ...parts),
       },
     );
