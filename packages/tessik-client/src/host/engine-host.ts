@@ -47,6 +47,8 @@ const DEFAULT_IDLE_MS = 60_000;
 /** On a busy machine the page for which the process was started may take long to reach it. */
 const FIRST_CLIENT_MS = 30_000;
 const ORPHAN_MS = 30_000;
+/** A page that loads anew is back by then. Whoever has closed it wants to hear the song no more, nor to be recorded. */
+const SILENT_MS = 3000;
 const SAVE_LIMIT_MS = 3000;
 const ENGINE_LIMIT_MS = 8000;
 const CLOSING_MS = 50;
@@ -109,7 +111,11 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     const entry = projects.get(project);
     if (!entry || stopping || isHeld(project)) return;
     clearTimeout(entry.orphan);
-    entry.orphan = setTimeout(() => closeUnheld(project).catch((error) => log(`${entry.path}: ${error}`)), ORPHAN_MS);
+    const close = () => closeUnheld(project).catch((error) => log(`${entry.path}: ${error}`));
+    entry.orphan = setTimeout(() => {
+      ask('transport.stop', { project }).catch((error) => log(`${entry.path}: ${error}`));
+      entry.orphan = setTimeout(close, ORPHAN_MS - SILENT_MS);
+    }, SILENT_MS);
   }
 
   /** Saves and closes a project unless a port holds it. One that can't be saved stays open, and is tried again. */

@@ -182,14 +182,17 @@ it('tells only the asker of a request’s progress, and cancels what a lost port
   expect(told.cancelled).toEqual([3, 3]);
 });
 
-it('keeps a project open for a while after its last port has gone, then saves and closes it', async () => {
+it('keeps a project open and silent for a while after its last port has gone, then saves and closes it', async () => {
   const { connect, asked, emit } = start();
   const [one, other] = [connect(), connect()];
   for (const client of [one, other]) await client.ask('project.open', song);
   await one.ask('project.close', { project });
   expect(methods(asked)).not.toContain('project.close');
   other.port.close();
-  await vi.advanceTimersByTimeAsync(29_000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(methods(asked)).not.toContain('transport.stop');
+  await vi.advanceTimersByTimeAsync(27_000);
+  expect(asked.at(-1)).toMatchObject({ method: 'transport.stop', params: { project } });
   const back = connect();
   await back.ask('project.open', song);
   await vi.advanceTimersByTimeAsync(29_000);
@@ -216,7 +219,7 @@ it('doesn’t lose a project whose page goes while it opens', async () => {
   connect();
   asked[0]!.reply({ ok: true, result: { project, path: song.path } });
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(methods(asked)).toEqual(['project.open', 'project.close']);
+  expect(methods(asked)).toEqual(['project.open', 'transport.stop', 'project.close']);
 });
 
 it('waits longer for its first client than for another one', async () => {
@@ -238,8 +241,8 @@ it('ends a minute after its last client, but not with a song that can’t be sav
   for (const method of ['project.save', 'project.close']) held.add(method);
   page.port.close();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(methods(asked)).toEqual(['project.open', 'project.close', 'project.save']);
-  for (const { reply } of asked.slice(1)) reply({ ok: false, error: { code: 'disk.full', message: '' } });
+  expect(methods(asked)).toEqual(['project.open', 'transport.stop', 'project.close', 'project.save']);
+  for (const { reply } of asked.slice(2)) reply({ ok: false, error: { code: 'disk.full', message: '' } });
   await vi.advanceTimersByTimeAsync(59_000);
   expect(told.stopping).toEqual([]);
   held.clear();
