@@ -1,6 +1,7 @@
 import type { OpenProject, ProjectSnapshot } from '@lumivane/core/music';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, showMusic, startMusic } from '../harness/index.ts';
 import { SOUND_RATE, startSoundCard } from '../harness/sound-card.ts';
 
 const soon = { timeout: 60_000 };
@@ -75,6 +76,24 @@ it('keeps a take that runs while another song is opened, and lets each take soun
   await expect.poll(async () => (await clip()).comp?.some(({ takeId }) => takeId === first.id), soon).toBe(true);
   expect((await clip()).comp?.every(({ takeId }) => takeId === first.id)).toBe(false);
 }, 240_000);
+
+it('goes on recording while another window leaves the song', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  await page.getByRole('button', { name: '加轨道' }).click();
+  await page.getByRole('menuitem', { name: '钢琴', exact: true }).click();
+  await page.getByRole('button', { name: '录音预备' }).click();
+  const other = await app.newWindow();
+  await showMusic(other);
+  await other.getByRole('button', { name: '录音预备', pressed: true }).waitFor();
+  const recording = (window: Page) => window.locator('.mu-rec-btn[data-rec=recording]').waitFor(soon);
+  await page.locator('.mu-rec-btn').click();
+  await Promise.all([page, other].map(recording));
+  await other.getByRole('button', { name: '工程菜单' }).click();
+  await other.getByRole('menuitem', { name: '新建工程' }).click();
+  await other.getByRole('button', { name: '录音预备' }).waitFor({ state: 'detached' });
+  await recording(page);
+}, 120_000);
 
 it('writes down what was played without recording, and leaves no key down when the window changes', async () => {
   await using app = await startMusic();

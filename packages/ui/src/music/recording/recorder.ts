@@ -21,6 +21,8 @@ import { showNewTakes } from './takes/open-takes.ts';
 /** Work for a project that is no longer open is dropped. */
 let generation = 0;
 let lastFinished = '';
+/** The song whose recording this window has begun. */
+let recordedHere: ProjectClient | null = null;
 
 const toast = (text: string) => useAppStore.getState().showToast(text);
 
@@ -158,10 +160,10 @@ async function stop(project: ProjectClient, keepPlaying: boolean): Promise<void>
   onRecordingFinished(project, await project.call('record.stop', { args: { keepPlaying } }));
 }
 
-/** Resolves when the song has the take that runs. */
+/** Resolves when the song has the take that runs here. One that another window has begun goes on. */
 export async function finishRecording(): Promise<void> {
   const project = currentProject();
-  if (project && useRecording.getState().phase !== 'off') await stop(project, false);
+  if (project && project === recordedHere && useRecording.getState().phase !== 'off') await stop(project, false);
 }
 
 async function start(project: ProjectClient, current: () => boolean): Promise<void> {
@@ -188,6 +190,7 @@ async function start(project: ProjectClient, current: () => boolean): Promise<vo
     fourBarsFrom: (from) => fourBarsFrom(from, maps?.bars ?? null),
   });
   const { recordFromSample } = await project.call('record.start', { args });
+  recordedHere = project;
   if (!current()) return;
   const from = maps && tickOfSample(maps.time(), recordFromSample);
   if (from !== null && liveRecording.session)
