@@ -1,2 +1,2 @@
 export { buildMcpTools, mcpInlineTokens, mcpLazyUsed, shownCall } from './build.ts';
-export type { McpContent, McpPort, McpResult, McpTool } from './tool.ts';
+export { bounded, type McpContent, type McpPort, type McpResult, type McpTool } from './tool.ts';

@@ -6,6 +6,7 @@ import { createMemoryPorts, createMemoryScreens } from '../in-memory/index.ts';
 import type { ActionFacts, BotMcpTool, LibraryPort, ModelPort, ToolsetContext } from '../ports/index.ts';
 import { appToolArgs, createToolset } from './index.ts';
 import { libraryTools } from './library.ts';
+import { mcpTools } from './mcp.ts';
 
 beforeEach(() => setLang('en'));
 
@@ -99,6 +100,7 @@ it('offers what the bot may use, and can judge every tool that it offers', async
     expect.arrayContaining(['bash', 'web_fetch', 'browser_click', 'app_add_cards', 'mcp__mail__send', 'ask_owner']),
   );
   expect(new Set(names).size).toBe(names.length);
+
   for (const name of names)
     expect(await all.recordOf(name, { command: 'ls', path: 'a', url: 'https://a.example' }, facts)).toBeDefined();
   expect(await all.recordOf('nothing', {}, facts)).toBeUndefined();
@@ -109,6 +111,20 @@ it('offers what the bot may use, and can judge every tool that it offers', async
   const less = alone.tools.map(({ name }) => name);
   expect(less).toContain('routine_report');
   for (const name of ['web_fetch', 'browser_open', 'ask_owner', 'mcp__mail__send']) expect(less).not.toContain(name);
+});
+
+it('tells tools of connectors apart whose names read alike, and lets no result fill the conversation', async () => {
+  const port = createMemoryPorts({ models: {} as ModelPort }).mcp;
+  port.call = async (_session, _id, server) => ({
+    content: [{ type: 'text', text: server.repeat(100_000) }],
+    isError: false,
+  });
+  const alike = ['邮件', '短信'].map((server) => ({ ...send, name: 'mcp_____send', server }));
+  const [mail, message, other] = mcpTools(port, [...alike, send], 's').map(({ tool }) => tool);
+  expect(new Set([mail?.name, message?.name]).size).toBe(2);
+  expect(other?.name).toBe('mcp__mail__send');
+  const { content } = (await message?.execute('1', {})) ?? {};
+  expect(content).toMatchObject([{ text: expect.stringMatching(/^短信.*100000 more characters are left out\)$/s) }]);
 });
 
 it('remembers what it learned from outside as such, and shows it in the next run', async () => {
