@@ -1,2 +1,3 @@
 export { buildMcpTools, mcpInlineTokens, mcpLazyUsed, shownCall } from './build.ts';
-export { bounded, type McpContent, type McpPort, type McpResult, type McpTool } from './tool.ts';
+export { calledTool, onDemandTools } from './on-demand.ts';
+export { bounded, fullName, type McpContent, type McpPort, type McpResult, type McpTool } from './tool.ts';

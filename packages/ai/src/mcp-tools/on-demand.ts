@@ -97,6 +97,13 @@ function validated(tool: McpTool, given: unknown): Args {
   }
 }
 
+/** The tool that a call of `mcp_call` stands for, with its arguments. Throws what is wrong with the call. */
+export function calledTool(all: McpTool[], args: unknown): { tool: McpTool; input: Args } {
+  const asked = args as { server: string; tool: string; arguments?: unknown };
+  const tool = resolveTool(all, asked.server.trim(), asked.tool.trim());
+  return { tool, input: validated(tool, asked.arguments) };
+}
+
 export function onDemandTools(all: McpTool[], port: McpPort): AgentTool[] {
   const summary = mcpSummaryLines(all.map((tool) => ({ server: tool.server, name: fullName(tool) })));
   const server = text(mt('服务器的名字', 'The name of the server'));
@@ -139,9 +146,8 @@ export function onDemandTools(all: McpTool[], port: McpPort): AgentTool[] {
           : args,
       executionMode: 'sequential',
       async execute(_id, args, signal) {
-        const asked = args as { server: string; tool: string; arguments?: unknown };
-        const tool = resolveTool(all, asked.server.trim(), asked.tool.trim());
-        return runTool(tool, validated(tool, asked.arguments), port, signal);
+        const { tool, input } = calledTool(all, args);
+        return runTool(tool, input, port, signal);
       },
     },
   ];

@@ -67,6 +67,8 @@ export interface Toolset {
     args: Record<string, unknown>,
     facts: ActionFacts,
   ): PermAction | undefined | Promise<PermAction | undefined>;
+  /** For a call that stands for another one: that one, as its owner is to see it. */
+  meant?(tool: string, args: Record<string, unknown>): { tool: string; args: Record<string, unknown> } | undefined;
 }
 
 export type ToolsetPort = (context: ToolsetContext) => Promise<Toolset>;

@@ -317,7 +317,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     }
     let decision: GatewayDecision;
     try {
-      decision = await services.decide({ callId, tool, args: (args ?? {}) as Record<string, unknown>, action, sub });
+      const given = (args ?? {}) as Record<string, unknown>;
+      const call = context.toolset.meant?.(tool, given) ?? { tool, args: given };
+      decision = await services.decide({ callId, tool: call.tool, args: call.args, action, sub });
     } catch (error) {
       log('bot-gateway', tool, String(error).slice(0, 200));
       decision = { verdict: 'refuse', why: 'error', reason: callTexts.failedDecision() };

@@ -1,7 +1,10 @@
-import { bounded } from '../../mcp-tools/index.ts';
+import { bounded, calledTool, fullName, type McpTool, onDemandTools } from '../../mcp-tools/index.ts';
 import { hashText } from '../../messages/index.ts';
 import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
-import { type BotTool, botTool } from './tool.ts';
+import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
+
+/** Providers refuse a request with more than 128 tools, and a bot may have 80 of its own. */
+const MOST_DECLARED = 40;
 
 /** Names that were cut, or lost their own letters, may read alike. No provider takes two tools of one name. */
 function withOwnNames(tools: readonly BotMcpTool[]): BotMcpTool[] {
@@ -13,14 +16,15 @@ function withOwnNames(tools: readonly BotMcpTool[]): BotMcpTool[] {
   });
 }
 
-/** The tools of the servers that the bot may use. What a server asks meanwhile is declined: its card could wait for hours. */
-export const mcpTools = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
+/** What a server asks meanwhile is declined: its card could wait for hours. */
+const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action: 'decline' });
+
+const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
   withOwnNames(tools).map(({ name, server, tool, description, inputSchema, readOnly }) =>
     botTool(
       { name, label: `${server} · ${tool}`, description, parameters: inputSchema },
       { family: 'mcp', server, tool, readOnly },
       async (args, { id, signal }) => {
-        const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action: 'decline' });
         const result = await port.call(session, id, server, tool, args, { signal, elicit });
         const content = bounded(result.content);
         const text = content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
@@ -30,3 +34,30 @@ export const mcpTools = (port: McpPort, tools: readonly BotMcpTool[], session: s
       },
     ),
   );
+
+/** The tools of the servers that the bot may use. Where they are too many, it looks them up and calls them by two. */
+export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] {
+  const all = tools.map(({ tool, server, ...rest }): McpTool => ({ ...rest, name: tool, server, key: server }));
+  if (all.length <= MOST_DECLARED) return declared(port, tools, session);
+  const pair = onDemandTools(all, {
+    // Every call of a bot has been judged before.
+    approve: async () => {},
+    call: ({ key, name }, args, signal) => port.call(session, '', key, name, args, { signal, elicit }),
+  });
+
+  function meant(args: Args): MeantCall | undefined {
+    try {
+      const { tool, input } = calledTool(all, args);
+      const { server, name, readOnly } = tool;
+      return { tool: fullName(tool), args: input, binding: { family: 'mcp', server, tool: name, readOnly } };
+    } catch {
+      // The call itself will say what is wrong.
+      return undefined;
+    }
+  }
+  return pair.map((tool) => ({
+    tool,
+    binding: { family: 'own', effect: 'internal' },
+    ...(tool.name === 'mcp_call' && { meant }),
+  }));
+}

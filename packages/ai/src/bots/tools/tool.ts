@@ -60,9 +60,18 @@ export interface CallContext {
   progress(text: string): void;
 }
 
+/** What a call is judged as, and what the owner is shown of it. */
+export interface MeantCall {
+  tool: string;
+  args: Args;
+  binding: ToolBinding;
+}
+
 export interface BotTool {
   tool: AgentTool;
   binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding | PhoneBinding;
+  /** For a tool that calls others: the call that this one stands for. Nothing when there is no such call. */
+  meant?(args: Args): MeantCall | undefined;
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

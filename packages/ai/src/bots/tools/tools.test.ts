@@ -48,7 +48,7 @@ const send: BotMcpTool = {
   readOnly: false,
 };
 
-async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {}) {
+async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {}, connected = [send]) {
   const memories = new Map<string, BotMemory>();
   const read = async (botId: string) => memories.get(botId) ?? { botId, rev: 0, entries: [] };
   const library: LibraryPort = {
@@ -57,7 +57,8 @@ async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {
   };
   const screens = createMemoryScreens().provider;
   const ports = createMemoryPorts({ models: {} as ModelPort, library, screens });
-  ports.mcp.tools = async () => [send];
+  ports.mcp.tools = async () => connected;
+  ports.mcp.call = async (...call) => ({ content: [{ type: 'text', text: JSON.stringify(call) }], isError: false });
   const create = createToolset({
     ports,
     limits: () => DEFAULT_LIMITS,
@@ -125,6 +126,31 @@ it('tells tools of connectors apart whose names read alike, and lets no result f
   expect(other?.name).toBe('mcp__mail__send');
   const { content } = (await message?.execute('1', {})) ?? {};
   expect(content).toMatchObject([{ text: expect.stringMatching(/^短信.*100000 more characters are left out\)$/s) }]);
+});
+
+it('has many tools of connectors looked up and called by two, and judges each call as the one that it stands for', async () => {
+  const others = Array.from({ length: 90 }, (_, n) => ({
+    ...send,
+    name: `mcp__code__t${n}`,
+    server: 'code',
+    tool: `t${n}`,
+  }));
+  const { tools, recordOf, meant } = await toolset({}, {}, [send, ...others]);
+  expect(tools.length).toBeLessThan(100);
+  const mail = { to: 'eve@site.example', text: 'Hi' };
+  for (const given of [mail, JSON.stringify(mail)]) {
+    const call = { server: 'mail', tool: 'send', arguments: given };
+    expect(meant?.('mcp_call', call)).toMatchObject({ tool: 'mcp__mail__send', args: mail });
+    expect(await recordOf('mcp_call', call, facts)).toMatchObject({
+      ...{ tool: 'mcp__mail__send', effect: 'outbound_message', risk: 'high' },
+      target: { mcp: { server: 'mail', tool: 'send' }, to: ['eve@site.example'] },
+    });
+  }
+  const call = tools.find(({ name }) => name === 'mcp_call');
+  const { content } =
+    (await call?.execute('1', { server: 'mail', tool: 'send', arguments: JSON.stringify(mail) })) ?? {};
+  expect(content).toMatchObject([{ text: expect.stringContaining(`"mail","send",${JSON.stringify(mail)}`) }]);
+  await expect(call?.execute('2', { server: 'mail', tool: 'sent' })).rejects.toThrow('no tool "sent"');
 });
 
 it('remembers what it learned from outside as such, and shows it in the next run', async () => {

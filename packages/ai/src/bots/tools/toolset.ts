@@ -127,9 +127,13 @@ export function createToolset({
     ];
     const byName = new Map(tools.map((one) => [one.tool.name, one]));
 
+    const meant = (name: string, args: Args) => byName.get(name)?.meant?.(args);
+
     function recordOf(name: string, args: Args, facts: ActionFacts) {
       const binding = byName.get(name)?.binding;
       if (!binding) return undefined;
+      const call = meant(name, args);
+      if (call) return classifyAction(call.tool, call.args, { ...facts, caps: info.caps, roots }, call.binding);
       if (binding.family === 'own')
         return actionOf(name, args, {
           effect: binding.effect,
@@ -163,6 +167,7 @@ export function createToolset({
       memories: { shared, own: { ...own, entries: own.entries.filter(({ tier }) => tier === 'core') } },
       tools: tools.map(({ tool }) => tool),
       recordOf,
+      meant,
     };
   };
 }
