@@ -2,6 +2,8 @@ import { StringDecoder } from 'node:string_decoder';
 
 export const EXT_PROTO = 1;
 
+/** The name under which the command calls single tools. */
+export const CLI_CLIENT = 'lumivane-cli';
 /** The only client name that may start agent turns, and the tool by which it does. */
 export const CLI_SESSION_CLIENT = 'lumivane-session-cli';
 export const CLI_SESSION_TOOL = 'cli_session_turn';

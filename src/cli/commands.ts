@@ -1,13 +1,12 @@
 import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { CLI_CLIENT } from '../agent-socket/index.ts';
 import { type Options, parseArgs } from './arguments.ts';
 import { absolutize, toCall } from './calls.ts';
 import { readToolsCache } from './files.ts';
 import { Link } from './link.ts';
 import { messageOf, notify, print } from './output.ts';
 import { CliError, HELP, t } from './texts.ts';
-
-const CLIENT = 'lumivane-cli';
 
 async function listTools(): Promise<void> {
   const link = await Link.open(false).catch(() => null);
@@ -39,7 +38,7 @@ export async function runCommand(name: string, words: string[], signal?: AbortSi
     ok,
     content = [],
     error,
-  } = await Link.use(CLIENT, signal, (link) => {
+  } = await Link.use(CLI_CLIENT, signal, (link) => {
     link.onProgress = notify;
     return link.call(tool, absolutize(tool, args));
   });

@@ -75,6 +75,14 @@ it('is installed from the settings, paired, and changes the library from a shell
   await page.keyboard.press('Escape');
   expect(await deletion).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('declined') }] });
 
+  // A program may have read the card before the page was loaded; a command in a script remembers nothing.
+  const change = { set: 'Sea', card: 'Flood', title: 'High tide' };
+  expect(await client.callTool({ name: 'app_update_card', arguments: change })).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringContaining('app_read_cards') }],
+  });
+  expect(await run(`lumivane call app_update_card '${JSON.stringify(change)}'`)).toMatchObject({ status: 0 });
+
   await showSettings();
   await page.locator('.row', { hasText: 'Claude Code' }).getByRole('button', { name: 'Revoke' }).click();
   await expect.poll(() => page.locator('.row', { hasText: 'Claude Code' }).count()).toBe(0);

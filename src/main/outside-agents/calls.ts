@@ -2,7 +2,7 @@ import { type AppToolDecl, appToolDecl } from '@lumivane/ai/library-tools';
 import type { ExtMode } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import type { ExtContent } from '../../agent-socket/index.ts';
+import { CLI_CLIENT, type ExtContent } from '../../agent-socket/index.ts';
 import type { AppToolOptions } from '../agent/index.ts';
 import type { AskUser } from './cards.ts';
 import type { Client, ClientStore } from './store.ts';
@@ -111,6 +111,7 @@ export function createCalls({ store, ask, execWindow, library, executor }: CallP
       sid,
       root: () => undefined,
       external: true,
+      remembers: client.name !== CLI_CLIENT,
       async approve({ title, detail }, input, forced) {
         check();
         if (!needsAsk(store.read().mode, decl.name, input, decl.confirm || forced)) return;

@@ -17,6 +17,8 @@ export interface AppToolOptions {
   root(): string | undefined;
   /** The call comes from an outside agent. */
   external?: boolean;
+  /** It may remember cards from before the window was opened. */
+  remembers?: boolean;
   /** Fails when the call may not run; with `confirm` the user must be asked. */
   approve(card: { tool: string; title: string; detail: string }, args: Args, confirm?: boolean): Promise<void>;
 }
@@ -46,7 +48,7 @@ export async function execAppTool(
   decl: AppToolDecl,
   given: unknown,
   signal: AbortSignal | undefined,
-  { sid, root, external, approve }: AppToolOptions,
+  { sid, root, external, remembers, approve }: AppToolOptions,
 ): Promise<Content> {
   if (decl.name === 'app_screenshot') return screenshot(orAnotherWindow(window));
 
@@ -67,6 +69,6 @@ export async function execAppTool(
     await approve({ tool: decl.name, title, detail }, args, confirm);
   }
 
-  const sent = paths ? { ...args, paths: undefined, files: await readImports(paths) } : args;
+  const sent = { ...args, remembers, ...(paths && { paths: undefined, files: await readImports(paths) }) };
   return replyContent(await runInRenderer(window, sid, decl.name, sent, signal));
 }

@@ -68,7 +68,7 @@ function isOlder(key: string): boolean {
 /** Runs a conversation's call. The reading assistant means its own collection, wherever the user has gone meanwhile. */
 export async function runForChat({ key, name, args }: PageToolCall): Promise<ToolReply> {
   const outside = OUTSIDE_KEY.exec(key);
-  if (isOlder(outside?.[1] ?? key)) noteForgotten(key);
+  if (args.remembers || isOlder(outside?.[1] ?? key)) noteForgotten(key);
   if (outside) return runLibraryTool(name, args, key);
   if (!isVibeKey(key))
     return runLibraryTool(name, { ...args, set: textArg(args.set) || splitKey(key).collection }, key);
