@@ -32,6 +32,12 @@ it('keeps each conversation’s tabs, alive while another shows and in order aft
   await shown(page).getByText('typed').waitFor();
   expect(await editor!.isVisible()).toBe(true);
 
+  // A window that is too narrow for both shows the conversation.
+  await page.setViewportSize({ width: 700, height: 860 });
+  await page.locator('.side-pane').waitFor({ state: 'hidden' });
+  await page.setViewportSize({ width: 1400, height: 860 });
+  await shown(page).getByText('typed').waitFor();
+
   await app.quit();
   const again = (await app.restart()).page;
   await again.setViewportSize({ width: 1400, height: 860 });

@@ -1,7 +1,16 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { ErrorBoundary, panelWidth, ResizableEdge } from '../../kit/controls/index.ts';
-import { paneOf, paneTabKind, removePaneTab, updatePaneTab, usePaneKinds, usePaneStore } from '../pane-tabs/index.ts';
+import {
+  collapsePane,
+  paneOf,
+  paneTabKind,
+  removePaneTab,
+  showPane,
+  updatePaneTab,
+  usePaneKinds,
+  usePaneStore,
+} from '../pane-tabs/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../thread/index.ts';
 import { KeptTabs } from './KeptTabs.tsx';
 import { Overview } from './overview/Overview.tsx';
@@ -32,15 +41,35 @@ function useExistingTabs(chatKey: string): void {
   }, [chatKey, tabs, kinds]);
 }
 
+/** A pane that stood beside the conversation goes, rather than cover it, while the window is too narrow for both. */
+function useRoomForChat(chatKey: string) {
+  const pane = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const coversChat = () => getComputedStyle(pane.current!).position === 'absolute';
+    let didCover = coversChat();
+    let returns = false;
+    const watching = new ResizeObserver(() => {
+      if (coversChat() === didCover) return;
+      didCover = !didCover;
+      if (didCover) returns = paneOf(chatKey).open;
+      if (returns) (didCover ? collapsePane : showPane)(chatKey);
+    });
+    watching.observe(pane.current!.parentElement!);
+    return () => watching.disconnect();
+  }, [chatKey]);
+  return pane;
+}
+
 /** What stands beside the open Zarize chat. It stays mounted while collapsed, for the tabs that are kept alive. */
 export function SidePane({ sessionKey }: { sessionKey: string }) {
   const { open, shows } = usePaneStore((state) => paneOf(sessionKey, state));
   const name = `side-pane-${shows}`;
   const width = panelWidth(name, WIDTHS[shows].initial).use();
+  const pane = useRoomForChat(sessionKey);
   useExistingTabs(sessionKey);
   return (
     <ChatPlaceContext value={usePlaceOf(sessionKey)}>
-      <aside className="side-pane" aria-label={tx('侧边栏')} hidden={!open} style={{ width }}>
+      <aside ref={pane} className="side-pane" aria-label={tx('侧边栏')} hidden={!open} style={{ width }}>
         <ResizableEdge name={name} side="left" {...WIDTHS[shows]} />
         {open && shows === 'tabs' && <TabStrip chatKey={sessionKey} />}
         {open && shows === 'overview' && (
