@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ModelRequest, type Reply, startFakeModel, textOf } from '../tests/harness/fake-model.ts';
 import { startMusic } from '../tests/harness/index.ts';
@@ -43,26 +43,36 @@ async function start() {
 
 type Bench = Awaited<ReturnType<typeof start>>;
 
-async function* tenCalls({ app, turn }: Bench) {
-  app.sandbox.write({ 'home/notes.txt': 'line 0\n' });
-  const file = app.sandbox.path('home/notes.txt');
+async function* tenCalls({ model, folder, turn }: Bench) {
+  const file = join(folder, 'notes.txt');
+  writeFileSync(file, 'line 0\n');
   let line = 0;
   // As long as what the model writes for a song.
   const written = JSON.stringify(clip('lead', 1, 1));
   const edits = () =>
     Array.from({ length: CALLS }, (): Reply => {
-      const args = { path: file, old_string: `line ${line}\n`, new_string: `${written}\nline ${++line}\n` };
+      const args = { path: file, old_text: `line ${line}\n`, new_text: `${written}\nline ${++line}\n` };
       return { tools: [{ name: 'edit_file', args }] };
     });
   let bar = 0;
-  const clips = () =>
-    Array.from({ length: CALLS }, (): Reply => ({ tools: [edit(clip('lead', (bar++ % 64) + 1, 1))] }));
+  const clips = () => Array.from({ length: CALLS }, (): Reply => ({ tools: [edit(clip('lead', ++bar, 1))] }));
+  /** A call that is refused, or changes nothing, is no edit. */
+  const made = async (done: RegExp, name: string, replies: Reply[]) => {
+    const begun = model.requests.length;
+    const time = await timed(() => turn(name, ...replies));
+    const results = model.requests
+      .slice(begun + 1)
+      .map(({ body }) => textOf(body.messages.findLast(({ role }) => role === 'tool')!));
+    const other = results.find((text) => !done.test(text));
+    if (other !== undefined || results.length !== CALLS) throw new Error(`Not each call was an edit: ${other}`);
+    return time;
+  };
   await turn('songs', { tools: [edit(track('lead'))] });
   await turn(FILES, { tools: [{ name: 'read_file', args: { path: file } }] });
   const [song, plain]: [number[], number[]] = [[], []];
   for (let round = 0; round < 8; round++) {
-    song.push(await timed(() => turn('songs', ...clips())));
-    plain.push(await timed(() => turn(FILES, ...edits())));
+    song.push(await made(/^\{"ok":true(?!.*"changed":false)/, 'songs', clips()));
+    plain.push(await made(/^Edited /, FILES, edits()));
   }
   const name = `a turn of ${CALLS} edits of a song, against as many of a file`;
   yield { name, value: median(song), baseline: median(plain), unit: 'ms', aim: 1.3 };
