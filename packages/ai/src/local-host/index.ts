@@ -3,6 +3,13 @@ import type { LocalBackend, LocalModel } from '@lumivane/core/channels';
 /** The provider under which models of this computer are listed. */
 export const LOCAL_PROVIDER = 'local';
 
+/**
+ * The model for a small request about a conversation: a quick one, unless `own`, which the conversation is with, runs on
+ * this computer. What is said to that one is not passed on to a provider.
+ */
+export const modelBeside = <Ref extends { provider: string }>(own: Ref | null | undefined, quick: Ref | null) =>
+  own?.provider === LOCAL_PROVIDER && quick?.provider !== LOCAL_PROVIDER ? own : (quick ?? own ?? null);
+
 /** All that the model service knows of the models that run on this computer. */
 export interface LocalHost {
   /** Answers at once, from what is known. */

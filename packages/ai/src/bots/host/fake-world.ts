@@ -27,6 +27,8 @@ export function createWorld() {
   const mails: string[] = [];
   const deleted: string[] = [];
   const logs: unknown[][] = [];
+  /** The providers that were asked something beside a conversation. */
+  const askedBeside: string[] = [];
   let isFull = false;
   let writes = 0;
   let failing = 0;
@@ -36,11 +38,14 @@ export function createWorld() {
   async function start({
     replies = [],
     opinion = '<title>Tea</title>',
+    provider = 'faux',
     ...more
   }: Partial<Omit<BotPorts, 'clock'> & HostOptions> & {
     replies?: FauxResponseStep[];
     /** What the small model says to everything. */
     opinion?: string;
+    /** Of the model that the bots work with. */
+    provider?: string;
     screens?: ScreenProvider;
   } = {}) {
     let dead = false;
@@ -60,11 +65,17 @@ export function createWorld() {
       disk,
       clock,
       models: {
-        pick: () => ({ provider: 'faux', model: 'faux' }),
-        resolve: async () => faux.getModel(),
+        pick: (kind) => ({ provider: kind === 'agent' ? provider : 'faux', model: 'faux' }),
+        async resolve(ref) {
+          const model = faux.getModel();
+          return model && { ...model, provider: ref.provider };
+        },
         effort: () => 'off',
         streamFn: faux.streamSimple as BotPorts['models']['streamFn'],
-        complete: () => async () => ({ text: opinion, stopReason: 'stop' }),
+        complete: (model) => async () => {
+          askedBeside.push(model.provider);
+          return { text: opinion, stopReason: 'stop' };
+        },
         isSubscription: () => false,
       },
       notify: { show: (notice) => void (dead || notices.push(notice)) },
@@ -180,6 +191,7 @@ export function createWorld() {
     mails,
     deleted,
     logs,
+    askedBeside,
     start,
     fill: (full: boolean) => {
       isFull = full;

@@ -42,6 +42,21 @@ it('counts what is asked of the judge of its calls among the costs of a bot', as
   expect(await process.ask('usage.get')).toMatchObject({ byBot: { [botId]: { today: { calls: 3 } } } });
 });
 
+it('passes nothing that is said to a model on this computer on to a provider', async () => {
+  const process = await world.start({
+    replies: [calls('delete_card', { card: 'a' }), says('Done.')],
+    provider: 'local',
+    gateway:
+      () =>
+      async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome }),
+  });
+  const { chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Delete the card' });
+  await settle();
+  // The judge of the call, and the chat's title.
+  expect(world.askedBeside).toEqual(['local', 'local']);
+});
+
 it('waits for the owner, also over a crash, and acts once', async () => {
   const before = await world.start({ replies: [calls('send_mail', { to: 'eve' })] });
   const { chatId } = await newBot(before);

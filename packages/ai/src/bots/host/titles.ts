@@ -1,4 +1,5 @@
 import { mt } from '@lumivane/core/i18n';
+import { modelBeside } from '../../local-host/index.ts';
 import { chatChanged } from './chat-log.ts';
 import type { LiveChat, VaultState } from './engine.ts';
 
@@ -25,7 +26,7 @@ export function titleIn(answer: string): string {
 async function askForTitle({ host }: VaultState, botId: string, said: string, reply: string): Promise<string> {
   const { models } = host.ports;
   const configured = host.current?.bots.get(botId)?.config?.model;
-  const ref = (await models.pick('fast')) ?? configured ?? (await models.pick('agent'));
+  const ref = modelBeside(configured ?? (await models.pick('agent')), await models.pick('fast'));
   const model = ref && (await models.resolve(ref));
   if (!model) return '';
   const system = mt(

@@ -10,6 +10,7 @@ import {
   type TaintEntry,
 } from '@lumivane/core/bots';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { modelBeside } from '../../local-host/index.ts';
 import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
 import { addUsage } from '../../metrics/index.ts';
 import { aiErrorEvent } from '../../model-errors/index.ts';
@@ -105,7 +106,7 @@ export function createBuilder({ options, records, say }: RunState) {
   async function judgeCall(context: RunContext, call: GatewayCall, why: AskReason): Promise<JudgeVerdict> {
     const { run, bot, signal } = context;
     const resolve = async (ref: BotRun['model'] | null) => (ref ? models.resolve(ref) : null);
-    const quick = await resolve(await models.pick('fast')).catch(() => null);
+    const quick = await resolve(modelBeside(run.model, await models.pick('fast'))).catch(() => null);
     const model = quick ?? (await resolve(run.model).catch(() => null));
     if (!model) return { decision: 'ask', outcome: 'no-model' };
     const rules = await options.rules().then(
