@@ -44,6 +44,8 @@ it('has questions made from cards and plays a match to its report; unusable repl
       await keyboard.press('Escape');
       await page.locator('.practice').waitFor({ state: 'detached' });
       await keyboard.press('Enter');
+      await page.locator('.practice').waitFor();
+      await openPractice(page, 'Ranked');
       const buffer = await sharp({ create: { width: 40, height: 30, channels: 3, background: 'red' } })
         .png()
         .toBuffer();

@@ -1,19 +1,21 @@
 import './match.css';
 import { tx } from '@lumivane/core/i18n';
 import { CORRECT, type PracticeItem, type SetPractice, tierOfItem } from '@lumivane/core/practice';
+import { useLayoutEffect } from 'react';
 import { MarkdownView } from '../../../text/markdown/index.ts';
 import { tierLabel, typeLabel } from '../labels.ts';
 import { practiceOf, usePracticeStore } from '../practice-store.ts';
 import { takeFocus } from '../use-keys.ts';
 import { AnswerForm } from './AnswerForm.tsx';
 import { AnswerResult } from './AnswerResult.tsx';
-import { endMatch, type Match, useMatches } from './match-store.ts';
+import { endMatch, type Match, resumeMatch, useMatches } from './match-store.ts';
 import { Lobby, Report } from './Standing.tsx';
 
 /** The ranked mode: where the user stands, a question, its result, or the match's report. */
 export function MatchView({ set }: { set: string }) {
   const practice = practiceOf(usePracticeStore((store) => store.vault)!, set);
   const match = useMatches((matches) => matches.get(practice));
+  useLayoutEffect(() => resumeMatch(practice), [practice]);
   const screen = match?.screen;
   const key = screen && 'it' in screen ? `${screen.at} ${screen.it.id}` : screen?.at;
   return (

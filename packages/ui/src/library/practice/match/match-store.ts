@@ -76,6 +76,28 @@ function put(practice: SetPractice, match?: Match): void {
   useMatches.setState(matches, true);
 }
 
+const keptAt = ({ set }: SetPractice) => `kq:match:${set}`;
+
+window.addEventListener('pagehide', () => {
+  for (const [practice, match] of useMatches.getState())
+    try {
+      if (match.screen.at !== 'report') localStorage.setItem(keptAt(practice), JSON.stringify(match));
+    } catch {
+      // Without room for it, it lives as long as the page.
+    }
+});
+
+/** Goes on with the match that a window was closed over. Only one window gets it. */
+export function resumeMatch(practice: SetPractice): void {
+  const kept = localStorage.getItem(keptAt(practice));
+  if (!kept || matchOf(practice)) return;
+  localStorage.removeItem(keptAt(practice));
+  const { screen, ...match } = JSON.parse(kept) as Match;
+  // Another library may have a set of that name.
+  if (screen.at === 'report' || !practice.pool.pool.some(({ id }) => id === screen.it.id)) return;
+  put(practice, { ...match, screen: screen.at === 'ask' ? { ...screen, busy: false } : screen });
+}
+
 export const leaveMatch = (practice: SetPractice): void => put(practice);
 
 /** Changes the answer in the making. */
