@@ -37,7 +37,7 @@ export function automaticChoice(kind: ModelKind, candidates: readonly ChatModel[
   return included ?? seeing.find(({ id }) => wanted.test(id)) ?? seeing[0] ?? remote[0];
 }
 
-function configured(ref: ModelRef | undefined, { available }: Offer): ChatModel | undefined {
+export function configured(ref: ModelRef | undefined, { available }: Offer): ChatModel | undefined {
   const model = available.find(isModel(ref));
   if (!model && ref?.provider === LOCAL_PROVIDER) throw new LocalModelMissing(ref.model);
   return model;

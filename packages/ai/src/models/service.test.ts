@@ -79,6 +79,8 @@ describe('the model of a role', () => {
     const core = service({ env }, { chat: tiny });
     await expect(core.complete({ prompt: 'private' })).rejects.toThrow('本地模型不见了：tiny');
     await expect(core.modelFor(tiny, 'ocr')).rejects.toThrow('本地模型不见了：tiny');
+    const tiers = service({ env }, { agentTiers: { large: { model: tiny } } });
+    await expect(tiers.pickTier('large')).rejects.toThrow('本地模型不见了：tiny');
     expect((await core.status()).effective).toMatchObject({ chat: null, agent: null, ocr: { provider: 'hunyuan' } });
     core.setSettings({ chat: null, agentEngine: 'pro' });
     expect((await core.status()).settings).toEqual({ agentEngine: 'pro' });

@@ -19,7 +19,7 @@ import { explainError } from '../model-errors/index.ts';
 import { ask, cleanRecognition, failure, recognitionRequest, searchWith } from './one-shot.ts';
 import { type CacheFile, createRefresh } from './refresh.ts';
 import type { Registry } from './registry.ts';
-import { automaticChoice, isModel, LocalModelMissing, type Offer, pickFor } from './roles.ts';
+import { automaticChoice, configured, isModel, LocalModelMissing, type Offer, pickFor } from './roles.ts';
 import type { ChatModel, Fetch } from './vendors.ts';
 
 export interface AiPorts {
@@ -184,8 +184,8 @@ export function createAiCore(ports: AiPorts) {
     },
 
     async pickTier(tier: AgentTier): Promise<ChatModel | undefined> {
-      const { available, settings } = await offer();
-      return available.find(isModel(settings.agentTiers?.[tier]?.model));
+      const now = await offer();
+      return configured(now.settings.agentTiers?.[tier]?.model, now);
     },
 
     /** Nothing unless the model is that tier's and a level was chosen for it. */

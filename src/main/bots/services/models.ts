@@ -21,9 +21,11 @@ import {
 const refOf = (model: ChatModel | null | undefined): ModelRef | null =>
   model ? { provider: model.provider, model: model.id } : null;
 
-/** What Zarize works with, unless a bot has a model of its own. */
-const followed = async () =>
-  (await pickTier('large').catch(() => null)) ?? (await pickModel('agent').catch(() => null));
+/** What Zarize works with, unless a bot has a model of its own. None in the place of one of this computer that is gone. */
+const followed = () =>
+  pickTier('large')
+    .then((model) => model ?? pickModel('agent'))
+    .catch(() => null);
 
 function effort(model: ChatModel, wished?: string) {
   if (wished) return effortFor('agent', model, wished as Parameters<typeof effortFor>[2]);
