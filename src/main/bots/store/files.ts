@@ -87,22 +87,21 @@ export async function inFolder(file: string, write: () => Promise<void>): Promis
   }
 }
 
-function rowsIn<Row extends object>(text: string): Row[] {
-  return text.split('\n').flatMap((line) => {
-    try {
-      const row: unknown = JSON.parse(line);
-      return typeof row === 'object' && row !== null && !Array.isArray(row) ? (row as Row) : [];
-    } catch {
-      return [];
-    }
-  });
+/** A crash may have torn a line. */
+function rowIn<Row extends object>(line: string): Row | undefined {
+  try {
+    const row: unknown = JSON.parse(line);
+    return typeof row === 'object' && row !== null && !Array.isArray(row) ? (row as Row) : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
-/** The good lines of a file; a crash may have torn one. Rejects when the file is there and can't be read. */
+/** The good lines of a file. Rejects when the file is there and can't be read. */
 export const readRows = async <Row extends object>(file: string): Promise<Row[]> =>
-  rowsIn<Row>((await readText(file)) ?? '');
+  ((await readText(file)) ?? '').split('\n').flatMap((line) => rowIn<Row>(line) ?? []);
 
-const CHUNK = 256 * 1024;
+const CHUNK = 64 * 1024;
 const LINE_FEED = 10;
 
 /** The good lines from the end up to the first that is enough, which is left out. What stands before is not read. */
@@ -128,7 +127,9 @@ export async function readRowsBack<Row extends object>(
       const part = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
       const firstWhole = from === 0 ? 0 : part.indexOf(LINE_FEED) + 1 || part.length;
       rest = part.subarray(0, firstWhole);
-      for (const row of rowsIn<Row>(part.toString('utf8', firstWhole)).reverse()) {
+      for (const line of part.toString('utf8', firstWhole).split('\n').reverse()) {
+        const row = rowIn<Row>(line);
+        if (!row) continue;
         if (isEnough(row, rows.length)) return rows.reverse();
         rows.push(row);
       }
