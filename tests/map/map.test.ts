@@ -132,6 +132,23 @@ it('edits a note in its place, and hears none of the map’s keys meanwhile', as
   await becomes('纸与墨(甲(乙 新节点))');
 });
 
+it('hears its keys again when the card that is written in goes from the map', async () => {
+  await page.evaluate(() => window.maps.open([{ title: '甲', note: '旧' }, { title: '乙' }]));
+  await card('甲').getByText('旧').dblclick();
+  await page.locator('.body-edit .cm-content:focus').waitFor();
+  await page.evaluate(() => {
+    const { vault } = window.maps.app.getState();
+    const { root, ...map } = vault!.allMaps()[0]!;
+    return vault!.edit('', (overlay) =>
+      overlay.putMap({ ...map, root: { ...root, children: root.children.slice(1) } }),
+    );
+  });
+  await card('乙').click();
+  await page.keyboard.press('F2');
+  await page.locator('.title-edit:focus').waitFor();
+  await page.keyboard.press('Escape');
+});
+
 it('comes back to where it was, and unfolds to what is asked for', async () => {
   const below = [{ title: '深', below: [{ title: '最深' }] }];
   await page.evaluate((cards) => window.maps.open(cards), [{ title: '甲', collapsed: true as const, below }]);

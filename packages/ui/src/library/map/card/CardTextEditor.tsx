@@ -46,6 +46,8 @@ export default function CardTextEditor({ card, text, className, caretAt, onEnd }
   const box = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(null);
   const saved = textOf(card, text) === value;
+  const end = useRef(onEnd);
+  end.current = onEnd;
 
   useEffect(() => {
     if (!ending) return;
@@ -54,6 +56,9 @@ export default function CardTextEditor({ card, text, className, caretAt, onEnd }
     const timer = setTimeout(() => onEnd?.(), LONGEST_SAVE);
     return () => clearTimeout(timer);
   }, [ending, saved, save, onEnd]);
+
+  // Its text may be deleted elsewhere, or the map be left by a key.
+  useEffect(() => () => end.current?.(), []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only where it begins
   useEffect(() => {

@@ -144,6 +144,8 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
           editing={text}
           onEdit={(next) => useEditedText.setState({ node: id, text: next })}
           onEdited={() => {
+            const edited = useEditedText.getState();
+            if (edited.node !== id || edited.text !== text) return;
             giveFocusBack();
             useEditedText.setState({ node: null, text: null });
           }}
