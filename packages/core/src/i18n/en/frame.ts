@@ -58,6 +58,7 @@ export default {
   '没保存的内容只在这个页面里，刷新之前先留一份。':
     'What isn’t saved is only on this page. Keep a copy before you reload it.',
   存成文件: 'Save as a file',
+  '复制后可以贴到别处，这条提示也会消失。': 'Copy the text to keep it elsewhere; this notice then goes.',
   '写下的文字都还留着，一能保存就会保存。': 'What you wrote is kept, and is saved as soon as that is possible.',
   '窗口和 Lumivane 的主程序断开了': 'This window has lost contact with Lumivane’s main process',
   '窗口和主程序断开了一下，不知道有没有做完，请看一看':

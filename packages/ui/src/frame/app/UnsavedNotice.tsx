@@ -12,6 +12,7 @@ export function UnsavedNotice() {
   const platform = useAppStore((app) => app.platform);
   const showToast = useAppStore((app) => app.showToast);
   const failure = useUnsaved((all) => [...all.values()].find(({ failure }) => failure)?.failure);
+  const isHomeless = useUnsaved((all) => [...all.values()].every((words) => !words.failure || words.isHomeless?.()));
   const reason = useCutOff(platform) ?? failure;
   const [asking, setAsking] = useState(false);
 
@@ -51,6 +52,7 @@ export function UnsavedNotice() {
   const files = unsavedFiles();
   const isOver = platform?.viaRemote?.isOver() === true;
   const hope = hasText ? tx('写下的文字都还留着，一能保存就会保存。') : tx('改动都还留着，一能保存就会保存。');
+  const advice = isHomeless && reason === failure ? tx('复制后可以贴到别处，这条提示也会消失。') : hope;
   const notSaved = (reason: string) => tx('没能保存：{reason}', { reason });
   const copy = async () => {
     const isCopied = await copyText(unsavedText());
@@ -70,7 +72,7 @@ export function UnsavedNotice() {
         <div>
           <strong>{reason.startsWith(notSaved('')) ? reason : notSaved(reason)}</strong>
           <br />
-          {isOver ? tx('没保存的内容只在这个页面里，刷新之前先留一份。') : hope}
+          {isOver ? tx('没保存的内容只在这个页面里，刷新之前先留一份。') : advice}
         </div>
         {hasText && (
           <button type="button" className="btn s" onClick={() => void copy()}>

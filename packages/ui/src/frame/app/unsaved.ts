@@ -118,8 +118,12 @@ async function requireThose(isMeant: (words: Unsaved) => boolean): Promise<void>
 /** Call it before anything that unsaved words would not survive. Rejects, with what to do, while they can't be saved. */
 export const requireSaved = (): Promise<void> => requireThose(() => true);
 
-/** The same before a change of the library that takes what the user has just typed along. No answer is waited for. */
-export const requireTypedSaved = (): Promise<void> => requireThose(({ growing }) => !growing);
+/**
+ * The same before a change of the library that takes what the user has just typed along. It waits for no answer, and for
+ * no words whose card is gone.
+ */
+export const requireTypedSaved = (): Promise<void> =>
+  requireThose(({ growing, isHomeless }) => !growing && !isHomeless?.());
 
 /** Completes the library's history. Rejects with the reason while its latest steps can't be saved. */
 export async function saveUndoable(): Promise<void> {

@@ -5,7 +5,7 @@ import { noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { applyDrop } from './apply-drop.ts';
 import type { DragRecord } from './drop-target.ts';
 
-it('merges a card with what was typed in it just before, also while an answer streams', async () => {
+it('merges a card with what was typed in it just before, also beside a streaming answer and words of a lost card', async () => {
   const vault = new Vault(new MemoryFS(), false);
   await vault.createSet('Book');
   const { root, ...map } = vault.allMaps()[0]!;
@@ -24,6 +24,8 @@ it('merges a card with what was typed in it just before, also while an answer st
       growing: true,
     });
   goOn();
+  const lose = () => Promise.reject(new Error('gone'));
+  noteUnsaved('lost', { save: lose, text: () => 'lost', isHomeless: () => true });
   const drag = { node, group: [node] } as unknown as DragRecord;
   await applyDrop(key, { mode: 'merge', target: root.node }, drag, { x: 0, y: 0 });
   expect(vault.allCards().map(({ note }) => note)).toEqual(['Foxes run']);
