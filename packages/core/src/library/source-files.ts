@@ -29,9 +29,22 @@ function newEntry(set: string, name: string, folder?: string): SourceEntry {
   return entry;
 }
 
-/** The name, or a variant of it that no source of the set has. */
-export const freeSourceName = (vault: Vault, set: string, name: string): string =>
-  freeFileName(cleanName(name), vault.sets.get(set)?.sources.map((source) => source.name) ?? []);
+const namesIn = (vault: Vault, set: string) => vault.sets.get(set)?.sources.map((source) => source.name) ?? [];
+
+/**
+ * The name for a new source, or a variant of it that no source of the set has. Cards go on citing one that was deleted or
+ * put into another set, and would take the new one for it.
+ */
+export function freeSourceName(vault: Vault, set: string, name: string): string {
+  const quotes = vault
+    .allCards()
+    .flatMap((card) => [
+      ...(card.set === set ? [card, ...(card.parts ?? [])] : []),
+      ...(card.origin?.set === set ? [card.origin] : []),
+    ]);
+  const cited = quotes.flatMap(({ source }) => (source ? [baseName(source)] : []));
+  return freeFileName(cleanName(name), [...namesIn(vault, set), ...cited]);
+}
 
 /** Takes in a file that `write` puts at the library path it is given. */
 export function addSource(
@@ -45,10 +58,9 @@ export function addSource(
     needSet(vault, set);
     await assertTakesFiles(vault, set);
     if (!sourceKindOf(fileName)) throw new VaultError(tx('暂不支持的格式：{fileName}', { fileName }));
-    const taken = needSet(vault, set).sources.map((source) => source.name);
     // Files may lie there that this window has not heard of.
     const there = await listWell(vault.fs, joinPath(set, 'sources', folderPath(folder)));
-    const name = freeFileName(cleanName(fileName), [...taken, ...there.map((entry) => entry.name)]);
+    const name = freeFileName(cleanName(fileName), [...namesIn(vault, set), ...there.map((entry) => entry.name)]);
     const entry = newEntry(set, name, folder);
     await write(joinPath(set, entry.path));
     addEntry(vault, entry);
@@ -88,7 +100,7 @@ export function writeSource(
 ): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     const known = needSet(vault, set).sources.find((source) => source.name === name);
-    const entry = known ?? newEntry(set, freeSourceName(vault, set, name), folder);
+    const entry = known ?? newEntry(set, freeFileName(cleanName(name), namesIn(vault, set)), folder);
     if (!known) await assertTakesFiles(vault, set);
     await writeSourceFile(vault, joinPath(set, entry.path), bytes);
     if (!known) {

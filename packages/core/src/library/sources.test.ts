@@ -176,6 +176,15 @@ describe('names', () => {
   });
 });
 
+test('a new source gets no name by which cards cite one that is gone, but the same file that comes again does', async () => {
+  await add('a.md');
+  await cite('sources/a.md');
+  await vault.createSet('Writing');
+  await vault.moveSourceToSet(SET, 'sources/a.md', 'Writing');
+  expect(vault.freeSourceName(SET, 'a.md')).toBe('a 2.md');
+  expect((await add('a.md')).name).toBe('a.md');
+});
+
 describe('moving', () => {
   test('takes along what is written over a source, and never replaces a file', async () => {
     await add('a.pdf');

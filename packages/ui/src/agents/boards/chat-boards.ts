@@ -76,7 +76,7 @@ export async function createChatBoard(chatKey?: string): Promise<string> {
     .slice(0, TITLE_LENGTH)
     .join('');
   const fileName = `${name ? `${name} · ` : ''}${tx('白板')}.inkcanvas`;
-  const { path } = await vault.addSource(set, fileName, (file) =>
+  const { path } = await vault.addSource(set, vault.freeSourceName(set, fileName), (file) =>
     vault.fs.writeText(
       file,
       inkText(newBoardDoc({ title: boardTitle(file), from: chatKey, project, created: Date.now() })),

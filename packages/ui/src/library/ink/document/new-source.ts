@@ -18,7 +18,8 @@ export async function newInkSource(
   if (!vault) throw new VaultError(tx('书库还没有打开'));
   const stem = name.replace(/[\\/:*?"<>|]/g, '-').trim() || defaultName(kind);
   const text = inkText(kind === 'inkbook' ? newNotebook(bg, size) : { ink: [], bg });
-  const entry = await vault.importSource(set, `${stem}.${kind}`, new TextEncoder().encode(text));
+  const free = vault.freeSourceName(set, `${stem}.${kind}`);
+  const entry = await vault.importSource(set, free, new TextEncoder().encode(text));
   const app = useAppStore.getState();
   if (app.view === 'map' || app.view === 'note') app.patch({ view: 'read' });
   app.openSource(entry.path);
