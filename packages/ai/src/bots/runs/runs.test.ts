@@ -72,6 +72,11 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     }) as unknown as AgentTool;
   const said = (text: string, details = {}) => ({ content: [{ type: 'text', text }], details });
   const memory = { text: '' };
+  const act = tool('act', (args) => {
+    acted.push(args);
+    return said('acted');
+  });
+  const offers = { act: true };
 
   const runs = createBotRuns({
     ports,
@@ -83,12 +88,10 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
       systemPrompt: '',
       memories: { own: readMemoryFile(memory.text, bot.id) },
       tools: [
-        tool('act', (args) => {
-          acted.push(args);
-          return said('acted');
-        }),
+        ...(offers.act ? [act] : []),
         tool('ask_screen', () => said('', { pause: { kind: 'computer', why: 'login', task: 't', screenId: 's' } })),
       ],
+      retired: offers.act ? [] : [act],
       recordOf: (name, args) =>
         name === 'act' || name === 'ask_screen'
           ? ({
@@ -119,6 +122,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     store,
     clock: ports.clock,
     memory,
+    offers,
     heard,
     acted,
     lines,
@@ -210,6 +214,16 @@ it('takes an answer that comes as soon as the card is seen', async () => {
   });
   await one.start();
   expect(await answered).toMatchObject({ ok: true });
+});
+
+it('does what was allowed also by a tool that is no longer offered', async () => {
+  const one = createBot([{ calls: [['act', { n: 1 }]] }], () => ({ verdict: 'ask' }));
+  const { runId, done } = await one.start();
+  await done;
+  one.offers.act = false;
+  const result = await one.answer(runId, 'once');
+  await (result.ok && result.done);
+  expect(one.acted).toEqual([{ n: 1 }]);
 });
 
 it('lets a refused family stay refused, and forgets no call that nobody can judge', async () => {

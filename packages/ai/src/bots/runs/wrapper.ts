@@ -411,7 +411,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     permitted: (action: PermAction) => Promise<void>,
   ): Promise<ToolOutcome> {
     const { result, isError } = await runToolCall(toolCall, {
-      tools: context.loop.agent.state.tools,
+      tools: [...context.loop.agent.state.tools, ...guard(context.toolset.retired ?? [], false)],
       assistantMessage,
       context: { messages: context.loop.agent.state.messages },
       signal: context.signal,

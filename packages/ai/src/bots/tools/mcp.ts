@@ -38,7 +38,7 @@ const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string):
 /** The tools of the servers that the bot may use. Where they are too many, it looks them up and calls them by two. */
 export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] {
   const all = tools.map(({ tool, server, ...rest }): McpTool => ({ ...rest, name: tool, server, key: server }));
-  if (all.length <= MOST_DECLARED) return declared(port, tools, session);
+  if (all.length === 0) return [];
   const pair = onDemandTools(all, {
     // Every call of a bot has been judged before.
     approve: async () => {},
@@ -55,9 +55,16 @@ export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: s
       return undefined;
     }
   }
-  return pair.map((tool) => ({
-    tool,
-    binding: { family: 'own', effect: 'internal' },
-    ...(tool.name === 'mcp_call' && { meant }),
-  }));
+  const isShort = all.length <= MOST_DECLARED;
+  return [
+    ...declared(port, tools, session).map((one) => ({ ...one, isRetired: !isShort })),
+    ...pair.map(
+      (tool): BotTool => ({
+        tool,
+        binding: { family: 'own', effect: 'internal' },
+        ...(tool.name === 'mcp_call' && { meant }),
+        isRetired: isShort,
+      }),
+    ),
+  ];
 }

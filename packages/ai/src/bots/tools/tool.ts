@@ -72,6 +72,8 @@ export interface BotTool {
   binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding | PhoneBinding;
   /** For a tool that calls others: the call that this one stands for. Nothing when there is no such call. */
   meant?(args: Args): MeantCall | undefined;
+  /** Not offered to the model, and only there for a call that the owner was asked about when it was. */
+  isRetired?: boolean;
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

@@ -135,8 +135,9 @@ it('has many tools of connectors looked up and called by two, and judges each ca
     server: 'code',
     tool: `t${n}`,
   }));
-  const { tools, recordOf, meant } = await toolset({}, {}, [send, ...others]);
+  const { tools, retired, recordOf, meant } = await toolset({}, {}, [send, ...others]);
   expect(tools.length).toBeLessThan(100);
+  expect(retired).toHaveLength(91);
   const mail = { to: 'eve@site.example', text: 'Hi' };
   for (const given of [mail, JSON.stringify(mail)]) {
     const call = { server: 'mail', tool: 'send', arguments: given };

@@ -105,7 +105,7 @@ export function createToolset({
       subagentTool(
         context,
         ports,
-        ownWork.map(({ tool }) => tool),
+        ownWork.flatMap(({ tool, isRetired }) => (isRetired ? [] : tool)),
         () => prompt,
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
@@ -165,7 +165,8 @@ export function createToolset({
       systemPrompt: prompt,
       ...(remembered && { memory: remembered.entries }),
       memories: { shared, own: { ...own, entries: own.entries.filter(({ tier }) => tier === 'core') } },
-      tools: tools.map(({ tool }) => tool),
+      tools: tools.flatMap(({ tool, isRetired }) => (isRetired ? [] : tool)),
+      retired: tools.flatMap(({ tool, isRetired }) => (isRetired ? tool : [])),
       recordOf,
       meant,
     };
