@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { type MirrorChange, rowKey } from './change.ts';
 
 export type ChangeListener = (change: MirrorChange) => void;
@@ -36,7 +37,7 @@ export class Subscribers {
       try {
         listener(change);
       } catch (error) {
-        console.error('tessik mirror：订阅回调出错', error);
+        console.error(tx('tessik mirror：订阅回调出错'), error);
       }
     }
   }

@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import type { EngineClient } from '../client/index.ts';
 
 /** The part of a page's window through which the bridge script hands over the engine's port. */
@@ -15,7 +16,7 @@ export function connectWindow(client: EngineClient, page: PortWindow = window): 
   function receive({ source, data, ports }: MessageEvent): void {
     if (source !== page) return;
     if (data?.type === 'tessik:port' && ports[0]) {
-      client.attachPort(ports[0], data.gen).catch((error) => console.error('tessik：接引擎端口失败', error));
+      client.attachPort(ports[0], data.gen).catch((error) => console.error(tx('tessik：接引擎端口失败'), error));
     }
     if (data?.type === 'tessik:state' && data.status?.state === 'failed') {
       client.markFailed(data.status.lastExit?.message);

@@ -1,5 +1,7 @@
 export default {
   '音乐引擎意外退出了（{code}）': 'The music engine has ended unexpectedly ({code})',
+  'tessik：接引擎端口失败': 'tessik: the engine’s port could not be attached',
+  'tessik mirror：订阅回调出错': 'tessik mirror: a listener has failed',
   '导出 MIDI': 'Export MIDI',
   '{name} 已存在，要替换吗？': '{name} already exists. Replace it?',
   '这不是音乐工程文件（{ext}）': 'This is not a music project file ({ext})',
