@@ -41,6 +41,17 @@ async function keepNoHistory(profile: string): Promise<void> {
   await writeFile(file, JSON.stringify(settings));
 }
 
+/**
+ * Where there is no graphics card, one thread would put each picture together. SwiftShader, which stands in for the card,
+ * does it on all cores; but it is slow at drawing what is in a page.
+ */
+async function graphicsFlags(own: Instance): Promise<string[]> {
+  if (process.platform !== 'linux') return [];
+  const { gpu } = await own.send('SystemInfo.getInfo');
+  if (!gpu.auxAttributes?.glRenderer?.includes('SwiftShader')) return [];
+  return ['--use-angle=swiftshader', '--disable-gpu-rasterization', '--disable-accelerated-2d-canvas'];
+}
+
 /** `windowClass` marks the windows of a browser that docks; without it there are none. */
 export async function launchGuestBrowser(options: GuestSessionOptions, windowClass?: string) {
   const { profile, language, unseen, publicOnly } = options;
@@ -72,7 +83,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     ...(hostRules() ? [`--host-resolver-rules=${hostRules()}`] : []),
     ...(windowClass
       ? [`--class=${windowClass}`, '--ozone-platform=x11']
-      : ['--headless=new', '--screen-info={1920x1200}', `--user-agent=${userAgent}`]),
+      : ['--headless=new', '--screen-info={1920x1200}', `--user-agent=${userAgent}`, ...(await graphicsFlags(own))]),
     ...(publicOnly ? publicOnlyFlags() : []),
     ...(options.forgetful ? ['--disk-cache-dir=/dev/null'] : []),
     ...(unseen || offScreen ? ['--mute-audio'] : []),
