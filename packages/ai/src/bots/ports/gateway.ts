@@ -61,7 +61,7 @@ export interface Toolset {
   /** Where that comes from, as it stands now. */
   memories?: Memories;
   tools: AgentTool[];
-  /** No longer offered, but there for a call that the owner allows now and was asked about when they were. */
+  /** Not offered, but there for a call that the owner allows now and was asked about when they were. */
   retired?: AgentTool[];
   /** What the call would do. Nothing for a call that nobody can judge; it is refused. */
   recordOf(

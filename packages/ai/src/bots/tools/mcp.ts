@@ -3,9 +3,6 @@ import { hashText } from '../../messages/index.ts';
 import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
 
-/** Providers refuse a request with more than 128 tools, and a bot may have 80 of its own. */
-const MOST_DECLARED = 40;
-
 /** Names that were cut, or lost their own letters, may read alike. No provider takes two tools of one name. */
 function withOwnNames(tools: readonly BotMcpTool[]): BotMcpTool[] {
   const byName = Map.groupBy(tools, ({ name }) => name);
@@ -35,7 +32,7 @@ const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string):
     ),
   );
 
-/** The tools of the servers that the bot may use. Where they are too many, it looks them up and calls them by two. */
+/** The tools of the servers that the bot may use, and a pair that looks them up and calls them. */
 export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] {
   const all = tools.map(({ tool, server, ...rest }): McpTool => ({ ...rest, name: tool, server, key: server }));
   if (all.length === 0) return [];
@@ -55,15 +52,14 @@ export function mcpTools(port: McpPort, tools: readonly BotMcpTool[], session: s
       return undefined;
     }
   }
-  const isShort = all.length <= MOST_DECLARED;
   return [
-    ...declared(port, tools, session).map((one) => ({ ...one, isRetired: !isShort })),
+    ...declared(port, tools, session).map((one): BotTool => ({ ...one, form: 'each' })),
     ...pair.map(
       (tool): BotTool => ({
         tool,
         binding: { family: 'own', effect: 'internal' },
         ...(tool.name === 'mcp_call' && { meant }),
-        isRetired: isShort,
+        form: 'pair',
       }),
     ),
   ];

@@ -59,7 +59,15 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
     guard: 'off',
     toolset: async (context) => ({
       systemPrompt: 'p',
-      tools: [act, subagentTool(context, ports, [act], () => 'p').tool],
+      tools: [
+        act,
+        subagentTool(
+          context,
+          ports,
+          () => [act],
+          () => 'p',
+        ).tool,
+      ],
       recordOf: (tool, args) =>
         ({ tool, effect: tool === 'task' ? 'spawn' : 'write_workspace', key: JSON.stringify(args) }) as PermAction,
     }),

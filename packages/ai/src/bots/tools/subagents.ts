@@ -36,7 +36,7 @@ function shown(event: AgentSubEvent): SubEvent | { t: 'delta'; text: string } | 
 export function subagentTool(
   context: ToolsetContext,
   { models, log }: Pick<BotPorts, 'models' | 'log'>,
-  tools: readonly AgentTool[],
+  tools: () => AgentTool[],
   systemPrompt: () => string,
 ): BotTool {
   const agents = BUILTIN_AGENTS();
@@ -84,7 +84,7 @@ export function subagentTool(
             log: (...parts) => log('bot-subagent', run().id, ...parts),
             model: async () => ({ model, thinkingLevel: models.effort(model, config.effort) }),
             systemPrompt,
-            tools: async (_label, request) => subagent.guard(subagentTools([...tools], request)),
+            tools: async (_label, request) => subagent.guard(subagentTools(tools(), request)),
             worktree: async () => null,
           },
           {

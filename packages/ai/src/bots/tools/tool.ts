@@ -72,8 +72,8 @@ export interface BotTool {
   binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding | PhoneBinding;
   /** For a tool that calls others: the call that this one stands for. Nothing when there is no such call. */
   meant?(args: Args): MeantCall | undefined;
-  /** Not offered to the model, and only there for a call that the owner was asked about when it was. */
-  isRetired?: boolean;
+  /** For tools of connectors, of which the model is offered either each or the pair that stands for all. */
+  form?: 'each' | 'pair';
 }
 
 type Declaration = Pick<AgentTool, 'name' | 'label' | 'description'> & { parameters: object };

@@ -40,6 +40,9 @@ export interface ToolsetOptions {
   more?(context: ToolsetContext): BotTool[] | Promise<BotTool[]>;
 }
 
+/** Providers refuse a request with more. */
+const MOST_TOOLS = 128;
+
 const dateOf = (now: number) => {
   const date = new Date(now);
   const two = (part: number) => String(part).padStart(2, '0');
@@ -105,7 +108,7 @@ export function createToolset({
       subagentTool(
         context,
         ports,
-        ownWork.flatMap(({ tool, isRetired }) => (isRetired ? [] : tool)),
+        () => ownWork.filter(isOffered).map(({ tool }) => tool),
         () => prompt,
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
@@ -126,6 +129,8 @@ export function createToolset({
       ...((await more?.(context)) ?? []),
     ];
     const byName = new Map(tools.map((one) => [one.tool.name, one]));
+    const isLong = tools.filter(({ form }) => form !== 'pair').length > MOST_TOOLS;
+    const isOffered = ({ form }: BotTool) => form !== (isLong ? 'each' : 'pair');
 
     const meant = (name: string, args: Args) => byName.get(name)?.meant?.(args);
 
@@ -165,8 +170,8 @@ export function createToolset({
       systemPrompt: prompt,
       ...(remembered && { memory: remembered.entries }),
       memories: { shared, own: { ...own, entries: own.entries.filter(({ tier }) => tier === 'core') } },
-      tools: tools.flatMap(({ tool, isRetired }) => (isRetired ? [] : tool)),
-      retired: tools.flatMap(({ tool, isRetired }) => (isRetired ? tool : [])),
+      tools: tools.filter(isOffered).map(({ tool }) => tool),
+      retired: tools.flatMap((one) => (isOffered(one) ? [] : one.tool)),
       recordOf,
       meant,
     };
