@@ -38,16 +38,21 @@ function meantBy(written: string): string[] {
   }
 }
 
-/** Copies to another set the pictures that a source, or what is written over it, names by their paths in its own. */
-export async function copyPictures(vault: Vault, { set, path, kind }: SourceEntry, target: string): Promise<void> {
+/** Copies to another set, under their names, the pictures that a text of this set shows. */
+export async function copyPictures(vault: Vault, set: string, text: string, target: string): Promise<void> {
+  for (const picture of new Set(text.match(PICTURE)?.flatMap(meantBy))) {
+    const copy = joinPath(target, picture);
+    const bytes = await vault.readAsset(set, picture);
+    if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
+  }
+}
+
+/** The same for a source and what is written over it. */
+export async function copyPicturesOf(vault: Vault, { set, path, kind }: SourceEntry, target: string): Promise<void> {
   const files = [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])];
   for (const file of files) {
     const text = new TextDecoder().decode((await readSource(vault, set, file)) ?? undefined);
-    for (const picture of new Set(text.match(PICTURE)?.flatMap(meantBy))) {
-      const copy = joinPath(target, picture);
-      const bytes = await vault.readAsset(set, picture);
-      if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
-    }
+    await copyPictures(vault, set, text, target);
   }
 }
 

@@ -4,7 +4,7 @@ import { VaultError } from './errors.ts';
 import { moveSourceFile, nameTaken } from './moving.ts';
 import { freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
-import { copyPictures } from './pictures.ts';
+import { copyPicturesOf } from './pictures.ts';
 import { listWell } from './reading.ts';
 import { addFolder, followSource, relocate } from './relocate.ts';
 import { changeMeta } from './set-meta.ts';
@@ -67,7 +67,7 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
   return inSources(vault, set, () =>
     inSources(vault, target, async () => {
       await assertTakesFiles(vault, target);
-      await copyPictures(vault, source, target);
+      await copyPicturesOf(vault, source, target);
       await vault.fs.mkdir(joinPath(target, 'sources'));
       const there = await listWell(vault.fs, joinPath(target, 'sources'));
       const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);

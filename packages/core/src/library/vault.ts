@@ -289,6 +289,11 @@ export class Vault {
     return pictures.writeAsset(this, set, name, bytes);
   }
 
+  /** Copies to another set, under their names, the pictures that a text of this set shows. */
+  copyPictures(set: string, text: string, target: string): Promise<void> {
+    return pictures.copyPictures(this, set, text, target);
+  }
+
   readCover(set: string): Promise<Uint8Array | null> {
     return pictures.readCover(this, set);
   }

@@ -106,14 +106,17 @@ describe('pasting a copy', () => {
   });
 
   it('takes the pictures along into another set', async () => {
-    const { node } = (await addExcerptCard({ set, image: new Uint8Array([7]) }))!;
+    const { node, card } = (await addExcerptCard({ set, image: new Uint8Array([7]) }))!;
+    const inNote = await vault.writeAsset(set, 'a.png', new Uint8Array([8]));
+    await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, note: `![](../${inNote})` }));
     const other = (await vault.createSet('Other')).id;
     const target = mapKey(vault.mapsOf(other)[0]!);
     copyCards(key, [node]);
     await pasteCards(target, true, { parent: vault.map(target)!.root.node });
     const copy = vault.card(vault.map(target)!.root.children[0]!.card)!;
     expect(copy.set).toBe(other);
-    expect(await vault.readAsset(other, copy.image!)).toEqual(new Uint8Array([7]));
+    const arrived = await Promise.all([copy.image!, inNote].map((path) => vault.readAsset(other, path)));
+    expect(arrived).toEqual([new Uint8Array([7]), new Uint8Array([8])]);
   });
 });
 

@@ -6,6 +6,9 @@ import { useAppStore } from '../../frame/app/index.ts';
 const picturesOf = ({ image, parts = [] }: Card): string[] =>
   [image, ...parts.map((part) => part.image)].filter((path) => path !== undefined);
 
+const textsOf = ({ note, excerpt, parts = [] }: Card): string =>
+  [note, excerpt, ...parts.map((part) => part.excerpt)].join('\n');
+
 /**
  * Copies the pictures of cards into another set. Gives their new paths by the set they come from and their old path; one
  * that can't be copied is left out.
@@ -17,6 +20,8 @@ export async function copyPictures(cards: readonly Card[], into: string): Promis
     if (card.set === into) continue;
     const renamed = renames.get(card.set) ?? {};
     renames.set(card.set, renamed);
+    // Texts go on naming theirs as before.
+    await vault?.copyPictures(card.set, textsOf(card), into).catch(() => {});
     for (const path of picturesOf(card)) {
       if (path in renamed) continue;
       try {
