@@ -83,9 +83,11 @@ async function startOwnerRun(
   );
   if (results && results.seq > (chat.routineSeq ?? 0)) {
     chat.routineSeq = results.seq;
-    await saveChat(library, live).catch((error) =>
-      library.host.ports.log('bot-chat-save', chat.id, String(error).slice(0, 300)),
-    );
+    // Lines that held no results can be read again after a crash.
+    if (results.routineResults.length > 0)
+      await saveChat(library, live).catch((error) =>
+        library.host.ports.log('bot-chat-save', chat.id, String(error).slice(0, 300)),
+      );
   }
   return run.runId;
 }
