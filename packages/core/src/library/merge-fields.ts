@@ -7,6 +7,13 @@ const written = new Set(['title', 'excerpt', 'note']);
 
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
+/** Their list with what I added to `was`, and without what I took out. */
+function mergeLists(was: readonly unknown[] = [], theirs: readonly unknown[] = [], mine: readonly unknown[] = []) {
+  const isIn = (list: readonly unknown[], item: unknown) => list.some((other) => isSame(other, item));
+  const kept = theirs.filter((item) => isIn(mine, item) || !isIn(was, item));
+  return [...kept, ...mine.filter((item) => !isIn(was, item) && !isIn(kept, item))];
+}
+
 /** Their record with the fields that I changed since `base`. */
 export function mergeFields<Fields extends object>(base: Fields, theirs: Fields, mine: Fields): Fields {
   const merged = { ...theirs } as Record<string, unknown>;
@@ -14,7 +21,8 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
   for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (isSame(before[key], after[key])) continue;
     const [was, other] = [before[key], merged[key]];
-    const own = key === 'parts' ? mergeParts(was as Parts, other as Parts, after[key] as Parts) : after[key];
+    const merge = merging[key];
+    const own = merge && !isSame(was, other) ? merge(was as [], other as [], after[key] as []) : after[key];
     if (own === undefined) delete merged[key];
     else if (written.has(key) && typeof own === 'string' && typeof other === 'string')
       merged[key] = mergeTexts(typeof was === 'string' ? was : '', own, other);
@@ -29,6 +37,13 @@ function mergeParts(base: Parts, theirs: Parts, mine: Parts): Parts {
   const parts = alignParts(base, theirs, mine).map(mergePart);
   return parts.length > 0 ? parts : undefined;
 }
+
+/** The fields to which both sides may have added something. */
+const merging: Partial<Record<string, typeof mergeParts | typeof mergeLists>> = {
+  parts: mergeParts,
+  tags: mergeLists,
+  links: mergeLists,
+};
 
 /** One that both sides have with the changes of both, else the one that there is. */
 export const mergePart = ({ was, theirs, mine }: PartVersions): CardPart =>

@@ -145,12 +145,13 @@ describe('beside another window', () => {
     ]);
   });
 
-  test('different fields of one card are both kept', async () => {
+  test('different fields of one card are both kept, and the tags that each adds', async () => {
     const card = await vault.edit('Add', hangUp('a'));
     const other = await openAgain();
-    await other.edit('Note', (overlay) => overlay.putCard({ ...card, note: 'Years of notes' }));
-    await vault.edit('Colour', (overlay) => overlay.putCard({ ...card, color: 'red' }));
-    expect(vault.card(cardKey(card))).toMatchObject({ note: 'Years of notes', color: 'red' });
+    await other.edit('Note', (overlay) => overlay.putCard({ ...card, note: 'Years of notes', tags: ['theirs'] }));
+    await vault.edit('Colour', (overlay) => overlay.putCard({ ...card, color: 'red', tags: ['mine'] }));
+    const both = { note: 'Years of notes', color: 'red', tags: ['theirs', 'mine'] };
+    expect(vault.card(cardKey(card))).toMatchObject(both);
   });
 
   test.each([
