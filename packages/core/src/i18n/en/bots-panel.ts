@@ -50,6 +50,7 @@ export default {
   // What was done in a bot's name
   问过你: 'Asked you',
   没有允许: 'Not allowed',
+  没有做: 'Not done',
   撤回书库改动: 'Undo library changes',
   这次运行没有改过书库: 'This run has not changed the library',
   '撤回了 {n} 处改动，{m} 处之后被改过，没有动':

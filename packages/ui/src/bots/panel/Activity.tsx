@@ -6,14 +6,9 @@ import { useCallback, useEffect, useState } from 'react';
 import { toolLabel } from '../../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { askBots, botErrorText, tryBots } from '../store/index.ts';
-import { activityLabel, groupActivity, libraryPathLabel } from './activity.ts';
+import { activityLabel, callFate, groupActivity, libraryPathLabel } from './activity.ts';
 
 const PAGE = 100;
-
-const VERDICTS: Record<string, () => string> = {
-  refuse: () => tx('没有允许'),
-  ask: () => tx('问过你'),
-};
 
 function RewindRows({ event }: { event: AuditEvent }) {
   const vault = useAppStore((app) => app.vault);
@@ -96,10 +91,10 @@ export function ActivityList({ botId }: { botId: string }) {
             <ul>
               {row.calls.map((call) => {
                 const first = call[0]!;
-                const verdict = call.map((event) => VERDICTS[String(event.verdict)]?.()).find(Boolean);
+                const fate = callFate(call);
                 return (
                   <li key={String(first.callId)}>
-                    {toolLabel(String(first.tool))} <code>{targetOf(first)}</code> {verdict && <small>{verdict}</small>}
+                    {toolLabel(String(first.tool))} <code>{targetOf(first)}</code> {fate && <small>{fate}</small>}
                   </li>
                 );
               })}

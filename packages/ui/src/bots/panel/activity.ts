@@ -37,6 +37,15 @@ export function groupActivity(events: readonly AuditEvent[]): ActivityRow[] {
   return rows;
 }
 
+/** What became of a call, unless it was simply done. */
+export function callFate(call: readonly AuditEvent[]): string {
+  if (call.some(({ verdict }) => verdict === 'refuse' || verdict === 'deny')) return tx('没有允许');
+  const outcome = call.find(({ phase }) => phase === 'outcome');
+  const isAsked = call.some(({ verdict }) => verdict === 'ask');
+  const end = outcome ? outcome.ok === false && tx('出错') : isAsked && tx('没有做');
+  return [isAsked && tx('问过你'), end].filter(Boolean).join(' · ');
+}
+
 const SEALS: Record<string, () => string> = {
   missing: () => tx('规则表不见了'),
   mac: () => tx('规则表被改过'),
