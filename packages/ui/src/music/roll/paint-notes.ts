@@ -1,9 +1,20 @@
 import { type GridLine, gridLines } from '@lumivane/core/music';
 import { type CanvasPainter, contrast } from '../canvas/index.ts';
 import { lowerBound, UNPITCHED } from './columns.ts';
-import { layoutDragRects, layoutNoteRects, newNoteRects, noteWidth, pitchAtY, rowTop, xOf } from './geometry.ts';
+import {
+  type DragOffsets,
+  layoutDragRects,
+  layoutNoteRects,
+  MIN_NOTE_WIDTH,
+  newNoteRects,
+  noteWidth,
+  pitchAtY,
+  rowTop,
+  xOf,
+} from './geometry.ts';
 import { dragOffsets } from './gestures.ts';
 import { noteLabel, rapMarksOf, stressOf, TEXT_ROW } from './labels.ts';
+import { drawPicture, extentOf, movingPicture } from './moving-notes.ts';
 import { BOUNCE_MS, FLASH_MS, type RollScene } from './scene.ts';
 
 type Context = CanvasRenderingContext2D;
@@ -110,17 +121,9 @@ function fillSelected(
   fillNotes(context, slot.text, notes, count, rounded, 1);
 }
 
-export function paintNotes({ context, width, height }: CanvasPainter, scene: RollScene): void {
-  const { cols, view, rows, slot, lifted } = scene;
-  const mask = scene.live ?? scene.mask;
-  context.clearRect(0, 0, width, height);
-  layoutNoteRects(cols, view, rows, mask, lifted, rects);
-  const total = rects.counts.reduce((sum, count) => sum + count, 0);
-  scene.stats.notes = total;
-  // Those above and below count too, so that scrolling past them changes nothing.
-  const end = lowerBound(cols.tick, view.originTick + view.width / view.pxPerTick);
-  const across = end - lowerBound(cols.tick, view.originTick);
-  const rounded = across <= ROUNDED_NOTES && rows.keyH >= 8;
+/** Fills the notes that were laid out last. */
+function fillGroups(context: Context, scene: RollScene, rounded: boolean): void {
+  const { slot } = scene;
   const [selected, locked, spoken, normal] = rects.rects;
   const [selectedN, lockedN, spokenN, normalN] = rects.counts;
   fillNotes(context, slot.edge, normal, normalN, rounded);
@@ -130,6 +133,22 @@ export function paintNotes({ context, width, height }: CanvasPainter, scene: Rol
   fillNotes(context, slot.edge, locked, lockedN, rounded);
   context.globalAlpha = 1;
   fillSelected(context, scene, selected, selectedN, rounded);
+}
+
+export function paintNotes(painter: CanvasPainter, scene: RollScene): void {
+  const { context, width, height } = painter;
+  const { cols, view, rows, lifted } = scene;
+  const mask = scene.live ?? scene.mask;
+  context.clearRect(0, 0, width, height);
+  layoutNoteRects(cols, view, rows, mask, lifted, rects);
+  const total = rects.counts.reduce((sum, count) => sum + count, 0);
+  scene.stats.notes = total;
+  // Those above and below count too, so that scrolling past them changes nothing.
+  const end = lowerBound(cols.tick, view.originTick + view.width / view.pxPerTick);
+  const first = lowerBound(cols.tick, view.originTick - cols.maxDur);
+  const across = end - lowerBound(cols.tick, view.originTick);
+  const rounded = across <= ROUNDED_NOTES && rows.keyH >= 8;
+  if (rounded || !paintStaying(painter, scene, first, end)) fillGroups(context, scene, rounded);
   if (scene.isVocal || scene.noteNames.size > 0 || total < ROUNDED_NOTES) paintLabels(context, scene, mask);
   if (cols.rapN > 0) drawRapMarks(context, scene, mask);
 }
@@ -214,8 +233,57 @@ const easeOut = (share: number) => 1 - (1 - share) ** 3;
 export const isOverlayBlank = ({ gesture, bounce, flashes, stepAt }: RollScene): boolean =>
   !gesture && !bounce && flashes.length === 0 && stepAt === null;
 
+/** Paints many dragged notes as one picture, and tells whether it could. */
+function paintTogether(painter: CanvasPainter, scene: RollScene, { dStart, dPitch }: DragOffsets): boolean {
+  const { cols, view, rows, dragged, pal, slot } = scene;
+  if (dragged.length <= ROUNDED_DRAGGED) return false;
+  const { highest, lowest, last } = extentOf(cols, dragged);
+  if (lowest === UNPITCHED) return false;
+  const { keyH } = rows;
+  const originTick = cols.tick[dragged[0]];
+  const width = (last - originTick) * view.pxPerTick + MIN_NOTE_WIDTH;
+  const height = (highest - lowest + 1) * keyH + 1;
+  const look = [view.pxPerTick, keyH, painter.density, pal, slot];
+  const picture = movingPicture(dragged, look, painter, { width, height }, (context) => {
+    const place = { dStart: 0, dEnd: 0, dPitch: 0 };
+    const around = { keyH, scrollY: (127 - highest) * keyH, height };
+    const count = layoutDragRects(
+      cols,
+      dragged,
+      dragged.length,
+      place,
+      { ...view, originTick, width },
+      around,
+      dragRects,
+    );
+    fillSelected(context, scene, dragRects, count, false);
+  });
+  if (!picture) return false;
+  drawPicture(painter, picture, Math.round(xOf(view, originTick + dStart)), rowTop(rows, highest + dPitch));
+  return true;
+}
+
+/** Paints the notes that stay while others are dragged as one picture, which the view only moves up and down. */
+function paintStaying(painter: CanvasPainter, scene: RollScene, first: number, end: number): boolean {
+  const { cols, view, rows, lifted, mask, pal, slot } = scene;
+  if (!lifted || end === first) return false;
+  const { highest, lowest } = extentOf(cols, { first, end });
+  const { keyH } = rows;
+  const { width } = painter;
+  const height = (highest - lowest + 1) * keyH + 1;
+  const look = [view.originTick, view.pxPerTick, width, keyH, painter.density, mask, pal, slot];
+  const picture = movingPicture(lifted, look, painter, { width, height }, (context) => {
+    layoutNoteRects(cols, view, { keyH, scrollY: (127 - highest) * keyH, height }, mask, lifted, rects);
+    fillGroups(context, scene, false);
+  });
+  if (!picture) return false;
+  drawPicture(painter, picture, 0, rowTop(rows, highest));
+  return true;
+}
+
 /** Whatever moves over the notes. Tells whether it goes on moving by itself. */
-export function paintOverlay({ context, width, height }: CanvasPainter, scene: RollScene, now: number): boolean {
+export function paintOverlay(painter: CanvasPainter, scene: RollScene, now: number): boolean {
+  const { context, width, height } = painter;
   const { cols, view, rows, pal, gesture, dragged, bounce, flashes } = scene;
   context.clearRect(0, 0, width, height);
   context.fillStyle = pal.accent;
@@ -241,8 +309,10 @@ export function paintOverlay({ context, width, height }: CanvasPainter, scene: R
       dEnd: (bounce?.dEnd ?? 0) * back,
       dPitch: (bounce?.dPitch ?? 0) * back,
     };
-    const count = layoutDragRects(cols, indices, indices.length, place, view, rows, dragRects);
-    fillSelected(context, scene, dragRects, count, indices.length <= ROUNDED_DRAGGED);
+    if (gesture?.kind !== 'move' || !paintTogether(painter, scene, place)) {
+      const count = layoutDragRects(cols, indices, indices.length, place, view, rows, dragRects);
+      fillSelected(context, scene, dragRects, count, indices.length <= ROUNDED_DRAGGED);
+    }
   }
   if (gesture?.kind === 'draw') {
     const y = rowTop(rows, gesture.pitch);
