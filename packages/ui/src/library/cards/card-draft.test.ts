@@ -42,12 +42,18 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   expect(note()).toBe('The fox runs');
 });
 
-it('splits a merged part off with what was typed there just before', async () => {
+it('splits a merged part off with what was typed there just before, also when another window splits one off', async () => {
   const [map] = vault.allMaps();
   const { card, node } = map!.root;
-  await vault.edit('', (overlay) => overlay.putCard({ ...overlay.card(card)!, parts: [{ excerpt: 'Fox' }] }));
-  new CardDraft(vault, vault.card(card)!, 0, () => {}).type('Foxes run');
-  await splitOffPart(mapKey(map!), node, 0);
+  const put = (...texts: string[]) =>
+    vault.edit('', (overlay) =>
+      overlay.putCard({ ...overlay.card(card)!, parts: texts.map((excerpt) => ({ excerpt, source: excerpt })) }),
+    );
+  await put('Hen', 'Fox', 'Owl');
+  new CardDraft(vault, vault.card(card)!, 1, () => {}).type('Foxes run');
+  const splitting = splitOffPart(mapKey(map!), node, vault.card(card)!, 1);
+  await put('Fox', 'Owl');
+  await splitting;
   expect(vault.allCards().flatMap(({ excerpt = [] }) => excerpt)).toEqual(['Foxes run']);
 });
 

@@ -1,6 +1,6 @@
-import type { Card } from '@lumivane/core/formats';
+import { type Card, cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type EditOverlay, splitPart, type UndoStep } from '@lumivane/core/library';
+import { type EditOverlay, followPart, splitPart, type UndoStep } from '@lumivane/core/library';
 import {
   cleanErrorText,
   editOptimistically,
@@ -58,12 +58,16 @@ export function saveCardTitle(key: string, title: string, passage?: object): voi
   vault?.beingWritten.delete(key);
 }
 
-/** Makes a card of its own from a part of a node's card, with what was typed there just before. */
-export async function splitOffPart(map: string, node: string, index: number): Promise<void> {
+/** Makes a card of its own from a part of the node's card, with what was typed there just before. */
+export async function splitOffPart(map: string, node: string, card: Card, index: number): Promise<void> {
   const { edit, showToast } = useAppStore.getState();
   try {
     await requireTypedSaved();
-    await edit(tx('拆成子卡片'), (overlay) => splitPart(overlay, map, node, index));
+    await edit(tx('拆成子卡片'), (overlay) => {
+      // Another window may have split off an earlier one meanwhile.
+      const now = followPart(card.parts ?? [], index, overlay.card(cardKey(card))?.parts ?? []);
+      splitPart(overlay, map, node, now ?? -1);
+    });
   } catch (error) {
     showToast(cleanErrorText(error));
   }

@@ -38,7 +38,7 @@ export default function CardEditor({ card }: { card: Card }) {
   hasExcerpt.current ||= Boolean(excerpt) || (kind === 'excerpt' && !image);
 
   const split = (index: number) => {
-    if (at) void splitOffPart(at.map, at.node, index);
+    if (at) void splitOffPart(at.map, at.node, card, index);
   };
   return (
     <div className="card-editor" style={color ? ({ '--own': `var(--c-${color})` } as CSSProperties) : undefined}>
