@@ -97,6 +97,18 @@ it.each([
   expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
 });
 
+it('leaves the backups of another library, and writes its own one beside them', async () => {
+  stored = { ...stored, keep: 1 };
+  const first = await backups().backupNow();
+  renameSync(at('library'), at('other'));
+  const other = createBackups({ stored: () => stored, store: () => {}, library: () => at('other'), changed: () => {} });
+  await other.tick();
+  expect(await other.status()).toMatchObject({ count: 1 });
+  await other.backupNow();
+  expect(readdirSync(at(FOLDER))).toHaveLength(2);
+  expect(readdirSync(at(FOLDER))).toContain(basename(first!));
+});
+
 it('follows a folder that is renamed meanwhile, and fails for a library that goes away', async (context) => {
   needPeer(context, 'unzip');
   put('library/a.md');

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { BackupEntry, BackupSettings, BackupStatus } from '@lumivane/core/channels';
@@ -19,6 +19,11 @@ const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 const REPORT_EVERY = 300;
 const ARCHIVE = /^lumivane-书库-\d{4}-\d\d-\d\d-\d{4}(?:-[0-9a-f-]{36})?\.zip$/;
+
+/** The end of a library's own ids, whose version says that it tells the library. */
+const markOf = (library: string) => hash('sha256', library).slice(0, 12);
+const newId = (library: string) => randomUUID().replace(/4(...-....-).*/, `8$1${markOf(library)}`);
+const MARK = /-8[0-9a-f]{3}-[0-9a-f]{4}-([0-9a-f]{12})\.zip$/;
 
 const two = (value: number) => String(value).padStart(2, '0');
 const stamp = (now: Date) =>
@@ -44,6 +49,13 @@ async function filesIn(folder: string, fits: RegExp): Promise<BackupEntry[]> {
     }),
   );
   return found.flat().sort((a, b) => b.time - a.time);
+}
+
+/** Without those that other libraries have here: each has its own number of backups. */
+async function backupsOf(library: string | null, folder: string): Promise<BackupEntry[]> {
+  const found = await filesIn(folder, ARCHIVE);
+  const mark = library && markOf(library);
+  return mark ? found.filter(({ file }) => (MARK.exec(file)?.[1] ?? mark) === mark) : found;
 }
 
 export function createBackups(ports: BackupPorts) {
@@ -75,15 +87,15 @@ export function createBackups(ports: BackupPorts) {
   }
 
   async function write(dir: string, signal: AbortSignal, report: (share: number) => void): Promise<string> {
-    const folder = folderIn(dir);
+    const [root, folder] = [library(), folderIn(dir)];
     await checkLocation(dir);
     await makeFolder(folder);
     await checkLocation(folder);
-    const file = join(folder, `lumivane-书库-${stamp(new Date())}-${randomUUID()}.zip`);
+    const file = join(folder, `lumivane-书库-${stamp(new Date())}-${newId(root)}.zip`);
     for (const left of await filesIn(folder, /\.partial$/))
       if (Date.now() - left.time > DAY) await rm(left.file).catch(() => {});
     try {
-      await (await import('./archive.ts')).writeArchive(library(), `${file}.partial`, signal, report);
+      await (await import('./archive.ts')).writeArchive(root, `${file}.partial`, signal, report);
       await rename(`${file}.partial`, file);
     } catch (error) {
       await rm(`${file}.partial`, { force: true }).catch(() => {});
@@ -91,7 +103,7 @@ export function createBackups(ports: BackupPorts) {
     }
     await flushFolder(folder);
     // By a wrong clock the new one may seem the oldest.
-    const older = (await filesIn(folder, ARCHIVE)).filter((entry) => entry.file.normalize() !== file.normalize());
+    const older = (await backupsOf(root, folder)).filter((entry) => entry.file.normalize() !== file.normalize());
     for (const entry of older.slice(settings().keep - 1)) await rm(entry.file, { force: true });
     return file;
   }
@@ -127,7 +139,7 @@ export function createBackups(ports: BackupPorts) {
   async function status(): Promise<BackupStatus> {
     const now = settings();
     const folder = now.dir ? folderIn(now.dir) : null;
-    const list = folder ? await filesIn(folder, ARCHIVE) : [];
+    const list = folder ? await backupsOf(ports.library(), folder) : [];
     const progress = running?.progress ?? 0;
     return { ...now, folder, count: list.length, last: list[0] ?? null, running: !!running, progress, lastError };
   }
@@ -138,7 +150,7 @@ export function createBackups(ports: BackupPorts) {
     if (!enabled || !dir) return;
     // One that a wrong clock has dated years ahead stays the newest, and says nothing.
     const isRecent = ({ time }: BackupEntry) => Math.abs(Date.now() - time) < everyHours * HOUR;
-    if (!(await filesIn(folderIn(dir), ARCHIVE)).some(isRecent)) await backupNow().catch(() => {});
+    if (!(await backupsOf(ports.library(), folderIn(dir))).some(isRecent)) await backupNow().catch(() => {});
   }
 
   return {
