@@ -3,21 +3,22 @@ import { hashText } from '../../messages/index.ts';
 import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
 
-/** Names that were cut, or lost their own letters, may read alike. No provider takes two tools of one name. */
-function withOwnNames(tools: readonly BotMcpTool[]): BotMcpTool[] {
-  const byName = Map.groupBy(tools, ({ name }) => name);
-  return tools.map((one) => {
-    const { name, server, tool } = one;
-    if (byName.get(name)?.length === 1) return one;
-    return { ...one, name: `${name.slice(0, 55)}_${hashText(`${server} · ${tool}`).slice(0, 8)}` };
-  });
+/**
+ * A name that was cut, or lost letters of its own, may read like another. It is marked also while the other isn't there:
+ * a call that waits for its owner must never find a tool of another server under its name.
+ */
+function withOwnName(one: BotMcpTool): BotMcpTool {
+  const { name, server, tool } = one;
+  const start = `mcp__${server}`;
+  if (name === `${start}__${tool}` && name.indexOf('__', 'mcp__'.length) === start.length) return one;
+  return { ...one, name: `${name.slice(0, 55)}_${hashText(`${server} · ${tool}`).slice(0, 8)}` };
 }
 
 /** What a server asks meanwhile is declined: its card could wait for hours. */
 const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action: 'decline' });
 
 const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
-  withOwnNames(tools).map(({ name, server, tool, description, inputSchema, readOnly }) =>
+  tools.map(withOwnName).map(({ name, server, tool, description, inputSchema, readOnly }) =>
     botTool(
       { name, label: `${server} · ${tool}`, description, parameters: inputSchema },
       { family: 'mcp', server, tool, readOnly },

@@ -123,6 +123,9 @@ it('tells tools of connectors apart whose names read alike, and lets no result f
   const alike = ['邮件', '短信'].map((server) => ({ ...send, name: 'mcp_____send', server }));
   const [mail, message, other] = mcpTools(port, [...alike, send], 's').map(({ tool }) => tool);
   expect(new Set([mail?.name, message?.name]).size).toBe(2);
+  // The other server may be out of reach when its owner allows a call.
+  for (const [i, known] of [mail, message].entries())
+    expect(mcpTools(port, [alike[i]!], 's')[0]?.tool.name).toBe(known?.name);
   expect(other?.name).toBe('mcp__mail__send');
   const { content } = (await message?.execute('1', {})) ?? {};
   expect(content).toMatchObject([{ text: expect.stringMatching(/^短信.*100000 more characters are left out\)$/s) }]);
