@@ -240,7 +240,10 @@ function paintTogether(painter: CanvasPainter, scene: RollScene, { dStart, dPitc
   const { highest, lowest, last } = extentOf(cols, dragged);
   if (lowest === UNPITCHED) return false;
   const { keyH } = rows;
-  const originTick = cols.tick[dragged[0]];
+  const firstTick = cols.tick[dragged[0]];
+  // Each note is rounded as where it lay: the press would shift some by a pixel.
+  const x = xOf(view, firstTick);
+  const originTick = firstTick - (x - Math.floor(x)) / view.pxPerTick;
   const width = (last - originTick) * view.pxPerTick + MIN_NOTE_WIDTH;
   const height = (highest - lowest + 1) * keyH + 1;
   const look = [view.pxPerTick, keyH, painter.density, pal, slot];
