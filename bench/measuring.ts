@@ -16,6 +16,12 @@ export const orSkip = {
 
 export const median = (values: number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 
+/** The mean of the middle half: of many short times it tells more than their median, since a page's clock only knows tenths of a millisecond. */
+export function middleHalf(values: number[]): number {
+  const middle = values.toSorted((a, b) => a - b).slice(values.length >> 2, (values.length * 3) >> 2);
+  return middle.reduce((sum, value) => sum + value, 0) / middle.length;
+}
+
 export async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();

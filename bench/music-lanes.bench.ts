@@ -10,7 +10,7 @@ import {
   startMusic,
 } from '../tests/harness/index.ts';
 import { largeSong } from './large-song.ts';
-import { median } from './measuring.ts';
+import { median, middleHalf } from './measuring.ts';
 import { framesOf, middleOfNine, middleOfThree } from './pointer-frames.ts';
 
 const VIEW = { width: 1480, height: 900 };
@@ -160,7 +160,7 @@ async function editEverywhere(windows: Page[], path: string): Promise<{ shown: n
     shown.push(Math.max(...(await times)) - began);
     echoes.push(echo);
   }
-  return { shown: median(shown), echo: median(echoes) };
+  return { shown: middleHalf(shown), echo: middleHalf(echoes) };
 }
 
 /**
