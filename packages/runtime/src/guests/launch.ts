@@ -41,14 +41,18 @@ async function keepNoHistory(profile: string): Promise<void> {
   await writeFile(file, JSON.stringify(settings));
 }
 
+const GRAPHICS_MS = 5000;
+
 /**
  * Where there is no graphics card, one thread would put each picture together. SwiftShader, which stands in for the card,
  * does it on all cores; but it is slow at drawing what is in a page.
  */
 async function graphicsFlags(own: Instance): Promise<string[]> {
   if (process.platform !== 'linux') return [];
-  const { gpu } = await own.send('SystemInfo.getInfo');
-  if (!gpu.auxAttributes?.glRenderer?.includes('SwiftShader')) return [];
+  // The flags only make it faster.
+  const info = own.send('SystemInfo.getInfo').catch(() => undefined);
+  const known = await Promise.race([info, sleep(GRAPHICS_MS, undefined, { ref: false })]);
+  if (!known?.gpu?.auxAttributes?.glRenderer?.includes('SwiftShader')) return [];
   return ['--use-angle=swiftshader', '--disable-gpu-rasterization', '--disable-accelerated-2d-canvas'];
 }
 
