@@ -112,8 +112,13 @@ export function createEngineHost({ makeEngine, options, gen, openingOf, log, onS
     if (!entry || stopping || isHeld(project)) return;
     clearTimeout(entry.orphan);
     const close = () => closeUnheld(project).catch((error) => log(`${entry.path}: ${error}`));
+    const silence = async () => {
+      await ask('record.stop', { project });
+      // Inputs can be heard while the song stands.
+      if (!isHeld(project)) await ask('audio.stop', { project });
+    };
     entry.orphan = setTimeout(() => {
-      ask('transport.stop', { project }).catch((error) => log(`${entry.path}: ${error}`));
+      silence().catch((error) => log(`${entry.path}: ${error}`));
       entry.orphan = setTimeout(close, ORPHAN_MS - SILENT_MS);
     }, SILENT_MS);
   }

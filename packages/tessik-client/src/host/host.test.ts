@@ -190,9 +190,9 @@ it('keeps a project open and silent for a while after its last port has gone, th
   expect(methods(asked)).not.toContain('project.close');
   other.port.close();
   await vi.advanceTimersByTimeAsync(2000);
-  expect(methods(asked)).not.toContain('transport.stop');
+  expect(methods(asked)).not.toContain('record.stop');
   await vi.advanceTimersByTimeAsync(27_000);
-  expect(asked.at(-1)).toMatchObject({ method: 'transport.stop', params: { project } });
+  expect(methods(asked).slice(-2)).toEqual(['record.stop', 'audio.stop']);
   const back = connect();
   await back.ask('project.open', song);
   await vi.advanceTimersByTimeAsync(29_000);
@@ -219,7 +219,7 @@ it('doesn’t lose a project whose page goes while it opens', async () => {
   connect();
   asked[0]!.reply({ ok: true, result: { project, path: song.path } });
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(methods(asked)).toEqual(['project.open', 'transport.stop', 'project.close']);
+  expect(methods(asked)).toEqual(['project.open', 'record.stop', 'audio.stop', 'project.close']);
 });
 
 it('waits longer for its first client than for another one', async () => {
@@ -241,8 +241,8 @@ it('ends a minute after its last client, but not with a song that can’t be sav
   for (const method of ['project.save', 'project.close']) held.add(method);
   page.port.close();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(methods(asked)).toEqual(['project.open', 'transport.stop', 'project.close', 'project.save']);
-  for (const { reply } of asked.slice(2)) reply({ ok: false, error: { code: 'disk.full', message: '' } });
+  expect(methods(asked)).toEqual(['project.open', 'record.stop', 'audio.stop', 'project.close', 'project.save']);
+  for (const { reply } of asked.slice(3)) reply({ ok: false, error: { code: 'disk.full', message: '' } });
   await vi.advanceTimersByTimeAsync(59_000);
   expect(told.stopping).toEqual([]);
   held.clear();

@@ -53,8 +53,8 @@ interface Running {
   reports: { sample: number; zeroMs: number }[];
   /** The loop as it was before; undefined when the recording has none of its own. */
   loopBefore?: [number, number] | null;
-  /** Whether the song has begun to run for it. */
-  ran: boolean;
+  /** Whether the song runs for it: from then on, whoever stops the song stops the recording too. */
+  runs: boolean;
   errors: string[];
   timer: NodeJS.Timeout;
   endWatch: () => void;
@@ -217,6 +217,7 @@ export class Recorder {
     const stopNotes = performance.onNote((note) => played.push(note));
     if (session.instruments.length > 0) performance.live = session.instruments;
     const stopPositions = playback.onPosition((at) => this.follow(at));
+    const now = playback.transport();
     const running: Running = {
       session,
       capture,
@@ -224,7 +225,7 @@ export class Recorder {
       played,
       jump: undefined,
       reports: [],
-      ran: false,
+      runs: now.playing,
       errors,
       timer: setInterval(() => void this.note(running), NOTE_MS),
       endWatch: () => {
@@ -236,7 +237,6 @@ export class Recorder {
     };
     this.running = running;
 
-    const now = playback.transport();
     if (loopTicks) {
       running.loopBefore = now.loopTicks;
       playback.setLoop(loopTicks);
@@ -265,6 +265,9 @@ export class Recorder {
     this.enter(countInBars > 0 || sampleAt(rollTick) < from ? 'count_in' : 'recording');
     try {
       await playback.play({ countInBars, endless: true });
+      running.runs = true;
+      // Stopped while the device was opening.
+      if (this.running && !playback.transport().playing) await this.finish();
     } catch (error) {
       await this.finish();
       throw error;
@@ -318,12 +321,10 @@ export class Recorder {
     const { running } = this;
     if (!running || this.phase === 'finishing') return;
     if (!at.playing) {
-      // Whoever stops the song stops the recording too.
-      if (running.ran) void this.finish();
+      if (running.runs) void this.finish();
       return;
     }
     if (at.counting) return;
-    running.ran = true;
     const { session } = running;
     const zeroMs = at.tMs - (at.sample * 1000) / session.sampleRate;
     let pass = session.passes.at(-1);

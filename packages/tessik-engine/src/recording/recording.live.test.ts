@@ -343,6 +343,19 @@ test('two starts are one recording, and a stop right after the start ends it', a
   expect(await music.call('record.status')).toMatchObject({ phase: 'off' });
 }, 60_000);
 
+test('whatever stops the song ends its recording, also while it is counted in', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.edit({ cmd: 'setTrackRecord', trackId: 'flute', armed: true });
+  for (const stop of ['transport.stop', 'audio.stop'] as const) {
+    const finished = music.until((event) => event.ev === 'recording' && event.kind === 'finished');
+    await music.call('record.start', { args: { countInBars: 4 } });
+    await music.call(stop);
+    await finished;
+    expect(await music.call('record.status')).toMatchObject({ phase: 'off' });
+  }
+}, 60_000);
+
 test('what was played on a track that was deleted meanwhile comes back with it', async () => {
   process.env.KQ_MUSIC_NULL_AUDIO = '1';
   const music = await start();

@@ -293,6 +293,7 @@ export class Playback {
     this.state = undefined;
     this.sent = undefined;
     if (this.at.playing) this.move({ playing: false });
+    for (const listener of [...this.positions]) listener(this.at);
     this.wake();
   }
 
