@@ -7,7 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import { rendezvousTopic, sealAnnouncement } from '@lumivane/core/remote';
 import { getFolder, type RequestHandler } from '@lumivane/runtime';
 import { judgePhoneCall } from '../contract/index.ts';
-import { approvalInfo } from '../guard/index.ts';
+import { approvalInfo, judgeCardsForPhones } from '../guard/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
@@ -58,6 +58,7 @@ export type RemoteService = Awaited<ReturnType<typeof createRemoteService>>;
 /** Remote access with all its parts; loaded once somebody uses it. */
 export async function createRemoteService({ handlerOf, changed, counted }: ServiceHost) {
   const gate = await hooks.loadGate();
+  judgeCardsForPhones((id) => gate('agent:approve-result', [id, 'allow'])?.block);
   const settings = openSettings(join(getFolder('userData'), 'remote.json'), { saveFileNow, setAside });
   const devices = createDevices(settings, Date.now);
   const audit = createAudit(join(getFolder('userData'), 'remote-audit.jsonl'));

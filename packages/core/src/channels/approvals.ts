@@ -49,6 +49,8 @@ export interface Approval {
   plan?: string;
   /** Another page runs the turn and keeps its conversation; this one only lets the user answer. */
   elsewhere?: boolean;
+  /** To a phone: why only the computer's user may allow this. */
+  computerOnly?: string;
 }
 
 export interface PendingApproval {

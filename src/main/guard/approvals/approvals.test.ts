@@ -93,14 +93,15 @@ test('a window gets back its own cards, a library window also those of closed on
   expect(cards.pendingFor(window(5, 'phone')).map(({ id }) => id)).toEqual([1, 2, 3, 4]);
 });
 
-test('only the page that runs the turn may take its card into the conversation', () => {
-  const shown: [number, boolean?][] = [];
+test('only the page that runs the turn may take its card into the conversation, and phones hear what they may not allow', () => {
+  const shown: [number, boolean?, string?][] = [];
   const { window, first } = setUp();
   const phone = window(2, 'phone');
   const cards = createCards({
-    show: ({ id }, _sid, _id, { elsewhere }) => shown.push([id, elsewhere]),
+    show: ({ id }, _sid, _id, { elsewhere, computerOnly }) => shown.push([id, elsewhere, computerOnly]),
     libraryWindows: () => [first],
     phones: () => [phone],
+    computerOnly: (id) => (cards.approvalInfo(id)?.sid === 'b' ? 'Why' : undefined),
     onGone: () => () => {},
     settled() {},
     trustChanged() {},
@@ -108,12 +109,13 @@ test('only the page that runs the turn may take its card into the conversation',
   void cards.askApproval(phone, 'a', card);
   void cards.askApproval(first, 'b', card);
   expect(shown).toEqual([
-    [2, undefined],
-    [1, true],
-    [1, undefined],
-    [2, true],
+    [2, undefined, undefined],
+    [1, true, undefined],
+    [1, undefined, undefined],
+    [2, true, 'Why'],
   ]);
   expect(cards.pendingFor(first).map(({ a }) => a.elsewhere)).toEqual([true, undefined]);
+  expect(cards.pendingFor(phone).map(({ a }) => a.computerOnly)).toEqual([undefined, 'Why']);
 });
 
 test('a card that waits when its window closes goes to the library windows', () => {

@@ -14,6 +14,8 @@ interface CardPorts {
   libraryWindows(): NonNullable<CardWindow>[];
   /** The phones get every card: their users may be away from the computer that asks. */
   phones(): NonNullable<CardWindow>[];
+  /** Why no phone may allow a card that waits, if so. */
+  computerOnly?(id: number): string | undefined;
   /** Calls back when the window closes, and gives what ends that. */
   onGone(window: NonNullable<CardWindow>, gone: () => void): () => void;
   /** Closes the card in every window. */
@@ -39,17 +41,21 @@ const KEPT_DECISIONS = 500;
 const isDecision = (value: unknown): value is Decision =>
   value === 'allow' || value === 'deny' || value === 'allowAll' || value === 'allowRule';
 
-/** The card as a page gets it: only the turn's own may take it into the conversation. */
-const cardFor = (page: CardWindow, owner: CardWindow, card: Approval): Approval =>
-  owner && !owner.isDestroyed() && owner.id !== page?.id ? { ...card, elsewhere: true } : card;
-
 /** The cards that wait for the user. Aborting an operation's signal withdraws its card, which counts as `deny`. */
-export function createCards({ show, libraryWindows, phones, onGone, settled, trustChanged }: CardPorts) {
+export function createCards(ports: CardPorts) {
+  const { show, libraryWindows, phones, onGone, settled, trustChanged } = ports;
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
   /** What became of the latest cards. */
   const decisions = new Map<number, Decision>();
   let lastId = 0;
+
+  /** The card as a page gets it: only the turn's own may take it into the conversation. */
+  function cardFor(page: CardWindow, id: number, { window: owner, card }: Waiting): Approval {
+    const elsewhere = owner && !owner.isDestroyed() && owner.id !== page?.id;
+    const computerOnly = page?.role === 'phone' && ports.computerOnly?.(id);
+    return { ...card, ...(elsewhere && { elsewhere }), ...(computerOnly && { computerOnly }) };
+  }
 
   function settle(id: number, decision: Decision): void {
     decisions.set(id, decision);
@@ -77,11 +83,12 @@ export function createCards({ show, libraryWindows, phones, onGone, settled, tru
     function passOn(): void {
       if (waiting.has(id)) for (const one of libraryWindows()) show(one, sid, id, card);
     }
-    waiting.set(id, { window, sid, card, complete });
+    const one = { window, sid, card, complete };
+    waiting.set(id, one);
     signal?.addEventListener('abort', withdraw);
     const own = window && !window.isDestroyed() ? [window] : [];
     const others = own[0] && own[0].role !== 'phone' ? [] : libraryWindows();
-    for (const one of new Set([...own, ...others, ...phones()])) show(one, sid, id, cardFor(one, window, card));
+    for (const page of new Set([...own, ...others, ...phones()])) show(page, sid, id, cardFor(page, id, one));
     return promise;
   }
 
@@ -143,11 +150,7 @@ export function createCards({ show, libraryWindows, phones, onGone, settled, tru
       };
       return [...waiting]
         .filter(([, one]) => belongs(one))
-        .map(([id, { window, sid, card }]) => ({
-          sid,
-          id,
-          a: cardFor(asking, window, card),
-        }));
+        .map(([id, one]) => ({ sid: one.sid, id, a: cardFor(asking, id, one) }));
     },
 
     /** Null for a card that no longer waits. */

@@ -5,10 +5,17 @@ import { changePermRule, permRules, savePermRules } from './rules.ts';
 
 export { changePermRule, permRules };
 
+let computerOnly: (id: number) => string | undefined = () => undefined;
+/** Phones are told beforehand what they may not allow. */
+export function judgeCardsForPhones(judge: typeof computerOnly): void {
+  computerOnly = judge;
+}
+
 const cards = createCards({
   show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
   libraryWindows: realWindows,
   phones: () => openWindows().filter(({ role }) => role === 'phone'),
+  computerOnly: (id) => computerOnly(id),
   // The hub withdraws its own card of that window at the same moment, and asks anew.
   onGone: (window, gone) => window.on('closed', () => queueMicrotask(gone)),
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),

@@ -14,6 +14,8 @@ import { PlanApprovalCard } from './plans.tsx';
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
   const [reason, setReason] = useState('');
+  const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
+  const computerOnly = isPhone ? card.computerOnly : undefined;
   const answer = (decision: Decision) =>
     answerApproval(sessionKey, card.id, decision, undefined, (decision === 'deny' && reason.trim()) || undefined);
   return (
@@ -24,16 +26,19 @@ function ToolCard(props: CardProps) {
         </p>
       )}
       <CardDetail tool={card.tool} detail={card.detail} />
+      {computerOnly && <p className="chat-note">{computerOnly}</p>}
       <div className="card-actions">
-        <button type="button" className="btn p" onClick={() => answer('allow')}>
-          {tx('允许')}
-        </button>
-        {card.allLabel !== null && (
+        {!computerOnly && (
+          <button type="button" className="btn p" onClick={() => answer('allow')}>
+            {tx('允许')}
+          </button>
+        )}
+        {!computerOnly && card.allLabel !== null && (
           <button type="button" className="btn s" onClick={() => answer('allowAll')}>
             {card.allLabel ?? tx('允许本次对话里的一切')}
           </button>
         )}
-        {card.rule && (
+        {!computerOnly && card.rule && (
           <button type="button" className="btn s" onClick={() => answer('allowRule')}>
             {tx('以后都允许')}
           </button>
@@ -52,7 +57,7 @@ function ToolCard(props: CardProps) {
           </button>
         </span>
       </div>
-      {card.rule && (
+      {!computerOnly && card.rule && (
         <p className="chat-note">
           {tx('「以后都允许」会保存这条规则：')}
           <code>
