@@ -87,6 +87,11 @@ it('goes on recording while another window leaves the song', async () => {
   await showMusic(other);
   await other.getByRole('button', { name: '录音预备', pressed: true }).waitFor();
   const recording = (window: Page) => window.locator('.mu-rec-btn[data-rec=recording]').waitFor(soon);
+  // What the other window has recorded before makes no difference.
+  await other.locator('.mu-rec-btn').click();
+  await Promise.all([page, other].map(recording));
+  await other.locator('.mu-rec-btn').click();
+  await page.locator('.mu-rec-btn[data-rec=off]').waitFor(soon);
   await page.locator('.mu-rec-btn').click();
   await Promise.all([page, other].map(recording));
   await other.getByRole('button', { name: '工程菜单' }).click();

@@ -21,7 +21,7 @@ import { showNewTakes } from './takes/open-takes.ts';
 /** Work for a project that is no longer open is dropped. */
 let generation = 0;
 let lastFinished = '';
-/** The song whose recording this window has begun. */
+/** The song whose recording this window has begun, while it runs. */
 let recordedHere: ProjectClient | null = null;
 
 const toast = (text: string) => useAppStore.getState().showToast(text);
@@ -46,7 +46,10 @@ function takeState(project: ProjectClient, { phase, engine }: Pick<RecordingStat
   useRecording.setState({ phase, engine, capturing: phase !== 'off' });
   const running = phase === 'count_in' || phase === 'recording';
   if (running && !liveRecording.session) beginSession(engine.liveTracks, Math.round(project.playhead.read().tick));
-  if (phase === 'off') liveRecording.session = null;
+  if (phase === 'off') {
+    liveRecording.session = null;
+    recordedHere = null;
+  }
   tellLive();
 }
 
