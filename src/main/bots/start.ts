@@ -14,6 +14,7 @@ import { createWindow } from '../windows/index.ts';
 import {
   bindBot,
   botJobs,
+  clearHomes,
   defaultWorkspace,
   extraReadOk,
   localComputer,
@@ -97,6 +98,7 @@ const numberFrom = (name: string) => {
 /** Starts the engine on this computer's services and opens the current library for it. */
 export async function startHost(running: Running, summaryChanged: () => void): Promise<BotHost> {
   const folder = join(getFolder('userData'), 'bots');
+  clearHomes().catch((error) => log('empty-home', String(error)));
   await makeFolder(folder);
   const me = await hostIdentity(folder, machineName());
   if (me.copied) log('host-id', 'the data folder was copied from another computer; new host id', me.id);

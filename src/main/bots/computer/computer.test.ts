@@ -31,8 +31,17 @@ vi.mock('../../library/index.ts', async (original) => ({
   ...(await original<object>()),
   resolvedVaultRoot: () => join(folder, 'library'),
 }));
-const { bindBot, botJobs, defaultWorkspace, extraReadOk, localComputer, onBotJobs, unbindBot, workspaceOk } =
-  await import('./index.ts');
+const {
+  bindBot,
+  botJobs,
+  clearHomes,
+  defaultWorkspace,
+  extraReadOk,
+  localComputer,
+  onBotJobs,
+  unbindBot,
+  workspaceOk,
+} = await import('./index.ts');
 
 beforeEach(async () => {
   setLang('en');
@@ -149,6 +158,18 @@ it('runs commands in the bot’s folders, without the application’s own variab
   await expect(run('ls', { cwd: at('elsewhere') })).rejects.toThrow(outside);
   if (process.platform !== 'darwin')
     await expect(run('ls', { confine: 'workspace' })).rejects.toThrow('no command sandbox');
+});
+
+it('removes with the next start what programs have kept in their empty homes, and no document', async () => {
+  const run = (command: string) => exec({ botId: bot, confine: 'none', network: true, command });
+  await run(`mkdir -p ~/go/mod ~/.m2; echo x > ~/go/mod/x; ln -s '${at('elsewhere')}' ~/.link; chmod -R 555 ~/go`);
+  await run('mkdir ~/.m2 ~/Desktop; echo x > ~/Desktop/report');
+  const cleared = clearHomes();
+  await run('mkdir ~/.new');
+  await cleared;
+  const homes = at('data/bots/empty-home');
+  expect(readdirSync(homes).flatMap((name) => readdirSync(join(homes, name)))).toEqual(['Desktop', '.new']);
+  expect(readdirSync(at('elsewhere'))).toEqual(['key']);
 });
 
 it('tells the run that started a background command how it ended', async () => {

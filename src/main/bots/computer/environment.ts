@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { chmod, lstat, readdir, rm, rmdir } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import { delimiter, join, relative } from 'node:path';
 import type { BotId } from '@lumivane/core/bots';
@@ -74,19 +75,39 @@ function emptyConfig(): string {
   }
 }
 
+const emptyHomes = () => join(getFolder('userData'), 'bots', 'empty-home');
+
 /** A new one for each run, since what runs outside a sandbox may fill it for the next. */
 function emptyHome(): string {
-  const folder = join(
-    getFolder('userData'),
-    'bots',
-    'empty-home',
-    `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`,
-  );
+  const name = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+  const folder = join(emptyHomes(), name);
   try {
     mkdirSync(folder, { recursive: true });
     return folder;
   } catch {
     return '/var/empty';
+  }
+}
+
+/** Where programs keep what they have downloaded; all else may be a file that the owner looks for. */
+const CACHES = /^(?:\..+|go|Library)$/;
+
+/** Before any command runs: package managers leave gigabytes in their home, some of it in read-only folders. */
+export async function clearHomes(): Promise<void> {
+  const all = emptyHomes();
+  const homes = existsSync(all) ? readdirSync(all, { withFileTypes: true }) : [];
+  for (const { name } of homes.filter((home) => home.isDirectory() && /^[0-9a-z]{8}-[0-9a-z]{1,6}$/.test(home.name))) {
+    const home = join(all, name);
+    for (const cache of (await readdir(home)).filter((one) => CACHES.test(one))) {
+      const place = join(home, cache);
+      if ((await lstat(place)).isDirectory()) {
+        await chmod(place, 0o700);
+        for (const entry of await readdir(place, { recursive: true, withFileTypes: true }))
+          if (entry.isDirectory()) await chmod(join(entry.parentPath, entry.name), 0o700);
+      }
+      await rm(place, { recursive: true, force: true });
+    }
+    await rmdir(home).catch(() => {});
   }
 }
 

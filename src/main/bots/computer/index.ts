@@ -12,6 +12,7 @@ import { rootsOf } from './folders.ts';
 import { storm } from './storm.ts';
 
 export { botJobs, onBotJobs } from './commands.ts';
+export { clearHomes } from './environment.ts';
 export {
   bindBot,
   defaultWorkspace,
