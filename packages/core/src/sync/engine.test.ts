@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { cardToMarkdown } from '../formats/index.ts';
 import { simulatedDevice } from './simulated-device.ts';
 import { type Faults, simulatedServer } from './simulated-server.ts';
 
@@ -420,6 +421,28 @@ it.each([0, 1])('keeps a source that one device renamed while the other wrote ov
     'A/sources/y.pdf': 'pages',
     'A/sources/.x.pdf.ink': writing('new'),
   });
+});
+
+it('has cards follow their sources when one of these gets the name that another had', async () => {
+  const { one, other } = await inStep();
+  function name(former: string, latest: string): void {
+    for (const path of one.files.keys()) if (path.startsWith('A/sources/')) one.files.delete(path);
+    one.save(`A/sources/${former}`, 'former');
+    one.save(`A/sources/${latest}`, 'latest');
+    one.save(
+      'A/.set.json',
+      JSON.stringify({ name: 'A', sourceAdded: { [former]: '2026-01-01', [latest]: '2026-01-02' } }),
+    );
+  }
+  const citing = (source: string) =>
+    cardToMarkdown({ id: 'c', set: 'A', kind: 'excerpt', source, note: '', tags: [], created: '2026-01-03' });
+  name('paper.pdf', 'paper 2.pdf');
+  for (const device of [one, other]) await device.sync();
+  other.save('A/cards/c.md', citing('sources/paper 2.pdf'));
+  await other.sync();
+  name('paper old.pdf', 'paper.pdf');
+  const { conflicts } = await one.sync();
+  expect([conflicts, one.texts()['A/cards/c.md']]).toEqual([[], citing('sources/paper.pdf')]);
 });
 
 it('keeps two canvases apart that two devices made under one name', async () => {

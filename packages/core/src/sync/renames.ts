@@ -37,10 +37,11 @@ export function sourceRenames(
   const theirs = new Map<Entry, Entry>();
   let sets = new Map<string, Entry[]>();
 
-  function noteMove(from: string, to: string): void {
-    moved.delete(to);
-    for (const [before, at] of moved) if (at === from) moved.set(before, to);
-    moved.set(from, to);
+  /** All at once: one may have been given the name that another has lost. */
+  function noteMoves(moves: ReadonlyMap<string, string>): void {
+    for (const to of moves.values()) moved.delete(to);
+    for (const [before, at] of moved) moved.set(before, moves.get(at) ?? at);
+    for (const [from, to] of moves) moved.set(from, to);
   }
 
   /** Of several with one time none is known. */
@@ -68,12 +69,13 @@ export function sourceRenames(
       identify(on('remote'), others, set),
       identify(on('record'), agreed, set),
     ];
+    const moves = new Map<string, string>();
     for (const [time, source] of here) {
       const other = there.get(time);
       if (!other || other === source) continue;
       if (before.get(time) === other) {
         own.set(other.key, source.key);
-        noteMove(other.key, source.key);
+        moves.set(other.key, source.key);
       } else theirs.set(source, other);
     }
     const dated = { local: new Set(here.values()), remote: new Set(there.values()) };
@@ -86,8 +88,9 @@ export function sourceRenames(
         source.remote && !dated.remote.has(source) && (await sameContent(source, sources, 'local', dated.local));
       if (!local) continue;
       own.set(source.key, local.key);
-      noteMove(source.key, local.key);
+      moves.set(source.key, local.key);
     }
+    noteMoves(moves);
   }
 
   /**
@@ -118,7 +121,7 @@ export function sourceRenames(
   async function rename(source: Entry, begun: Set<Entry>): Promise<void> {
     const other = theirs.get(source)!;
     begun.add(source);
-    noteMove(source.key, other.key);
+    noteMoves(new Map([[source.key, other.key]]));
     if (other.local) {
       const { path, stat, changed } = other.local;
       if (theirs.has(other) && !begun.has(other)) await rename(other, begun);
