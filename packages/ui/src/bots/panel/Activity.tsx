@@ -5,7 +5,7 @@ import { Undo2, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { toolLabel } from '../../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
-import { askBots, botErrorText, tryBots } from '../store/index.ts';
+import { askBots, botErrorText, tryBots, useBotsStore } from '../store/index.ts';
 import { activityLabel, callFate, groupActivity, libraryPathLabel } from './activity.ts';
 
 const PAGE = 100;
@@ -44,7 +44,8 @@ export function ActivityList({ botId }: { botId: string }) {
       try {
         const answer = await askBots('activity.list', { botId, limit: PAGE, ...(before && { before }) });
         const items = answer.items as AuditEvent[];
-        setEvents((known) => (before ? [...known, ...items] : items));
+        const last = items.at(-1)?.at ?? 0;
+        setEvents((known) => (before ? [...known, ...items] : [...items, ...known.filter(({ at }) => at < last)]));
         setMore(answer.more);
         if (answer.broken) setNote(tx('这份记录在别处被改过，从 {file} 起不能全信', { file: answer.broken.file }));
       } catch (error) {
@@ -54,6 +55,15 @@ export function ActivityList({ botId }: { botId: string }) {
     [botId],
   );
   useEffect(() => void load(), [load]);
+  const pending = useBotsStore((bots) => bots.pending);
+  useEffect(
+    () =>
+      useBotsStore.subscribe((now, before) => {
+        const runs = [now, before].map(({ bots }) => bots[botId]?.state.runs);
+        if (now.pending !== before.pending || runs[0] !== runs[1]) void load();
+      }),
+    [botId, load],
+  );
   const rewind = async (runId: string) => {
     const result = await tryBots('activity.rewindLibrary', { runId });
     if (!result) return;
@@ -91,7 +101,8 @@ export function ActivityList({ botId }: { botId: string }) {
             <ul>
               {row.calls.map((call) => {
                 const first = call[0]!;
-                const fate = callFate(call);
+                const waits = pending.some(({ card }) => card.callId === first.callId);
+                const fate = callFate(call, waits);
                 return (
                   <li key={String(first.callId)}>
                     {toolLabel(String(first.tool))} <code>{targetOf(first)}</code> {fate && <small>{fate}</small>}

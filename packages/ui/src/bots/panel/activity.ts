@@ -38,7 +38,8 @@ export function groupActivity(events: readonly AuditEvent[]): ActivityRow[] {
 }
 
 /** What became of a call, unless it was simply done. */
-export function callFate(call: readonly AuditEvent[]): string {
+export function callFate(call: readonly AuditEvent[], waits = false): string {
+  if (waits) return tx('等你回答');
   if (call.some(({ verdict }) => verdict === 'refuse' || verdict === 'deny')) return tx('没有允许');
   const outcome = call.find(({ phase }) => phase === 'outcome');
   const isAsked = call.some(({ verdict }) => verdict === 'ask');
