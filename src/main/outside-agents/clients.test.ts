@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createCards } from './cards.ts';
 import { cliBody, cliStatus, installCli, isOurScript, scriptTarget, uninstallCli } from './install.ts';
 import { PairGate } from './pairing.ts';
-import { cleanName, loadStore } from './store.ts';
+import { cleanName, clientStore, loadStore } from './store.ts';
 
 const folder = () => mkdtempSync(join(tmpdir(), 'clients-'));
 afterEach(() => vi.unstubAllEnvs().useRealTimers());
@@ -19,6 +20,23 @@ it('asks for every change when the store is damaged', () => {
     expect(loadStore(file)).toEqual({ clients: [], mode: 'manual' });
   }
   expect(loadStore(folder()).mode).toBe('manual');
+});
+
+it('sees at once whom another program has allowed or shut out, whatever time and size the file has', async () => {
+  const file = join(folder(), 'store.json');
+  const store = clientStore(file, () => {});
+  const allowed = () => ['a', 'b'].filter((id) => store.find(id));
+  for (const id of ['a', 'b', 'a']) {
+    writeFileSync(file, JSON.stringify({ clients: [{ id, hash: '' }] }));
+    utimesSync(file, 1, 1);
+    for (const pause of [0, 150, 5]) {
+      await sleep(pause);
+      expect(allowed()).toEqual([id]);
+    }
+    await sleep(5);
+  }
+  rmSync(file);
+  expect(allowed()).toEqual([]);
 });
 
 it('limits pairing cards, whatever name a client takes', () => {

@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ExtMode } from '@lumivane/core/channels';
 import { isRecord } from '../../agent-socket/index.ts';
+import { versionOf } from '../regular-files/index.ts';
 import { saveFileNow } from '../save/index.ts';
 
 /** An outside client that the user has allowed. */
@@ -47,24 +48,52 @@ export function cleanName(name: unknown): string {
   return [...plain.trim()].slice(0, 40).join('') || 'unknown';
 }
 
-/** The file is the only source of authorisation: it is read anew for every question, but once for those of one moment. */
+/** Milliseconds after which another change surely gives a file another time. */
+const SETTLED = 100;
+
+/**
+ * The file is the only source of authorisation: it is looked at anew for every question, but once for those of one moment,
+ * and read when it has changed.
+ */
 export function clientStore(file: string, changed: () => void) {
   let present: Readonly<Store> | undefined;
+  let known: { version: string; store: Readonly<Store> } | undefined;
   const forget = () => {
     present = undefined;
   };
+
+  /** Nothing for a file that is missing, can't be looked at or has only just changed. */
+  function settledVersion(): string | undefined {
+    try {
+      const info = statSync(file, { bigint: true });
+      return Date.now() - Number(info.ctimeMs) > SETTLED ? `${versionOf(info)}-${info.ctimeNs}` : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  function look(): Readonly<Store> {
+    const version = settledVersion();
+    if (version !== undefined && version === known?.version) return known.store;
+    const store = loadStore(file);
+    // One without clients may be a file that could not be read just now.
+    known = version !== undefined && store.clients.length > 0 ? { version, store } : undefined;
+    return store;
+  }
+
   function read(): Readonly<Store> {
     if (!present) setImmediate(forget);
-    present ??= loadStore(file);
+    present ??= look();
     return present;
   }
+
   return {
     read,
     find: (id: string) => read().clients.find((client) => client.id === id),
     change(edit: (store: Store) => void): void {
       const store = loadStore(file);
       edit(store);
-      forget();
+      present = known = undefined;
       saveStore(file, store);
       changed();
     },

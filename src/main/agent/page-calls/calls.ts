@@ -32,6 +32,8 @@ export function createPageCalls() {
       return new Promise<ToolReply>((resolve, reject) => {
         if (signal?.aborted) throw stopped();
         if (window.isDestroyed()) throw noWindow();
+        window.send('agent:tool', sid, id, tool, args);
+        // The rest is done while the page works.
         const stop = () => end(stopped());
         const lose = () => end(pageLost());
         const listeners = [window.on('closed', lose), window.on('crashed', lose)];
@@ -44,7 +46,6 @@ export function createPageCalls() {
         }
         signal?.addEventListener('abort', stop);
         pendingCalls.set(id, { page: window.id, end });
-        window.send('agent:tool', sid, id, tool, args);
       });
     },
 

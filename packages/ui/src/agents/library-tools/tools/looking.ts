@@ -1,5 +1,5 @@
 import { mapKey } from '@lumivane/core/formats';
-import { mt } from '@lumivane/core/i18n';
+import { getLang, mt } from '@lumivane/core/i18n';
 import { baseName, findNode, type Vault } from '@lumivane/core/library';
 import { nextNonce, type ReadingView, setAppMode } from '../../../frame/app/index.ts';
 import { openChatMap } from '../../thread/index.ts';
@@ -14,24 +14,12 @@ const MOST_MAPS = 8;
 const MOST_CARDS = 50;
 const VIEWS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
-let counted: { vault: Vault; rev: number; cards: Map<string, number> } | undefined;
-
-/** How many cards each collection has. Agents ask often, and a library may hold tens of thousands. */
-function cardCounts(vault: Vault): Map<string, number> {
-  if (counted?.vault !== vault || counted.rev !== vault.rev) {
-    const cards = new Map<string, number>();
-    for (const { set } of vault.cards.values()) cards.set(set, (cards.get(set) ?? 0) + 1);
-    counted = { vault, rev: vault.rev, cards };
-  }
-  return counted.cards;
-}
-
-function setLines(): string[] {
-  const vault = library();
-  const cards = cardCounts(vault);
+function describeSets(vault: Vault): string {
+  const cards = new Map<string, number>();
+  for (const { set } of vault.cards.values()) cards.set(set, (cards.get(set) ?? 0) + 1);
   const maps = Map.groupBy(vault.maps.values(), ({ set }) => set);
   const latestFirst = [...vault.sets.values()].sort((a, b) => (b.meta.opened ?? '').localeCompare(a.meta.opened ?? ''));
-  return latestFirst.map(({ id, sources }) => {
+  const sets = latestFirst.map(({ id, sources }) => {
     const name = quoted(setName(id)) + (setName(id) === id ? '' : ` (set: ${id})`);
     const [n, own] = [cards.get(id) ?? 0, maps.get(id) ?? []];
     const titles = listed(
@@ -45,6 +33,23 @@ function setLines(): string[] {
       `- ${name}: ${sources.length} source(s), ${n} card(s); maps: ${titles}`,
     );
   });
+  if (sets.length === 0) return mt('书库里还没有集合。', 'The library has no collections yet.');
+  const heading = mt(
+    `书库里有 ${sets.length} 个集合，最近用过的在前：`,
+    `The library has ${sets.length} collection(s), last used first:`,
+  );
+  return lines(heading, ...firstOf(sets, MOST_SETS));
+}
+
+let described: { from: unknown[]; text: string } | undefined;
+
+/** Agents ask often, and a library may hold tens of thousands of cards: described anew when anything has changed. */
+function setLines(): string {
+  const vault = library();
+  const from = [vault, vault.rev, vault.maps.size, vault.cards.size, getLang(), ...vault.sets.values()];
+  if (from.length !== described?.from.length || from.some((part, index) => part !== described?.from[index]))
+    described = { from, text: describeSets(vault) };
+  return described.text;
 }
 
 function openLines(): string {
@@ -64,17 +69,7 @@ function openLines(): string {
   );
 }
 
-export function state(): string {
-  const sets = setLines();
-  const heading =
-    sets.length > 0
-      ? mt(
-          `书库里有 ${sets.length} 个集合，最近用过的在前：`,
-          `The library has ${sets.length} collection(s), last used first:`,
-        )
-      : mt('书库里还没有集合。', 'The library has no collections yet.');
-  return lines(heading, ...firstOf(sets, MOST_SETS), openLines());
-}
+export const state = (): string => lines(setLines(), openLines());
 
 export function readCards(args: Args, reader: string): string {
   const set = givenSet(args.set);
