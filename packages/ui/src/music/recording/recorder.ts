@@ -65,7 +65,6 @@ export async function refreshRecording(project: ProjectClient): Promise<void> {
 function onRecordingFinished(project: ProjectClient, report: RecordingReport): void {
   if (report.sessionId && report.sessionId === lastFinished) return;
   lastFinished = report.sessionId;
-  recordedHere = null;
   liveRecording.session = null;
   tellLive();
   const { ok, error, errors = [], gaps = [] } = report;
