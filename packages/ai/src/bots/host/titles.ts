@@ -26,7 +26,9 @@ export function titleIn(answer: string): string {
 async function askForTitle({ host }: VaultState, botId: string, said: string, reply: string): Promise<string> {
   const { models } = host.ports;
   const configured = host.current?.bots.get(botId)?.config?.model;
-  const ref = modelBeside(configured ?? (await models.pick('agent')), await models.pick('fast'));
+  const own = configured ?? (await models.pick('agent'));
+  // None when a model on this computer is gone, and what was said to that one stays here.
+  const ref = own && modelBeside(own, await models.pick('fast'));
   const model = ref && (await models.resolve(ref));
   if (!model) return '';
   const system = mt(
