@@ -21,6 +21,19 @@ export interface GuestPageOptions {
   bringToFront?(): void;
 }
 
+/** A window that paints nothing still takes a picture now and then. */
+const FRAME_PATIENCE = 100;
+
+/** When what was drawn by now has been on the screen. */
+const nextFrame = () =>
+  new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, FRAME_PATIENCE);
+    requestAnimationFrame(() => {
+      clearTimeout(timer);
+      setTimeout(resolve);
+    });
+  });
+
 const BLANK: GuestPageState = {
   ...{ id: null, failure: '', url: '', title: '', icon: '', error: '', zoom: 1, question: null },
   ...{ loading: false, canBack: false, canForward: false, crashed: false, fullScreen: false, touched: false },
@@ -38,6 +51,7 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
   let isClosed = false;
   let isShown = false;
   let painting = Promise.resolve();
+  let seen = Promise.resolve();
 
   function hear(id: number, news: GuestNews): void {
     if (id !== store.getState().id) return;
@@ -53,15 +67,17 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
     for (const listener of listeners) listener(news);
   }
 
-  /** Frames are decoded side by side, and painted in their order. */
+  /** Frames are decoded side by side, and painted in their order, each for the screen to show it. */
   function paint(id: number, jpeg: Uint8Array): void {
     if (id !== store.getState().id) return;
     const decoded = createImageBitmap(new Blob([jpeg as Uint8Array<ArrayBuffer>])).catch(() => null);
     painting = painting.then(async () => {
       const bitmap = await decoded;
+      await seen;
       if (bitmap && (canvas.width !== bitmap.width || canvas.height !== bitmap.height))
         Object.assign(canvas, { width: bitmap.width, height: bitmap.height });
       if (bitmap) canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(bitmap);
+      seen = nextFrame();
       void quietly(guests.painted(id));
     });
   }
