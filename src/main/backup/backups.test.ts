@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import {
   mkdirSync,
   mkdtempSync,
@@ -17,6 +17,11 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
 import { createBackups } from './backups.ts';
+
+vi.mock('node:crypto', async (original) => {
+  const real = await original<typeof import('node:crypto')>();
+  return { ...real, randomUUID: vi.fn(real.randomUUID) };
+});
 
 const HOUR = 3_600_000;
 let root: string;
@@ -102,6 +107,7 @@ it('leaves the backups of another library, and writes its own one beside them', 
   const first = await backups().backupNow();
   renameSync(at('library'), at('other'));
   const other = createBackups({ stored: () => stored, store: () => {}, library: () => at('other'), changed: () => {} });
+  vi.mocked(randomUUID).mockReturnValueOnce('a1b24c3d-4ef6-4a7b-8c9d-0123456789ab');
   await other.tick();
   expect(await other.status()).toMatchObject({ count: 1 });
   await other.backupNow();

@@ -22,7 +22,7 @@ const ARCHIVE = /^lumivane-书库-\d{4}-\d\d-\d\d-\d{4}(?:-[0-9a-f-]{36})?\.zip$
 
 /** The end of a library's own ids, whose version says that it tells the library. */
 const markOf = (library: string) => hash('sha256', library).slice(0, 12);
-const newId = (library: string) => randomUUID().replace(/4(...-....-).*/, `8$1${markOf(library)}`);
+const newId = (library: string) => randomUUID().replace(/4(...-....-)[^-]*$/, `8$1${markOf(library)}`);
 const MARK = /-8[0-9a-f]{3}-[0-9a-f]{4}-([0-9a-f]{12})\.zip$/;
 
 const two = (value: number) => String(value).padStart(2, '0');

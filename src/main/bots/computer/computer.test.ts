@@ -160,15 +160,15 @@ it('runs commands in the bot’s folders, without the application’s own variab
     await expect(run('ls', { confine: 'workspace' })).rejects.toThrow('no command sandbox');
 });
 
-it('removes with the next start what programs have kept in their empty homes, and no document', async () => {
+it('removes with the next start only what programs have downloaded into their empty homes', async () => {
   const run = (command: string) => exec({ botId: bot, confine: 'none', network: true, command });
-  await run(`mkdir -p ~/go/mod ~/.m2; echo x > ~/go/mod/x; ln -s '${at('elsewhere')}' ~/.link; chmod -R 555 ~/go`);
-  await run('mkdir ~/.m2 ~/Desktop; echo x > ~/Desktop/report');
+  await run(`mkdir -p ~/go/mod ~/.m2; echo x > ~/go/mod/x; ln -s '${at('elsewhere')}' ~/.cache; chmod -R 555 ~/go`);
+  await run('mkdir ~/.m2 ~/.local; echo x > ~/.local/python');
   const cleared = clearHomes();
   await run('mkdir ~/.new');
   await cleared;
   const homes = at('data/bots/empty-home');
-  expect(readdirSync(homes).flatMap((name) => readdirSync(join(homes, name)))).toEqual(['Desktop', '.new']);
+  expect(readdirSync(homes).flatMap((name) => readdirSync(join(homes, name)))).toEqual(['.local', '.new']);
   expect(readdirSync(at('elsewhere'))).toEqual(['key']);
 });
 

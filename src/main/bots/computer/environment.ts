@@ -89,8 +89,8 @@ function emptyHome(): string {
   }
 }
 
-/** Where programs keep what they have downloaded; all else may be a file that the owner looks for. */
-const CACHES = /^(?:\..+|go|Library)$/;
+/** What is only downloaded. All else may be looked for, or used by a project, such as the Python that uv puts into `.local`. */
+const CACHES = ['.cache', '.npm', '.m2', '.gradle', 'go'];
 
 /** Before any command runs: package managers leave gigabytes in their home, some of it in read-only folders. */
 export async function clearHomes(): Promise<void> {
@@ -98,7 +98,7 @@ export async function clearHomes(): Promise<void> {
   const homes = existsSync(all) ? readdirSync(all, { withFileTypes: true }) : [];
   for (const { name } of homes.filter((home) => home.isDirectory() && /^[0-9a-z]{8}-[0-9a-z]{1,6}$/.test(home.name))) {
     const home = join(all, name);
-    for (const cache of (await readdir(home)).filter((one) => CACHES.test(one))) {
+    for (const cache of (await readdir(home)).filter((one) => CACHES.includes(one))) {
       const place = join(home, cache);
       if ((await lstat(place)).isDirectory()) {
         await chmod(place, 0o700);
