@@ -4,11 +4,11 @@ import type { LocalBackend, LocalModel } from '@lumivane/core/channels';
 export const LOCAL_PROVIDER = 'local';
 
 /**
- * The model for a small request about a conversation: a quick one, unless `own`, which the conversation is with, runs on
- * this computer. What is said to that one is not passed on to a provider.
+ * The model for what comes out of a conversation, such as its title or a subagent: the wanted one, unless `own`, which
+ * the conversation is with, runs on this computer. What is said to that one is not passed on to a provider.
  */
-export const modelBeside = <Ref extends { provider: string }>(own: Ref | null | undefined, quick: Ref | null) =>
-  own?.provider === LOCAL_PROVIDER && quick?.provider !== LOCAL_PROVIDER ? own : (quick ?? own ?? null);
+export const modelBeside = <Ref extends { provider: string }>(own?: Ref | null, wanted?: Ref | null) =>
+  own?.provider === LOCAL_PROVIDER && wanted?.provider !== LOCAL_PROVIDER ? own : (wanted ?? own ?? null);
 
 /** All that the model service knows of the models that run on this computer. */
 export interface LocalHost {

@@ -165,10 +165,10 @@ function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMer
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
 
-const sourcesOf = (card: Uint8Array) => {
-  const found = parseCard(decode(card) ?? '', '');
-  return new Set(found ? [found, ...(found.parts ?? [])].flatMap(({ source }) => source ?? []) : []);
-};
+const quotesOf = (card: Card | null | undefined) => (card ? [card, ...(card.parts ?? [])] : []);
+
+const sourcesOf = (card: Uint8Array) =>
+  new Set(quotesOf(parseCard(decode(card) ?? '', '')).flatMap(({ source }) => source ?? []));
 
 /** Whether the card cites a source that the other version does not. */
 export const citesAnew = (card: Uint8Array, other: Uint8Array): boolean =>
@@ -179,7 +179,6 @@ export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8
   const [own, theirs, base] = [card, other, agreed].map((bytes) => bytes && parseCard(decode(bytes) ?? '', ''));
   if (!own || !theirs) return card;
   const moved = new Map<string, string>();
-  const quotesOf = (card: Card | null | undefined) => (card ? [card, ...(card.parts ?? [])] : []);
   for (const { source, excerpt, anchor } of quotesOf(own)) {
     const quote = JSON.stringify([excerpt, anchor]);
     const [now, former] = [theirs, base].map(

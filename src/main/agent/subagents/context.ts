@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { modelBeside } from '@lumivane/ai/local-host';
 import { toolGroups } from '@lumivane/ai/plan';
 import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
 import { wireSessionId } from '@lumivane/ai/turn';
@@ -61,12 +61,9 @@ async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
 
 async function modelAndLevel(config: SessionConfig | undefined, spec = 'inherit', effort?: string) {
   const own = await modelFor(config?.model, 'agent');
-  const wanted = await modelOfSpec(spec).catch(() => undefined);
-  // What is said to a model on this computer is not passed on to a provider.
-  const isKept = own?.provider === LOCAL_PROVIDER && wanted?.provider !== LOCAL_PROVIDER;
-  const model = isKept ? own : (wanted ?? own);
+  const model = modelBeside(own, await modelOfSpec(spec).catch(() => undefined));
   if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
-  const tier = isKept ? undefined : TIERS.find((name) => name === spec);
+  const tier = TIERS.find((name) => name === spec);
   const level = LEVELS.find((name) => name === effort?.toLowerCase()) ?? (tier && tierEffort(tier, model));
   return { model, thinkingLevel: effortFor('agent', model, level ?? config?.effort) };
 }

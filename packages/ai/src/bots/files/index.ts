@@ -1,5 +1,6 @@
 export { AVATAR_COLORS, AVATAR_SHAPES, readAvatar, readBotFile, writeAvatar, writeBotFile } from './bot-file.ts';
 export {
+  coreOf,
   type Memories,
   type MemoryProblem,
   type MemoryRequest,

@@ -14,7 +14,7 @@ const bytesOf = (text: string): number => {
   return bytes;
 };
 const totalBytes = (entries: MemoryEntry[]) => entries.reduce((sum, { text }) => sum + bytesOf(text), 0);
-const coreOf = ({ entries }: BotMemory) => entries.filter(({ tier }) => tier === 'core');
+export const coreOf = ({ entries }: BotMemory) => entries.filter(({ tier }) => tier === 'core');
 
 export function memoryProblem(memory: BotMemory): MemoryProblem | null {
   const { botId, entries } = memory;

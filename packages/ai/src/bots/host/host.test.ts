@@ -1,6 +1,7 @@
 import { botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
+import type { Gateway } from '../ports/index.ts';
 import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
 
 beforeEach(() => setLang('en'));
@@ -27,13 +28,13 @@ it('turns a message into an answer, which the clients see as it grows', async ()
   expect(pending).toEqual([]);
 });
 
+const judging: Gateway = async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome });
+
 it('counts what is asked of the judge of its calls among the costs of a bot', async () => {
   const process = await world.start({
     replies: [calls('delete_card', { card: 'a' }), says('Done.')],
     opinion: '{"decision":"pass"}',
-    gateway:
-      () =>
-      async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome }),
+    gateway: () => judging,
   });
   const { botId, chatId } = await newBot(process);
   await process.ask('chat.send', { chatId, text: 'Delete the card' });
@@ -46,9 +47,7 @@ it('passes nothing that is said to a model on this computer on to a provider', a
   const process = await world.start({
     replies: [calls('delete_card', { card: 'a' }), says('Done.')],
     provider: 'local',
-    gateway:
-      () =>
-      async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome }),
+    gateway: () => judging,
   });
   const { chatId } = await newBot(process);
   await process.ask('chat.send', { chatId, text: 'Delete the card' });

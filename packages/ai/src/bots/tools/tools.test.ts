@@ -101,7 +101,6 @@ it('offers what the bot may use, and can judge every tool that it offers', async
     expect.arrayContaining(['bash', 'web_fetch', 'browser_click', 'app_add_cards', 'mcp__mail__send', 'ask_owner']),
   );
   expect(new Set(names).size).toBe(names.length);
-
   for (const name of names)
     expect(await all.recordOf(name, { command: 'ls', path: 'a', url: 'https://a.example' }, facts)).toBeDefined();
   expect(await all.recordOf('nothing', {}, facts)).toBeUndefined();

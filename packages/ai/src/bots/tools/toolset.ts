@@ -7,9 +7,10 @@ import {
   normalizeAbsPath,
 } from '../../guard/index.ts';
 import { classifyPhoneAction } from '../../phone/index.ts';
-import { memoryPrompt } from '../files/index.ts';
+import { coreOf, memoryPrompt } from '../files/index.ts';
 import type { ActionFacts, BotPorts, BotScreen, Toolset, ToolsetContext, ToolsetPort } from '../ports/index.ts';
 import { readOutside } from '../taint/index.ts';
+import { dayKey } from '../usage/index.ts';
 import { browserTools } from './browser.ts';
 import { commandTools, fileTools, handingTool } from './computer.ts';
 import { desktopTools } from './desktop.ts';
@@ -42,12 +43,6 @@ export interface ToolsetOptions {
 
 /** Providers refuse a request with more. */
 const MOST_TOOLS = 128;
-
-const dateOf = (now: number) => {
-  const date = new Date(now);
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-};
 
 /** What a bot's run can do. What its computer or its settings don't offer is left out. */
 export function createToolset({
@@ -137,8 +132,9 @@ export function createToolset({
     function recordOf(name: string, args: Args, facts: ActionFacts) {
       const binding = byName.get(name)?.binding;
       if (!binding) return undefined;
+      const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       const call = meant(name, args);
-      if (call) return classifyAction(call.tool, call.args, { ...facts, caps: info.caps, roots }, call.binding);
+      if (call) return classifyAction(call.tool, call.args, known, call.binding);
       if (binding.family === 'own')
         return actionOf(name, args, {
           effect: binding.effect,
@@ -147,7 +143,6 @@ export function createToolset({
           ...(binding.target && { target: binding.target(args) }),
           ...binding.judge?.(args, facts),
         });
-      const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       if (binding.family === 'desktop') return desktop && classifyDesktopAction(name, args, binding.act, desktop);
       if (binding.family === 'phone') return phone ? classifyPhoneAction(name, args, phone.facts) : undefined;
       if (binding.family !== 'page') return classifyAction(name, args, known, binding);
@@ -162,14 +157,14 @@ export function createToolset({
       run,
       info,
       workspace: roots.own,
-      today: dateOf(now()),
+      today: dayKey(now()),
       ...(remembered && { memory: remembered.text }),
       ...(about && { about }),
     });
     return {
       systemPrompt: prompt,
       ...(remembered && { memory: remembered.entries }),
-      memories: { shared, own: { ...own, entries: own.entries.filter(({ tier }) => tier === 'core') } },
+      memories: { shared, own: { ...own, entries: coreOf(own) } },
       tools: tools.filter(isOffered).map(({ tool }) => tool),
       retired: tools.flatMap((one) => (isOffered(one) ? [] : one.tool)),
       recordOf,

@@ -20,6 +20,7 @@ export default {
   '移到…': 'Move to…',
   '换封面…': 'Change cover…',
   删除集合集: 'Delete folder',
+  '集合集迁移失败，下次打开再试': 'The folders could not be turned into collections; the next opening tries again',
   '删除…': 'Delete…',
   重命名: 'Rename',
   新建: 'New',

@@ -1,7 +1,7 @@
 import type { Api } from '@lumivane/core/capabilities';
 import type { GuestInput, GuestNews, GuestOrder, GuestRoom, GuestStatus } from '@lumivane/core/channels';
 import { createStore } from 'zustand';
-import { cleanErrorText, noteGuard } from '../../frame/app/index.ts';
+import { cleanErrorText, noteGuard, painted } from '../../frame/app/index.ts';
 
 export interface GuestPageState extends GuestStatus {
   /** The guest's number, while there is one. */
@@ -23,16 +23,6 @@ export interface GuestPageOptions {
 
 /** A window that paints nothing still takes a picture now and then. */
 const FRAME_PATIENCE = 100;
-
-/** When what was drawn by now has been on the screen. */
-const nextFrame = () =>
-  new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, FRAME_PATIENCE);
-    requestAnimationFrame(() => {
-      clearTimeout(timer);
-      setTimeout(resolve);
-    });
-  });
 
 const BLANK: GuestPageState = {
   ...{ id: null, failure: '', url: '', title: '', icon: '', error: '', zoom: 1, question: null },
@@ -77,7 +67,7 @@ export function createGuestPage(guests: NonNullable<Api['guests']>, options: Gue
       if (bitmap && (canvas.width !== bitmap.width || canvas.height !== bitmap.height))
         Object.assign(canvas, { width: bitmap.width, height: bitmap.height });
       if (bitmap) canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(bitmap);
-      seen = nextFrame();
+      seen = painted(FRAME_PATIENCE);
       void quietly(guests.painted(id));
     });
   }

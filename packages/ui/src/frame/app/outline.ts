@@ -34,10 +34,10 @@ export function beginsWithOverview({ shell }: Platform): boolean {
 }
 
 /** Resolves when what has just changed is on the screen. A window that is hidden paints nothing. */
-export const painted = () =>
+export const painted = (patience = LONGEST_FRAME) =>
   new Promise<void>((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve));
-    setTimeout(resolve, LONGEST_FRAME);
+    setTimeout(resolve, patience);
   });
 
 /** Gives what shows the overview once the library's outline is read. */

@@ -38,7 +38,6 @@ export const OutlineLine = memo(
     } as CSSProperties;
     const text = (which: CardText, placeholder: string, className: string, offered = false) => (
       <LineText
-        key={which}
         card={card}
         text={which}
         placeholder={placeholder}

@@ -1,4 +1,5 @@
 import { LIB_FILE, parseLib } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { useAppStore, whenOpen } from '../../../frame/app/index.ts';
 import { dropSetDeletions } from '../set-deletions.ts';
@@ -38,7 +39,7 @@ async function migrate(vault: Vault, text: string | null): Promise<void> {
   try {
     await migration;
   } catch (error) {
-    console.warn('集合集迁移失败，下次打开再试', error);
+    console.warn(tx('集合集迁移失败，下次打开再试'), error);
   } finally {
     if (held.migration === migration) held.migration = null;
   }
