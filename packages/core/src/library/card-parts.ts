@@ -13,6 +13,9 @@ export function followPart(seen: readonly CardPart[], at: number, now: readonly 
   if (!part) return null;
   const here = now[at];
   if (here && isSame(here, part)) return at;
+  // The only one that was changed may read like another now, or have done so before.
+  const isAsBefore = (one: CardPart, index: number) => index === at || isSame(one, seen[index]!);
+  if (here && now.length === seen.length && now.every(isAsBefore) && placeOf(here) === placeOf(part)) return at;
   const same = now.findIndex((one) => isSame(one, part));
   if (same >= 0) return same;
   const isNew = (one: CardPart) => !seen.some((other) => isSame(one, other));

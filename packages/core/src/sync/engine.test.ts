@@ -445,6 +445,29 @@ it('has cards follow their sources when one of these gets the name that another 
   expect([conflicts, one.texts()['A/cards/c.md']]).toEqual([[], citing('sources/paper.pdf')]);
 });
 
+it('has a card that comes late follow a source that another device gave the name of another', async () => {
+  const { server, one, other } = await inStep();
+  const citing = (source: string) =>
+    cardToMarkdown({ id: 'c', set: 'A', kind: 'excerpt', source, note: '', tags: [], created: '2026-01-03' });
+  const note = (sourceAdded: Record<string, string>) =>
+    one.save('A/.set.json', JSON.stringify({ name: 'A', sourceAdded }));
+  note({ 'b.pdf': '2026-01-01', 'a.pdf': '2026-01-02' });
+  // The one that takes the name is known first, and so followed first.
+  for (const name of ['b.pdf', 'a.pdf']) {
+    one.save(`A/sources/${name}`, name);
+    for (const device of [one, other]) await device.sync();
+  }
+  one.files.delete('A/sources/b.pdf');
+  one.save('A/sources/a.pdf', 'b.pdf');
+  one.save('A/sources/c.pdf', 'a.pdf');
+  note({ 'a.pdf': '2026-01-01', 'c.pdf': '2026-01-02' });
+  await one.sync();
+  const bytes = new TextEncoder().encode(citing('sources/b.pdf'));
+  server.files.set('library/A/cards/c.md', { bytes, mtime: Date.UTC(2026, 0, 2), tag: '"late"' });
+  await other.sync();
+  expect(other.texts()['A/cards/c.md']).toBe(citing('sources/a.pdf'));
+});
+
 it('keeps two canvases apart that two devices made under one name', async () => {
   const { one, other } = await inStep();
   const drawn = (id: string) => `${JSON.stringify({ ink: [{ id, pts: [0, 0, 1, 1] }] })}\n`;

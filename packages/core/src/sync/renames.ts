@@ -121,7 +121,6 @@ export function sourceRenames(
   async function rename(source: Entry, begun: Set<Entry>): Promise<void> {
     const other = theirs.get(source)!;
     begun.add(source);
-    noteMoves(new Map([[source.key, other.key]]));
     if (other.local) {
       const { path, stat, changed } = other.local;
       if (theirs.has(other) && !begun.has(other)) await rename(other, begun);
@@ -133,6 +132,8 @@ export function sourceRenames(
       }
     }
     if (!theirs.delete(source)) return;
+    // Only now: what had the name before has left it.
+    noteMoves(new Map([[source.key, other.key]]));
     await move(source, () => true, other.key);
     noteVersion(other.key);
     moveRecord(source.key, other.key);

@@ -45,7 +45,12 @@ export function ActivityList({ botId }: { botId: string }) {
         const answer = await askBots('activity.list', { botId, limit: PAGE, ...(before && { before }) });
         const items = answer.items as AuditEvent[];
         const last = items.at(-1)?.at ?? 0;
-        setEvents((known) => (before ? [...known, ...items] : [...items, ...known.filter(({ at }) => at < last)]));
+        setEvents((known) => {
+          if (before) return [...known, ...items];
+          // More than a page was added since: what lies between comes with the earlier ones.
+          if ((known[0]?.at ?? 0) < last) return items;
+          return [...items, ...known.filter(({ at }) => at < last)];
+        });
         setMore(answer.more);
         if (answer.broken) setNote(tx('这份记录在别处被改过，从 {file} 起不能全信', { file: answer.broken.file }));
       } catch (error) {

@@ -13,9 +13,16 @@ const bot = { id: 'b', name: 'Ada', instructions: 'Water the roses.', avatar: {}
 const entry = { bot, mine: true, state: { runs: 0 } } as unknown as BotListEntry;
 let asked: [method: string, params: object][];
 let isFull: boolean;
+/** When the bot's settings were changed, the latest first. */
+let changes: number[] = [];
 
 const rpc = async (method: string, params: object) => {
   if (method === 'memory.get') return { botId: 'b', rev: 1, entries: [{ id: '1', tier: 'core', text: 'Likes tea' }] };
+  if (method === 'activity.list') {
+    const { before = Number.POSITIVE_INFINITY } = params as { before?: number };
+    const items = changes.filter((at) => at < before).map((at) => ({ at, k: 'config' }));
+    return { items: items.slice(0, 2), more: items.length > 2 };
+  }
   if (!/update|put/.test(method)) return { byBot: {}, routines: [], events: [] };
   if (isFull) throw new Error('internal: no space');
   asked.push([method, params]);
@@ -69,4 +76,17 @@ it('keeps words that could not be saved', async () => {
   isFull = false;
   expect(await saveAll()).toBe(true);
   expect(asked).toEqual([['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]]);
+});
+
+it('leaves out nothing that was done since the activity was last read', async () => {
+  const { place } = await open();
+  const press = (label: string) =>
+    act(async () => [...place.querySelectorAll('button')].find(({ textContent }) => textContent === label)?.click());
+  changes = [2, 1];
+  await press('活动');
+  changes = [6, 5, 4, 3, 2, 1];
+  await act(async () => useBotsStore.setState({ bots: { b: { ...entry, state: { runs: 1 } } } }));
+  await press('更早的');
+  await press('更早的');
+  expect(place.querySelectorAll('.bot-activity p')).toHaveLength(6);
 });

@@ -6,6 +6,7 @@ import { dropHomeless, unsavedText, useUnsaved } from '../../frame/app/unsaved.t
 import { followComposing } from '../../kit/controls/index.ts';
 import { CardDraft } from './card-draft.ts';
 import { saveCardTitle, splitOffPart } from './change-card.ts';
+import { textName } from './text-name.ts';
 
 let vault: Vault;
 let key: string;
@@ -40,6 +41,12 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   expect(note()).toBe('The fox runs far');
   await vault.undo();
   expect(note()).toBe('The fox runs');
+});
+
+it('keeps the field of a merged part that is emptied beside an empty one, and written anew', () => {
+  const nameWith = (excerpt: string) => textName({ ...vault.card(key)!, parts: [{ excerpt: '' }, { excerpt }] }, 1);
+  const name = nameWith('Fox');
+  expect([nameWith(''), nameWith('Hen')]).toEqual([name, name]);
 });
 
 it('splits a merged part off with what was typed there just before, also when another window splits one off', async () => {

@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ALL_SETS } from './feed-set.ts';
 import { htmlToPracticeText } from './making/passages.ts';
-import { attachPicture, editAnswer, startMatch, submitAnswer, useMatches } from './match/match-store.ts';
+import { attachPicture, editAnswer, resumeMatch, startMatch, submitAnswer, useMatches } from './match/match-store.ts';
 import { loadPractice, logPracticeEvent, practiceOf, usePracticeStore } from './practice-store.ts';
 
 afterEach(() => vi.useRealTimers());
@@ -66,4 +66,24 @@ it('grades an answer with the picture that was still being read when it was subm
   attachPicture(practice, { data: '', mimeType: 'image/jpeg' });
   await vi.waitFor(() => expect(useMatches.getState().get(practice)?.screen.at).toBe('result'));
   expect(graded).toEqual([undefined, 1]);
+});
+
+it('keeps the match of a closed window while another library’s set of that name is practised', async () => {
+  async function open(id: string) {
+    const fs = new MemoryFS();
+    await fs.writeText('A/.set.json', '{"name":"A"}');
+    const question = { id, kind: 'question', type: 'short', prompt: 'Why?', answer: 'a' };
+    await fs.writeText('A/practice/items/1.json', JSON.stringify([question]));
+    const vault = new Vault(fs);
+    await vault.load();
+    useAppStore.setState({ vault });
+    await loadPractice('A');
+    return practiceOf(vault, 'A');
+  }
+  await startMatch(await open('one'));
+  window.dispatchEvent(new Event('pagehide'));
+  resumeMatch(await open('other'));
+  const practice = await open('one');
+  resumeMatch(practice);
+  expect(useMatches.getState().get(practice)?.screen.at).toBe('ask');
 });

@@ -91,10 +91,10 @@ window.addEventListener('pagehide', () => {
 export function resumeMatch(practice: SetPractice): void {
   const kept = localStorage.getItem(keptAt(practice));
   if (!kept || matchOf(practice)) return;
-  localStorage.removeItem(keptAt(practice));
   const { screen, ...match } = JSON.parse(kept) as Match;
-  // Another library may have a set of that name.
+  // It may be of another library's set of that name, and waits for that one.
   if (screen.at === 'report' || !practice.pool.pool.some(({ id }) => id === screen.it.id)) return;
+  localStorage.removeItem(keptAt(practice));
   put(practice, { ...match, screen: screen.at === 'ask' ? { ...screen, busy: false } : screen });
 }
 
