@@ -35,6 +35,9 @@ async function entriesOf(root: string, folder = ''): Promise<Entry[]> {
   return found.flat();
 }
 
+/** No time before 1970 fits into an archive. Files whose date was lost may have one. */
+const attributesOf = ({ mtime, mode }: Stats) => ({ mtime: new Date(Math.max(0, mtime.getTime())), mode });
+
 /**
  * Writes the library as a zip archive, flushed to the disk. Links are stored as links. One file is open at a time, so
  * each is stored as it was at one moment, and memory stays flat.
@@ -63,14 +66,14 @@ export async function writeArchive(
 
   const added = new Set<string>();
 
-  async function addFile({ path, info: { mtime, mode } }: Entry, name: string): Promise<void> {
+  async function addFile(path: string, name: string, attributes: ReturnType<typeof attributesOf>): Promise<void> {
     const opened = await openRegular(join(root, path)).catch(unlessGone(path));
     if (!opened) return void added.delete(path);
     await using file = opened.file;
     const { size } = opened;
-    if (size === 0) return zip.addBuffer(Buffer.alloc(0), name, { mtime, mode });
+    if (size === 0) return zip.addBuffer(Buffer.alloc(0), name, attributes);
     const counted = new PassThrough();
-    zip.addReadStream(counted, name, { mtime, mode, size, compress: !PACKED_ALREADY.test(path) });
+    zip.addReadStream(counted, name, { ...attributes, size, compress: !PACKED_ALREADY.test(path) });
     const count = async function* (pieces: AsyncIterable<Buffer>) {
       for await (const piece of pieces) {
         done += piece.length;
@@ -82,16 +85,15 @@ export async function writeArchive(
     if (!counted.readableEnded) await once(counted, 'end', { signal: broken.signal });
   }
 
-  async function add(entry: Entry): Promise<void> {
+  async function add({ path, info }: Entry): Promise<void> {
     broken.signal.throwIfAborted();
-    const { path, info } = entry;
-    const { mtime, mode } = info;
+    const attributes = attributesOf(info);
     // As it stands, "C: notes" would be refused as a path on a drive.
     const name = /^[a-z]:/i.test(path) ? `./${path}` : path;
     added.add(path);
-    if (info.isDirectory()) zip.addEmptyDirectory(name, { mtime, mode });
-    else if (info.isSymbolicLink()) zip.addBuffer(await readlink(join(root, path), 'buffer'), name, { mtime, mode });
-    else if (info.isFile()) await addFile(entry, name);
+    if (info.isDirectory()) zip.addEmptyDirectory(name, attributes);
+    else if (info.isSymbolicLink()) zip.addBuffer(await readlink(join(root, path), 'buffer'), name, attributes);
+    else if (info.isFile()) await addFile(path, name, attributes);
   }
 
   /** A file that is gone when its turn comes may have been moved, or its disk unplugged. */

@@ -127,6 +127,11 @@ it('follows a folder that is renamed meanwhile, and fails for a library that goe
   await expect(archiveWhileRenaming('two.zip', 'library')).rejects.toThrow('找不到书库');
 });
 
+it('takes in a file that is dated before 1970', async () => {
+  put('library/old.md', 'x', 600_000);
+  expect(await backups().backupNow()).toMatch(/\.zip$/);
+});
+
 it('refuses a place that leads into the library', async () => {
   symlinkSync(at('library/读书'), at(FOLDER));
   await expect(backups().choose(at(FOLDER))).rejects.toThrow('书库以外');

@@ -38,7 +38,7 @@ export interface Disk {
 
 const flags = { new: 'wx', over: 'w', old: 'r+', end: 'a+' } as const;
 const copyFlags = fs.constants.COPYFILE_EXCL | fs.constants.COPYFILE_FICLONE;
-/** The copy of a read-only file can be written again. */
+/** The copy of a read-only file can be written again. Some network drives let nobody change permissions. */
 const ownersToChange = 0o600;
 
 const open = promisify(fs.open);
@@ -119,7 +119,7 @@ export const disk: Disk = {
   copy: async (from, to) => {
     await fs.promises.copyFile(from, to, copyFlags);
     const { mode, size } = await fs.promises.stat(from);
-    await fs.promises.chmod(to, mode | ownersToChange);
+    await fs.promises.chmod(to, mode | ownersToChange).catch(() => {});
     return size;
   },
   rename: fs.promises.rename,
@@ -152,7 +152,9 @@ export const diskNow: Disk = {
   copy: (from, to) => {
     fs.copyFileSync(from, to, copyFlags);
     const { mode, size } = fs.statSync(from);
-    fs.chmodSync(to, mode | ownersToChange);
+    try {
+      fs.chmodSync(to, mode | ownersToChange);
+    } catch {}
     return size;
   },
   rename: fs.renameSync,

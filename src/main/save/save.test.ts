@@ -1,5 +1,8 @@
+import fs from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import type { Disk } from './disk.ts';
+import { folderWith } from '../../../tests/harness/folder.ts';
+import { type Disk, disk as realDisk } from './disk.ts';
 import { createSaving } from './saving.ts';
 import { type Fate, PowerCut, simulatedDisk } from './simulated-disk.ts';
 
@@ -155,6 +158,14 @@ describe('saving', () => {
     disk.put('/secret', 'a', 0o600);
     await createSaving(disk.disk, disk.disk).saveFile('/secret', 'b');
     expect(disk.modeOf('/secret')).toBe(0o600);
+  });
+
+  it('copies to a network drive that refuses to change permissions', async () => {
+    const folder = folderWith({ picked: later });
+    vi.spyOn(fs.promises, 'chmod').mockRejectedValueOnce(new Error('EPERM'));
+    const { copyFile } = createSaving(realDisk, realDisk);
+    await copyFile(join(folder, 'picked'), join(folder, 'copy'));
+    expect(fs.readFileSync(join(folder, 'copy'), 'utf8')).toBe(later);
   });
 
   it('copies unreadable files aside under new names', () => {

@@ -26,6 +26,13 @@ it('follows redirects with the body, and shows the password to no other server',
   expect(await put('/far')).toMatchObject({ headers: { seen: '' }, body: Buffer.from('字') });
 });
 
+it('moves a file within the server to which it is redirected', async () => {
+  const url = await serve((request, reply) => reply.setHeader('seen', request.headers.destination ?? '').end());
+  const former = await serve((_, reply) => reply.writeHead(301, { location: `${url}/a` }).end());
+  const moved = await webRequest({ method: 'MOVE', url: `${former}/a`, headers: { Destination: `${former}/b` } });
+  expect(moved.headers.seen).toBe(`${url}/b`);
+});
+
 it('tells of a server that has moved, not of a wrong password', async () => {
   const location = await serve((_, reply) => reply.writeHead(401).end());
   const url = await serve((_, reply) => reply.writeHead(301, { location }).end());

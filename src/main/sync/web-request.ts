@@ -106,7 +106,11 @@ function redirected(call: WebCall, status: number, location: string): WebCall {
   const [from, to] = [new URL(call.url), new URL(location, call.url)];
   const isUpgrade = to.hostname === from.hostname && from.protocol === 'http:' && to.protocol === 'https:';
   const isTrusted = to.origin === from.origin || isUpgrade;
-  const headers = Object.entries(call.headers ?? {}).filter(([name]) => isTrusted || !/^authorization$/i.test(name));
+  const site = call.url.split('/', 3).join('/');
+  const headers = Object.entries(call.headers ?? {})
+    .filter(([name]) => isTrusted || !/^authorization$/i.test(name))
+    // Servers refuse to move a file to what looks like another server.
+    .map(([name, value]) => [name, value.replaceAll(site, to.origin)]);
   const becomesGet = status === 303 || (status < 303 && call.method === 'POST');
   return {
     ...call,

@@ -192,7 +192,8 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
       if (resends > 0) spentMs += Date.now() - startedAt;
       if (cut.signal.aborted) continue;
 
-      const waitMs = outcome.retryAfterMs ?? limits.backoffMs * 2 ** resends;
+      // By another clock than the provider's, the moment that it names may have passed.
+      const waitMs = Math.max(outcome.retryAfterMs ?? 0, limits.backoffMs * 2 ** resends);
       const mayResend = resends < MAX_RESENDS && spentMs + waitMs < limits.budgetMs;
       if (!isTransient(outcome) || !mayResend) {
         const showsEarlier = outcome.reply.stopReason === 'error' && shownBy < retry.n;

@@ -95,6 +95,25 @@ it('shares one budget for re-sends among the requests of a run', async () => {
   vi.useRealTimers();
 });
 
+it('waits ever longer between re-sends, also where the provider names a moment that has passed', async () => {
+  vi.useFakeTimers();
+  const began = Date.now();
+  const headers = { 'retry-after': new Date(began - 60_000).toUTCString() };
+  const stream: StreamFn = async (_model, _context, options) => {
+    await options?.fetch?.('http://provider.test');
+    const events = createAssistantMessageEventStream();
+    events.push({ type: 'error', reason: 'error', error: { ...reply([], 'error'), errorMessage: '429' } });
+    return events;
+  };
+  const fetch = async () => new Response('', { status: 429, headers });
+  const guard = createStreamGuard(stream, { log() {} });
+  const result = (await guard.streamFn({} as never, {} as never, { fetch })).result();
+  await vi.runAllTimersAsync();
+  await result;
+  expect(Date.now() - began).toBeGreaterThan(30_000);
+  vi.useRealTimers();
+});
+
 it('keeps the words, but not the tool calls, of a reply that an interjection cuts', async () => {
   const requests: string[][] = [];
   const stream: StreamFn = (_, { messages }) => {

@@ -23,7 +23,10 @@ export async function armExpiry(library: VaultState, runId: RunId, least = 0): P
   async function expire(): Promise<void> {
     library.timers.delete(runId);
     if (!isWorking(library)) return;
-    const going = await library.rt.expire(runId, true);
+    const going = await library.rt.expire(runId, true).catch((error) => {
+      log('bot-expiry', runId, String(error).slice(0, 300));
+      return undefined;
+    });
     if (going) followRun(library, chatId, going);
     else await armExpiry(library, runId, AGAIN);
     summaryChanged(library.host);

@@ -106,6 +106,18 @@ it('waits for its owner only as long as it may, whatever the clock says', async 
   expect(await linesOf(process, chatId)).toEqual(['card routine']);
 });
 
+it('goes on without its owner also when the disk was full as their time ran out', async () => {
+  const process = await world.start({ replies: [calls('ask_owner'), says('Two mails.')] });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId);
+  await pass(HOUR + 60_000);
+  world.fill(true);
+  await pass(35 * 60_000);
+  world.fill(false);
+  await pass(5 * 60_000);
+  expect(await linesOf(process, chatId)).toEqual(['card routine']);
+});
+
 it.each([
   ['before the run began', 'runs/'],
   ['before anything was written', 'routines'],
