@@ -159,6 +159,18 @@ describe('a turn', () => {
     expect(await chat.ask('running')).toBe(false);
   });
 
+  it('tells calls apart that a server gives no id, or that of an earlier one', async () => {
+    const chat = await openChat();
+    const calls = (...ids: string[]): Reply => ({
+      tools: ids.map((id) => ({ name: 'read_file', args: { path: 'a.txt' }, id })),
+    });
+    model.reply(calls('', ''), calls('c0'), calls('c0'), 'Done.');
+    await chat.say('read');
+    const ids = model.requests[3].body.messages.flatMap((message) => message.tool_call_id ?? []);
+    expect([ids.length, new Set(ids).size, ids.includes('')]).toEqual([4, 4, false]);
+    expect(chat.all('tool_end').map(({ id }) => id)).toEqual(expect.arrayContaining(ids));
+  });
+
   it.each([
     [{ root: '' }, {}, '先选一个项目文件夹'],
     [{}, { resume: true }, '全自动没有打开'],

@@ -1,3 +1,4 @@
+export { withUniqueCallIds } from './call-ids.ts';
 export { llmMessages, restoredMessages, withoutImages } from './history.ts';
 export { createLoop, type Loop, type LoopOptions, type LoopSetup, wireSessionId } from './loop.ts';
 export { outputOf } from './progress.ts';

@@ -8,7 +8,8 @@ import { hearsAudio } from '@lumivane/ai/hearing';
 import { type AssistantMessage, type Message, userMessage } from '@lumivane/ai/messages';
 import { lumivanePrefs } from '@lumivane/ai/music';
 import { errorText } from '@lumivane/ai/subagents';
-import { wireSessionId } from '@lumivane/ai/turn';
+import { wireSessionId, withUniqueCallIds } from '@lumivane/ai/turn';
+import { newId } from '@lumivane/core/formats';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
@@ -81,7 +82,7 @@ async function drive(turn: Turn, request: Prompt, project: MusicProject, model: 
     model,
     effort: effortFor('agent', model, configs.get(sid)?.effort),
     sessionId: wireSessionId(sid),
-    stream: async (...asked) => (await aiModels()).streamSimple(...asked),
+    stream: withUniqueCallIds(async (...asked) => (await aiModels()).streamSimple(...asked), new Set(), newId),
     guard: setting === 'off' ? undefined : setting,
     listen: (paths) => clipBlocks(project.dir, hears() ? paths.map((path) => ({ path })) : []),
     resending: (attempt, max) => emit({ type: 'reconnecting', attempt, max }),

@@ -1,9 +1,9 @@
 import { carryAudio } from '@lumivane/ai/hearing';
 import { shownCall } from '@lumivane/ai/mcp-tools';
 import { type Message, textOf } from '@lumivane/ai/messages';
-import { createLoop, type Loop, type LoopSetup, restoredMessages } from '@lumivane/ai/turn';
+import { createLoop, type Loop, type LoopSetup, restoredMessages, withUniqueCallIds } from '@lumivane/ai/turn';
 import type { AgentEvent } from '@lumivane/core/channels';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, newId } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
@@ -47,7 +47,11 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     sid,
     ...steering,
     finishTurn: [finishTurn],
-    stream: async (model, context, options) => (await aiModels()).streamSimple(...carryAudio(model, context), options),
+    stream: withUniqueCallIds(
+      async (model, context, options) => (await aiModels()).streamSimple(...carryAudio(model, context), options),
+      new Set(),
+      newId,
+    ),
     guard: guardSetting(),
     compaction: {
       enabled: () => compacts(sid, loop.agent.state.tools),

@@ -3,8 +3,9 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { modelBeside } from '@lumivane/ai/local-host';
 import { toolGroups } from '@lumivane/ai/plan';
 import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
-import { wireSessionId } from '@lumivane/ai/turn';
+import { wireSessionId, withUniqueCallIds } from '@lumivane/ai/turn';
 import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@lumivane/core/channels';
+import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
@@ -106,7 +107,7 @@ export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
       allowProjectRoot(worktree?.root);
       return worktree;
     },
-    stream: async (...request) => (await aiModels()).streamSimple(...request),
+    stream: withUniqueCallIds(async (...request) => (await aiModels()).streamSimple(...request), new Set(), newId),
     phoneTiming: (call) => phones.timing(sid, call),
     ended: (id) => phones.endLane(laneOf(sid, id)),
     guard: guardSetting(),

@@ -4,10 +4,10 @@ import type { BotCard, BotChatCard, BotConfig, BotRun, NewBotLine } from '@lumiv
 import { expect, it } from 'vitest';
 import type { PermAction } from '../../guard/index.ts';
 import { type AssistantMessage, type Message, textOf } from '../../messages/index.ts';
+import { withUniqueCallIds } from '../../turn/index.ts';
 import { readMemoryFile } from '../files/index.ts';
 import { createMemoryDisk, createMemoryPorts, createMemoryVault } from '../in-memory/index.ts';
 import type { BotPorts, Gateway, GatewayDecision } from '../ports/index.ts';
-import { withUniqueCallIds } from './call-ids.ts';
 import { holdsCards, toolResult } from './history.ts';
 import { createBotRuns, type OwnerAnswer, type RunRequest } from './index.ts';
 import { type JudgeRequest, judgeApproval } from './judge.ts';
@@ -296,8 +296,9 @@ it('gives each call an id of its own, also where the server counts anew or sends
     new Set(['c1']),
     () => `n${++count}`,
   );
+  const context = { messages: [] } as never;
   const ids = async () =>
-    (await (await stream({} as never, {} as never)).result()).content.map((block) => 'id' in block && block.id);
+    (await (await stream({} as never, context)).result()).content.map((block) => 'id' in block && block.id);
   expect([...(await ids()), ...(await ids())]).toEqual([
     'c0',
     'call_n1',

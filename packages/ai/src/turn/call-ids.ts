@@ -1,13 +1,14 @@
 import type { StreamFn } from '@earendil-works/pi-agent-core';
 import { type AssistantMessageEvent, createAssistantMessageEventStream } from '@earendil-works/pi-ai';
-import type { AssistantMessage } from '../../messages/index.ts';
+import { type AssistantMessage, toolCallsOf } from '../messages/index.ts';
 
 /**
  * Gives every tool call an id of its own. Some model servers number the calls of each reply anew, or send no id at all;
- * what is recorded of one call would then be taken for another's.
+ * what is recorded of one call would then be taken for another's, and another provider would refuse the conversation.
  */
 export function withUniqueCallIds(stream: StreamFn, taken: Set<string>, newId: () => string): StreamFn {
   return async (...request) => {
+    for (const { id } of request[1].messages.flatMap(toolCallsOf)) taken.add(id);
     const events = await stream(...request);
     const out = createAssistantMessageEventStream();
     /** By position in this reply. */
