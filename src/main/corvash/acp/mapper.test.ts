@@ -71,6 +71,15 @@ it('ends each card once, as refused whatever the agent says, and those left open
   ]);
 });
 
+it('shows a call as its request for permission has told of it, when only its end is told later', () => {
+  const { all, merged } = mapping();
+  merged({ toolCallId: 'a', kind: 'execute', title: 'List', rawInput: { command: 'ls' } });
+  expect(all(ended('a', 'completed'))).toMatchObject([
+    { type: 'tool_start', id: 'a', name: 'bash', args: { command: 'ls' } },
+    { type: 'tool_end', id: 'a', name: 'bash', isError: false },
+  ]);
+});
+
 it.for([true, false])('counts a cost only without a subscription (%s), and for its own run', (subscription) => {
   const { all, begin, finish } = mapping(subscription);
   all({ sessionUpdate: 'usage_update', cost: { amount: 0.5 } });

@@ -36,6 +36,8 @@ export type AcpMapper = ReturnType<typeof createAcpMapper>;
 export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
   /** Every call's fields, merged from its updates. */
   const seen = new Map<string, AcpToolCall>();
+  /** What requests for permission have said of their calls: afterwards an agent may tell only how they ended. */
+  const requested = new Map<string, AcpToolCall>();
   /** The names of the cards that have started and not ended. */
   const openCards = new Map<string, string>();
   const denied = new Set<string>();
@@ -89,9 +91,10 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     const id = textOf(update.toolCallId);
     if (!id) return [];
     const known = seen.get(id);
-    seen.set(id, overlaid(known, update));
+    const call = overlaid(known ?? requested.get(id), update);
+    seen.set(id, call);
     const isOver = update.status === 'completed' || update.status === 'failed';
-    return [...(known ? [] : startTool(id, update)), ...(isOver ? endCall(id, update) : [])];
+    return [...(known ? [] : startTool(id, call)), ...(isOver ? endCall(id, update) : [])];
   }
 
   function planCard({ entries }: AcpUpdate): KvEvent[] {
@@ -154,7 +157,12 @@ export function createAcpMapper({ subscription, refusalText }: MapperOptions) {
     },
 
     /** A request for permission may carry only the call's id. */
-    merged: (call: AcpToolCall): AcpToolCall => overlaid(seen.get(textOf(call.toolCallId)), call),
+    merged(call: AcpToolCall): AcpToolCall {
+      const id = textOf(call.toolCallId);
+      const whole = overlaid(seen.get(id), call);
+      requested.set(id, whole);
+      return whole;
+    },
     deny: (id: string): void => void denied.add(id),
 
     /** The closing events of a run. */
