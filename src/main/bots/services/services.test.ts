@@ -76,7 +76,10 @@ it('stays the same host on this computer, and becomes another one on the next', 
   };
   const first = await identify('one');
   expect(first).toMatchObject({ name: 'Desk', copied: false });
+  const known = JSON.stringify(JSON.parse(readFileSync(join(folder, 'host.json'), 'utf8')));
+  put('host.json', known);
   expect(await identify('one', 'Renamed')).toEqual(first);
+  expect(readFileSync(join(folder, 'host.json'), 'utf8')).toBe(known);
   const copy = await identify('two', 'Laptop');
   expect(copy).toMatchObject({ name: 'Laptop', copied: true });
   expect(copy.id).not.toBe(first.id);

@@ -82,7 +82,8 @@ export function createBotStore(folder: string): BotStore {
       );
       const crashes = crashed ? [...carried, now] : carried;
       lock = { pid: process.pid, startedAt: now, clean: false, ...(crashes.length > 0 && { crashes }) };
-      await writeJson(file('host.lock'), lock);
+      // On a full disk the bots work as well. Only a crash of this process may then go unnoticed.
+      await writeJson(file('host.lock'), lock).catch(() => {});
       return { crashed, crashes: crashed ? crashes : [] };
     },
     /** At once, since quitting waits for nothing. A lock that could not be released counts as a crash. */

@@ -41,11 +41,14 @@ export const writeFile = (file: string, content: string | Uint8Array, options?: 
 export const writeJson = (file: string, value: unknown, pretty = true): Promise<void> =>
   writeFile(file, textOf(value, pretty));
 
-/** Reads, changes and writes a file in one turn. */
+/** Reads, changes and writes a file in one turn. What stays as it was needs no room on the disk. */
 export const updateJson = <Value>(file: string, change: (old: unknown) => Value): Promise<Value> =>
   inOrder([file], async ({ save }) => {
-    const value = change(await readJson(file));
-    await inFolder(file, () => save(file, textOf(value, true)));
+    const old = await readJson(file);
+    const before = textOf(old, true);
+    const value = change(old);
+    const text = textOf(value, true);
+    if (text !== before) await inFolder(file, () => save(file, text));
     return value;
   });
 

@@ -208,11 +208,11 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   await showWaiting(library);
   await attempt('bot-inbox', cleanInbox(library));
   await attempt('bot-groups', restoreGroups(library));
-  for (const file of quarantined) await quarantineRun(library, file);
+  for (const file of quarantined) await attempt('bot-quarantine', quarantineRun(library, file));
   await attempt('bot-screens', meetScreens(library));
   await restoreDrafts(library);
   refreshDue(library, await vs.routines());
-  await settleRoutineRuns(library);
+  await attempt('bot-routines', settleRoutineRuns(library));
 
   closing.push(vs.watchRules(() => void attempt('bot-rules', rulesView(library))));
   closing.push(defs.watch((path) => void attempt('bot-definitions', onDefinitionChanged(library, path))));

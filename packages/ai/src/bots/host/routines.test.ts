@@ -61,6 +61,19 @@ it('tells its owner of a run that failed, and of one that the application took w
   ]);
 });
 
+it('is made up for once there is room, when the application starts on a full disk', async () => {
+  const before = await world.start();
+  const { botId, chatId } = await newBot(before);
+  await newRoutine(before, botId);
+  world.dieAt('/runs/');
+  await pass(HOUR + 60_000);
+  world.fill(true);
+  const after = await world.start({ replies: [says('Two mails.')] });
+  world.fill(false);
+  await pass(60_000);
+  expect(await linesOf(after, chatId)).toEqual(['card routine']);
+});
+
 it('keeps the computer awake from ten minutes before it is due', async () => {
   let isSoon = false;
   const process = await world.start({ changed: ({ dueSoon }) => (isSoon = dueSoon) });

@@ -149,7 +149,7 @@ export function createMemoryStore(disk: OpenDisk, now: () => number): BotStore {
       const last = await lock.get();
       const crashed = last?.clean === false;
       const crashes = crashed ? [...last.crashes, now()] : (last?.crashes ?? []);
-      await lock.put({ clean: false, crashes });
+      await lock.put({ clean: false, crashes }).catch(() => {});
       return { crashed, crashes: crashed ? crashes : [] };
     },
     async releaseLock() {
