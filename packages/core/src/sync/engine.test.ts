@@ -82,6 +82,23 @@ it('syncs all else beside files that are too large, but not the deletion that is
   expect(['A/film', 'B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, true, false]);
 });
 
+it('makes room on a full server by deleting there what was deleted here, and sends what still fits', async () => {
+  const { server, one } = await inStep();
+  server.faults.full = 50;
+  one.save('A/sources/new.md', 'x'.repeat(60));
+  one.save('A/cards/1.md', `A 1\nA 2\n${'x'.repeat(60)}`);
+  one.save('A/cards/3.md', 'fits');
+  for (const path of ['A/cards/2.md', 'B/cards/0.md']) one.files.delete(path);
+  await expect(one.sync()).rejects.toThrow('网盘满了');
+  const there = (path: string) => server.files.has(`library/${path}`);
+  // The merged card's text is nowhere else there.
+  expect([there('B/cards/0.md'), there('A/cards/2.md')]).toEqual([false, true]);
+  expect(server.files.get('library/A/cards/3.md')!.bytes).toHaveLength(4);
+  server.faults.full = false;
+  await one.sync();
+  expect([there('A/sources/new.md'), there('A/cards/2.md')]).toEqual([true, false]);
+});
+
 it('syncs all else in the end, however many names the server refuses', async () => {
   const { server, one, other } = await inStep();
   for (const set of ['gone', 'moved']) {

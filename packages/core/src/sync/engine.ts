@@ -4,8 +4,8 @@ import { annotationPath, baseName, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { cardHomes } from './homes.ts';
-import { isMap, isSetFile } from './merge.ts';
-import { isSource, sourceOrigins } from './namesakes.ts';
+import { isCard, isMap, isSetFile } from './merge.ts';
+import { isSource, setOf, sourceOrigins } from './namesakes.ts';
 import { isShard, isSong } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -51,6 +51,7 @@ const MOST_REFUSALS = 20;
 /** Few at a time, so that a run that is cut has finished some of them. */
 const LARGE_AT_ONCE = 3;
 const TOO_LARGE = 413;
+const FULL = 507;
 
 const keptInPlace = () => tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置');
 const sizeOf = ({ local, remote }: Entry) => Math.max(local?.stat.size ?? 0, remote?.stat.size ?? 0);
@@ -134,10 +135,13 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
 
   const failures = new Map<Entry, unknown>();
   let refusals = 0;
+  /** The smallest upload for which the server had no room. */
+  let full: { error: unknown; size: number } | undefined;
   let overtaken = new Set<Entry>();
 
   /** By its name, not by chance: the user is told of each new reason. */
-  const failure = () => [...failures].reduce((one, other) => (other[0].key < one[0].key ? other : one))[1];
+  const failure = () =>
+    full?.error ?? [...failures].reduce((one, other) => (other[0].key < one[0].key ? other : one))[1];
 
   function noteFailure(entry: Entry, error: unknown): void {
     // A proxy may give up on a large file each time, after minutes.
@@ -252,8 +256,11 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (!isSetFile(one.key)) signs.add(baseName(one.key));
       signs.add(one.local?.changed && size <= LARGE ? await local.hash(one.local.path) : size);
     }
+    // There the text of a card that was merged into another is nowhere else yet.
+    const unsent = new Set(full ? unfinished.map(({ key }) => setOf(key)) : []);
     const isHalf = (entry: Entry) =>
-      [baseName(entry.key), sizeOf(entry), entry.record?.hash].some((sign) => signs.has(sign));
+      [baseName(entry.key), sizeOf(entry), entry.record?.hash].some((sign) => signs.has(sign)) ||
+      (isCard(entry.key) && unsent.has(setOf(entry.key)));
     const halves = deletions.filter(isHalf);
     // Every set has a file of that name, which goes with the others.
     const isOfHalf = ({ key }: Entry) =>
@@ -331,11 +338,24 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     } = Object.groupBy(actions.keys(), turnOf);
     refused = new Set(doubtful.map(({ key }) => key));
     const transfer = phase('transfer', actions.size);
+    /** The run goes on: what was deleted here makes room there. */
+    function noteFull(entry: Entry, error: unknown): void {
+      full = { error, size: Math.min(sizeOf(entry), full?.size ?? Number.POSITIVE_INFINITY) };
+      for (const unsent of [entry, writings.get(entry)]) if (unsent) failures.set(unsent, error);
+    }
     async function copy(entry: Entry): Promise<void> {
       const { key, record, local, remote } = entry;
+      const action = actions.get(entry)!;
+      if (full && action === 'upload' && sizeOf(entry) >= full.size) return noteFull(entry, full.error);
       const isKept = record && !(local && remote) && !isShard(key);
       if (isKept) homes.keep(entry);
-      await steps[actions.get(entry)!](entry);
+      try {
+        await steps[action](entry);
+      } catch (error) {
+        if (statusOf(error) !== FULL) throw error;
+        if (sizeOf(entry) > LARGE) refused.add(key);
+        return noteFull(entry, error);
+      }
       refused.delete(key);
       const writing = writings.get(entry);
       if (writing) await transfer([writing], copy);

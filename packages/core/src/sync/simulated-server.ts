@@ -14,7 +14,8 @@ export interface Faults {
   keepsHalves?: boolean;
   signInPage?: boolean;
   cutsListings?: boolean;
-  full?: boolean;
+  /** Has no room for uploads, or for those of so many bytes. */
+  full?: boolean | number;
   /** The largest upload in bytes. */
   sizeLimit?: number;
   /** No name may hold it. */
@@ -85,7 +86,7 @@ export function simulatedServer(faults: Faults, now: () => number) {
   }
 
   function put(path: string, bytes: Uint8Array): WebReply {
-    if (faults.full) return reply(507);
+    if (faults.full && bytes.length >= Number(faults.full)) return reply(507);
     if (faults.forbiddenSign && path.includes(faults.forbiddenSign)) return reply(400);
     if (bytes.length > (faults.sizeLimit ?? bytes.length)) return reply(413);
     if (!folders.has(parentOf(path)) || folders.has(path)) return reply(409);
