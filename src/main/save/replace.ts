@@ -15,6 +15,8 @@ export interface SaveOptions {
   inPlace?: boolean;
   /** Runs once everything is written, and again before each further try. When it fails, the target stays as it is. */
   beforeReplacing?: () => Soon<void>;
+  /** Runs before the file itself is written into, as where it can't be replaced: its other hard links change too. */
+  beforeWritingInto?: () => Soon<void>;
   /** False where a later `flushFolder` does for many new files. Until then a power cut may take them away whole. */
   flushesFolder?: boolean;
   /** On a disk of this computer few bytes are written sooner than another thread is asked to. */
@@ -107,7 +109,14 @@ export function* replace(
   disk: Disk,
   target: string,
   content: Content,
-  { mode, time, inPlace, beforeReplacing = () => {}, flushesFolder = true }: SaveOptions = {},
+  {
+    mode,
+    time,
+    inPlace,
+    beforeReplacing = () => {},
+    beforeWritingInto = () => {},
+    flushesFolder = true,
+  }: SaveOptions = {},
 ): Steps<void> {
   const temporary = temporaryName(target);
   try {
@@ -117,6 +126,7 @@ export function* replace(
       return;
     }
     if ('copyOf' in content) throw new Error(tx('{target} 正被别的程序占用', { target }));
+    yield* take(beforeWritingInto());
     yield* take(beforeReplacing());
     yield* writeInto(disk, target, content, temporary);
     yield* take(disk.remove(temporary));

@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { syncTrashPath, TIME_GRAIN } from '@lumivane/core/sync';
 import { expect, it, vi } from 'vitest';
+import { disk } from '../save/disk.ts';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
 
@@ -155,6 +156,20 @@ it('keeps what it replaces or deletes for thirty days', async () => {
     'theirs',
   ]);
   expect(readdirSync(root)).toEqual(['.sync']);
+});
+
+it('keeps what it replaces also where another program holds the file, so that it is written into', async () => {
+  const { root, local } = library('S/a.md');
+  const { rename } = disk;
+  const renaming = vi.spyOn(disk, 'rename').mockImplementation((from, to) => {
+    if (to === join(root, 'S/a.md')) throw Object.assign(new Error('Held'), { code: 'EPERM' });
+    return rename(from, to);
+  });
+  await local.write('S/a.md', bytes, (await local.walk()).get('S/a.md')!, true);
+  renaming.mockRestore();
+  const trash = readdirSync(join(root, '.sync/deleted')).map((time) => join(root, '.sync/deleted', time, 'S/a.md'));
+  expect(trash.map((place) => readFileSync(place, 'utf8'))).toContain('S/a.md');
+  expect(readFileSync(join(root, 'S/a.md'), 'utf8')).toBe('theirs');
 });
 
 it('takes a disk that goes away in mid-run for no deletion, and does not make its folder anew', async () => {

@@ -209,6 +209,10 @@ export function nodeLocal(root: string): Local {
         const beforeReplacing = async () => {
           if (isTouched(statAt(placeOf(path)))) throw new WrittenMeanwhile();
         };
+        // The link that is made first would then hold the new content.
+        const beforeWritingInto = async () => {
+          if (keepFormer) await writing.copy(place, await placeInTrash(path));
+        };
         if (found && keepFormer) {
           const kept = await placeInTrash(path);
           await link(place, kept).catch(() => writing.copy(place, kept));
@@ -218,7 +222,7 @@ export function nodeLocal(root: string): Local {
           await utimes(content.place, time, time).catch(() => {});
           await writing.move(content.place, placeOf(path));
         } else {
-          const options = found ? {} : { mode: null, flushesFolder: false };
+          const options = found ? { beforeWritingInto } : { mode: null, flushesFolder: false };
           try {
             await writing.save(place, content, { time, beforeReplacing, ...options });
           } catch (error) {
