@@ -169,6 +169,15 @@ it.each(['读书', 'é'.normalize('NFD')])('keeps a file in %s that Google Drive
   expect(one.read(`${set}/new.md`)).toBe('new');
 });
 
+it('gets no file again that Google Drive counts as a new version by itself', async () => {
+  const { drive, one } = await connected('gdrive');
+  drive.write('/lumivane/读书/Cards/B.md', one.read('读书/Cards/B.md'));
+  const get = vi.fn();
+  drive.intercept = ({ url }) => (url.endsWith('alt=media') ? get() : undefined);
+  await one.driver.syncNow();
+  expect(get).not.toHaveBeenCalled();
+});
+
 describe('signing in', () => {
   it('waits through strangers and old redirects, proves the verifier, and stores no secret in the settings', async () => {
     const drive = fakeDrive('gdrive');

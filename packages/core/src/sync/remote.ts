@@ -74,6 +74,8 @@ export interface Remote {
   putWith(path: string, transfer: Upload, expected: RemoteStat | null, size: number): Promise<RemoteStat | undefined>;
   /** Asks for one file by name. Where offered, a file is trashed locally only after this has said no. */
   has?(path: string): Promise<boolean>;
+  /** Whether two listings of a file surely show the same content, where its tag may also change without that. */
+  hasSameContent?(one: RemoteStat, other: RemoteStat): boolean;
   /** Comes first in each run, with what it gave in an earlier one. Rejects for a server that can't be trusted. */
   probe?(known?: ServerTraits): Promise<ServerTraits>;
 }

@@ -189,6 +189,10 @@ export class GoogleDriveRemote implements CloudRemote {
     return listing;
   }
 
+  hasSameContent(one: RemoteStat, other: RemoteStat): boolean {
+    return one.size === other.size && contentTag(one) === contentTag(other);
+  }
+
   /** Null for a file that is gone or in the trash. */
   private async lookUp(id: string): Promise<Partial<DriveFile> | null> {
     const reply = await this.call('GET', `${API}/files/${id}?fields=${LISTED},trashed`);
