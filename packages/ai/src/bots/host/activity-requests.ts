@@ -28,7 +28,7 @@ export const activityRequests: Handlers = {
   async 'activity.rewindLibrary'(host, params, { device }) {
     const library = currentLibrary(host);
     const runId = idOf(params.runId);
-    const run = (await library.rt.get(runId))?.run;
+    const run = runId ? (await library.rt.get(runId))?.run : undefined;
     if (!run) throw new HostError('not-found');
     const status = library.runs.get(runId)?.status ?? run.status;
     if (isActiveRun(status) || status === 'paused')

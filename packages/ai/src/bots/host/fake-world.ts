@@ -30,6 +30,7 @@ export function createWorld() {
   /** The providers that were asked something beside a conversation. */
   const askedBeside: string[] = [];
   let isFull = false;
+  let fullPath = '';
   let writes = 0;
   let failing = 0;
   let deadly = { path: '', left: 0 };
@@ -56,7 +57,7 @@ export function createWorld() {
         if (deadly.left > 0 && path.includes(deadly.path)) dead = --deadly.left === 0;
       }
       if (dead) await never;
-      if (isFull && operation === 'write') throw new Error('No space left on the disk');
+      if (isFull && operation === 'write' && path.includes(fullPath)) throw new Error('No space left on the disk');
     });
     const faux = createFauxCore({});
     faux.setResponses(replies);
@@ -193,8 +194,10 @@ export function createWorld() {
     logs,
     askedBeside,
     start,
-    fill: (full: boolean) => {
+    /** No room is left, or only none for paths that contain this. */
+    fill: (full: boolean, path = '') => {
       isFull = full;
+      fullPath = path;
     },
     /** The application dies as it is about to write a path that contains this, for the first time or a later one. */
     dieAt: (path: string, time = 1) => {

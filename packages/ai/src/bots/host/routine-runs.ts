@@ -51,6 +51,16 @@ const emptyRun = ({ host }: VaultState, chatId: string): BotRoutineRun => ({
 
 const withRun = (runs: BotRoutineRun[], run: BotRoutineRun) => [...runs, run].slice(-KEPT_RUNS);
 
+/** What could not begin has no run of its own: its chat stands for it. */
+const notBegun = ({ chat: { id, botId } }: LiveChat, text: string): RunEnd => ({
+  runId: id,
+  botId,
+  chatId: id,
+  status: 'failed',
+  reason: 'start-error',
+  text,
+});
+
 /** Runs a routine in a chat of its own. */
 export async function startRoutineRun(
   library: VaultState,
@@ -97,12 +107,11 @@ export async function startRoutineRun(
     followRun(library, chatId, run);
     return run.runId;
   } catch (error) {
-    library.liveRun.delete(chatId);
     const message = (error instanceof Error ? error.message : String(error)).slice(0, 300);
-    const end: RunEnd = { runId: '', botId: bot.id, chatId, status: 'failed', reason: 'start-error' };
     await changeRun(library, routine.id, chatId, (run) => ({ ...run, error: message }))
-      .then(() => routineRunEnded(library, live, end))
+      .then(() => routineRunEnded(library, live, notBegun(live, message)))
       .catch((failure) => host.ports.log('bot-routine-end', routine.id, String(failure).slice(0, 300)));
+    library.liveRun.delete(chatId);
     throw error;
   }
 }
@@ -187,22 +196,24 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
     );
     if (open.length === 0 || !bots.get(botId)?.mine) continue;
     const runs = await library.rt.list({ botId });
-    for (const { chatId, scheduledAt } of open) {
+    const settle = async ({ chatId, scheduledAt, error }: BotRoutineRun) => {
       const last = runs.filter(({ run }) => run.chatId === chatId).sort((a, b) => b.run.startedAt - a.run.startedAt)[0];
       const live = chats.get(chatId);
       if (last && live) {
         const { run, reason } = last;
         if (isFinalRun(run.status))
           await routineRunEnded(library, live, { runId: run.id, botId, chatId, status: run.status, reason });
-        continue;
+        return;
       }
+      if (error !== undefined && live) return routineRunEnded(library, live, notBegun(live, error));
       await changeRun(library, id, chatId, (run) => ({ ...run, status: 'interrupted' }));
       const isInTime = scheduledAt !== undefined && now - scheduledAt <= BOT_MS.maxLate;
       if (isInTime && routine.enabled && routine.paused?.why !== 'crash')
-        await startRoutineRun(library, routine, { by: LOCAL_DEVICE, scheduledAt }).catch((error) =>
-          host.ports.log('bot-routine', id, String(error).slice(0, 300)),
-        );
-    }
+        await startRoutineRun(library, routine, { by: LOCAL_DEVICE, scheduledAt });
+    };
+    // What goes wrong with one must not keep the others from their time.
+    for (const run of open)
+      await settle(run).catch((error) => host.ports.log('bot-routine', id, String(error).slice(0, 300)));
   }
 }
 

@@ -61,6 +61,22 @@ it('tells its owner of a run that failed, and of one that the application took w
   ]);
 });
 
+it.each([
+  ['for its runs', '/runs/', ['broken routine', 'broken routine', 'card routine']],
+  ['in the library', '/chat', ['broken routine', 'card routine']],
+])('tells its owner once when it could not begin, since there was no room %s', async (_where, path, told) => {
+  const process = await world.start({ replies: [says('Two mails.')] });
+  const { botId, chatId } = await newBot(process);
+  await newRoutine(process, botId);
+  world.fill(true, path);
+  await pass(2 * HOUR + 10 * 60_000);
+  world.fill(false);
+  await pass(HOUR);
+  expect(await linesOf(process, chatId)).toEqual(told);
+  const { runs } = await routineOf(process);
+  expect(runs.map(({ status }) => status)).toEqual(['error', expect.stringMatching(/error|skipped/), 'ok']);
+});
+
 it('is made up for once there is room, when the application starts on a full disk', async () => {
   const before = await world.start();
   const { botId, chatId } = await newBot(before);

@@ -62,7 +62,10 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
       },
     },
     runs: {
-      get: (run) => disk.read(`${root}/runs/${run}`),
+      async get(run) {
+        if (!run) throw new Error('bad id');
+        return disk.read<RunFile>(`${root}/runs/${run}`);
+      },
       async put(file, after) {
         await after;
         await disk.write(`${root}/runs/${file.run.id}`, file);
