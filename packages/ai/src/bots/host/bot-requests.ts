@@ -4,7 +4,7 @@ import { memoryProblem, numbered } from '../files/index.ts';
 import { dayKey } from '../usage/index.ts';
 import { importBot, receiveBot, takeOver } from './arriving.ts';
 import { claimBot } from './claims.ts';
-import { changedConfig, saveBotConfig } from './config.ts';
+import { changedConfig, saveBotConfig, unlockConfigs } from './config.ts';
 import { checkBotCard, createBot, deleteBot, setPrimary, updateBot } from './creating.ts';
 import { confirmEdit } from './definitions.ts';
 import { botOf, currentLibrary, ownBotOf, type VaultState } from './engine.ts';
@@ -35,6 +35,7 @@ export const botRequests: Handlers = {
   'bots.config.set'(host, { id, patch }, { device }) {
     const library = currentLibrary(host);
     return library.defQ(async () => {
+      await unlockConfigs(library);
       const entry = ownBotOf(library, idOf(id));
       const config = await changedConfig(library, entry.config, readConfig(recordOf(patch)));
       return saveBotConfig(library, entry, config, device);

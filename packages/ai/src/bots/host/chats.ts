@@ -1,6 +1,6 @@
 import type { BotChat, BotId } from '@lumivane/core/bots';
 import { LOCAL_DEVICE } from '@lumivane/core/bots';
-import { saveBotConfig } from './config.ts';
+import { saveBotConfig, unlockConfigs } from './config.ts';
 import { type BotEntry, chatOf, type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { createSharedQueue } from './queue.ts';
 import { dropRun } from './run-ends.ts';
@@ -57,7 +57,8 @@ export async function mainChat(library: VaultState, entry: BotEntry): Promise<st
     await saveChat(library, live);
     latest = live.chat;
   }
-  await saveBotConfig(library, entry, { ...config, primaryChat: latest.id }, LOCAL_DEVICE);
+  await unlockConfigs(library);
+  await saveBotConfig(library, entry, { ...(entry.config ?? config), primaryChat: latest.id }, LOCAL_DEVICE);
   return latest.id;
 }
 
@@ -85,6 +86,7 @@ export async function removeChat(library: VaultState, chatId: string): Promise<v
   if (library.active) host.clients.push({ t: 'chat.removed', botId, chatId }, { botId, chatId, kind: 'state' });
   const entry = library.bots.get(botId);
   if (entry?.config?.primaryChat === chatId) {
+    await unlockConfigs(library);
     const { primaryChat: _, ...config } = entry.config;
     await saveBotConfig(library, entry, config, LOCAL_DEVICE);
   } else if (entry) botChanged(library, entry);

@@ -5,7 +5,7 @@ import { type BotPack, closedLines } from '../placement/index.ts';
 import { importPack, type PackMode } from './arriving.ts';
 import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
-import { defaultConfig, saveBotConfig } from './config.ts';
+import { defaultConfig, saveBotConfig, unlockConfigs } from './config.ts';
 import { checkEdits, claimOf, noteSeen } from './definitions.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
@@ -114,6 +114,7 @@ export async function claimBot(
 ): Promise<{ bot: BotCard; imported?: BotImported }> {
   const { host, defs, vs, released } = library;
   const { id } = entry.bot;
+  await unlockConfigs(library);
   const isMove = pack !== undefined && mode === 'handover';
   const old = await claimOf(library, id);
   if (old?.id === host.ports.host.id && entry.mine && !pack) return { bot: entry.bot };

@@ -3,6 +3,8 @@ import type { ModelRef } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type BotEntry, type Engine, type VaultState, writeAudit } from './engine.ts';
 import { HostError, isRecord, numberOf, type Params, textOf, textsOf } from './params.ts';
+import { refreshDue } from './routines.ts';
+import { needKey } from './rules.ts';
 import { botChanged } from './status.ts';
 
 const PATH = 4000;
@@ -77,6 +79,28 @@ export async function changedConfig(library: VaultState, old: BotConfig, patch: 
   }
   // A setting that was taken away leaves no trace.
   return JSON.parse(JSON.stringify(next)) as BotConfig;
+}
+
+/**
+ * Reads the bots' settings again once the keychain is open, and rejects while it is locked. Whoever changes them or gives
+ * them away calls it first, or what they lack would be lost for good.
+ */
+export async function unlockConfigs(library: VaultState): Promise<void> {
+  const { host, vs, bots } = library;
+  if (!library.isLocked) return;
+  await needKey(host);
+  const configs = await vs.config.list();
+  // Another call may have come first, and a change after it.
+  if (!library.isLocked) return;
+  library.isLocked = false;
+  for (const config of configs) {
+    const entry = bots.get(config.botId);
+    if (!entry?.config) continue;
+    entry.config = config;
+    if (entry.mine) host.options.bind?.(config);
+    botChanged(library, entry);
+  }
+  refreshDue(library, await vs.routines());
 }
 
 export async function saveBotConfig(

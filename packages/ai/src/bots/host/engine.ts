@@ -114,6 +114,8 @@ export interface VaultState {
   active: boolean;
   /** What the last process left is settled: new work may begin. */
   isMounted: boolean;
+  /** The keychain was, when the bots' settings were read: these lack all rights since. */
+  isLocked: boolean;
   vs: VaultStore;
   defs: DefinitionStore;
   rt: BotRuns;

@@ -5,6 +5,7 @@ import { type BotPack, createPack, type PackedChat, parcelCode, sealParcel } fro
 import type { ReleasedBot } from '../ports/index.ts';
 import { showWaiting } from './cards.ts';
 import { letGo, runsOf } from './claims.ts';
+import { unlockConfigs } from './config.ts';
 import { checkEdits, claimOf, loadBot } from './definitions.ts';
 import { restoreDrafts } from './drafts.ts';
 import { type BotEntry, botOf, ownBotOf, thisHost, type VaultState, writeAudit } from './engine.ts';
@@ -112,6 +113,7 @@ export async function releaseBot(
   token: string,
   by: string,
 ): Promise<BotPack> {
+  await unlockConfigs(library);
   const { host, vs, leaving } = library;
   const known = botOf(library, id);
   if (library.released[id]?.token === token && known.handover === 'given') return packBot(library, known);

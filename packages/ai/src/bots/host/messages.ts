@@ -4,6 +4,7 @@ import type { ImageBlock } from '../../messages/index.ts';
 import { isActiveRun } from '../lines/index.ts';
 import { base64Of, isDiskFull } from '../texts/index.ts';
 import type { HostClient } from './clients.ts';
+import { unlockConfigs } from './config.ts';
 import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
 import { inboxNotes } from './handoffs.ts';
@@ -120,6 +121,8 @@ export async function sendMessage(library: VaultState, client: HostClient, param
   };
   if (!message.text) throw new HostError('invalid', tx('消息是空的'));
   const device = client.device || LOCAL_DEVICE;
+  // Bots have their rights back as soon as the keychain opens, and work with fewer until then.
+  await unlockConfigs(library).catch(() => {});
   if (live.chat.kind === 'group')
     return groupSend(library, live, device, { text: message.text, replyTo: params.replyTo });
   const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;

@@ -68,6 +68,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
     v,
     active: true,
     isMounted: false,
+    isLocked: false,
     vs,
     defs,
     rt: createBotRuns({
@@ -147,8 +148,12 @@ async function loadState(library: VaultState): Promise<void> {
   library.lineage = await vs.lineage.get().catch(() => ({}));
   library.edits = await vs.edits();
   library.inbox = await vs.inbox.get();
-  const configs = new Map((await vs.config.list()).map((config) => [config.botId, config]));
   const ids = await defs.list();
+  if (ids.length > 0)
+    await host.ports.seal?.key().catch(() => {
+      library.isLocked = true;
+    });
+  const configs = new Map((await vs.config.list()).map((config) => [config.botId, config]));
   const load = (id: string) =>
     loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
   const loaded = await Promise.all(ids.map(load));

@@ -9,6 +9,7 @@ import type { RunEnd } from '../runs/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { emitLine } from './chat-log.ts';
 import { mainChat, newChat } from './chats.ts';
+import { unlockConfigs } from './config.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { noticeOwner } from './notices.ts';
 import { updateRoutines } from './routines.ts';
@@ -229,6 +230,8 @@ function soonestNext({ spec, next, runs }: BotRoutine, now: number): number {
 export async function runDueRoutines(library: VaultState): Promise<void> {
   const { host, bots, vs } = library;
   if (!isWorking(library)) return;
+  // While the keychain is locked, all of them are paused. One that isn't shows that it is open, without asking it.
+  if (library.isLocked && (await vs.routines()).some(({ paused }) => !paused)) await unlockConfigs(library);
   await settleRoutineRuns(library);
   for (const stored of await vs.routines()) {
     if (!stored.enabled || stored.paused || stored.next <= 0 || !bots.get(stored.botId)?.mine) continue;

@@ -75,6 +75,23 @@ it('asks from the next call on when its owner no longer lets it act alone', asyn
   expect((await snapshotOf(process)).pending).toMatchObject([{ card: { kind: 'approval' } }]);
 });
 
+it('gives bots back what they may do once the keychain opens, and loses nothing of it', async () => {
+  const before = await world.start({ seal });
+  const { botId } = await newBot(before);
+  await before.ask('bots.config.set', { id: botId, patch: { permissions: 'bypass' } });
+  before.die();
+  let isLocked = true;
+  const key = async () => {
+    if (isLocked) throw new Error('locked');
+    return seal.key();
+  };
+  const after = await world.start({ seal: { ...seal, key } });
+  expect(await after.ask('bots.config.get', { id: botId })).toMatchObject({ permissions: 'ask' });
+  isLocked = false;
+  await after.ask('bots.config.set', { id: botId, patch: { notify: 'off' } });
+  expect(await after.ask('bots.config.get', { id: botId })).toMatchObject({ permissions: 'bypass', notify: 'off' });
+});
+
 it('lets the owner allow in the morning what nobody answered at night, also after a new start', async () => {
   const night = await world.start({
     replies: [calls('delete_card', { card: 'a' }), says('Nobody answered.')],

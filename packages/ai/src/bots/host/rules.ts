@@ -69,7 +69,7 @@ export async function rulesView({ host, v, vs }: VaultState): Promise<RulesView>
 }
 
 /** Without the key no change of the rules would count. */
-const needKey = async ({ ports }: Engine): Promise<void> =>
+export const needKey = async ({ ports }: Engine): Promise<void> =>
   void (await ports.seal?.key().catch(() => {
     throw new HostError('conflict', tx('现在读不到规则的密钥，钥匙串可能锁着：解锁以后再试'));
   }));

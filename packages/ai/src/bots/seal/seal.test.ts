@@ -144,6 +144,11 @@ it('takes no right from a configuration, permission or routine that was written 
     grants,
     [routine],
   ]);
+  // What lacks its rights only since the keychain was locked must not take the place of what has them.
+  const locked = vi.spyOn(port, 'key').mockRejectedValue(new Error('locked'));
+  const unsure = await store.routines();
+  locked.mockRestore();
+  await expect(store.saveRoutines(unsure.map((one) => ({ ...one, name: 'New' })))).rejects.toThrow('out of reach');
   await files.config.put({ ...(await files.config.get('b_one'))!, permissions: 'bypass', workspace: '/home/me' });
   await store.config.put({ botId: 'b_old', tools: {}, perm: 'bypass', extraRead: [] } as unknown as BotConfig);
   expect(await store.config.get('b_old')).toMatchObject({ permissions: 'bypass' });

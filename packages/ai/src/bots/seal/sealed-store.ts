@@ -30,8 +30,12 @@ const safeConfig = (config: BotConfig, home: string): BotConfig => ({
 /** What a chat has read from outside still counts; what the owner allowed in it doesn't. */
 const safeGrants = (grants: ChatGrants): ChatGrants => ({ ...grants, grants: [], okHosts: [] });
 
-const safeRoutine = (routine: BotRoutine, now: number): BotRoutine => ({
+/** On what was read while the key was out of reach: nothing that is made of it may be stored. */
+const UNSURE = Symbol('read without the key');
+
+const safeRoutine = (routine: BotRoutine, now: number, isUnsure?: true): BotRoutine => ({
   ...routine,
+  ...(isUnsure && { [UNSURE]: true }),
   paused: { why: 'edited', at: now },
   allow: { hosts: [], sets: [] },
 });
@@ -52,13 +56,19 @@ export function sealedRecords(
     return { ...plain, seal: await sealOf(kind, id, plain) } as Value;
   }
 
-  async function read<Value extends object>(kind: string, id: string, value: Value, safe: (value: Value) => Value) {
+  async function read<Value extends object>(
+    kind: string,
+    id: string,
+    value: Value,
+    safe: (value: Value, isUnsure?: true) => Value,
+  ) {
     const { seal, ...plain } = value as Sealed<Value>;
     try {
       if (seal !== undefined && seal === (await sealOf(kind, id, plain))) return plain as unknown as Value;
       log('bot-record-seal', kind, id);
     } catch (error) {
       log('bot-record-seal', kind, id, String(error).slice(0, 200));
+      return safe(plain as unknown as Value, true);
     }
     return safe(plain as unknown as Value);
   }
@@ -87,9 +97,12 @@ export function sealedRecords(
     async routines() {
       const at = now();
       const list = await store.routines();
-      return Promise.all(list.map((one) => read('routine', one.id, one, (routine) => safeRoutine(routine, at))));
+      return Promise.all(
+        list.map((one) => read('routine', one.id, one, (routine, isUnsure) => safeRoutine(routine, at, isUnsure))),
+      );
     },
     async saveRoutines(routines) {
+      if (routines.some((one) => UNSURE in one)) throw new Error('the key was out of reach');
       await store.saveRoutines(await Promise.all(routines.map((one) => write('routine', one.id, one))));
     },
   };
