@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { origins } from '@lumivane/runtime';
 import { chromium, type Page } from 'playwright-core';
 import type { FakeModel } from '../tests/harness/fake-model.ts';
-import { freePort, launch, type Sandbox } from '../tests/harness/index.ts';
+import { type Application, freePort, launch, type Sandbox } from '../tests/harness/index.ts';
 
 /** Where a program that only some machines have is missing, the file's rows are skipped, and the run says why. */
 export const orSkip = {
@@ -54,6 +56,38 @@ export async function timeToText(
   );
   await act();
   return watch.evaluate(({ time }) => time);
+}
+
+/** Milliseconds after which the debugger has gone. */
+const GONE = 50;
+
+/**
+ * Gives what a script finds in a window to which nobody listens: a debugger is told every byte that the window reads, and
+ * holds up its workers until it has taken them in. The result passes through a file in the set's folder.
+ */
+export async function inWindowAlone<Result>(
+  { page, sandbox }: Pick<Application, 'page' | 'sandbox'>,
+  set: string,
+  script: string,
+): Promise<Result> {
+  const file = `${set}/.measured.json`;
+  const place = sandbox.path('data/Library', file);
+  rmSync(place, { force: true });
+  const measured = `${script}.then(JSON.stringify, String).then((text) => kq.fs.writeText('${file}', text))`;
+  await page.evaluate(`void setTimeout(() => ${measured}, ${GONE})`);
+  await page.context().browser()!.close();
+  for (let tries = 0; tries < 1200 && !existsSync(place); tries++) await sleep(100);
+  return JSON.parse(readFileSync(place, 'utf8'));
+}
+
+/** The first window, to which a debugger listens again. */
+export async function watchAgain({ output }: Application): Promise<Page> {
+  const [, port] = /on port (\d+)/.exec(output()) ?? [];
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return browser
+    .contexts()[0]!
+    .pages()
+    .find((page) => page.url().startsWith(origins.app))!;
 }
 
 /** What a message costs at least: the first words of an answer, asked for without an application. */

@@ -1,10 +1,9 @@
 import { cpSync, rmSync } from 'node:fs';
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import type { Page } from 'playwright-core';
 import { closeAll } from '../tests/harness/index.ts';
 import { fixture, openSource, startWith } from '../tests/office/steps.ts';
-import { median } from './measuring.ts';
+import { inWindowAlone, median, watchAgain } from './measuring.ts';
 
 /** The bare converters must come from the pages' own origin. */
 const bare = new URL('../dist/pages/bare-office/', import.meta.url);
@@ -38,33 +37,30 @@ function longSheet(): Uint8Array {
   return new Uint8Array(write(utils.book_new(sheet), { type: 'array', compression: true, bookSST: true }));
 }
 
-/** From the click on a source to its first screen, and the longest that the window stood still. */
-const timeReader = (page: Page, name: string) =>
-  page
-    .locator('.sidebar')
-    .getByText(name)
-    .evaluate(async (row: HTMLElement, afterwards) => {
-      const start = performance.now();
-      let [last, longest, time] = [start, 0, 0];
-      row.click();
-      while (!time || last < start + time + afterwards) {
-        const shows = document.querySelector('.doc-section td') !== null;
-        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-        longest = Math.max(longest, performance.now() - last);
-        last = performance.now();
-        if (shows) time ||= last - start;
-      }
-      return { time, longest };
-    }, AFTERWARDS);
+/** Runs in the window: from the click on a source to its first screen, and the longest that the window stood still. */
+async function openReader(name: string, afterwards: number) {
+  const rows = document.querySelectorAll<HTMLElement>('.sidebar *');
+  const row = [...rows].findLast(({ textContent }) => textContent.includes(name))!;
+  const start = performance.now();
+  let [last, longest, time] = [start, 0, 0];
+  row.click();
+  while (!time || last < start + time + afterwards) {
+    const shows = document.querySelector('.doc-section td') !== null;
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+    if (shows) time ||= last - start;
+  }
+  return { time, longest };
+}
 
 /** From reading the file to its HTML, which is neither cleaned nor shown. */
-const timeConverter = (page: Page, file: string, convert: string) =>
-  page.evaluate<number>(`(async () => {
-    const start = performance.now();
-    const reading = kq.fs.readBinary('Books/sources/${file}');
-    ${convert};
-    return performance.now() - start;
-  })()`);
+const runConverter = (file: string, convert: string) => `(async () => {
+  const start = performance.now();
+  const reading = kq.fs.readBinary('Books/sources/${file}');
+  ${convert};
+  return performance.now() - start;
+})()`;
 
 const cases = [
   {
@@ -82,27 +78,31 @@ const cases = [
 
 export default async function* measure() {
   try {
-    const { page } = await startWith({
+    const application = await startWith({
       'about.txt': 'Something else.',
       'report.docx': longWordFile(),
       'trips.xlsx': longSheet(),
     });
     for (const path of ['mammoth/mammoth.browser.min.js', '@e965/xlsx/xlsx.mjs'])
       cpSync(new URL(`../node_modules/${path}`, import.meta.url), new URL(path.split('/').at(-1)!, bare));
-    const startAnew = async () => {
+    let { page } = application;
+    /** In a window that has been loaded anew. */
+    const measured = async <Result>(script: string) => {
       await openSource(page, 'about');
       await page.getByText('Something else.').waitFor();
       await page.reload();
       await page.getByText('Something else.').waitFor();
       await page.waitForTimeout(500);
+      const result = await inWindowAlone<Result>({ ...application, page }, 'Books', script);
+      page = await watchAgain(application);
+      return result;
     };
     for (const { name, file, convert } of cases) {
       const rounds: { time: number; longest: number; converter: number }[] = [];
       for (let round = 0; round < 3; round++) {
-        await startAnew();
-        const converter = await timeConverter(page, file, convert);
-        await startAnew();
-        rounds.push({ converter, ...(await timeReader(page, file.split('.')[0]!)) });
+        const converter = await measured<number>(runConverter(file, convert));
+        const opening = `(${openReader})('${file.split('.')[0]}', ${AFTERWARDS})`;
+        rounds.push({ converter, ...(await measured<{ time: number; longest: number }>(opening)) });
       }
       const usual = (figure: keyof (typeof rounds)[number]) => median(rounds.map((round) => round[figure]));
       yield {

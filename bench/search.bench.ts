@@ -1,10 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { cardToMarkdown } from '@lumivane/core/formats';
 import { type IndexItem, MODEL_KEY, SemanticEngine } from '@lumivane/core/semantic';
-import { type Application, createSandbox, startApplication } from '../tests/harness/index.ts';
-import { median, starter, timed } from './measuring.ts';
+import { createSandbox, startApplication } from '../tests/harness/index.ts';
+import { inWindowAlone, median, starter, timed } from './measuring.ts';
 
 const [SETS, CARDS] = [10, 1000];
 
@@ -67,24 +66,6 @@ async function withSqlite(files: string[]) {
   return { index, query: mean(times) };
 }
 
-/** Milliseconds after which the debugger has gone. */
-const GONE = 50;
-
-/**
- * Measures in a window to which nobody listens: a debugger is told every byte of the cards that the window reads, and
- * answers came three times as late.
- */
-async function measureAlone({ page, sandbox }: Application): Promise<Awaited<ReturnType<typeof inWindow>>> {
-  const [set, file] = ['Set 0', '.measured.json'];
-  const measured = `(${inWindow})(${JSON.stringify({ queries: QUERIES, rounds: ROUNDS })}).then(JSON.stringify, String)`;
-  const keep = `${measured}.then((text) => kq.fs.writeText('${set}/${file}', text))`;
-  await page.evaluate(`void setTimeout(() => ${keep}, ${GONE})`);
-  await page.context().browser()!.close();
-  const place = sandbox.path('data/Library', set, file);
-  for (let tries = 0; tries < 1200 && !existsSync(place); tries++) await sleep(100);
-  return JSON.parse(readFileSync(place, 'utf8'));
-}
-
 /** Runs in the window. */
 async function inWindow({ queries, rounds }: { queries: string[]; rounds: number }) {
   const { semantic, fs } = window.kq;
@@ -141,7 +122,8 @@ async function* keywords() {
   // As `npm start` runs it: from its sources, it would first translate those of the search.
   await using app = await startApplication({ sandbox, language: 'en', main: starter });
   await app.page.locator('main').getByText('Set 0', { exact: true }).first().waitFor({ timeout: 120_000 });
-  const { index, longestWait, times } = await measureAlone(app);
+  const script = `(${inWindow})(${JSON.stringify({ queries: QUERIES, rounds: ROUNDS })})`;
+  const { index, longestWait, times } = await inWindowAlone<Awaited<ReturnType<typeof inWindow>>>(app, 'Set 0', script);
   yield {
     name: 'the first index of 10,000 cards (40 MB), against FTS5',
     value: index,
