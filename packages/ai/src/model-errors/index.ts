@@ -47,6 +47,12 @@ const CAUSES: Cause[] = [
     inSettings: true,
   },
   {
+    kind: 'refused',
+    words:
+      /content_filter|finish_reason: sensitive|model refused to|stopped with: (?:safety|recitation|prohibited_content|blocklist|spii)|prompt blocked|data_inspection_failed|content exists risk/i,
+    say: (k) => tx('{k}：模型或服务商的内容审核拒绝了这次请求。请换个说法，或换一个模型', { k }),
+  },
+  {
     kind: 'overflow',
     status: /413/,
     words: /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length/i,
@@ -87,13 +93,14 @@ const CAUSES: Cause[] = [
   },
   {
     kind: 'cut',
-    words: /^terminated|other side closed|socket hang up|ECONNRESET|stream ended (?:without|before)|premature close/i,
+    words:
+      /^terminated|other side closed|socket hang up|ECONNRESET|stream ended (?:without|before)|premature close|incomplete json segment|malformed server-sent|could not parse \w+ sse/i,
     say: (k) => tx('{k}：回复到一半连接断了。请重试', { k }),
   },
   {
     kind: 'server',
     status: /5\d\d/,
-    words: /overloaded/i,
+    words: /overloaded|server had an error|malformed_function_call/i,
     say: (k) => tx('{k}：服务商那边出了故障或太忙。请稍后重试，或换一个模型', { k }),
   },
 ];

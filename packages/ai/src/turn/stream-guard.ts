@@ -11,7 +11,7 @@ import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
 import { explainError } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
-import { joinSignals, retryAfterMs, sleep, watchFetch } from './watchdog.ts';
+import { joinSignals, retryAfterMs, sleep, streamFetch, watchFetch } from './watchdog.ts';
 
 export interface GuardLimits {
   /** How long a stream may be silent before its first data, */
@@ -127,7 +127,7 @@ async function attempt(
   const alive = () => expectWithin(isDeep ? limits.deepMs : limits.quietMs);
 
   async function read(): Promise<void> {
-    const fetch = watchFetch(options?.fetch, alive, (response) => {
+    const fetch = watchFetch(streamFetch(options?.fetch), alive, (response) => {
       askedWait = retryAfterMs(response);
     });
     const events = await stream(model, context, { ...options, fetch, signal: connection.signal, maxRetries: 0 });
@@ -151,11 +151,14 @@ async function attempt(
   return outcome.promise;
 }
 
-/** Some vendors refuse an empty account with the status of a passing rate limit. */
-const isSpent = ({ errorMessage }: AssistantMessage) => explainError(errorMessage, '')?.kind === 'quota';
-
-const isTransient = ({ reply, stalled }: Outcome) =>
-  stalled || (isRetryableAssistantError(reply) && !isContextOverflow(reply) && !isSpent(reply));
+function isTransient({ reply, stalled }: Outcome): boolean {
+  if (stalled) return true;
+  if (reply.stopReason !== 'error' || isContextOverflow(reply)) return false;
+  const kind = explainError(reply.errorMessage, '')?.kind;
+  // Some vendors refuse an empty account with the status of a passing rate limit.
+  if (kind === 'quota') return false;
+  return kind === 'cut' || kind === 'server' || isRetryableAssistantError(reply);
+}
 
 /** Wraps one agent's stream function: a request that fails for the moment, breaks or stalls is sent again. */
 export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGuard {

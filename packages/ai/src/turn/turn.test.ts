@@ -5,6 +5,7 @@ import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage }
 import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, llmMessages } from './index.ts';
 import { prefixDelta, requestParts } from './request-parts.ts';
 import { leakedToolCall } from './turn-rules.ts';
+import { streamFetch } from './watchdog.ts';
 
 const reply = (content: object[], stopReason = 'stop') =>
   ({ role: 'assistant', content, stopReason, timestamp: 1 }) as AssistantMessage;
@@ -112,6 +113,42 @@ it('waits ever longer between re-sends, also where the provider names a moment t
   await result;
   expect(Date.now() - began).toBeGreaterThan(30_000);
   vi.useRealTimers();
+});
+
+it('sends again what broke off in the middle of an event or went wrong by chance, but nothing that was refused', async () => {
+  vi.useFakeTimers();
+  let errorMessage = '';
+  const stream = vi.fn<StreamFn>(() => {
+    const events = createAssistantMessageEventStream();
+    events.push({ type: 'error', reason: 'error', error: { ...reply([], 'error'), errorMessage } });
+    return events;
+  });
+  const sends: Record<string, number> = {
+    'Error reading response: malformed server-sent event JSON.': 7,
+    'Could not parse Anthropic SSE event content_block_delta: Unexpected end of JSON input': 7,
+    'Incomplete JSON segment at the end': 7,
+    'Provider stopped with: MALFORMED_FUNCTION_CALL': 7,
+    'Provider stopped with: SAFETY': 1,
+    '429 insufficient balance': 1,
+  };
+  for (errorMessage of Object.keys(sends)) {
+    stream.mockClear();
+    const result = (await createStreamGuard(stream, { log() {} }).streamFn({} as never, {} as never)).result();
+    await vi.runAllTimersAsync();
+    await result;
+    expect([errorMessage, stream.mock.calls.length]).toEqual([errorMessage, sends[errorMessage]]);
+  }
+  vi.useRealTimers();
+});
+
+it('fails with the words of a gateway that refuses with status 200, and reads any true stream', async () => {
+  const read = async (body: string, type: string) => {
+    const response = async () => new Response(body, { headers: { 'content-type': type } });
+    return (await streamFetch(response)('http://provider.test')).text();
+  };
+  await expect(read('<title>Blocked</title>', 'text/html')).rejects.toThrow('Blocked');
+  await expect(read('{"error":"No such model"}', 'application/json')).rejects.toThrow('No such model');
+  expect(await read('data: {"error":null}', 'application/json')).toBe('data: {"error":null}');
 });
 
 it('keeps the words, but not the tool calls, of a reply that an interjection cuts', async () => {

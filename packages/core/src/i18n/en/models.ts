@@ -2,6 +2,8 @@ export default {
   模型请求失败: 'The request to the model failed',
   '{k}：服务端说客户端版本太旧。请更新 Lumivane 后重试':
     '{k}: The provider says this client is too old. Update Lumivane and try again',
+  '{k}：模型或服务商的内容审核拒绝了这次请求。请换个说法，或换一个模型':
+    '{k}: The model or its provider’s content rules refused this request. Put it differently, or choose another model',
   '{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型':
     '{k}: This is more than the model’s context holds. Shorten it, or choose a model with a longer context',
   '{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复，也可以在设置里换一个模型':
