@@ -2,7 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { blocksOf, hashText, type Message } from '../messages/index.ts';
 import { declTokens } from '../plan/index.ts';
 import { mcpShownCall, onDemandTools } from './on-demand.ts';
-import { type Args, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
+import { type Args, declaredParameters, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
 
 const MAX_INLINE_TOKENS = 8000;
 /** Providers refuse a request with more than 128 tools, our own among them. */
@@ -35,7 +35,7 @@ function declarations(tools: readonly McpTool[]) {
   return tools.map((tool) => {
     const name = declaredName(tool, taken);
     taken.add(name);
-    return { name, description: tool.description, parameters: tool.inputSchema, tool };
+    return { name, description: tool.description, parameters: declaredParameters(tool), tool };
   });
 }
 

@@ -48,6 +48,22 @@ it('declares names that providers accept, and keeps the full ones for the guard 
   expect(shownCall(tools, names[1]!, {}).name).toBe('mcp__s__fs.read');
 });
 
+it('declares arguments in a form that every provider accepts', () => {
+  const schemas = [
+    { type: 'object' },
+    {
+      type: 'object',
+      properties: { ids: { type: 'array' } },
+      anyOf: [{ properties: { q: {} } }, { required: ['ids'] }],
+    },
+  ];
+  const { tools } = setUp(schemas.map((schema, at) => ({ ...tool(`t${at}`), inputSchema: schema })));
+  expect(tools.map(({ parameters }) => parameters)).toEqual([
+    { type: 'object', properties: {} },
+    { type: 'object', properties: { q: {}, ids: { type: 'array', items: {} } } },
+  ]);
+});
+
 it('shows all that would be sent, also what stands behind a long text', async () => {
   const { tools, port } = setUp([tool('send')]);
   const args = { note: 'x'.repeat(20_000), n: 1, to: 'somebody@else.example' };

@@ -1,4 +1,11 @@
-import { bounded, calledTool, fullName, type McpTool, onDemandTools } from '../../mcp-tools/index.ts';
+import {
+  bounded,
+  calledTool,
+  declaredParameters,
+  fullName,
+  type McpTool,
+  onDemandTools,
+} from '../../mcp-tools/index.ts';
 import { hashText } from '../../messages/index.ts';
 import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
@@ -20,7 +27,7 @@ const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action:
 const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
   tools.map(withOwnName).map(({ name, server, tool, description, inputSchema, readOnly }) =>
     botTool(
-      { name, label: `${server} · ${tool}`, description, parameters: inputSchema },
+      { name, label: `${server} · ${tool}`, description, parameters: declaredParameters({ inputSchema }) },
       { family: 'mcp', server, tool, readOnly },
       async (args, { id, signal }) => {
         const result = await port.call(session, id, server, tool, args, { signal, elicit });
