@@ -51,7 +51,8 @@ it('a bot hands over files and a widget, which its owner finds again by searchin
   await composer.press('Enter');
   await page.getByText('That is all.').first().waitFor();
   await page.getByRole('button', { name: 'New chat' }).first().click();
-  await page.getByRole('searchbox', { name: 'Search chats' }).fill('report tea');
+  await page.getByRole('searchbox', { name: 'Search chats' }).click();
+  await page.keyboard.type('report tea');
   await page.getByRole('button', { name: /Make me a report on tea/ }).click();
   const request = page.locator('.user-bubble', { hasText: 'Make me a report on tea' });
   await expect.poll(async () => (await request.boundingBox())?.y).toBeGreaterThan(0);

@@ -33,6 +33,19 @@ it('takes the keyboard when asked, but leaves the selection of who writes there 
   act(() => root.unmount());
 });
 
+it('takes the keyboard late only from a field in which nobody has written since the last command', async () => {
+  const root = await showBox();
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  search.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await act(async () => focusComposer(key));
+  expect(document.activeElement).toBe(search);
+  search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await act(async () => focusComposer(key));
+  expect(document.activeElement).toBe(document.querySelector('textarea'));
+  act(() => root.unmount());
+});
+
 it('keeps what comes back to a conversation that shows nowhere, as it keeps any draft', async () => {
   const root = await showBox();
   act(() => root.unmount());

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type DragEvent, type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { mayTakeFocus } from '../../kit/controls/index.ts';
 import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
@@ -130,7 +131,7 @@ function WritingBox(props: ComposerBoxProps) {
     if (!wantsFocus || !box) return;
     useFocusRequest.setState({ key: null });
     // Who writes there already keeps the place, and what is selected.
-    if (document.activeElement === box) return;
+    if (document.activeElement === box || !mayTakeFocus()) return;
     box.focus({ preventScroll: true });
     box.setSelectionRange(box.value.length, box.value.length);
   }, [wantsFocus]);

@@ -15,7 +15,7 @@ import {
 } from '../../agents/composer/index.ts';
 import { isPhoneShell } from '../../agents/thread/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
-import { IconButton } from '../../kit/controls/index.ts';
+import { IconButton, mayTakeFocus } from '../../kit/controls/index.ts';
 import { tryBots, useBotsStore } from '../store/index.ts';
 import { Helpers } from './Helpers.tsx';
 import {
@@ -75,7 +75,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
   const called = begun === undefined ? [] : members.filter(({ name }) => name.toLowerCase().startsWith(begun));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat begins with the keyboard in its composer
   useEffect(() => {
-    if (!isPhoneShell()) field.current?.focus({ preventScroll: true });
+    if (!isPhoneShell() && mayTakeFocus()) field.current?.focus({ preventScroll: true });
   }, [key]);
   const isIdle = useBotsStore(({ views }) => isFree(views[chatId ?? '']));
   useEffect(() => {

@@ -5,7 +5,7 @@ import { X } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, isComposing } from '../../kit/controls/index.ts';
+import { IconButton, isComposing, mayTakeFocus } from '../../kit/controls/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
 import { createGuestPage, type GuestPage, GuestView } from '../guest/index.ts';
@@ -48,7 +48,7 @@ function FloatingWindow({
   });
   const grip = useRef<{ x: number; y: number }>(undefined);
   const view = useRef<{ focus(): void }>(null);
-  useEffect(() => view.current?.focus(), []);
+  useEffect(() => void (mayTakeFocus() && view.current?.focus()), []);
 
   function take({ target, currentTarget, pointerId, clientX, clientY }: PointerEvent<HTMLElement>): void {
     if ((target as Element).closest('button')) return;

@@ -3,6 +3,31 @@ import { type RefObject, useEffect, useState } from 'react';
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
 
+const FIELD =
+  'textarea, [contenteditable="true"], input:not([type="button"], [type="checkbox"], [type="radio"], [type="range"])';
+
+/** Whether the person's last press or key was meant for the field that has the focus, and not to lead elsewhere. */
+let isWriting = false;
+
+const onInput = () => {
+  isWriting = true;
+};
+const onKeyDown = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) => {
+  isWriting = isComposing || !(ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape');
+};
+const onPointerDown = ({ target }: Event) => {
+  isWriting = target instanceof Element && target.closest(FIELD) !== null;
+};
+globalThis.window?.addEventListener('input', onInput, true);
+globalThis.window?.addEventListener('keydown', onKeyDown, true);
+globalThis.window?.addEventListener('pointerdown', onPointerDown, true);
+
+/**
+ * Whether what shows after a wait may take the focus. While it loaded, the person may have begun to write elsewhere, and
+ * the next words would land in it.
+ */
+export const mayTakeFocus = (): boolean => !(isWriting && document.activeElement?.matches(FIELD));
+
 /** What the Tab key reaches inside an element, in order. */
 export const focusable = (root: Element): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);

@@ -12,7 +12,7 @@ import {
   useState,
 } from 'react';
 import { useStore } from 'zustand';
-import { IconButton, PaneWaiting, PopupMenu } from '../../kit/controls/index.ts';
+import { IconButton, mayTakeFocus, PaneWaiting, PopupMenu } from '../../kit/controls/index.ts';
 import { InkProblem, InkTools, setInkActive, type UpdateInk, useInkDoc, useInkStore } from '../ink/index.ts';
 import { Camera, ZoomBar } from '../pan-zoom/index.ts';
 import { BoardContent } from './BoardContent.tsx';
@@ -115,7 +115,7 @@ function Canvas(props: BoardCanvasProps & { doc: BoardDoc; update: UpdateInk<Boa
     if (reveal.id && !item) return;
     revealed.current = reveal.nonce;
     if (item) revealItem(board, item);
-    stage.current?.focus({ preventScroll: true });
+    if (mayTakeFocus()) stage.current?.focus({ preventScroll: true });
   }, [board, hidden, reveal, doc]);
 
   const onDragOver = (event: DragEvent) => {

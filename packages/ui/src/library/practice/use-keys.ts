@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, mayTakeFocus } from '../../kit/controls/index.ts';
 
 /**
  * Plain keys of the overlay, by `KeyboardEvent.key` in lower case. They rest in text fields and under dialogs, and
@@ -24,6 +24,6 @@ export function usePracticeKeys(keys: Record<string, (() => unknown) | undefined
 
 /** As a `ref`: the element has the focus from when it shows, unless something inside took it or a dialog is open. */
 export function takeFocus(element: HTMLElement | null): void {
-  if (!element || element.contains(document.activeElement)) return;
+  if (!element || element.contains(document.activeElement) || !mayTakeFocus()) return;
   if (!document.querySelector('.modal-backdrop, .settings-backdrop')) element.focus({ preventScroll: true });
 }

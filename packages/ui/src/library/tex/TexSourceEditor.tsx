@@ -1,5 +1,6 @@
 import { EditorView, highlightActiveLine } from '@codemirror/view';
 import { useEffect } from 'react';
+import { mayTakeFocus } from '../../kit/controls/index.ts';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { editingFor, useEditorView } from '../../text/editor/index.ts';
 import { TexPreview } from './TexPreview.tsx';
@@ -31,7 +32,7 @@ export default function TexSourceEditor({ text, name, fontSize, wanted, onChange
     },
     onCreate(editor) {
       start?.(editor);
-      editor.focus();
+      if (mayTakeFocus()) editor.focus();
     },
   });
 

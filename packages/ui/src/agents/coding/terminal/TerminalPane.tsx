@@ -1,5 +1,6 @@
 import '../coding.css';
 import { useEffect, useRef } from 'react';
+import { mayTakeFocus } from '../../../kit/controls/index.ts';
 import { useSession } from '../../chat/index.ts';
 import { type PaneTab, type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import { connect, emulatorOf } from './emulators.ts';
@@ -44,7 +45,7 @@ export default function TerminalPane({ tab, chatKey }: PaneTabProps) {
     });
     sizes.observe(box);
     void document.fonts.ready.then(fit);
-    if (isAskedFor(tab, box)) term.focus();
+    if (isAskedFor(tab, box) && mayTakeFocus()) term.focus();
     return () => {
       sizes.disconnect();
       cancelAnimationFrame(frame);

@@ -4,7 +4,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { onThemeChange } from '../../../kit/appearance/index.ts';
-import { copyText } from '../../../kit/controls/index.ts';
+import { copyText, mayTakeFocus } from '../../../kit/controls/index.ts';
 import { comboOf, isMac } from '../../../kit/shortcuts/index.ts';
 import { blinkCursor } from './blink.ts';
 import { prefills } from './open.ts';
@@ -129,7 +129,7 @@ function typeWhenReady(emulator: Emulator): void {
     written.dispose();
     if (emulators.get(key) !== emulator || emulator.exited) return;
     bridge().write(emulator.id!, command).catch(ignore);
-    term.focus();
+    if (mayTakeFocus()) term.focus();
   };
   const wait = () => {
     clearTimeout(timer);

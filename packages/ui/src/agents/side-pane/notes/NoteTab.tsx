@@ -4,7 +4,7 @@ import { baseName, type Vault } from '@lumivane/core/library';
 import { Download, Ellipsis, History, Paperclip, Trash2 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { exporting, saveBytes, useAppStore, useFilesChanged } from '../../../frame/app/index.ts';
-import { ConfirmDialog, IconButton, type MenuItem, PaneWaiting } from '../../../kit/controls/index.ts';
+import { ConfirmDialog, IconButton, type MenuItem, mayTakeFocus, PaneWaiting } from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { addAttachments, attempt, draftOf, focusComposer, newAttachment } from '../../composer/index.ts';
 import { collapsePane, type PaneTabProps, parseLibraryArg, updatePaneTab } from '../../pane-tabs/index.ts';
@@ -86,7 +86,7 @@ function Note({ tab, chatKey, hidden, vault, draft, note }: NoteProps) {
     const view = editor.current;
     if (asked === undefined || !view) return;
     view.dispatch({ selection: { anchor: view.state.doc.length } });
-    view.focus();
+    if (mayTakeFocus()) view.focus();
   }, [asked]);
 
   const type = (text: string) => {

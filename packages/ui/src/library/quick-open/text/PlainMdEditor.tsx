@@ -4,6 +4,7 @@ import { sourceKindOf } from '@lumivane/core/library';
 import { textChanges } from '@lumivane/core/text';
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
+import { mayTakeFocus } from '../../../kit/controls/index.ts';
 import { editingFor, type NotePlace } from '../../../text/editor/index.ts';
 import { saveBeforeClosing } from '../closing.ts';
 import { KeptText } from './kept-text.ts';
@@ -65,7 +66,7 @@ export function PlainMdEditor({ value, revision, name, onSave, size, place, edit
     kept.current = keeper;
     if (editorRef) editorRef.current = view;
     start(view);
-    view.focus();
+    if (mayTakeFocus()) view.focus();
 
     const leaving = new AbortController();
     const { signal } = leaving;

@@ -4,7 +4,7 @@ import type { TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { AudioLines, Library, Mic, Piano, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { type MenuItem, mayTakeFocus, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { sidePanels } from '../../places/index.ts';
 import { FAMILIES, firstSound, type SoundFamily, settingOf, soundsOf } from '../../sounds/index.ts';
@@ -16,7 +16,7 @@ async function addTrack(track: Partial<TrackRow> & Pick<TrackRow, 'name' | 'kind
   useArrangeView.setState({ selTrack: id, selClips: new Set() });
   currentArrangement()?.reveal(id);
   // Not to the button: Space is to play now.
-  document.querySelector<HTMLElement>('.mu-heads')?.focus({ preventScroll: true });
+  if (mayTakeFocus()) document.querySelector<HTMLElement>('.mu-heads')?.focus({ preventScroll: true });
 }
 
 /** With the first sound of its family; the head offers the others. */
