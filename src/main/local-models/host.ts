@@ -12,6 +12,7 @@ import {
 } from '@lumivane/ai/local-models';
 import type { HubQuery, LocalLoading, LocalModel, LocalStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { Agent } from 'undici';
 import type { broadcast } from '../channels/index.ts';
 import { Downloads } from './downloads.ts';
 import { type EnsureOptions, LocalEngine } from './engine.ts';
@@ -129,6 +130,7 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
   }
 
   const localHost: LocalHost = {
+    patience: { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) },
     list() {
       void freshScan();
       return known();

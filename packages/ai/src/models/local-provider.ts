@@ -16,6 +16,8 @@ import { PLAIN_COMPAT } from './own-providers.ts';
 import type { ChatModel } from './vendors.ts';
 
 const DEFAULT_URL = 'http://127.0.0.1:18236/v1';
+/** Whoever asks has limits of their own; the library's would come before them. */
+const MOST_PATIENCE = 3_600_000;
 
 interface RequestBody {
   messages: { role: string; content?: unknown }[];
@@ -111,6 +113,8 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
       const record = host.list().find(({ key }) => key === model.id);
       yield* api[how]({ ...model, baseUrl }, host.toolsOff(model.id) ? flattenToolCalls(context) : context, {
         ...options,
+        timeoutMs: options?.timeoutMs ?? MOST_PATIENCE,
+        fetch: (input, init) => (options?.fetch ?? fetch)(input, { ...init, ...host.patience }),
         async onPayload(payload, target) {
           const body = localRequestTweaks(payload as RequestBody, record, backend);
           return (await options?.onPayload?.(body, target)) ?? body;

@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type Context, InMemoryCredentialStore } from '@earendil-works/pi-ai';
 import type { AiSettings, LocalBackend, LocalModel, ModelKind } from '@lumivane/core/channels';
 import { setLang } from '@lumivane/core/i18n';
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type FakeModel, type Reply, startFakeModel } from '../../../../tests/harness/fake-model.ts';
 import type { LocalHost } from '../local-host/index.ts';
@@ -205,6 +207,15 @@ describe('a local model', () => {
       { role: 'assistant', content: '[look({"at":1})]' },
       { role: 'user', content: '[look →]\nseen\n[image]' },
     ]);
+  });
+
+  it('may be silent for longer than a provider', async () => {
+    const usual = getGlobalDispatcher();
+    onTestFinished(() => setGlobalDispatcher(usual));
+    setGlobalDispatcher(new Agent({ headersTimeout: 1 }));
+    const host = { ...localHost(), patience: { dispatcher: new Agent({ headersTimeout: 0 }) } };
+    fake.reply({ after: sleep(2500), text: 'At last' });
+    expect(await send(host, hello)).toMatchObject({ content: [{ text: 'At last' }] });
   });
 
   it('that does not load gives a failed reply and is let go', async () => {
