@@ -26,9 +26,9 @@ function sniff(bytes: Buffer): string | undefined {
   return head.startsWith('RIFF') && head.endsWith('WEBP') ? 'image/webp' : undefined;
 }
 
-async function convert(source: Buffer): Promise<Picture> {
+async function convert(source: Buffer, maxSide: number): Promise<Picture> {
   const { width, height } = (await decode(source).metadata()).autoOrient;
-  const fitting = Math.min(1, MAX_SIDE / Math.max(width, height));
+  const fitting = Math.min(1, maxSide / Math.max(width, height));
   const scaled = (scale: number) =>
     decode(source).resize(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)), {
       fit: 'fill',
@@ -61,19 +61,19 @@ async function convertBySystem(bytes: Buffer): Promise<Buffer> {
   }
 }
 
-async function keepOrConvert(bytes: Buffer): Promise<Picture> {
+async function keepOrConvert(bytes: Buffer, maxSide: number): Promise<Picture> {
   const type = sniff(bytes);
-  if (!type || !isSmallEnough(bytes)) return convert(bytes);
+  if (!type || !isSmallEnough(bytes)) return convert(bytes, maxSide);
   const { width, height } = await decode(bytes).metadata();
-  if (Math.max(width, height) > MAX_SIDE) return convert(bytes);
+  if (Math.max(width, height) > maxSide) return convert(bytes, maxSide);
   // A sound header says nothing about the pixels behind it.
   await decode(bytes).resize(8, 8, { fit: 'fill' }).raw().toBuffer();
   return { bytes, type };
 }
 
 /** The same bytes where a model takes them, else converted and shrunk. Throws for what cannot be decoded. */
-export const fitForModels = (bytes: Buffer): Promise<Picture> =>
-  keepOrConvert(bytes).catch(async (error) => {
+export const fitForModels = (bytes: Buffer, maxSide = MAX_SIDE): Promise<Picture> =>
+  keepOrConvert(bytes, maxSide).catch(async (error) => {
     if (process.platform !== 'darwin') throw error;
-    return convert(await convertBySystem(bytes));
+    return convert(await convertBySystem(bytes), maxSide);
   });

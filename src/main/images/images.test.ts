@@ -3,7 +3,7 @@ import type { ImageBlock } from '@lumivane/ai/messages';
 import { setLang } from '@lumivane/core/i18n';
 import sharp, { type Sharp } from 'sharp';
 import { expect, it } from 'vitest';
-import { repairHistory, safeImage } from './index.ts';
+import { fitTogether, repairHistory, safeImage } from './index.ts';
 
 setLang('en');
 
@@ -44,4 +44,18 @@ it('repairs a history once, and leaves its sound pictures as they are', async ()
   expect([await repairHistory(history), await repairHistory(history)]).toEqual([1, 0]);
   expect(content[0]).toBe(good);
   expect(content[1]?.type).toBe('text');
+});
+
+it('makes pictures smaller only where a request holds many', async () => {
+  const picture = async (width: number) => ({
+    type: 'image',
+    data: await base64(plain(width, 9).png()),
+    mimeType: 'image/png',
+  });
+  const [wide, small] = [await picture(3000), await picture(9)];
+  const few = { messages: [{ content: [wide, ...Array(19).fill(small)] }] };
+  expect(await fitTogether(few)).toBe(few);
+  const many = await fitTogether({ messages: [{ content: 'words' }, ...few.messages, { content: [small] }] });
+  const [first, second] = (many.messages[1]?.content ?? []) as ImageBlock[];
+  expect([(await sharp(Buffer.from(first!.data, 'base64')).metadata()).width, second]).toEqual([2000, small]);
 });

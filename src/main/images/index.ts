@@ -47,3 +47,37 @@ export async function repairHistory(messages: readonly object[]): Promise<number
   }
   return repaired;
 }
+
+/** With more pictures than this in one request, some services take only smaller ones. */
+const MANY = 20;
+const MAX_SIDE_OF_MANY = 2000;
+const smaller = new WeakMap<ImageBlock, Promise<ImageBlock>>();
+
+async function shrink(image: ImageBlock): Promise<ImageBlock> {
+  if (!image.mimeType.startsWith('image/')) return image;
+  const { fitForModels } = await import('./convert.ts');
+  const bytes = Buffer.from(image.data, 'base64');
+  const fit = await fitForModels(bytes, MAX_SIDE_OF_MANY);
+  return fit.bytes === bytes ? image : { ...image, data: fit.bytes.toString('base64'), mimeType: fit.type };
+}
+
+function shrinkOnce(image: ImageBlock): Promise<ImageBlock> {
+  const known = smaller.get(image) ?? shrink(image).catch(() => image);
+  smaller.set(image, known);
+  return known;
+}
+
+/** What one request carries, with its pictures as small as they must be beside so many others. */
+export async function fitTogether<Context extends { messages: readonly object[] }>(context: Context): Promise<Context> {
+  const blocksOf = (message: { content?: unknown }) => (Array.isArray(message.content) ? message.content : []);
+  if (context.messages.flatMap(blocksOf).filter(isImage).length <= MANY) return context;
+  const messages = context.messages.map(async (message) => {
+    const blocks = blocksOf(message);
+    if (!blocks.some(isImage)) return message;
+    return {
+      ...message,
+      content: await Promise.all(blocks.map((block) => (isImage(block) ? shrinkOnce(block) : block))),
+    };
+  });
+  return { ...context, messages: await Promise.all(messages) };
+}

@@ -5,6 +5,7 @@ import { createLoop, type Loop, type LoopSetup, restoredMessages, withUniqueCall
 import type { AgentEvent } from '@lumivane/core/channels';
 import { isRecord, newId } from '@lumivane/core/formats';
 import { alog, configs, guardSetting, kernelName } from '../../guard/index.ts';
+import { fitTogether } from '../../images/index.ts';
 import { aiErrorEvent, aiModels, isSubscription } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { interjected } from '../interjections/index.ts';
@@ -48,7 +49,8 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     ...steering,
     finishTurn: [finishTurn],
     stream: withUniqueCallIds(
-      async (model, context, options) => (await aiModels()).streamSimple(...carryAudio(model, context), options),
+      async (model, context, options) =>
+        (await aiModels()).streamSimple(...carryAudio(model, await fitTogether(context)), options),
       new Set(),
       newId,
     ),

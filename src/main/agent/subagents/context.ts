@@ -10,6 +10,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
 import { alog, configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
+import { fitTogether } from '../../images/index.ts';
 import {
   aiErrorEvent,
   aiModels,
@@ -107,7 +108,11 @@ export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
       allowProjectRoot(worktree?.root);
       return worktree;
     },
-    stream: withUniqueCallIds(async (...request) => (await aiModels()).streamSimple(...request), new Set(), newId),
+    stream: withUniqueCallIds(
+      async (model, context, options) => (await aiModels()).streamSimple(model, await fitTogether(context), options),
+      new Set(),
+      newId,
+    ),
     phoneTiming: (call) => phones.timing(sid, call),
     ended: (id) => phones.endLane(laneOf(sid, id)),
     guard: guardSetting(),

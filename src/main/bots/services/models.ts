@@ -4,7 +4,7 @@ import { usageOf } from '@lumivane/ai/metrics';
 import type { ModelRef } from '@lumivane/core/channels';
 import { loadSkills } from '../../agent/index.ts';
 import { enabledMcpNames } from '../../connectors/index.ts';
-import { repairHistory } from '../../images/index.ts';
+import { fitTogether, repairHistory } from '../../images/index.ts';
 import {
   aiCatalog,
   aiModels,
@@ -46,7 +46,7 @@ export async function createModelPort(): Promise<ModelPort> {
     async streamFn(model, context, options) {
       // A picture that no model takes would fail this request, and all later ones of its chat.
       await repairHistory(context.messages);
-      return models.streamSimple(model, context, options);
+      return models.streamSimple(model, await fitTogether(context), options);
     },
     complete: (model) => async (system, prompt, maxTokens, signal) => {
       const reply = await models.completeSimple(
