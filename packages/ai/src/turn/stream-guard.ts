@@ -11,7 +11,7 @@ import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
 import { explainError } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
-import { joinSignals, retryAfterMs, sleep, streamFetch, watchFetch } from './watchdog.ts';
+import { joinSignals, retryAfterMs, sleep, streamFetch, waitNamedIn, watchFetch } from './watchdog.ts';
 
 export interface GuardLimits {
   /** How long a stream may be silent before its first data, */
@@ -134,7 +134,10 @@ async function attempt(
     for await (const event of events) {
       if (isOver) return;
       if (event.type === 'done') return finish({ reply: event.message });
-      if (event.type === 'error') return finish({ reply: event.error, retryAfterMs: askedWait });
+      if (event.type === 'error') {
+        const { error } = event;
+        return finish({ reply: error, retryAfterMs: askedWait ?? waitNamedIn(error.errorMessage) });
+      }
       partial = event.partial;
       if (event.type !== 'start') {
         isDeep = event.type !== 'text_delta';
@@ -151,12 +154,13 @@ async function attempt(
   return outcome.promise;
 }
 
-function isTransient({ reply, stalled }: Outcome): boolean {
+function isTransient({ reply, stalled, retryAfterMs }: Outcome): boolean {
   if (stalled) return true;
   if (reply.stopReason !== 'error' || isContextOverflow(reply)) return false;
   const kind = explainError(reply.errorMessage, '')?.kind;
   // Some vendors refuse an empty account with the status of a passing rate limit.
   if (kind === 'quota') return false;
+  if (kind === 'rate' && retryAfterMs !== undefined) return true;
   return kind === 'cut' || kind === 'server' || isRetryableAssistantError(reply);
 }
 

@@ -129,6 +129,7 @@ it('sends again what broke off in the middle of an event or went wrong by chance
     'Incomplete JSON segment at the end': 7,
     'Provider stopped with: MALFORMED_FUNCTION_CALL': 7,
     'Provider stopped with: SAFETY': 1,
+    '429 You exceeded your current quota, please check your billing details. Please retry in 1m20.5s.': 4,
     '429 insufficient balance': 1,
   };
   for (errorMessage of Object.keys(sends)) {
