@@ -312,10 +312,13 @@ describe('a request that goes wrong', () => {
 });
 
 describe('a full context', () => {
-  it('is summed up after an overflow, and what was said meanwhile is not lost', async () => {
+  it.each<Reply>([
+    { overflow: true },
+    { error: { status: 400, message: 'Too much media: 0 document pages + 101 images > 100' } },
+  ])('is summed up after %j, and what was said meanwhile is not lost', async (refusal) => {
     const chat = await openChat();
     const summary = gate();
-    model.reply('old answer', { overflow: true }, { after: summary, text: 'THE GIST' }, 'new answer');
+    model.reply('old answer', refusal, { after: summary, text: 'THE GIST' }, 'new answer');
     await chat.say('old question');
     chat.events.length = 0;
     const turn = chat.say('new question');

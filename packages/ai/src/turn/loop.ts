@@ -31,6 +31,10 @@ import { createTurnRules } from './turn-rules.ts';
 /** The id under which providers know a conversation. It goes into headers, and tells nothing of the library. */
 export const wireSessionId = (sid: string): string => `lumivane-${hashText(sid)}`;
 
+/** Pictures have a limit of their own, which a conversation reaches long before its window is full. */
+const isTooLong = (reply: AssistantMessage) =>
+  isContextOverflow(reply) || /too (?:many images|much media)/i.test(reply.errorMessage ?? '');
+
 /** What a request carries besides the conversation. */
 export interface LoopSetup {
   model: Model<Api>;
@@ -185,7 +189,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
         ...(usage && { usage }),
         ...(ms !== undefined && { t: { ms, ttft } }),
       });
-    } else if (overflow === 'none' && options.compaction?.enabled() && isContextOverflow(reply)) overflow = 'held';
+    } else if (overflow === 'none' && options.compaction?.enabled() && isTooLong(reply)) overflow = 'held';
     else emit(options.errorEvent(errorMessage));
   }
 
