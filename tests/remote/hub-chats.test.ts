@@ -196,7 +196,7 @@ it('lets no phone trust the configuration that it has written for a shell', LONG
 it('works on a phone as on the computer: begun there, continued here, moved and moved back', LONG, async (test) => {
   const { app, line, model, shop } = await start(test);
   await usable(app.page);
-  const phone = await pairedPhone(app, line.port, 'operate');
+  const phone = await pairedPhone(app, line.port, 'approve');
   phone.setDefaultTimeout(PATIENT.timeout);
   const button = (name: string | RegExp) => phone.getByRole('button', { name });
   await button(/^引擎/).tap();
@@ -218,6 +218,30 @@ it('works on a phone as on the computer: begun there, continued here, moved and 
   model.reply('Then this.');
   held.open();
   await answered(phone, 'Then this.');
+  model.reply({ tools: [{ name: 'Bash', args: { command: 'touch plan.txt' } }] });
+  await say(phone, 'Touch a plan');
+  await phone.getByText(/只能在电脑上批准/).waitFor();
+  expect(await button('允许').count()).toBe(0);
+  model.reply('Not touched.');
+  await button('拒绝').tap();
+  await answered(phone, 'Not touched.');
+  model.reply({ tools: [{ name: 'Write', args: { file_path: join(shop, 'plan.txt'), content: 'Plan' } }] });
+  await say(phone, 'Write a plan');
+  await phone.getByText(/打开「批 Corvash 工具」/).waitFor();
+  expect(await button('允许').count()).toBe(0);
+  const letApprove = (on: boolean) =>
+    app.page.evaluate(async (isOn) => {
+      const [device] = (await window.kq.remote.status()).devices;
+      await window.kq.remote.setKvrApprove(device!.id, isOn);
+    }, on);
+  await letApprove(true);
+  await phone.getByText('和规则只能在电脑上设').waitFor();
+  model.reply('Planned.');
+  expect(await button(/允许/).allInnerTexts()).toEqual(['允许']);
+  await button('允许').tap();
+  await answered(phone, 'Planned.');
+  await letApprove(false);
+
   await button(/^外壳和模型/).tap();
   await phone.getByRole('menuitemradio', { name: /Haiku/ }).tap();
 

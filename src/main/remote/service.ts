@@ -28,6 +28,7 @@ import {
   isHostName,
   openSettings,
   permOfDevice,
+  rightsOfDevice,
 } from './settings/index.ts';
 import { createCalls, createPhoneWindows } from './windows/index.ts';
 
@@ -300,12 +301,17 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     again.catch(report);
   }, TAILNET_MS).unref();
 
+  function rightsChanged(id: string): void {
+    const device = devices.find(id);
+    for (const window of device ? windows.ofDevice(id) : []) window.post(rightsOfDevice(device!));
+    changed();
+  }
+
   const shown = (device: Device): RemoteDevice => ({
     id: device.id,
     name: device.name,
     kind: device.kind ?? 'phone',
-    perm: permOfDevice(device),
-    kvrApprove: device.kvrApprove === true,
+    ...rightsOfDevice(device),
     created: device.created,
     lastSeen: device.lastSeen,
     online: windows.ofDevice(device.id).length > 0 || bots.isOnline(device.id),
@@ -392,15 +398,13 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       const known = devices.change(id, (device) => {
         device.perm = perm;
       });
-      if (!known) return;
-      for (const window of windows.ofDevice(id)) window.post({ perm });
-      changed();
+      if (known) rightsChanged(id);
     },
     setKvrApprove(id: string, on: boolean): void {
       const known = devices.change(id, (device) => {
         device.kvrApprove = on;
       });
-      if (known) changed();
+      if (known) rightsChanged(id);
     },
     setHosts(names: unknown[]): void {
       const clean = names.map((name) => String(name).trim().toLowerCase().replace(/:\d*$/, '')).filter(isHostName);

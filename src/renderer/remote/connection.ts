@@ -1,8 +1,7 @@
 import type { Ipc } from '@lumivane/core/capabilities';
-import type { DevicePerm } from '@lumivane/core/device-rights';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { framePieces, type HelloFrame, withBytes } from '@lumivane/core/remote';
+import { type DeviceRights, framePieces, type HelloFrame, withBytes } from '@lumivane/core/remote';
 import { fetchBytes } from './bytes-apart.ts';
 import { HANDSHAKE_TIMEOUT_MS, isRefused, type PageLogin } from './login.ts';
 
@@ -149,7 +148,8 @@ export function createConnection(ports: ConnectionPorts) {
     if (typeof id === 'number' && Array.isArray(apart)) return void settleLater(raw, id, apart);
     const frame = withBytes(raw, bytesOf) as typeof raw;
     if (hello && typeof frame.perm === 'string') {
-      hello.perm = frame.perm as DevicePerm;
+      const { perm, kvrApprove } = frame as unknown as DeviceRights;
+      Object.assign(hello, { perm, kvrApprove });
       ports.permChanged();
     }
     if (frame.reload === true) return void startAnew();

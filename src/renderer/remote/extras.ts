@@ -61,6 +61,9 @@ export function phoneExtras(
     get perm() {
       return now().perm;
     },
+    get approvesShells() {
+      return now().kvrApprove;
+    },
     steer: capabilities.remoteKvrSteer === true,
     queue: capabilities.remoteKvrQueue === true,
     receiptOf: (...message) => sha256Hex(JSON.stringify([first.device, ...message])).slice(0, 32),

@@ -21,6 +21,8 @@ export interface HostCapabilities {
   remoteKvrTransfer: boolean;
 }
 
+export type DeviceRights = Pick<HelloFrame['hello'], 'perm' | 'kvrApprove'>;
+
 /** Always the first frame, and never numbered. */
 export interface HelloFrame {
   hello: {
@@ -32,6 +34,8 @@ export interface HelloFrame {
     /** The folder of the open library. */
     library: string;
     perm: DevicePerm;
+    /** Whether the device may allow what outside shells ask for. */
+    kvrApprove: boolean;
     capabilities: HostCapabilities;
   };
 }
@@ -44,4 +48,4 @@ export interface EventFrame {
 }
 
 /** All but the hello carry their number as `n`, unless they may be lost. */
-export type HostFrame = (ReplyFrame | EventFrame | { perm: DevicePerm } | { reload: true }) & { n?: number };
+export type HostFrame = (ReplyFrame | EventFrame | DeviceRights | { reload: true }) & { n?: number };

@@ -23,6 +23,7 @@ export {
 export { type FramePiece, framePieces, openFrame, withBytes } from './frame-text.ts';
 export type {
   CallFrame,
+  DeviceRights,
   EventFrame,
   HelloFrame,
   HostCapabilities,

@@ -1,6 +1,6 @@
 import { Buffer } from 'node:buffer';
 import { DEFAULT_DEVICE_PERM, type DevicePerm, isDevicePerm } from '@lumivane/core/device-rights';
-import { kdOf } from '@lumivane/core/remote';
+import { type DeviceRights, kdOf } from '@lumivane/core/remote';
 import { EXPIRED_PURGE_MS, idleExpired, TOKEN_IDLE_MS } from '../guards/index.ts';
 import type { Device, SettingsFile } from './file.ts';
 
@@ -12,6 +12,11 @@ export const permOfDevice = ({ perm }: Pick<Device, 'perm'>): DevicePerm => {
   if (perm === undefined) return DEFAULT_DEVICE_PERM;
   return isDevicePerm(perm) ? perm : 'view';
 };
+
+export const rightsOfDevice = (device: Device): DeviceRights => ({
+  perm: permOfDevice(device),
+  kvrApprove: device.kvrApprove === true,
+});
 
 /** The paired devices: when they were last used, what they may do, and their end. */
 export function createDevices({ loadCfg, saveCfg, isReadable }: SettingsFile, now: () => number) {

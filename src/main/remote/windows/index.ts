@@ -4,7 +4,7 @@ import { type CallFrame, type HostCapabilities, openFrame } from '@lumivane/core
 import type { AppWindow } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 import type { BytesApart, PageAbout } from '../door/index.ts';
-import { type Device, type Devices, permOfDevice } from '../settings/index.ts';
+import { type Device, type Devices, rightsOfDevice } from '../settings/index.ts';
 import type { AnswerCall } from './calls.ts';
 import { createVirtualWindow, type VirtualWindow } from './virtual-window.ts';
 
@@ -88,7 +88,7 @@ export function createPhoneWindows(ports: PhoneWindowPorts) {
       const virtual = known ?? open(key, device.id, page);
       const about = { os: process.platform, host: hostname(), device: device.id, resumed: !!known };
       const { capabilities, library } = ports;
-      const hello = { ...about, library: library(), perm: permOfDevice(device), capabilities };
+      const hello = { ...about, library: library(), ...rightsOfDevice(device), capabilities };
       socket.send(JSON.stringify({ hello }));
       socket.on('message', (data) => hear(virtual, String(data)));
       socket.on('error', () => socket.terminate());

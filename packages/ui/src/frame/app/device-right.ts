@@ -16,4 +16,10 @@ export function mayDo(needed: DevicePerm): boolean {
   return !viaRemote || (isDevicePerm(viaRemote.perm) && permAllows(viaRemote.perm, needed));
 }
 
+/** Phones may answer the tool cards of outside shells only where the computer's user has switched that on. */
+const mayApproveShells = (): boolean =>
+  mayDo('approve') && useAppStore.getState().platform?.viaRemote?.approvesShells !== false;
+
+export const useMayApproveShells = (): boolean => useSyncExternalStore(follow, mayApproveShells);
+
 export const useMayDo = (needed: DevicePerm): boolean => useSyncExternalStore(follow, () => mayDo(needed));

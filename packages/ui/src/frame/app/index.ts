@@ -3,7 +3,7 @@ import './app.css';
 export { App } from './App.tsx';
 export type * from './app-state.ts';
 export { useAppStore } from './app-store.ts';
-export { mayDo, useMayDo } from './device-right.ts';
+export { mayDo, useMayApproveShells, useMayDo } from './device-right.ts';
 export { cleanErrorText } from './error-text.ts';
 export { featureFailed, nameFeaturesWith, registerFeature } from './feature-failures.ts';
 export { onFilesChanged, useFilesChanged } from './files-changed.ts';

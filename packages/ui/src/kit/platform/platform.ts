@@ -15,6 +15,8 @@ export interface PhoneExtras {
   readonly host: string;
   /** The device's right at this moment, such as `view` or `operate`. */
   readonly perm: string;
+  /** Whether it may also allow what outside shells ask for. */
+  readonly approvesShells: boolean;
   readonly phoneNav?: PhoneNav;
   /**
    * Writes a file of handwriting by what has changed since `expected`, for the computer to merge. False when the file

@@ -2,10 +2,12 @@ import type { AskAnswers, AskQ } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isSendKey, useMayDo } from '../../../frame/app/index.ts';
+import { isSendKey, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
 import { type AskEntry, answerAsk } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
+import { isPhonePage } from '../place.ts';
 import type { MessageSlotProps } from '../slots.ts';
+import { noShells, onlyOnce } from './phone-limits.ts';
 
 interface Entered {
   picked: string[];
@@ -81,6 +83,8 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const [entries, setEntries] = useState(() => questions.map(initially));
   const [busy, setBusy] = useState(false);
   const mayAnswer = useMayDo('operate');
+  const mayAllow = useMayApproveShells();
+  const isPhone = isPhonePage();
   const isComplete = entries.every((entered, at) => questions[at]!.optional || valuesOf(entered).length > 0);
   async function answer(answers: AskAnswers | null): Promise<void> {
     if (busy) return;
@@ -96,7 +100,9 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
     if (isComplete) void answer(Object.fromEntries(given));
   }
   const [first] = questions;
-  const buttons = kind === 'approval' ? first?.options : undefined;
+  // A phone may at most allow this one call.
+  const refused = [!mayAllow, isPhone];
+  const buttons = kind === 'approval' ? first?.options?.filter((_, at) => !refused[at]) : undefined;
   return (
     <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy}>
       <header aria-live="polite">
@@ -135,6 +141,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
           </button>
         )}
       </div>
+      {buttons && mayAnswer && isPhone && <p className="chat-note">{mayAllow ? onlyOnce() : noShells()}</p>}
       {!mayAnswer && <p className="chat-note">{tx('这台设备只能看：请在电脑上回答，或者用「能操作」的设备。')}</p>}
     </section>
   );

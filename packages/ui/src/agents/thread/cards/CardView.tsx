@@ -2,20 +2,26 @@ import type { Decision } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { memo, useState } from 'react';
-import { isSendKey, useAppStore, useMayDo } from '../../../frame/app/index.ts';
-import { answerApproval, isHubChat, useSession } from '../../chat/index.ts';
+import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
+import { answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { ExactText } from '../ExactText.tsx';
 import { CardDetail, CardScroll } from './CardDetail.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
 import { DecidedCard, isQuestion } from './DecidedCard.tsx';
+import { noShells, onlyOnce } from './phone-limits.ts';
 import { PlanApprovalCard } from './plans.tsx';
 
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
   const [reason, setReason] = useState('');
   const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
-  const computerOnly = isPhone ? card.computerOnly : undefined;
+  const isShells = useSession(sessionKey, isHubChat) && isPhone;
+  const mayAllow = useMayApproveShells() || !isShells;
+  // A conversation that runs on the computer comes with its cards as they are there.
+  const computerOnly = useApprovalList(({ list }) => list.find((one) => one.card.id === card.id)?.card.computerOnly);
+  const refusal = (isPhone ? computerOnly : undefined) ?? (mayAllow ? undefined : noShells());
+  const rule = isShells ? undefined : card.rule;
   const answer = (decision: Decision) =>
     answerApproval(sessionKey, card.id, decision, undefined, (decision === 'deny' && reason.trim()) || undefined);
   return (
@@ -26,19 +32,19 @@ function ToolCard(props: CardProps) {
         </p>
       )}
       <CardDetail tool={card.tool} detail={card.detail} />
-      {computerOnly && <p className="chat-note">{computerOnly}</p>}
+      {refusal && <p className="chat-note">{refusal}</p>}
       <div className="card-actions">
-        {!computerOnly && (
+        {!refusal && (
           <button type="button" className="btn p" onClick={() => answer('allow')}>
             {tx('允许')}
           </button>
         )}
-        {!computerOnly && card.allLabel !== null && (
+        {!refusal && !isShells && card.allLabel !== null && (
           <button type="button" className="btn s" onClick={() => answer('allowAll')}>
             {card.allLabel ?? tx('允许本次对话里的一切')}
           </button>
         )}
-        {!computerOnly && card.rule && (
+        {!refusal && rule && (
           <button type="button" className="btn s" onClick={() => answer('allowRule')}>
             {tx('以后都允许')}
           </button>
@@ -57,11 +63,12 @@ function ToolCard(props: CardProps) {
           </button>
         </span>
       </div>
-      {!computerOnly && card.rule && (
+      {!refusal && isShells && (card.allLabel !== null || card.rule) && <p className="chat-note">{onlyOnce()}</p>}
+      {!refusal && rule && (
         <p className="chat-note">
           {tx('「以后都允许」会保存这条规则：')}
           <code>
-            <ExactText text={card.rule} />
+            <ExactText text={rule} />
           </code>
         </p>
       )}
@@ -73,9 +80,12 @@ function QuestionCard(props: CardProps) {
   const { sessionKey, card } = props;
   const { detail, input, widening = {} } = card;
   const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
-  const [options, kept] = [false, true].map((isKept) =>
-    card.options?.filter((option) => (isPhone && widening[option] === 'computer') === isKept),
-  );
+  const mayWiden = useMayApproveShells();
+  const refusedFor = (why: 'computer' | 'approve') =>
+    card.options?.filter((option) => isPhone && widening[option] === why) ?? [];
+  const kept = refusedFor('computer');
+  const withheld = mayWiden ? [] : refusedFor('approve');
+  const options = card.options?.filter((option) => !kept.includes(option) && !withheld.includes(option));
   const [text, setText] = useState(input?.initial ?? '');
   const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
   // Beside options, an empty text is no answer.
@@ -95,7 +105,8 @@ function QuestionCard(props: CardProps) {
           </button>
         ))}
       </div>
-      {kept?.map((why) => (
+      {withheld.length > 0 && <p className="chat-note">{noShells()}</p>}
+      {kept.map((why) => (
         <p key={why} className="chat-note">
           {tx('这个操作只能在电脑上批准：{why}', { why })}
         </p>
