@@ -23,6 +23,7 @@ import type {
   EditLedger,
   ReleasedBot,
   ToolsetPort,
+  UsageRow,
   VaultRef,
   VaultStore,
 } from '../ports/index.ts';
@@ -191,6 +192,12 @@ export function ownBotOf(library: VaultState, id: BotId): BotEntry & { config: B
   const entry = botOf(library, id);
   if (!entry.mine || !entry.config) throw new HostError('not-mine', tx('这个 Bot 不在这台电脑上运行'));
   return entry as BotEntry & { config: BotConfig };
+}
+
+/** Adds a model call to what the bots have cost. */
+export function countUsage({ usage, ports }: Engine, row: UsageRow): void {
+  usage.settle(row);
+  ports.store.usage.append(row).catch((error) => ports.log('bot-usage', String(error).slice(0, 300)));
 }
 
 export const isWorking = (library: VaultState): boolean => library.active && library.host.status === 'ok';

@@ -30,7 +30,7 @@ it('turns a message into an answer, which the clients see as it grows', async ()
 
 const judging: Gateway = async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome });
 
-it('counts what is asked of the judge of its calls among the costs of a bot', async () => {
+it('counts the judge of its calls and the title of its chat among the costs of a bot', async () => {
   const process = await world.start({
     replies: [calls('delete_card', { card: 'a' }), says('Done.')],
     opinion: '{"decision":"pass"}',
@@ -40,16 +40,23 @@ it('counts what is asked of the judge of its calls among the costs of a bot', as
   await process.ask('chat.send', { chatId, text: 'Delete the card' });
   await settle();
   expect(world.deleted).toEqual(['a']);
-  expect(await process.ask('usage.get')).toMatchObject({ byBot: { [botId]: { today: { calls: 3 } } } });
+  expect(await process.ask('usage.get')).toMatchObject({ byBot: { [botId]: { today: { calls: 4 } } } });
 });
 
 it('passes nothing that is said to a model on this computer on to a provider', async () => {
-  const process = await world.start({
-    replies: [calls('delete_card', { card: 'a' }), says('Done.')],
+  const process: Process = await world.start({
+    replies: [
+      calls('delete_card', { card: 'a' }),
+      async () => {
+        // For its next chats.
+        await process.ask('bots.config.set', { id: botId, patch: { model: { provider: 'faux', model: 'faux' } } });
+        return says('Done.');
+      },
+    ],
     provider: 'local',
     gateway: () => judging,
   });
-  const { chatId } = await newBot(process);
+  const { botId, chatId } = await newBot(process);
   await process.ask('chat.send', { chatId, text: 'Delete the card' });
   await settle();
   // The judge of the call, and the chat's title.

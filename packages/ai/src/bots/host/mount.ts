@@ -8,7 +8,7 @@ import { loadChats } from './chats.ts';
 import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
 import { botsOf, reportDelegation } from './delegations.ts';
 import { createDraft, restoreDrafts } from './drafts.ts';
-import { type Engine, type VaultState, writeAudit } from './engine.ts';
+import { countUsage, type Engine, type VaultState, writeAudit } from './engine.ts';
 import { restoreGroups } from './groups.ts';
 import { noteHelpers } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
@@ -81,10 +81,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
       },
       ended: (end) => runEnded(library, end),
       toolset,
-      usage(row) {
-        host.usage.settle(row);
-        ports.store.usage.append(row).catch((error) => ports.log('bot-usage', String(error).slice(0, 300)));
-      },
+      usage: (row) => countUsage(host, row),
       decide: (call, context) => gateway(call, context),
       rules: () => rulesView(library),
       addRule: (...grant) => allowAlways(library, ...grant),

@@ -74,7 +74,7 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
   await attempt('bot-handoff-reply', handoffReply(library, end));
   if (live.chat.kind === 'group') await attempt('bot-group', queueMentions(library, live, end));
   // A title takes a model's time, which the next run need not wait for.
-  if (end.status === 'done') void attempt('bot-title', titleChat(library, live));
+  if (end.status === 'done') void attempt('bot-title', titleChat(library, live, end.runId));
   // The next run may begin meanwhile: what it moves is moved after that.
   const { tidyDesktop } = library.host.ports.computer({ kind: 'local' });
   endBotPhone(sessionKey(end.botId, end.chatId));

@@ -1,7 +1,9 @@
+import type { RunId } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { modelBeside } from '../../local-host/index.ts';
+import { usageBeside } from '../usage/index.ts';
 import { chatChanged } from './chat-log.ts';
-import type { LiveChat, VaultState } from './engine.ts';
+import { countUsage, type LiveChat, type VaultState } from './engine.ts';
 
 const LENGTH = 24;
 const ABOUT_PEOPLE = /用户.{0,12}助手|the user|the assistant/i;
@@ -23,12 +25,13 @@ export function titleIn(answer: string): string {
   return title.length > 30 || ABOUT_PEOPLE.test(title) ? '' : title.slice(0, LENGTH);
 }
 
-async function askForTitle({ host }: VaultState, botId: string, said: string, reply: string): Promise<string> {
-  const { models } = host.ports;
-  const configured = host.current?.bots.get(botId)?.config?.model;
-  const own = configured ?? (await models.pick('agent'));
+async function askForTitle({ host, rt }: VaultState, runId: RunId, said: string, reply: string): Promise<string> {
+  const { models, clock } = host.ports;
+  const run = (await rt.get(runId))?.run;
+  if (!run) return '';
+  const { botId, chatId, model: own } = run;
   // None when a model on this computer is gone, and what was said to that one stays here.
-  const ref = own && modelBeside(own, await models.pick('fast'));
+  const ref = modelBeside(own, await models.pick('fast'));
   const model = ref && (await models.resolve(ref));
   if (!model) return '';
   const system = mt(
@@ -36,12 +39,14 @@ async function askForTitle({ host }: VaultState, botId: string, said: string, re
     'Give this conversation a title that says what it is about, in at most 5 words, without punctuation. Answer only <title>the title</title>.',
   );
   const prompt = `${mt('主人', 'Owner')}: ${shorten(said, 400)}\n\n${mt('回答', 'Answer')}: ${shorten(reply, 600)}`;
-  const { text, error } = await models.complete(model)(system, prompt, 64);
-  return error === undefined ? titleIn(text) : '';
+  const answer = await models.complete(model)(system, prompt, 64);
+  const usage = usageBeside(model, system + prompt, answer, models.isSubscription(model.provider));
+  if (usage) countUsage(host, { at: clock.now(), botId, chatId, runId, model: ref, usage });
+  return answer.error === undefined ? titleIn(answer.text) : '';
 }
 
 /** Names a new chat after what the owner wrote first. It is tried once. */
-export async function titleChat(library: VaultState, live: LiveChat): Promise<void> {
+export async function titleChat(library: VaultState, live: LiveChat, runId: RunId): Promise<void> {
   const { chat } = live;
   if (chat.kind !== 'chat' || chat.title || live.titling) return;
   live.titling = true;
@@ -49,9 +54,7 @@ export async function titleChat(library: VaultState, live: LiveChat): Promise<vo
   const said = lines.find((line) => line.t === 'user' && !line.auto);
   if (said?.t !== 'user') return;
   const reply = lines.find((line) => line.t === 'text');
-  const answer = await askForTitle(library, chat.botId, said.text, reply?.t === 'text' ? reply.text : '').catch(
-    () => '',
-  );
+  const answer = await askForTitle(library, runId, said.text, reply?.t === 'text' ? reply.text : '').catch(() => '');
   const title = answer || shorten(said.text, LENGTH);
   if (!title || chat.title) return;
   chat.title = title;

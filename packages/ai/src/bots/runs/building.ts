@@ -17,7 +17,7 @@ import { aiErrorEvent } from '../../model-errors/index.ts';
 import { createLoop, withUniqueCallIds } from '../../turn/index.ts';
 import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } from '../ports/index.ts';
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
-import { estimateUsage } from '../usage/index.ts';
+import { usageBeside } from '../usage/index.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
 import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
@@ -95,9 +95,7 @@ export function createBuilder({ options, records, say }: RunState) {
     (context: RunContext, model: Model<Api>): ReturnType<typeof models.complete> =>
     async (system, prompt, ...limits) => {
       const answer = await models.complete(model)(system, prompt, ...limits);
-      const subscription = models.isSubscription(model.provider);
-      const usage =
-        answer.usage ?? (!answer.error && estimateUsage(model, system + prompt, answer.text, { subscription }));
+      const usage = usageBeside(model, system + prompt, answer, models.isSubscription(model.provider));
       if (usage) spend(context, usage, { provider: model.provider, model: model.id });
       return answer;
     };

@@ -5,5 +5,6 @@ export {
   type UsageLedger,
   type UsageReport,
   type UsageTotals,
+  usageBeside,
   usageReport,
 } from './usage.ts';

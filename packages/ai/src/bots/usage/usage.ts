@@ -3,7 +3,7 @@ import { calculateCost } from '@earendil-works/pi-ai';
 import type { BotId, BotUsage } from '@lumivane/core/bots';
 import { estimateContext } from '../../compaction/index.ts';
 import { userMessage } from '../../messages/index.ts';
-import type { UsageRow } from '../ports/index.ts';
+import type { Completion, UsageRow } from '../ports/index.ts';
 
 export interface UsageTotals {
   input: number;
@@ -63,6 +63,16 @@ export function estimateUsage(
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
   });
   return { ...tokens, cost: cost.total, calls: 1, ...(subscription && { subscription }) };
+}
+
+/** What a request beside a conversation has cost. Nothing where it failed and its provider told no usage. */
+export function usageBeside(
+  model: AnyModel,
+  prompt: string,
+  { usage, error, text }: Completion,
+  subscription: boolean,
+): BotUsage | undefined {
+  return usage ?? (error ? undefined : estimateUsage(model, prompt, text, { subscription }));
 }
 
 /** The running totals of today and this month, by the local calendar. */
