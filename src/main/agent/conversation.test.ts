@@ -340,7 +340,7 @@ describe('a full context', () => {
     await chat.say('old question');
     chat.events.length = 0;
     await chat.say('new question');
-    expect(chat.kinds()).toEqual(['tool_start', 'tool_end', 'error', 'run_metrics', 'done']);
+    expect(chat.kinds()).toEqual(['tool_start', 'usage', 'tool_end', 'error', 'run_metrics', 'done']);
     expect(chat.all('error')).toMatchObject([{ kind: 'overflow' }]);
   });
 

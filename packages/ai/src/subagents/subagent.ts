@@ -140,6 +140,7 @@ export async function createSubagent(ctx: TaskCtx, spec: SubagentSpec): Promise<
       afterToolCall: ctx.afterToolCall,
       phoneTiming: ctx.phoneTiming,
       compaction: { enabled: () => true },
+      spent: (usage) => spec.emit({ type: 'usage', usage }),
       log: (...parts) => ctx.log(`sub=${spec.id}`, ...parts),
       emit(event) {
         if (event.type === 'error') error = event.message;

@@ -177,6 +177,8 @@ export type AgentEvent =
    */
   | { type: 'connecting'; servers: string[]; phone?: true }
   | { type: 'assistant_end'; stopReason: string; usage?: Usage; t?: { ms: number; ttft: number } }
+  /** What a summary of the history has cost, which is no reply. */
+  | { type: 'usage'; usage: Usage }
   | AgentErrorEvent
   /** The arguments of a `show_widget` call as far as they are written. `tool_start` still brings the whole. */
   | { type: 'widget_delta'; id: string; args: Record<string, unknown>; done?: true }

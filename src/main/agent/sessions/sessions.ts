@@ -65,6 +65,7 @@ function createSession(turn: Turn, setup: LoopSetup): Session {
     phoneTiming: (call) => phones.timing(sid, call),
     errorEvent: (raw) => aiErrorEvent(raw, kernelName(sid)),
     isSubscription,
+    spent: (usage) => emit({ type: 'usage', usage }),
     log: (...parts) => alog(sid, ...parts),
   });
   const session = { loop, turn, emit };

@@ -82,6 +82,10 @@ export const answerKinds: EventKinds = {
       return { ...counted, turn };
     },
   },
+  usage: {
+    inTurn: (session, { usage }) =>
+      answer(session, (message) => ({ usage: message.usage ? addUsage(message.usage, usage) : usage })),
+  },
   run_metrics: { inTurn: (session, { m }) => answer(session, () => ({ metrics: m })) },
   error: {
     inTurn: (session, { type: _, seq, message, raw, ...errInfo }) =>

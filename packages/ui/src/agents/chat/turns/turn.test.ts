@@ -28,6 +28,7 @@ it('builds an answer from its events, with each call where it began', async () =
     { type: 'assistant_end', stopReason: 'toolUse', usage, t: { ms: 900, ttft: 200 } },
     { type: 'tool_start', id: 'a', name: 'bash', args: { command: 'ls\n  -l' } },
     { type: 'tool_end', id: 'a', name: 'bash', isError: true, ms: 40, output: 'no', exitCode: 2 },
+    { type: 'usage', usage: { ...usage, input: 500 } },
     delta('Failed.'),
     { type: 'assistant_end', stopReason: 'stop', usage },
     done,
@@ -39,7 +40,7 @@ it('builds an answer from its events, with each call where it began', async () =
     text: 'Let me see.Failed.',
     thinkText: 'hm',
     ctx: 115,
-    usage: { calls: 2, input: 20 },
+    usage: { calls: 3, input: 520 },
   });
   expect(answer.tools).toMatchObject([
     { at: 11, status: 'err', detail: 'ls -l', kvr: { out: 'no', exit: 2 }, t: { model: 900, ttft: 200, tool: 40 } },
