@@ -178,15 +178,18 @@ async function* opening(model: FakeModel) {
     ...Object.fromEntries(ids.map((id) => [`${CHATS}/${id}.json`, chatFile(id, project, 250, 36_400)])),
   }));
   await openZarize(page);
-  const [ours, plain, saving]: [number[], number[], number[]] = [[], [], []];
+  const [ours, writable, plain, saving]: [number[], number[], number[], number[]] = [[], [], [], []];
   for (const id of ids) {
     await openChat(page, 'small');
     plain.push(await readAndParse([sandbox.path(CHATS, `${id}.json`)]));
+    const open = timed(() => page.locator('.vibe-row.on', { hasText: id }).waitFor());
     ours.push(await timeToText(page, () => row(page, id).click(), '.answer', `End of ${id} 250.`));
+    writable.push(await open);
     await sleep(2000);
     saving.push(await saveFrame(page, id, sandbox.path(CHATS, `${id}.json`)));
   }
   yield { name: 'opening a conversation of 20 MB', value: median(ours), baseline: median(plain), unit: 'ms', aim: 2 };
+  yield { name: 'until one can write in it', value: median(writable), unit: 'ms' };
   yield { name: 'longest frame while it is saved', value: median(saving), unit: 'ms', aim: 33 };
   await close();
 }

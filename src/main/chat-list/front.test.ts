@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
+import { readChatEnd } from './end.ts';
 import { readChatFront, readChatTranscript } from './front.ts';
 
 const transcript = [{ role: 'user', content: '种玫瑰' }];
@@ -42,4 +43,20 @@ it('reads a large file only as far as its messages go, wherever they end', async
   for (const length of [2 ** 20 - 70, 2 ** 21]) expect(await read(length, {})).toBe(2);
   expect([await read(9, {}), await read(2 ** 20, { changed: 'a.ts' })]).toEqual([null, null]);
   await expect(read(2 ** 20, {}, { args: { lines: [], transcript: [1] } })).rejects.toThrow(SyntaxError);
+});
+
+it('reads of a very large file the last messages alone', async () => {
+  const before = { role: 'user', text: 'x'.repeat(2 ** 22) };
+  const last = [
+    { role: 'user', text: '种"],"' },
+    { role: 'assistant', tools: [{ args: [{}, { role: 'a' }] }] },
+  ];
+  const read = async (messages: object[], history: object[] = transcript) => {
+    const file = join(folderWith({ 'a.json': JSON.stringify({ id: 'a', messages, transcript: history }) }), 'a.json');
+    const end = await readChatEnd(file);
+    return end && [JSON.parse(end.fields), JSON.parse(`[${end.messages.join()}]`)];
+  };
+  expect(await read([before, ...last])).toEqual([{ id: 'a', messages: [] }, last]);
+  expect(await read([before, { ...last[0], args: { lines: [], transcript: [1] } }])).toBeNull();
+  expect(await read(last, [before])).toBeNull();
 });

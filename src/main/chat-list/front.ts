@@ -7,7 +7,7 @@ import { recordsOf } from './records.ts';
 const LARGE = 2 ** 20;
 const PIECE = 2 ** 15;
 const SLICE_MS = 8;
-const TRANSCRIPT = '],"transcript":[';
+export const TRANSCRIPT = '],"transcript":[';
 
 /** The messages in pieces of a moderate size, each a part of the list. */
 function messagePieces(json: Buffer) {

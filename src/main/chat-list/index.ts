@@ -23,6 +23,7 @@ export function registerChatList(): void {
   handle('chat:front', async (sender, path) =>
     (await import('./front.ts')).readChatFront(resolveInVault(path, sender)),
   );
+  handle('chat:end', async (sender, path) => (await import('./end.ts')).readChatEnd(resolveInVault(path, sender)));
   handle('chat:heads', async (sender, paths) => {
     const files = paths.map((path) => resolveInVault(path, sender));
     return readChatHeads(files);

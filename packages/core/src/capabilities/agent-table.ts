@@ -24,6 +24,7 @@ export const agent = {
   ...requests('agent', 'chooseFolder', 'running', 'delegated', 'reportSaved', 'trusted', 'isOwnLevel'),
   ...requests('agent', 'repeatAnswer', 'loadFile'),
   chatFront: request('chat:front'),
+  chatEnd: request('chat:end'),
   saveChat: request('chat:save'),
   chatHeads: request('chat:heads'),
   toolResult: made('agent.toolResult', 'agent:tool-result'),

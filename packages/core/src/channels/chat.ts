@@ -45,11 +45,14 @@ export type ChatHead = Partial<
   >
 >;
 
-export interface ChatFront {
+export interface ChatPart {
   /** The file as JSON with an empty list of messages. */
   fields: string;
   /** What stands in that list, in pieces: the parts of a text are read several times faster than the whole. */
   messages: Uint8Array[];
+}
+
+export interface ChatFront extends ChatPart {
   version: string;
 }
 
@@ -82,6 +85,8 @@ export interface ChatRequests {
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
   /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
   'chat:front': (path: string) => ChatFront | null;
+  /** The last messages of a very large chat file, to show while all of it is read; else null. */
+  'chat:end': (path: string) => ChatPart | null;
   /** Writes the chat file, the history included, and gives its version. Null when it holds no longer what it should. */
   'chat:save': (key: string, path: string, chat: ChatToSave) => string | null;
 }
@@ -95,6 +100,7 @@ export const rights: Rights<ChatRequests> = {
   'chat:claimUnsent': 'operate',
   'chat:heads': 'view',
   'chat:front': 'view',
+  'chat:end': 'view',
   'chat:save': 'operate',
 };
 

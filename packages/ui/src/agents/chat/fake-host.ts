@@ -77,6 +77,7 @@ export function fakeHost(file: object | string = SAVED) {
       return text;
     }),
     chatFront: async () => null,
+    chatEnd: async () => null,
     async chatHeads([path]: string[]) {
       try {
         return [JSON.parse((await fs.readText(path!)) ?? 'null')];

@@ -59,6 +59,7 @@ export {
   registerToolView,
   type ToolViewProps,
 } from './slots.ts';
+export { ThreadEnd } from './ThreadEnd.tsx';
 export { CommandOutput } from './tools/CommandOutput.tsx';
 export { allCalls, chatFileTouches, diffOfCall, messageDigest, type TouchedFile } from './tools/digest.ts';
 export { toolLabel } from './tools/kinds.ts';

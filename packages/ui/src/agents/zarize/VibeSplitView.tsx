@@ -1,8 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import { Fragment, type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { setActiveChat, useChatStore, VIBE } from '../chat/index.ts';
+import { setActiveChat, useChatEnd, useChatStore, VIBE } from '../chat/index.ts';
 import { collapsePane, paneOf } from '../pane-tabs/index.ts';
 import { blankChat } from './actions.ts';
+import { ChatEndPane } from './pane/ChatEndPane.tsx';
 import { ChatHeader } from './pane/ChatHeader.tsx';
 import { VibeChatPane } from './pane/VibeChatPane.tsx';
 import { LAYOUTS, MIN_SPLIT_WIDTH, type SplitNode } from './split/layouts.ts';
@@ -16,6 +17,19 @@ function sharesOf(stored: unknown, count: number): number[] {
   return fits ? stored : Array.from({ length: count }, () => 1 / count);
 }
 
+/** The chat of a pane. In the focused one, the end of a chat that is on its way there goes before it. */
+function Chat({ sessionKey, focused, splitOk }: { sessionKey: string; focused: boolean; splitOk: boolean }) {
+  const end = useChatEnd(({ shown }) => (focused ? shown : undefined));
+  if (end) return <ChatEndPane {...end} />;
+  return (
+    <VibeChatPane
+      key={sessionKey}
+      sessionKey={sessionKey}
+      header={<ChatHeader sessionKey={sessionKey} splitOk={splitOk} />}
+    />
+  );
+}
+
 function Pane({ index }: { index: number }) {
   const key = useVibeSplitStore((split) => split.panes[index]);
   const focused = useVibeSplitStore((split) => split.focus === index);
@@ -23,7 +37,7 @@ function Pane({ index }: { index: number }) {
   const take = () => !focused && setActiveChat(VIBE, key);
   return (
     <div className={focused ? 'vibe-cell focused' : 'vibe-cell'} onPointerDownCapture={take} onFocusCapture={take}>
-      <VibeChatPane key={key} sessionKey={key} header={<ChatHeader sessionKey={key} splitOk />} />
+      <Chat sessionKey={key} focused={focused} splitOk />
     </div>
   );
 }
@@ -112,11 +126,7 @@ export function VibeSplitView() {
         (layout !== 'one' && splitOk ? (
           <Split node={LAYOUTS[layout].tree} place={layout} />
         ) : (
-          <VibeChatPane
-            key={active}
-            sessionKey={active}
-            header={<ChatHeader sessionKey={active} splitOk={splitOk} />}
-          />
+          <Chat sessionKey={active} focused splitOk={splitOk} />
         ))}
     </div>
   );

@@ -1,5 +1,5 @@
 import type { Message } from '@lumivane/ai/messages';
-import type { ChatFront } from '@lumivane/core/channels';
+import type { ChatPart } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { pickFields, SAVED_FIELDS } from './fields.ts';
 import { defaultPerm } from './preferences.ts';
@@ -20,7 +20,7 @@ export interface ChatFile {
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
 /** Null for what is not the chat file of that id. */
-export function parseChatFile(content: Uint8Array | ChatFront, chatId: string): ChatFile | null {
+export function parseChatFile(content: Uint8Array | ChatPart, chatId: string): ChatFile | null {
   let file: unknown;
   try {
     if (content instanceof Uint8Array) file = JSON.parse(utf8.decode(content));
@@ -156,4 +156,12 @@ export async function readChatFront(key: string): Promise<(ChatFile & { version:
   // The project before the messages shows that no field stands behind the transcript.
   if (!front?.fields.project || front.fields.messages.at(-1)?.unfinished) return null;
   return withOwnLevel(key, { ...front, version: stored!.version });
+}
+
+/** The last messages of a very large conversation at rest, only to be looked at. Null for any other. */
+export async function readChatEnd(key: string): Promise<ChatFile['fields'] | null> {
+  const { agent, viaRemote } = platform();
+  const stored = viaRemote ? null : await agent.chatEnd(chatPath(key)).catch(() => null);
+  const fields = stored && parseChatFile(stored, splitKey(key).chatId)?.fields;
+  return fields?.messages.at(-1)?.unfinished ? null : (fields ?? null);
 }

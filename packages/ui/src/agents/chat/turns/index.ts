@@ -8,6 +8,7 @@ export {
   settleApproval,
   usePhoneAnswers,
 } from './cards.ts';
+export { type ChatEnd, useChatEnd } from './chat-end.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
 export {

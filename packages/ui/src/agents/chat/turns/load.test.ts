@@ -126,6 +126,34 @@ it('shows the conversation that was asked for last, and a side chat beside its p
   expect(page.newVibeChat('/other')).toBe(fresh);
 });
 
+it('shows the end of a very large conversation until all of it is read, and keeps it out of the session', async () => {
+  const host = fakeHost();
+  await host.fs.writeText(PATH, JSON.stringify(SAVED));
+  const { messages, transcript: _, ...fields } = SAVED;
+  const last = new TextEncoder().encode(JSON.stringify(messages[1]));
+  const rest = Promise.withResolvers<null>();
+  Object.assign(host.agent, {
+    chatEnd: async () => ({ fields: JSON.stringify({ ...fields, messages: [] }), messages: [last] }),
+    chatFront: () => rest.promise,
+  });
+  const page = await host.openPage();
+  const former = page.newVibeChat();
+  const state = () => {
+    const { shown } = page.useChatEnd.getState();
+    return [shown?.messages.map(({ text }) => text), page.useChatStore.getState().active['.vibe'], page.texts()];
+  };
+  const opening = page.openChat('.vibe', 'chat1');
+  await vi.waitFor(() => expect(state()).toEqual([['first'], former, []]));
+  // What is asked for meanwhile takes its place.
+  page.newVibeChat('/other');
+  expect(state()[0]).toBeUndefined();
+  const again = page.openChat('.vibe', 'chat1');
+  await vi.waitFor(() => expect(state()[0]).toEqual(['first']));
+  rest.resolve(null);
+  await Promise.all([opening, again]);
+  expect(state()).toEqual([undefined, KEY, ['one', 'first']]);
+});
+
 it('returns to the last conversation, or for an empty one to its project', async () => {
   const host = fakeHost();
   await host.openChat();

@@ -24,6 +24,7 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
+import { hideChatEnd, showChatEnd } from './chat-end.ts';
 import { sideChatHost } from './hooks.ts';
 import { loadChat, MissingChat, readHistory, replaceHistory } from './load.ts';
 import { dropPhoneCopy, showPhoneCopy } from './phone-copies.ts';
@@ -31,6 +32,11 @@ import { saveChat } from './save.ts';
 
 /** The latest request to show a conversation, by collection. */
 const openTokens = new Map<string, object>();
+
+function forgetRequest(collection: string): void {
+  openTokens.delete(collection);
+  if (collection === VIBE) hideChatEnd();
+}
 
 const activeKey = (collection: string): string | undefined => useChatStore.getState().active[collection];
 
@@ -44,6 +50,7 @@ async function show(collection: string, key: string): Promise<void> {
   const before = activeKey(collection);
   void showPhoneCopy(key).then((found) => found && isLatest() && setActiveChat(collection, key));
   try {
+    await showChatEnd(key, isLatest);
     await loadChat(key);
     const { side, parent } = sessionOf(key);
     if (side && parent) await loadChat(parent);
@@ -55,7 +62,7 @@ async function show(collection: string, key: string): Promise<void> {
     if (isLatest() && before && activeKey(collection) === key) setActiveChat(collection, before);
     throw error;
   } finally {
-    if (isLatest()) openTokens.delete(collection);
+    if (isLatest()) forgetRequest(collection);
   }
 }
 
@@ -72,7 +79,7 @@ export async function openChat(collection: string, chatId: string, quiet = false
 }
 
 function activate(collection: string, key: string, fields?: Partial<ChatSession>): string {
-  openTokens.delete(collection);
+  forgetRequest(collection);
   if (fields) patchSession(key, { loaded: true, ...fields });
   setActiveChat(collection, key);
   return key;
