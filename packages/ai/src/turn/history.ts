@@ -1,6 +1,13 @@
 import type { Agent } from '@earendil-works/pi-agent-core';
 import { mt } from '@lumivane/core/i18n';
-import { type AssistantMessage, blocksOf, type Message, textOf } from '../messages/index.ts';
+import {
+  type AssistantMessage,
+  type Block,
+  blocksOf,
+  type Message,
+  type ToolResultMessage,
+  textOf,
+} from '../messages/index.ts';
 
 export const noUsage = (): AssistantMessage['usage'] => ({
   input: 0,
@@ -14,12 +21,22 @@ export const noUsage = (): AssistantMessage['usage'] => ({
 const saysSomething = (message: AssistantMessage): boolean =>
   blocksOf(message).some((block) => block.type === 'toolCall' || (block.type === 'text' && block.text.trim() !== ''));
 
+const isBlank = (block: Block) => block.type === 'text' && block.text.trim() === '';
+
+/** A tool that gives only a picture may put no words beside it. */
+function withoutBlanks(result: ToolResultMessage): ToolResultMessage {
+  const blocks = blocksOf(result) as ToolResultMessage['content'];
+  return blocks.some(isBlank) ? { ...result, content: blocks.filter((block) => !isBlank(block)) } : result;
+}
+
 /**
- * What the model gets to see. Providers refuse a reply that is empty or only a thought, in this and every later request.
- * Of a reply that was stopped or broke off the words stay, since the user has read them and may refer to them.
+ * What the model gets to see. Providers refuse a reply that is empty or only a thought, and a result with an empty text,
+ * in this and every later request. Of a reply that was stopped or broke off the words stay, since the user has read them
+ * and may refer to them.
  */
 export const llmMessages = (messages: Message[]): Message[] =>
   messages.flatMap((message): Message | [] => {
+    if (message.role === 'toolResult') return withoutBlanks(message);
     if (message.role !== 'assistant') return message;
     if (message.stopReason !== 'aborted' && message.stopReason !== 'error')
       return saysSomething(message) ? message : [];

@@ -71,12 +71,14 @@ describe('the comparison of two requests', () => {
   });
 });
 
-it('sends no reply that is only a thought, and of a stopped one only its words', () => {
+it('sends no reply that is only a thought, of a stopped one only its words, and no empty text beside a picture', () => {
   const thought = { type: 'thinking', thinking: 'hm', thinkingSignature: 's' };
   const calling = reply([thought, ...calls('bash')], 'toolUse');
   const stopped = reply([thought, ...text('Half'), ...calls('bash')], 'aborted');
   const history = [reply([thought]), reply([thought, ...text(' ')], 'length'), calling, stopped, reply([], 'aborted')];
   expect(llmMessages(history)).toEqual([calling, reply(text('Half'))]);
+  const result = { role: 'toolResult', content: [...text(''), { type: 'image' }] } as Message;
+  expect(llmMessages([result])).toEqual([{ ...result, content: [{ type: 'image' }] }]);
 });
 
 it('shares one budget for re-sends among the requests of a run', async () => {
