@@ -6,6 +6,16 @@ const LONGEST_SLICE = 512;
 const [HEAD, TAIL, ROOM, STORED] = [0, 1, 2, 3];
 export const LIST_SIZE = 4;
 
+/**
+ * Shared memory, where there is any, since V8 does not count it: whenever other memory has grown by so much, it looks
+ * through the whole process for garbage.
+ */
+function newPage(): Uint32Array {
+  const size = PAGE * Uint32Array.BYTES_PER_ELEMENT;
+  const isShared = typeof SharedArrayBuffer !== 'undefined';
+  return new Uint32Array(isShared ? new SharedArrayBuffer(size) : new ArrayBuffer(size));
+}
+
 const sliceAfter = (stored: number): number => Math.min(Math.max(1, stored), LONGEST_SLICE);
 
 /**
@@ -13,13 +23,13 @@ const sliceAfter = (stored: number): number => Math.min(Math.max(1, stored), LON
  * and arrays they would hold up the thread for tenths of a second, at each collection of garbage and each doubling.
  */
 export class Arena {
-  private readonly pages: Uint32Array[] = [new Uint32Array(PAGE)];
+  private readonly pages: Uint32Array[] = [newPage()];
   /** No record has the address 0. */
   private free = 1;
 
   /** The address of so many zeros. */
   allocate(size: number): number {
-    if (this.free + size > this.pages.length * PAGE) this.free = (this.pages.push(new Uint32Array(PAGE)) - 1) * PAGE;
+    if (this.free + size > this.pages.length * PAGE) this.free = (this.pages.push(newPage()) - 1) * PAGE;
     this.free += size;
     return this.free - size;
   }
