@@ -31,14 +31,15 @@ const CLOSE_MS = 1500;
 const REPLAN_MS = 250;
 /** Clients let the playhead run on by themselves: of so many reports of a steady one they hear one. */
 const REPORTS_TOLD = 3;
+/** Of one that stands they hear so often, as a window may have begun to listen only now. */
+const STANDING_MS = 300;
 
-const runsOn = (a: Position, b: Position) =>
-  a.playing &&
-  b.playing &&
+const goesOn = (a: Position, b: Position) =>
+  a.playing === b.playing &&
   a.counting === b.counting &&
   a.jump === b.jump &&
   a.version === b.version &&
-  a.sample < b.sample &&
+  (b.playing ? a.sample < b.sample : a.sample === b.sample) &&
   a.loop?.[0] === b.loop?.[0] &&
   a.loop?.[1] === b.loop?.[1];
 
@@ -76,8 +77,10 @@ export class Playback {
     loop: null,
     version: 0,
   };
-  /** How many times the player has reported of the playhead since it began to run as it does. */
+  /** How many times the player has reported of the playhead since it began to run or stand as it does. */
   private reports = 0;
+  /** The time of the last report that clients have heard. */
+  private toldAt = 0;
   private loopTicks: [number, number] | null = null;
   private metronome = { on: false, gainDb: -12 };
   private outputDb = 0;
@@ -310,10 +313,9 @@ export class Playback {
         this.lateMaxMs = message.lateMaxMs;
         // What was already on its way when the playhead was moved says nothing new.
         if (message.at.command < this.command) return;
-        this.reports = runsOn(this.at, message.at) ? this.reports + 1 : 0;
+        this.reports = goesOn(this.at, message.at) ? this.reports + 1 : 0;
         this.at = message.at;
-        // From the first two they know its speed.
-        if (this.reports < 2 || this.reports % REPORTS_TOLD === 0) ports.emit(this.event());
+        this.tellPosition();
         for (const listener of [...this.positions]) listener(message.at);
         this.wake();
         break;
@@ -348,6 +350,15 @@ export class Playback {
         this.lastError = message.message;
         break;
     }
+  }
+
+  private tellPosition(): void {
+    const { playing, tMs } = this.at;
+    const isDue = playing ? this.reports % REPORTS_TOLD === 0 : tMs - this.toldAt >= STANDING_MS;
+    // From the first two they know its speed.
+    if (this.reports >= 2 && !isDue) return;
+    this.toldAt = tMs;
+    this.context.ports.emit(this.event());
   }
 
   /** The playhead as clients get it. */

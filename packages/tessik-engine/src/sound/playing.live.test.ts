@@ -142,3 +142,20 @@ test('the playhead keeps its bar when the tempo has changed a moment before', as
   await music.call('transport.play');
   expect(((await playing) as PositionEvent).tick).toBeGreaterThan(3839);
 });
+
+test('windows hear seldom of a playhead that stands, but need not wait for it', async () => {
+  process.env.KQ_MUSIC_NULL_AUDIO = '1';
+  const music = await start();
+  await music.call('audio.start');
+  await music.call('transport.waitLive', { timeoutMs: 20_000 });
+  const levels = () => music.until(({ ev }) => ev === 'meters');
+  // Whatever it is told keeps the player from resting for two seconds.
+  await music.call('transport.setMetronome', { on: false });
+  await levels();
+  music.events.length = 0;
+  // The player tells the levels as often as the place.
+  for (let report = 0; report < 20; report++) await levels();
+  const told = music.events.filter(isPosition).length;
+  expect(told).toBeGreaterThan(1);
+  expect(told).toBeLessThan(10);
+});

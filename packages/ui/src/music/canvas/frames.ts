@@ -54,14 +54,16 @@ export const musicFrames = {
     request();
     return () => void callbacks.delete(callback);
   },
-  /** Calls when the playhead starts, stops or jumps, and a few each second while it runs. */
+  /** Calls when the playhead starts, stops or moves, and a few times each second while it runs. */
   follow(playhead: ProjectClient['playhead']): () => void {
-    let shown = { playing: false, jumpGen: -1, at: 0 };
+    let shown = { playing: false, jumpGen: -1, sample: 0, tick: 0, at: 0 };
     return playhead.subscribe(() => {
-      const { playing = false, jumpGen = -1 } = playhead.latest ?? {};
+      const { playing = false, jumpGen = -1, sample = 0, tick = 0 } = playhead.latest ?? {};
       const at = performance.now();
-      if (playing === shown.playing && jumpGen === shown.jumpGen && playing && at - shown.at < FOLLOW_MS) return;
-      shown = { playing, jumpGen, at };
+      // The engine goes on to report of one that stands.
+      const isKnown = playing ? at - shown.at < FOLLOW_MS : sample === shown.sample && tick === shown.tick;
+      if (playing === shown.playing && jumpGen === shown.jumpGen && isKnown) return;
+      shown = { playing, jumpGen, sample, tick, at };
       lookSoon();
     });
   },
