@@ -136,3 +136,14 @@ export function lowerBound(values: ArrayLike<number>, wanted: number, count = va
 /** The places of those notes that still exist, ascending. */
 export const indicesOf = ({ index }: NoteColumns, ids: Iterable<string>): number[] =>
   [...ids].flatMap((id) => index.get(id) ?? []).sort((a, b) => a - b);
+
+const places = new WeakMap<readonly string[], { cols: NoteColumns; found: readonly number[] }>();
+
+/** The same for the notes of a gesture, which asks for them in every frame. */
+export function placesOf(cols: NoteColumns, ids: readonly string[]): readonly number[] {
+  const known = places.get(ids);
+  if (known?.cols === cols) return known.found;
+  const found = indicesOf(cols, ids);
+  places.set(ids, { cols, found });
+  return found;
+}

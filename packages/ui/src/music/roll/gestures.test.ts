@@ -142,6 +142,13 @@ it('ends a drag whose notes somebody else has deleted, and goes on with those th
   expect(updateGesture(gesture as RollGesture, song().context(), at(720, 60))).toBeNull();
 });
 
+it('looks the notes of a drag up only once', () => {
+  const ctx = melody().context({ selected: ['a', 'b'] });
+  const { gesture, select } = startInNotes(ctx, at(240, 60));
+  const { ids } = updateGesture(gesture as RollGesture, ctx, at(720, 60)) as RollGesture & { kind: 'move' };
+  expect(ids).toBe(select);
+});
+
 it('sets velocities by bars and by lines, in either direction, and lists only what changes', () => {
   const { cols, context } = song(note('a', 0, 60, 120), note('b', 480, 60, 127), note('c', 960, 60, 40));
   const bar = (dVel: number) => velocityEdits({ kind: 'velBar', ids: ['a', 'b', 'gone'], dVel, y0: 0 }, cols);

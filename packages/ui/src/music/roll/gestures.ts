@@ -1,6 +1,6 @@
 import { type BarMap, type SnapMode, snapStep, snapTick, type TimelineView } from '@lumivane/core/music';
 import { clamp, DRAG_START } from '../state/index.ts';
-import { indicesOf, lowerBound, NOTE_FLAGS, type NoteColumns, type Room, UNPITCHED } from './columns.ts';
+import { indicesOf, lowerBound, NOTE_FLAGS, type NoteColumns, placesOf, type Room, UNPITCHED } from './columns.ts';
 import {
   clampMove,
   clampResize,
@@ -230,13 +230,17 @@ function notesIn(
   return ids;
 }
 
+/** The same list while nobody has removed any. */
+const thoseLeft = (cols: NoteColumns, ids: readonly string[]): readonly string[] =>
+  placesOf(cols, ids).length === ids.length ? ids : ids.filter((id) => cols.index.has(id));
+
 /** The gesture as the pointer has it now; null ends it, as when somebody else removed all its notes. */
 export function updateGesture(gesture: RollGesture, ctx: GestureContext, pointer: Pointer): RollGesture | null {
   const { cols, view, rows, map, laneH } = ctx;
   const { x, y, mods } = pointer;
   switch (gesture.kind) {
     case 'move': {
-      const ids = gesture.ids.filter((id) => cols.index.has(id));
+      const ids = thoseLeft(cols, gesture.ids);
       const grab = ids.includes(gesture.grab) ? gesture.grab : ids[0];
       if (grab === undefined) return null;
       const dx = x - gesture.x0;
@@ -252,11 +256,11 @@ export function updateGesture(gesture: RollGesture, ctx: GestureContext, pointer
       };
       // Copies may land in any other clip.
       const room = mods.alt ? () => ({ first: 0, last: ctx.totalTicks }) : ctx.roomOf;
-      const { ticks, pitch } = clampMove(cols, indicesOf(cols, ids), wanted, room);
+      const { ticks, pitch } = clampMove(cols, placesOf(cols, ids), wanted, room);
       return { ...gesture, ids, grab, dTicks: ticks, dPitch: pitch, copy: mods.alt, axis, moved };
     }
     case 'resize': {
-      const ids = gesture.ids.filter((id) => cols.index.has(id));
+      const ids = thoseLeft(cols, gesture.ids);
       const grab = ids.includes(gesture.grab) ? gesture.grab : ids[0];
       if (grab === undefined) return null;
       const dx = x - gesture.x0;
@@ -267,7 +271,7 @@ export function updateGesture(gesture: RollGesture, ctx: GestureContext, pointer
       const wanted = snappedShift(edge, dx / view.pxPerTick, ctx, mods);
       const snap = snapOf(ctx, mods);
       const least = snap === 'off' ? map.ppq / 32 : Math.min(map.ppq / 4, snapStep(cols.tick[i], map, view, snap));
-      const dTicks = clampResize(cols, indicesOf(cols, ids), gesture.edge, wanted, least, ctx.roomOf);
+      const dTicks = clampResize(cols, placesOf(cols, ids), gesture.edge, wanted, least, ctx.roomOf);
       return { ...gesture, ids, grab, dTicks, moved };
     }
     case 'draw': {

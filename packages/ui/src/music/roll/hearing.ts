@@ -6,6 +6,8 @@ import type { RollGesture } from './gestures.ts';
 const HEARD = 50;
 /** So long a note sounds that is only touched. */
 const TOUCH_MS = 260;
+/** Of the pitches that a drag rushes over, one is heard in so long: each takes time from its frames. */
+const RUSH_MS = 80;
 
 /** Lets the track's own sound answer to what is done in its roll. */
 export class RollHearing {
@@ -15,6 +17,9 @@ export class RollHearing {
   readonly #trackId: string;
   #lastPitch: number | null = null;
   #held: number | null = null;
+  /** Where the drag is by now, and what keeps it from being heard yet. */
+  #next: { pitch: number; velocity?: number } | null = null;
+  #pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(project: ProjectClient, trackId: string) {
     this.#project = project;
@@ -42,9 +47,12 @@ export class RollHearing {
   /** The next gesture is heard from its first note on. */
   forget(): void {
     this.#lastPitch = null;
+    this.#next = null;
+    clearTimeout(this.#pause);
+    this.#pause = undefined;
   }
 
-  /** A grabbed, drawn or transposed note is heard once at each pitch. */
+  /** A grabbed, drawn or transposed note is heard once at each pitch where it stays for a moment. */
   gesture(gesture: RollGesture, cols: NoteColumns): void {
     let pitch: number | null = null;
     let velocity: number | undefined;
@@ -57,8 +65,16 @@ export class RollHearing {
     }
     if (pitch === null || pitch === this.#lastPitch) return;
     this.#lastPitch = pitch;
-    this.touch(pitch, velocity);
+    this.#next = { pitch, velocity };
+    if (this.#pause === undefined) this.#touchNext();
   }
+
+  #touchNext = (): void => {
+    const next = this.#next;
+    this.#next = null;
+    this.#pause = next ? setTimeout(this.#touchNext, RUSH_MS) : undefined;
+    if (next) this.touch(next.pitch, next.velocity);
+  };
 
   /** A key sounds as long as it is pressed. */
   press(pitch: number | null): void {
