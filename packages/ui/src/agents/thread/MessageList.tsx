@@ -80,37 +80,56 @@ interface RangeProps {
   scrolling?: ThreadScrolling;
 }
 
+interface RowProps extends Pick<RangeProps, 'sessionKey' | 'scrolling'> {
+  message: ChatMessage;
+  index: number;
+  last: boolean;
+  live: boolean;
+  turn?: string;
+  atOnce: boolean;
+}
+
+const Row = memo(function Row({ atOnce, scrolling, ...answer }: RowProps) {
+  const { sessionKey, message, index } = answer;
+  const TransferCard = chatPlaces.transfers?.card;
+  return (
+    <Deferred
+      className="chat-row"
+      index={index}
+      atOnce={atOnce}
+      estimate={() => estimatedHeight(message)}
+      scrolling={scrolling}
+    >
+      <ErrorBoundary label={tx('对话')}>
+        {message.role === 'user' ? (
+          <UserMessage sessionKey={sessionKey} message={message} index={index} />
+        ) : message.transfer ? (
+          TransferCard && <TransferCard sessionKey={sessionKey} index={index} />
+        ) : (
+          <Answer {...answer} />
+        )}
+      </ErrorBoundary>
+    </Deferred>
+  );
+});
+
 const Rows = memo(function Rows({ sessionKey, from, to, drawnFrom, ending, scrolling }: RangeProps) {
   const messages = useRange(sessionKey, from, to);
-  const TransferCard = chatPlaces.transfers?.card;
   return messages.map((message, at) => {
     const index = from + at;
     const last = ending !== undefined && index === to - 1;
-    const own = { sessionKey, message, index };
     return (
-      <Deferred
+      <Row
         key={index}
-        className="chat-row"
+        sessionKey={sessionKey}
+        message={message}
         index={index}
+        last={last}
+        live={last && ending === 'running'}
+        turn={turnEndedAt(sessionOf(sessionKey), index)}
         atOnce={index >= drawnFrom}
-        estimate={() => estimatedHeight(message)}
         scrolling={scrolling}
-      >
-        <ErrorBoundary label={tx('对话')}>
-          {message.role === 'user' ? (
-            <UserMessage {...own} />
-          ) : message.transfer ? (
-            TransferCard && <TransferCard sessionKey={sessionKey} index={index} />
-          ) : (
-            <Answer
-              {...own}
-              last={last}
-              live={last && ending === 'running'}
-              turn={turnEndedAt(sessionOf(sessionKey), index)}
-            />
-          )}
-        </ErrorBoundary>
-      </Deferred>
+      />
     );
   });
 });

@@ -134,7 +134,9 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
             <SquareArrowOutUpRight size={13} />
           </IconButton>
         )}
-        <ToolMedia paths={[...images, ...pages]} root={root} revision={kvr?.mediaRev} />
+        {images.length + pages.length > 0 && (
+          <ToolMedia paths={[...images, ...pages]} root={root} revision={kvr?.mediaRev} />
+        )}
         {extra}
         {kind === 'search' && status === 'ok' && kvr?.out && <FoundSites output={kvr.out} />}
       </div>
