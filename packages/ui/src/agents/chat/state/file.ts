@@ -112,7 +112,7 @@ export function deriveTitle({ messages, sideBase }: ChatSession): string {
   return clipTitle(first?.text.trim() ?? said[0]?.skill ?? said[0]?.card ?? '');
 }
 
-async function hasChatFile(key: string): Promise<boolean> {
+export async function hasChatFile(key: string): Promise<boolean> {
   const { collection, chatId } = splitKey(key);
   return (await platform().fs.list(chatFolder(collection))).some(({ name }) => name === `${chatId}.json`);
 }

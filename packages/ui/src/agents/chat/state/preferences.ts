@@ -24,13 +24,16 @@ export const defaultEngine = preference<'flash' | 'pro'>('vibe-engine', 'flash',
 export interface ShownChat {
   chatId?: string;
   project?: string;
+  /** False before the first message. */
+  hasFile?: boolean;
 }
 
 function toShownChat(stored: unknown): ShownChat {
-  const { chatId, project } = (stored ?? {}) as Record<string, unknown>;
+  const { chatId, project, hasFile } = (stored ?? {}) as Record<string, unknown>;
   return {
     chatId: typeof chatId === 'string' ? chatId : undefined,
     project: typeof project === 'string' ? project : undefined,
+    hasFile: typeof hasFile === 'boolean' ? hasFile : undefined,
   };
 }
 

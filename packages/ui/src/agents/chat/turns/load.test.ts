@@ -161,9 +161,12 @@ it('returns to the last conversation, or for an empty one to its project', async
   await second.restoreVibeChat('/default');
   expect(second.useChatStore.getState().active['.vibe']).toBe(KEY);
   const unbegun = second.newVibeChat('/other');
+  const readFile = vi.spyOn(host.agent, 'chatFront');
   const reloaded = await host.openPage();
   await reloaded.restoreVibeChat();
   expect(reloaded.useChatStore.getState().active['.vibe']).toBe(unbegun);
+  // A phone would wait for each answer in turn.
+  expect(readFile).not.toHaveBeenCalled();
 
   // Its file stayed in another library, and its model's memory must stay there too.
   host.agent.transcript.mockResolvedValue([said('there')] as never);

@@ -7,6 +7,7 @@ import {
   defaultPerm,
   defaultVibeMode,
   freshHarness,
+  hasChatFile,
   isChatId,
   lastVibeChat,
   newChatId,
@@ -132,6 +133,15 @@ async function isElsewhere(key: string): Promise<boolean> {
 }
 
 /**
+ * Whether a conversation that was left before its first message can go on under its id. All is asked at once: a phone
+ * would otherwise look for its file in several ways, one after another.
+ */
+async function isUnbegun(key: string): Promise<boolean> {
+  const [hasFile, elsewhere] = await Promise.all([hasChatFile(key).catch(() => true), isElsewhere(key)]);
+  return !hasFile && !elsewhere;
+}
+
+/**
  * Shows the Zarize conversation that was last shown, or else a new one. One that was reloaded before its first message
  * keeps its id, and so the tabs and terminals beside it.
  */
@@ -140,13 +150,15 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
   if (isTaken()) return;
   const own = ownVibeChat();
   const { chatId, project } = own ?? lastVibeChat.get();
+  const key = chatId && isChatId(chatId) ? sessionKey(VIBE, chatId) : undefined;
   let unbegun: string | undefined;
-  if (chatId && isChatId(chatId)) {
-    await show(VIBE, sessionKey(VIBE, chatId)).catch((error) => {
+  if (key && own?.hasFile === false && (await isUnbegun(key))) unbegun = chatId;
+  else if (key && !isTaken()) {
+    await show(VIBE, key).catch((error) => {
       if (!(error instanceof MissingChat)) toastError(error);
       else if (own) unbegun = chatId;
     });
-    if (unbegun && (await isElsewhere(sessionKey(VIBE, unbegun)))) unbegun = undefined;
+    if (unbegun && (await isElsewhere(key))) unbegun = undefined;
   }
   // The folder that was made for that conversation alone is no place for another.
   const chosen = project && !isQuickFolder(project) ? project : defaultProject;

@@ -66,9 +66,10 @@ function loadForEvent(key: string, event: ChatEvent): void {
 let shown: ShownChat = {};
 
 function rememberShownChat(): void {
-  const { chatId, project, loaded } = sessionOf(useChatStore.getState().active[VIBE] ?? '');
-  if (loaded && (chatId !== shown.chatId || project !== shown.project)) {
-    shown = { chatId, project };
+  const { chatId, project, loaded, created } = sessionOf(useChatStore.getState().active[VIBE] ?? '');
+  const hasFile = created !== undefined;
+  if (loaded && (chatId !== shown.chatId || project !== shown.project || hasFile !== shown.hasFile)) {
+    shown = { chatId, project, hasFile };
     rememberVibeChat(shown);
   }
 }
