@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { cardToMarkdown } from '../formats/index.ts';
-import { simulatedDevice } from './simulated-device.ts';
+import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
 import { type Faults, simulatedServer } from './simulated-server.ts';
 
 const cards = (set: string, count: number) =>
@@ -8,11 +8,14 @@ const cards = (set: string, count: number) =>
 const LIBRARY = { 'A/.set.json': '{"name":"A"}', ...cards('A', 8), ...cards('B', 3) };
 
 /** Two devices that both hold the library. */
-async function inStep(faults: Faults = {}) {
+async function inStep(faults: Faults = {}, disk = {}) {
   let time = Date.UTC(2026, 0, 1);
   const now = () => (time += 10_000);
   const server = simulatedServer(faults, now);
-  const [one, other] = [simulatedDevice({ server, now }), simulatedDevice({ server, now })];
+  const [one, other] = [1, 2].map(() => simulatedDevice({ server, now, ...disk })) as [
+    SimulatedDevice,
+    SimulatedDevice,
+  ];
   for (const [path, text] of Object.entries(LIBRARY)) one.save(path, text);
   await one.sync();
   await other.sync();
@@ -374,6 +377,43 @@ it('follows a name that changes in case only, where the server takes both for on
   for (const device of [one, other]) await device.sync();
   expect(other.texts()).toEqual({ ...LIBRARY, 'A/Notes.md': 'notes' });
 });
+
+it.each([
+  ['renames', true],
+  ['writes', false],
+])(
+  'follows a set that is renamed in case only while another device writes in it, when the one that %s syncs first',
+  async (_, isFirst) => {
+    for (const [server, disk] of [
+      [{}, {}],
+      [{}, { ignoresCase: true }],
+      [{ ignoresCase: true }, { ignoresCase: true }],
+    ]) {
+      const { one, other } = await inStep(server, disk);
+      one.save('B/.set.json', '{"name":"B"}');
+      for (const device of [one, other]) await device.sync();
+      for (const [path, file] of [...one.files])
+        if (path.startsWith('B/') && one.files.delete(path)) one.files.set(path.replace('B', 'b'), file);
+      one.save('b/cards/2.md', 'B 2\nrenamed\n');
+      other.save('B/cards/1.md', 'written');
+      other.save('B/cards/2.md', 'written\nB 2\n');
+      other.save('B/cards/new.md', 'new');
+      const devices = isFirst ? [one, other] : [other, one];
+      for (const device of [...devices, ...devices]) expect((await device.sync()).conflicts).toEqual([]);
+      expect(other.texts()).toEqual(one.texts());
+      const inSet = Object.entries(one.texts()).filter(([path]) => /^b\//i.test(path));
+      // Such a server keeps the letters of a folder that it has.
+      const name = 'ignoresCase' in server! ? 'B' : 'b';
+      expect(Object.fromEntries(inSet)).toEqual({
+        [`${name}/.set.json`]: '{"name":"B"}',
+        [`${name}/cards/0.md`]: 'B 0\n',
+        [`${name}/cards/1.md`]: 'written',
+        [`${name}/cards/2.md`]: 'written\nB 2\nrenamed\n',
+        [`${name}/cards/new.md`]: 'new',
+      });
+    }
+  },
+);
 
 it('syncs all else beside two sources whose names a server takes for one', async () => {
   const { one, other } = await inStep({ ignoresCase: true });

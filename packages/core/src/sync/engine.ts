@@ -19,6 +19,7 @@ import {
   planFor,
   replacedSides,
   SIDES,
+  writtenUnderFormerCase,
 } from './plan.ts';
 import { inParallel } from './pool.ts';
 import { statusOf } from './remote.ts';
@@ -392,9 +393,16 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     for (let round = 1; ; round++) {
       overtaken = new Set();
       const entries = await survey();
-      const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
-      for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
-      await carryOut(plan, entries);
+      const written = writtenUnderFormerCase(entries);
+      await phase('compare', written.length)(written, steps.takeOver);
+      if (!written.some((entry) => overtaken.has(entry))) {
+        // One whose files can't all be joined waits, and nothing else with it.
+        const waiting = new Set(written.map(({ key }) => setOf(key).toLowerCase()));
+        const isReady = (entry: Entry) => !overtaken.has(entry) && !waiting.has(setOf(entry.key).toLowerCase());
+        const plan = await guardedPlan(entries.filter(isReady));
+        for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
+        await carryOut(plan, entries);
+      }
       if (failures.size > 0) throw failure();
       const [unsettled] = overtaken;
       if (!unsettled && !homes.isUnsettled()) return;

@@ -228,6 +228,11 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     await send(entry, own, both, mtime);
   }
 
+  async function upload(entry: Entry): Promise<void> {
+    const mtime = trustedTime(entry.local!.stat);
+    await send(entry, entry.local!, await readLocal(entry.local!), mtime);
+  }
+
   const download = (entry: Entry): Promise<void> =>
     withRemote(entry.remote!, async (theirs) => {
       const { local: own, remote, place } = entry;
@@ -297,19 +302,17 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
         });
     },
 
-    async upload(entry: Entry): Promise<void> {
-      const mtime = trustedTime(entry.local!.stat);
-      await send(entry, entry.local!, await readLocal(entry.local!), mtime);
-    },
-
+    upload,
     download,
     reconcile,
 
-    /** Takes what the other side has changed under a former name into the file of this device. */
+    /** Takes what one side has written under a former name into the file that the other has for it. */
     async takeOver(entry: Entry): Promise<void> {
-      const isAsAgreed = (await local.hash(entry.local!.path)) === entry.record!.hash;
-      await (isAsAgreed ? download(entry) : reconcile(entry));
-      throw changedMeanwhile(entry.key);
+      const { key, local: own, remote, record } = entry;
+      if (!remote) await upload(entry);
+      else if (!own || (await local.hash(own.path)) === record?.hash) await download(entry);
+      else await reconcile(entry);
+      throw changedMeanwhile(key);
     },
 
     /** `isSuperseded`: its name is in use again, so that looking for it would find something else. */

@@ -3,6 +3,7 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
+import { setOf, within } from './namesakes.ts';
 import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
@@ -115,6 +116,15 @@ export function planFor(entries: readonly Entry[]): Plan {
 
 /** On many disks a folder that is renamed in case only takes all that it holds along. Then their records follow. */
 export function followCase(entries: readonly Entry[], records: Map<string, FileRecord>): void {
+  // Two devices that each go back to their own letters would delete the file under both names.
+  const alone = entries.filter(({ record, local, remote }) => record && !local !== !remote);
+  const there = new Set(alone.flatMap(({ key, remote }) => (remote ? [key.toLowerCase()] : [])));
+  for (const entry of alone) {
+    if (!entry.local || !there.has(entry.key.toLowerCase())) continue;
+    entry.local.changed = true;
+    delete entry.record;
+    records.delete(entry.key);
+  }
   const gone = entries.filter(({ record, local, remote }) => record && !local && !remote);
   if (gone.length === 0) return;
   const former = new Map(gone.map(({ key, record }) => [key.toLowerCase(), record!]));
@@ -124,6 +134,34 @@ export function followCase(entries: readonly Entry[], records: Map<string, FileR
     entry.record = { ...record, mtime: null, remote: null };
     records.set(entry.key, entry.record);
   }
+}
+
+/**
+ * What one side has written in sets that the other has renamed in case only, each joined with what that has of the file.
+ * Left to the plan, both names would stay, which is one on many disks.
+ */
+export function writtenUnderFormerCase(entries: readonly Entry[]): Entry[] {
+  return SIDES.flatMap((side) => {
+    const present = new Set(entries.flatMap((entry) => (entry[side] ? setOf(entry.key) : [])));
+    const former = entries.filter(({ key }) => key.includes('/') && !present.has(setOf(key)));
+    if (!former.some((entry) => entry.local?.changed || entry.remote?.changed)) return [];
+    const there = new Map(entries.flatMap((entry) => (entry[side] ? [[entry.key.toLowerCase(), entry[side]]] : [])));
+    return Map.groupBy(former, ({ key }) => setOf(key))
+      .values()
+      .toArray()
+      .flatMap((files) => {
+        const known = files.filter(({ record }) => record);
+        const found = known.flatMap(({ key }) => there.get(key.toLowerCase()) ?? []);
+        // Else it is another set.
+        if (found.length * 2 <= known.length) return [];
+        const written = files.filter(({ local, remote }) => local?.changed || remote?.changed);
+        return written.map((entry) => ({
+          ...entry,
+          [side]: there.get(entry.key.toLowerCase()),
+          place: joinPath(setOf(found[0]!.path), within(entry.key)),
+        }));
+      });
+  });
 }
 
 /** A set that one side has deleted, with the files that the other still has of it. */

@@ -1,3 +1,4 @@
+import { baseName, joinPath, parentOf } from '../library/index.ts';
 import { Dav } from './dav.ts';
 import { type SyncOptions, syncOnce } from './engine.ts';
 import type { Local, LocalStat } from './local.ts';
@@ -11,6 +12,8 @@ export interface Surroundings {
   now(): number;
   /** Comes before and after every operation, so that others can get in between. */
   pause?(): Promise<void>;
+  /** The disk takes names that differ only in case for one. */
+  ignoresCase?: boolean;
 }
 
 /**
@@ -38,7 +41,7 @@ function digest(bytes: Uint8Array): string {
 }
 
 /** A computer with a library of texts in memory, for tests. It runs the real engine and WebDAV client. */
-export function simulatedDevice({ server, now, pause }: Surroundings) {
+export function simulatedDevice({ server, now, pause, ignoresCase }: Surroundings) {
   const files = new Map<string, { text: string; mtime: number }>();
   const trash: string[] = [];
   const bases = new Map<string, Uint8Array>();
@@ -47,6 +50,12 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
   let memory: SyncState | undefined;
   let isCopy = false;
   let busy: Promise<unknown> | undefined;
+
+  function storedAs(path: string): string {
+    if (!ignoresCase || !path) return path;
+    const isIn = (file: string) => `${file}/`.toLowerCase().startsWith(`${path}/`.toLowerCase());
+    return files.keys().find(isIn)?.slice(0, path.length) ?? joinPath(storedAs(parentOf(path)), baseName(path));
+  }
 
   const bytesOf = (path: string) => (files.has(path) ? new TextEncoder().encode(files.get(path)!.text) : null);
   const statOf = (path: string): LocalStat | null =>
@@ -94,12 +103,17 @@ export function simulatedDevice({ server, now, pause }: Surroundings) {
     const added = new Map<string, Uint8Array>();
     const local: Local = {
       walk: () => step(() => new Map(Array.from(files.keys(), (path) => [path, statOf(path)!]))),
-      read: (path) => step(() => bytesOf(path)),
-      hash: (path) => step(() => (files.has(path) ? digest(bytesOf(path)!) : null)),
-      digest,
-      isGone: (path) => step(() => !files.has(path)),
-      write: (path, content, expected, keepFormer) =>
+      read: (path) => step(() => bytesOf(storedAs(path))),
+      hash: (path) =>
         step(() => {
+          const bytes = bytesOf(storedAs(path));
+          return bytes && digest(bytes);
+        }),
+      digest,
+      isGone: (path) => step(() => !files.has(storedAs(path))),
+      write: (name, content, expected, keepFormer) =>
+        step(() => {
+          const path = storedAs(name);
           if (!isAs(path, expected)) return null;
           if (expected && keepFormer) trash.push(files.get(path)!.text);
           save(path, decode(content as Uint8Array));
