@@ -19,7 +19,7 @@ import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { createNews, type LibraryChange } from './news.ts';
-import { createRoots, requireFolder } from './roots.ts';
+import { createRoots, noteDisk, requireFolder } from './roots.ts';
 
 export type { AfterWrite, WriteKind } from './files.ts';
 export type { LibraryChange } from './news.ts';
@@ -95,6 +95,7 @@ export function broadcastChanged(paths: string[]): void {
 }
 
 function follow(root: string): void {
+  noteDisk(root);
   neverMakeAnew(root, requireFolder);
   watchSources(root, (paths) => {
     broadcast('vault:changed', paths);

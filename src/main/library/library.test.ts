@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   renameSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -14,13 +15,13 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
-import { createRoots, requireFolder } from './roots.ts';
+import { createRoots, noteDisk, requireFolder } from './roots.ts';
 
 let folder = '';
 beforeEach(() => {
@@ -149,6 +150,25 @@ describe('library files', () => {
     neverMakeAnew(own, requireFolder);
     await expect(makeFolder(join(own, '.bots-local/b'))).rejects.toThrow('找不到书库文件夹');
     expect([roots.current(), existsSync(own), readdirSync(standard)]).toEqual([own, false, []]);
+  });
+
+  it.runIf(existsSync('/dev/shm'))('is not the empty folder that is left where its disk was', async () => {
+    const { roots, files, choose } = library();
+    const disk = mkdtempSync('/dev/shm/kq-');
+    onTestFinished(() => rmSync(disk, { recursive: true }));
+    const own = join(folder, 'Disk');
+    symlinkSync(disk, own);
+    choose(own);
+    roots.open(a);
+    noteDisk(own);
+    await files.writeText(a, 'set/a.md', 'kept');
+    rmSync(own);
+    mkdirSync(own);
+    await expect(files.writeText(a, 'set/b.md', 'new')).rejects.toThrow('找不到书库文件夹');
+    expect(readdirSync(own)).toEqual([]);
+    rmdirSync(own);
+    symlinkSync(disk, own);
+    expect(await files.writeText(a, 'set/b.md', 'new')).toBe(true);
   });
 
   it('refuses what is no text, no bytes or too much at once', async () => {

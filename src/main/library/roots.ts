@@ -105,9 +105,21 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
 
 export type Roots = ReturnType<typeof createRoots>;
 
+/** Whether another disk shows in this place than in the folder above. */
+const isMounted = (root: string) => statSync(root).dev !== statSync(dirname(root)).dev;
+
+/** Libraries that are the root of a disk. */
+const mounted = new Set<string>();
+
+/** While the disk of such a library is away, the empty folder in its place is not taken for it. */
+export function noteDisk(root: string): void {
+  if (isFolder(root) && isMounted(root)) mounted.add(root);
+}
+
 /** Throws for a library whose folder was renamed or deleted, or whose disk is away. */
 export function requireFolder(root: string): void {
-  if (!isFolder(root)) throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
+  if (!isFolder(root) || (mounted.has(root) && !isMounted(root)))
+    throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
 }
 
 const outside = (rel: string) => new Error(tx('路径越界：{rel}', { rel }));
