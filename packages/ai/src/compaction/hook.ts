@@ -1,7 +1,7 @@
 import type { PrepareRequest } from '@earendil-works/pi-agent-core';
-import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import type { Todo } from '@lumivane/core/channels';
 import { type AssistantMessage, type Message, roughTokens, textOf } from '../messages/index.ts';
+import { isOverflow } from '../model-errors/index.ts';
 import { compactRequests, effectiveWindow } from './due.ts';
 import { estimateContext, totalTokens } from './estimate.ts';
 import { PRUNE_LIMITS, pruneHistory } from './prune.ts';
@@ -77,10 +77,10 @@ export function compactionHook(ports: CompactionPorts): PrepareRequest {
         at += count;
         continue;
       }
-      const isOverflow = hasFailed && isContextOverflow(reply);
-      if (++failures === 3 || (!isOverflow && !isTooShort)) throw new Error(reply.errorMessage ?? 'no summary came');
+      const hasOverflown = isOverflow(reply);
+      if (++failures === 3 || (!hasOverflown && !isTooShort)) throw new Error(reply.errorMessage ?? 'no summary came');
       // The real window is smaller than the model's record says.
-      if (isOverflow) budget = size / 2;
+      if (hasOverflown) budget = size / 2;
     }
     return summary ?? '';
   }

@@ -1,5 +1,7 @@
+import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import type { ModelFailure } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import type { AssistantMessage } from '../messages/index.ts';
 
 const withoutSecrets = (text: string) => text.replace(/\b(sk-|xai-|gsk_|AIza|Bearer\s+)[\w.*-]{8,}/g, '$1***');
 
@@ -55,14 +57,15 @@ const CAUSES: Cause[] = [
   {
     kind: 'overflow',
     status: /413/,
-    words: /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length/i,
+    words:
+      /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length|request too large|too (?:many images|much media)/i,
     say: (k) => tx('{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型', { k }),
   },
   {
     kind: 'quota',
     status: /402/,
     words:
-      /insufficient.(?:quota|balance|credit)|credit balance|exceeded your current quota(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|余额不足|欠费/i,
+      /insufficient.(?:quota|balance|credit)|credit balance|(?:exceeded your current quota|check your plan and billing)(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|余额不足|欠费/i,
     say: (k) => tx('{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复，也可以在设置里换一个模型', { k }),
     inSettings: true,
   },
@@ -100,7 +103,7 @@ const CAUSES: Cause[] = [
   {
     kind: 'server',
     status: /5\d\d/,
-    words: /overloaded|server had an error|malformed_function_call/i,
+    words: /overloaded|server had an error|malformed_function_call|failed to call a function/i,
     say: (k) => tx('{k}：服务商那边出了故障或太忙。请稍后重试，或换一个模型', { k }),
   },
 ];
@@ -121,6 +124,11 @@ export function explainError(text: string | undefined, kernel: string): ModelFai
   const required = cause.kind === 'version' && /(\d+\.\d+\.\d+) or (?:newer|later|higher)/i.exec(raw)?.[1];
   return required ? { ...failure, required } : failure;
 }
+
+/** Whether a request was refused for what the conversation holds, so that a shorter one would pass. */
+export const isOverflow = (reply: AssistantMessage): boolean =>
+  reply.stopReason === 'error' &&
+  (isContextOverflow(reply) || explainError(reply.errorMessage, '')?.kind === 'overflow');
 
 /** The event that shows a failed request in a chat. `rewrite` may add to the message of an error of no known kind. */
 export function aiErrorEvent(

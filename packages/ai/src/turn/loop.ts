@@ -3,7 +3,6 @@ import {
   type Api,
   cleanupSessionResources,
   getCurrentSystemMessage,
-  isContextOverflow,
   type Model,
   normalizeContext,
 } from '@earendil-works/pi-ai';
@@ -19,6 +18,7 @@ import {
   userMessage,
 } from '../messages/index.ts';
 import { usageOf } from '../metrics/index.ts';
+import { isOverflow } from '../model-errors/index.ts';
 import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
 import { createRequestProbe } from './request-probe.ts';
@@ -30,10 +30,6 @@ import { createTurnRules } from './turn-rules.ts';
 
 /** The id under which providers know a conversation. It goes into headers, and tells nothing of the library. */
 export const wireSessionId = (sid: string): string => `lumivane-${hashText(sid)}`;
-
-/** Pictures have a limit of their own, which a conversation reaches long before its window is full. */
-const isTooLong = (reply: AssistantMessage) =>
-  isContextOverflow(reply) || /too (?:many images|much media)/i.test(reply.errorMessage ?? '');
 
 /** What a request carries besides the conversation. */
 export interface LoopSetup {
@@ -189,7 +185,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
         ...(usage && { usage }),
         ...(ms !== undefined && { t: { ms, ttft } }),
       });
-    } else if (overflow === 'none' && options.compaction?.enabled() && isTooLong(reply)) overflow = 'held';
+    } else if (overflow === 'none' && options.compaction?.enabled() && isOverflow(reply)) overflow = 'held';
     else emit(options.errorEvent(errorMessage));
   }
 

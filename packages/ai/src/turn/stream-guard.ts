@@ -3,13 +3,12 @@ import {
   type AssistantMessageEvent,
   type AssistantMessageEventStream,
   createAssistantMessageEventStream,
-  isContextOverflow,
   isRetryableAssistantError,
 } from '@earendil-works/pi-ai';
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
-import { explainError } from '../model-errors/index.ts';
+import { explainError, isOverflow } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
 import { joinSignals, retryAfterMs, sleep, streamFetch, waitNamedIn, watchFetch } from './watchdog.ts';
 
@@ -30,6 +29,8 @@ const LIMITS: GuardLimits = { firstMs: 120_000, quietMs: 90_000, deepMs: 300_000
 /** A local model may first have to be loaded, and reads a long prompt slowly. */
 const LOCAL_LIMITS: GuardLimits = { ...LIMITS, firstMs: 900_000, quietMs: 600_000, deepMs: 600_000 };
 const MAX_RESENDS = 6;
+/** For what went wrong in a way that nobody knows, after the provider had accepted the request. */
+const MAX_UNKNOWN = 2;
 
 interface GuardPorts {
   /** Whether an interjection waits. It is then taken up instead of a new request. */
@@ -56,6 +57,7 @@ type Request = Parameters<StreamFn>;
 interface Outcome {
   reply: AssistantMessage;
   stalled?: boolean;
+  accepted?: boolean;
   retryAfterMs?: number;
 }
 
@@ -103,6 +105,7 @@ async function attempt(
   let isDeep = options?.reasoning !== undefined;
   let isOver = false;
   let askedWait: number | undefined;
+  let accepted = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function finish(result: Outcome): void {
@@ -129,6 +132,7 @@ async function attempt(
   async function read(): Promise<void> {
     const fetch = watchFetch(streamFetch(options?.fetch), alive, (response) => {
       askedWait = retryAfterMs(response);
+      accepted = response.ok;
     });
     const events = await stream(model, context, { ...options, fetch, signal: connection.signal, maxRetries: 0 });
     for await (const event of events) {
@@ -136,7 +140,7 @@ async function attempt(
       if (event.type === 'done') return finish({ reply: event.message });
       if (event.type === 'error') {
         const { error } = event;
-        return finish({ reply: error, retryAfterMs: askedWait ?? waitNamedIn(error.errorMessage) });
+        return finish({ reply: error, accepted, retryAfterMs: askedWait ?? waitNamedIn(error.errorMessage) });
       }
       partial = event.partial;
       if (event.type !== 'start') {
@@ -154,13 +158,14 @@ async function attempt(
   return outcome.promise;
 }
 
-function isTransient({ reply, stalled, retryAfterMs }: Outcome): boolean {
+function isTransient({ reply, stalled, accepted, retryAfterMs }: Outcome, resends: number): boolean {
   if (stalled) return true;
-  if (reply.stopReason !== 'error' || isContextOverflow(reply)) return false;
+  if (reply.stopReason !== 'error' || isOverflow(reply)) return false;
   const kind = explainError(reply.errorMessage, '')?.kind;
   // Some vendors refuse an empty account with the status of a passing rate limit.
   if (kind === 'quota') return false;
   if (kind === 'rate' && retryAfterMs !== undefined) return true;
+  if (accepted && !kind && resends < MAX_UNKNOWN) return true;
   return kind === 'cut' || kind === 'server' || isRetryableAssistantError(reply);
 }
 
@@ -202,7 +207,7 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
       // By another clock than the provider's, the moment that it names may have passed.
       const waitMs = Math.max(outcome.retryAfterMs ?? 0, limits.backoffMs * 2 ** resends);
       const mayResend = resends < MAX_RESENDS && spentMs + waitMs < limits.budgetMs;
-      if (!isTransient(outcome) || !mayResend) {
+      if (!isTransient(outcome, resends) || !mayResend) {
         const showsEarlier = outcome.reply.stopReason === 'error' && shownBy < retry.n;
         return marked(showsEarlier ? { ...outcome.reply, content: cutShort(shown, 'error').content } : outcome.reply);
       }

@@ -120,23 +120,30 @@ it('waits ever longer between re-sends, also where the provider names a moment t
 it('sends again what broke off in the middle of an event or went wrong by chance, but nothing that was refused', async () => {
   vi.useFakeTimers();
   let errorMessage = '';
-  const stream = vi.fn<StreamFn>(() => {
+  const stream = vi.fn<StreamFn>(async (_model, _context, options) => {
+    await options?.fetch?.('http://provider.test');
     const events = createAssistantMessageEventStream();
     events.push({ type: 'error', reason: 'error', error: { ...reply([], 'error'), errorMessage } });
     return events;
   });
+  const fetch = async () => new Response('', { status: Number.parseInt(errorMessage, 10) || 200 });
   const sends: Record<string, number> = {
     'Error reading response: malformed server-sent event JSON.': 7,
     'Could not parse Anthropic SSE event content_block_delta: Unexpected end of JSON input': 7,
     'Incomplete JSON segment at the end': 7,
     'Provider stopped with: MALFORMED_FUNCTION_CALL': 7,
+    'Provider disconnected unexpectedly': 3,
+    '400 No such parameter': 1,
+    '429 Request too large for this model: limit 30000, requested 42000': 1,
     'Provider stopped with: SAFETY': 1,
     '429 You exceeded your current quota, please check your billing details. Please retry in 1m20.5s.': 4,
     '429 insufficient balance': 1,
   };
   for (errorMessage of Object.keys(sends)) {
     stream.mockClear();
-    const result = (await createStreamGuard(stream, { log() {} }).streamFn({} as never, {} as never)).result();
+    const result = (
+      await createStreamGuard(stream, { log() {} }).streamFn({} as never, {} as never, { fetch })
+    ).result();
     await vi.runAllTimersAsync();
     await result;
     expect([errorMessage, stream.mock.calls.length]).toEqual([errorMessage, sends[errorMessage]]);
