@@ -26,6 +26,9 @@ export const XML = { 'Content-Type': 'application/xml; charset=utf-8' };
 /** One widely used service ends a listing after so many entries, without saying so. */
 const SILENT_LIMIT = { host: /^https?:\/\/dav\.jianguoyun\.com\b/i, entries: 750 };
 
+/** In place of the entries that a listing leaves out. */
+const TOO_MANY = 507;
+
 const base64 = (text: string) => btoa(String.fromCharCode(...new TextEncoder().encode(text)));
 const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/');
 
@@ -71,8 +74,12 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
     if (reply.status === 404 || reply.status === 409) return null;
     if (reply.status !== 207) throw refusal(reply, failed(reply.status));
     const text = new TextDecoder().decode(reply.body);
-    const entries = parseDavListing(text);
-    if (entries.length === 0 || !/<\/(?:[\w-]+:)?multistatus\s*>/i.test(text.slice(-1000)))
+    const all = parseDavListing(text);
+    const entries = all.filter(({ failure }) => failure !== 404);
+    if (all.length === 1 && entries.length === 0) return null;
+    // A folder that can't be read just now would pass for a file, and all that it holds for deleted.
+    const isUnread = entries.some(({ failure = TOO_MANY }) => failure !== TOO_MANY);
+    if (isUnread || entries.length === 0 || !/<\/(?:[\w-]+:)?multistatus\s*>/i.test(text.slice(-1000)))
       throw new StatusError(failed(207), 502);
     const time = Date.parse(reply.headers.date ?? '') || Date.now();
     const isCut = /rel="?next/.test(reply.headers.link ?? '') || /status>\s*HTTP\/[\d.]+ 507/i.test(text);

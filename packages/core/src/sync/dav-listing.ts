@@ -5,6 +5,8 @@ export interface DavEntry {
   size: number;
   mtime: number;
   etag: string;
+  /** Why the server could tell nothing of it. */
+  failure?: number;
 }
 
 const PREFIX = '(?:[\\w-]+:)?';
@@ -28,6 +30,12 @@ const sizeIn = element('getcontentlength');
 const timeIn = element('getlastmodified');
 const tagIn = element('getetag');
 
+const STATUS = /status>\s*HTTP\/[\d.]+\s+(\d{3})/gi;
+function failureIn(response: string): { failure?: number } {
+  const all = Array.from(response.matchAll(STATUS), ([, status]) => Number(status));
+  return all.length === 0 || all.some((status) => status < 300) ? {} : { failure: all[0] };
+}
+
 const NAMED: Record<string, string> = { quot: '"', amp: '&', lt: '<', gt: '>', '#39': "'" };
 const decode = (text: string) => text.replace(/&(quot|amp|lt|gt|#39);/g, (_, name: string) => NAMED[name]!);
 
@@ -42,6 +50,7 @@ export function parseDavListing(text: string): DavEntry[] {
       size: Number(sizeIn(response)) || 0,
       mtime: Date.parse(timeIn(response)) || 0,
       etag: decode(tagIn(response)).replace(/^W\//, ''),
+      ...failureIn(response),
     }))
     .filter(({ href }) => href !== '');
 }
