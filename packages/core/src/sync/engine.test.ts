@@ -102,6 +102,16 @@ it('makes room on a full server by deleting there what was deleted here, and sen
   expect([there('A/sources/new.md'), there('A/cards/2.md')]).toEqual([true, false]);
 });
 
+it('gets over a server that has begun to refuse all conditions', async () => {
+  const { server, one } = await inStep();
+  const { answer } = server;
+  server.answer = (call) =>
+    call.headers?.['If-Match'] ? { status: 412, headers: {}, body: new Uint8Array() } : answer(call);
+  one.save('A/cards/1.md', 'edited');
+  await expect(one.sync()).rejects.toThrow('还在变');
+  expect(await one.sync()).toMatchObject({ uploaded: 1 });
+});
+
 it('syncs all else in the end, however many names the server refuses', async () => {
   const { server, one, other } = await inStep();
   for (const set of ['gone', 'moved']) {

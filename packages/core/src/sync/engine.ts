@@ -411,6 +411,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       times = new Map([...overtaken].map(({ key, local }) => [key, local?.stat.mtime]));
       if (round < ROUNDS) continue;
       if (stuck.length === 0) return;
+      // It may have come to refuse what it accepted when it was tried out.
+      server = undefined;
       const values = { n: stuck.length, path: stuck[0]!.key, remoteName: options.remoteName };
       throw new Error(tx('有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}', values));
     }
