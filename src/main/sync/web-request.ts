@@ -14,6 +14,8 @@ export interface StreamedBody {
 }
 
 const TIMEOUT = 120_000;
+/** Milliseconds that a server gets to clear up after a broken line. */
+const NOTICING = 300;
 const MOST_REDIRECTS = 10;
 /** Of a reply that is held in memory; large files are streamed. */
 const LARGEST_REPLY = 256 * 2 ** 20;
@@ -91,6 +93,12 @@ function begin(call: WebCall, streamed?: StreamedBody, isRetry = false): Promise
       if (wasClosed && !isRetry && method !== 'POST' && method !== 'PATCH') resolve(begin(call, streamed, true));
       else reject(networkError(error));
     });
+    if (call.breaksOff)
+      return void request.write(body!.slice(0, body!.length >> 1), () => {
+        hasBodyFailed = true;
+        request.destroy();
+        setTimeout(reject, NOTICING, new NetworkError(tx('网络超时')));
+      });
     if (!streamed) return void request.end(body);
     const source = streamed.open().on('error', (error) => {
       if (request.destroyed) return;

@@ -78,11 +78,21 @@ export class Dav implements Remote {
         succeeded(await put({ 'If-Match': listed.stat.etag })) &&
         (await put(wrong)).status === 412 &&
         (await put({ 'If-None-Match': '*' })).status === 412 &&
-        (await ask('DELETE', address(name), wrong)).status === 412;
+        (await ask('DELETE', address(name), wrong)).status === 412 &&
+        !(await this.keepsHalves(name));
       return { conditional };
     } finally {
       await this.drop(name);
     }
+  }
+
+  private async keepsHalves(name: string): Promise<boolean> {
+    const { address, call, stat } = this.client;
+    const before = await stat(name);
+    const body = new Uint8Array(1000);
+    await this.request({ ...call('PUT', address(name), BYTES, body), breaksOff: true }).catch(() => {});
+    const after = await stat(name);
+    return !before || !after || !sameVersion(before, after);
   }
 
   async walk(onProgress?: (listed: number) => void): Promise<Map<string, RemoteStat>> {

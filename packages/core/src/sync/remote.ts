@@ -7,6 +7,8 @@ export interface WebCall {
   body?: Uint8Array | string;
   /** Milliseconds without any progress after which it fails; 120 000 unless given. */
   timeout?: number;
+  /** Has the line break after half of the body, and fails once the server has had time to notice. */
+  breaksOff?: true;
 }
 
 export interface WebReply {
@@ -43,7 +45,10 @@ export type Upload = (call: WebCall, range?: { start: number; end: number }) => 
 
 /** What trying a server out has shown; kept with the state. */
 export interface ServerTraits {
-  /** It refuses a write or deletion with a wrong `If-Match`, and answers a write with the new tag. */
+  /**
+   * It refuses a write or deletion with a wrong `If-Match`, answers a write with the new tag, and keeps no half of one
+   * that is cut.
+   */
   conditional: boolean;
 }
 

@@ -90,6 +90,10 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     }
     const request: WebRequest = (call) =>
       step(() => {
+        if (call.breaksOff) {
+          device.server.cutOff(call);
+          throw new Error('No network');
+        }
         if (cut?.by === 'busy' && operations >= cut.after && !wasBusy) {
           wasBusy = true;
           return { status: 503, headers: {}, body: new Uint8Array() };

@@ -114,6 +114,7 @@ async function simulate(seed: number, faults: Faults, prepare?: (device: Simulat
 const SERVERS: Record<string, Faults> = {
   'keeps to the rules': {},
   'has weak tags': { weakTags: true },
+  'keeps half uploads': { keepsHalves: true },
   'ignores conditions and keeps half uploads': { ignoresConditions: true, keepsHalves: true },
   'has no tags and ignores conditions': { noTags: true, ignoresConditions: true },
 };
