@@ -3,7 +3,7 @@ import type { CompletionRequest, ThinkingLevel } from '@lumivane/core/channels';
 import { cleanError, explainError } from '../model-errors/index.ts';
 import type { ChatModel } from './vendors.ts';
 
-interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload'> {
+interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload' | 'maxRetries'> {
   effort?: ThinkingLevel;
   signal?: AbortSignal;
   /** For the whole reply, in milliseconds. */
@@ -18,7 +18,7 @@ export async function ask(
   models: Models,
   model: ChatModel,
   { prompt, system, images = [] }: CompletionRequest,
-  { effort, signal, timeout = 600_000, onPayload }: AskOptions = {},
+  { effort, signal, timeout = 600_000, maxRetries = 3, onPayload }: AskOptions = {},
 ): Promise<string> {
   const pictures = images.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType }));
   const content = pictures.length > 0 ? [...pictures, { type: 'text' as const, text: prompt }] : prompt;
@@ -26,6 +26,7 @@ export async function ask(
   const reply = await models.completeSimple(model, context, {
     reasoning: effort === 'off' ? undefined : effort,
     signal: AbortSignal.any([AbortSignal.timeout(timeout), ...(signal ? [signal] : [])]),
+    maxRetries,
     onPayload,
   });
   signal?.throwIfAborted();

@@ -133,6 +133,11 @@ describe('a request', () => {
     await expect(service({ env: fake.env }).test(ref('mock/mock-coder'))).rejects.toThrow(words);
   });
 
+  it('is sent again when it is refused for the moment', async () => {
+    fake.reply({ error: { status: 503 } }, 'ok');
+    expect(await service({ env: fake.env }).complete({ prompt: 'p' })).toBe('ok');
+  });
+
   it('that is only to be fast takes a model that cannot see, one with pictures does not', async () => {
     const core = service({ local: async () => localHost() }, { chat: tiny });
     fake.reply('quick');

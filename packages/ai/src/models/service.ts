@@ -252,7 +252,8 @@ export function createAiCore(ports: AiPorts) {
       const model = all.getModel(ref.provider, ref.model);
       if (!model) throw new Error(tx('模型不存在'));
       const prompt = mt('只回复两个字：好的', 'Reply with just two words: Got it');
-      return ask(all, model, { prompt }, { timeout: model.provider === LOCAL_PROVIDER ? undefined : 60_000 });
+      const timeout = model.provider === LOCAL_PROVIDER ? undefined : 60_000;
+      return ask(all, model, { prompt }, { timeout, maxRetries: 0 });
     },
 
     /** The search that a ChatGPT subscription includes; nothing without one. */
