@@ -180,3 +180,15 @@ it('pages far from the view pause, and beyond the cap end, to start again with t
   await visit('Page D', /start 1 .*paused resumed/);
   await visit('Page H', /start 2/);
 });
+
+it('the next page gets a frame that has loaded already', async () => {
+  const chats = { One: { First: { html: '<p>One</p>' } }, Two: { Second: { html: '<p>Two</p>' } } };
+  const { page } = await startWithWidgets(chats);
+  const inside = (title: string, text: string) => widget(page, title).frameLocator('iframe').getByText(text);
+  await openChat(page, 'One');
+  await inside('First', 'One').waitFor();
+  const spare = (await page.locator('.gw-spare iframe').elementHandle({ timeout: 15_000 }))!;
+  await openChat(page, 'Two');
+  await inside('Second', 'Two').waitFor();
+  expect(await spare.evaluate((frame) => frame.closest('.gw') !== null)).toBe(true);
+});

@@ -15,6 +15,7 @@ import {
   WidgetRunLimiter,
   watchFrame,
 } from './running.ts';
+import { dropSpareFrame, keepSpareFrame, placeFrame, takeFrame } from './spare-frame.ts';
 import { themeSnapshot } from './theme.ts';
 
 export interface FrameOptions {
@@ -45,6 +46,9 @@ const limiter = new WidgetRunLimiter(() => (matchMedia('(pointer: coarse)').matc
 /** A page that loads itself anew without end is answered no more often than this. */
 const GREETING_MS = 500;
 
+/** A page has the computer for itself while it starts. */
+const SPARE_AFTER_MS = 500;
+
 const newNonce = () => crypto.getRandomValues(new Uint32Array(4)).join('-');
 
 async function prepare(page = '') {
@@ -65,12 +69,8 @@ function outermostFrame(source: MessageEventSource | null): Window | undefined {
 
 /** Runs a page in a sandboxed frame inside `host`. */
 export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
-  const frame = document.createElement('iframe');
-  frame.setAttribute('sandbox', 'allow-scripts');
-  frame.allow = "focus-without-user-activation 'none'";
-  frame.referrerPolicy = 'no-referrer';
+  const { frame, greeted } = takeFrame();
   frame.title = options.title;
-  frame.src = new URL('widget-host.html', location.href).href;
 
   const prepared = prepare(options.html).catch((error) => {
     options.onError(cleanErrorText(error));
@@ -88,7 +88,11 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const watched: WatchedFrame = {
     missedPings: PINGS_BEFORE_START,
     ping: () => post({ t: 'ping', n: ++pings }),
-    stop: () => options.onEnd('stuck'),
+    stop() {
+      // It may share the stuck process.
+      dropSpareFrame();
+      options.onEnd('stuck');
+    },
   };
 
   /** Takes the frame away at once: until the caller has rendered, it could go on with what it is stopped for. */
@@ -125,6 +129,11 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     });
   }
 
+  function answer(): void {
+    watched.missedPings = 0;
+    if (!greeting) greet();
+  }
+
   const isOverloaded = createLoadMeter();
 
   function receive(event: MessageEvent): void {
@@ -139,14 +148,14 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     if (!message) return;
     switch (message.t) {
       case 'hello':
-        watched.missedPings = 0;
-        if (!greeting) greet();
+        answer();
         break;
       case 'ready':
         ready = true;
         if (preview) post({ t: 'preview', html: preview });
         if (!running.visible) post({ t: 'pause' });
         options.onReady();
+        setTimeout(keepSpareFrame, SPARE_AFTER_MS);
         break;
       case 'pong':
         watched.missedPings = 0;
@@ -173,7 +182,8 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const unfollowTheme = onThemeChange(() => post({ t: 'theme', ...currentTheme() }));
   const unwatch = watchFrame(watched);
   const delay = recoveryDelay();
-  const starting = delay > 0 ? setTimeout(() => host.append(frame), delay) : void host.append(frame);
+  const starting = delay > 0 ? setTimeout(placeFrame, delay, frame, host) : void placeFrame(frame, host);
+  if (greeted) answer();
   limiter.claim(running);
 
   return {
