@@ -33,6 +33,17 @@ it('moves a file within the server to which it is redirected', async () => {
   expect(moved.headers.seen).toBe(`${url}/b`);
 });
 
+it('breaks an upload off in the middle when asked to, and does not try again', async () => {
+  const seen: string[] = [];
+  const url = await serve((request, reply) => {
+    if (request.method === 'GET') return void reply.end();
+    request.on('data', (piece) => seen.push(String(piece))).on('error', () => {});
+  });
+  await webRequest({ method: 'GET', url });
+  await expect(webRequest({ method: 'PUT', url, body: '12345678', breaksOff: true })).rejects.toThrow();
+  expect(seen).toEqual(['1234']);
+});
+
 it('tells of a server that has moved, not of a wrong password', async () => {
   const location = await serve((_, reply) => reply.writeHead(401).end());
   const url = await serve((_, reply) => reply.writeHead(301, { location }).end());

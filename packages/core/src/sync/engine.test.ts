@@ -434,6 +434,24 @@ it('syncs all else beside two sources whose names a server takes for one', async
   expect(other.texts()).toHaveProperty(['A/cards/new.md'], 'new');
 });
 
+it('spreads no file that a crash has left empty, and gets it back', async () => {
+  const { server, one, other } = await inStep();
+  const path = 'A/sources/paper.pdf';
+  one.save(path, '%PDF');
+  for (const device of [one, other]) await device.sync();
+  one.save(path, '');
+  for (const device of [one, other]) await device.sync();
+  // Another program may still be writing it.
+  expect([one.texts()[path], other.texts()[path]]).toEqual(['', '%PDF']);
+  one.files.get(path)!.mtime -= 700_000;
+  await one.sync();
+  expect(one.texts()[path]).toBe('%PDF');
+
+  server.files.set(`library/${path}`, { bytes: new Uint8Array(), mtime: Date.UTC(2026, 1, 1), tag: '"empty"' });
+  for (const device of [one, other]) await device.sync();
+  expect([one.texts()[path], other.texts()[path]]).toEqual(['%PDF', '%PDF']);
+});
+
 it('tells both devices of a conflict', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/1.md', 'one');

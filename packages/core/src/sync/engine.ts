@@ -14,6 +14,7 @@ import {
   followCase,
   guardFor,
   inTheWay,
+  isEmptied,
   joinTrees,
   type Plan,
   planFor,
@@ -52,6 +53,8 @@ const MOST_REFUSALS = 20;
 /** Few at a time, so that a run that is cut has finished some of them. */
 const LARGE_AT_ONCE = 3;
 const TOO_LARGE = 413;
+/** Milliseconds for which another program may have a file open that it has emptied. */
+const LONGEST_SAVING = 600_000;
 const FULL = 507;
 
 const keptInPlace = () => tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置');
@@ -206,6 +209,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (!entry.remote?.changed || !refused.has(entry.key)) await steps.compare(entry);
       if (replaced.some((side) => entry[side]?.changed)) forget(entry);
     });
+    for (const { local, remote } of doubtful.filter(isEmptied)) {
+      local!.changed = false;
+      if (remote) remote.changed = true;
+    }
     await homes.settle(entries);
     return entries;
   }
@@ -398,7 +405,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (!written.some((entry) => overtaken.has(entry))) {
         // One whose files can't all be joined waits, and nothing else with it.
         const waiting = new Set(written.map(({ key }) => setOf(key).toLowerCase()));
-        const isReady = (entry: Entry) => !overtaken.has(entry) && !waiting.has(setOf(entry.key).toLowerCase());
+        const isReady = (entry: Entry) =>
+          !overtaken.has(entry) &&
+          !waiting.has(setOf(entry.key).toLowerCase()) &&
+          !(isEmptied(entry) && Math.abs(now() - entry.local!.stat.mtime) < LONGEST_SAVING);
         const plan = await guardedPlan(entries.filter(isReady));
         for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
         await carryOut(plan, entries);

@@ -3,7 +3,7 @@ import { baseName } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
-import { conflictPath, hasOneWriter, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
+import { conflictPath, hasOneWriter, isConflictCopy, isNeverEmpty, isShard, isSong, isSongHistory } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
@@ -236,6 +236,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
   const download = (entry: Entry): Promise<void> =>
     withRemote(entry.remote!, async (theirs) => {
       const { local: own, remote, place } = entry;
+      if (own && theirs.size === 0 && isNeverEmpty(entry.key)) return upload(entry);
       const mine = own && ports.isOwnCard(entry) ? await local.read(own.path) : null;
       if (own && entry.record) givenUp.set(entry.record.hash, own.path);
       const renamed = theirs.bytes && ports.withOwnNames(entry.key, theirs.bytes);
@@ -253,7 +254,8 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const mine = await readLocal(entry.local!, most);
     const settle = async (theirs: Version) => {
       if (theirs.hash === mine.hash) agree(entry, theirs, mtime, entry.remote!.stat);
-      else if (theirs.hash === entry.record?.hash) await send(entry, entry.local!, mine, mtime);
+      else if (theirs.hash === entry.record?.hash || (theirs.size === 0 && isNeverEmpty(entry.key)))
+        await send(entry, entry.local!, mine, mtime);
       else await mergeBoth(entry, mine, theirs, mtime);
     };
     await withRemote(entry.remote!, settle, most);

@@ -35,6 +35,12 @@ export const hasOneWriter = (path: string): boolean =>
 
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
+const WITH_CONTENT =
+  /\/(?:cards\/[^/]+\.md|maps\/[^/]+\.map\.json|\.set\.json)$|\.(?:tessik\.json|pdf|epub|docx|xlsx|pptx|zip|png|jpe?g|gif|webp|mp[34]|m4[av]|mov|webm|mkv|wav)$/i;
+
+/** Files that only a crash or a full disk leaves empty. */
+export const isNeverEmpty = (path: string): boolean => WITH_CONTENT.test(path);
+
 export const isCanvas = (path: string): boolean => extOf(path) === 'inkcanvas';
 
 const timeName = (time: number): string => new Date(time).toISOString().replace(/[:.]/g, '-');

@@ -4,7 +4,7 @@ import { annotationPath, baseName, joinPath, parentOf } from '../library/index.t
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
-import { ignored, isConfined, isConflictCopy, isShard } from './paths.ts';
+import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
@@ -100,6 +100,10 @@ export function joinTrees(
   }
   return { entries: [...entries.values()], unusable };
 }
+
+/** Whether this device's file has been emptied by a crash, or by a program that is about to write it anew. */
+export const isEmptied = ({ key, record, local }: Entry): boolean =>
+  Boolean(record?.size) && local?.stat.size === 0 && isNeverEmpty(key);
 
 /** A change beats a deletion. A file without a record counts as changed, and so is never deleted. */
 export function planFor(entries: readonly Entry[]): Plan {
