@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { type CardPart, cardToMarkdown, parseCard } from '../formats/index.ts';
-import { mergeSyncedFile, needsBase } from './merge.ts';
+import { citesAnew, mergeSyncedFile, needsBase } from './merge.ts';
 
 const bytes = (content: string | object) =>
   content instanceof Uint8Array
@@ -33,6 +33,17 @@ it.each([
 const passage = (name: string, text = name): CardPart => ({ source: `sources/${name}.md`, excerpt: text });
 const merged = (...parts: CardPart[]) =>
   cardToMarkdown({ id: 'c', set: 'S', kind: 'topic', note: 'Mine', tags: [], created: '2026-01-01', parts });
+
+it('tells which passages of a card cite another source than before', () => {
+  const [a, b] = [passage('a'), passage('b')];
+  const moved = { ...b, source: a.source };
+  const isAnew = (now: CardPart[], before: CardPart[]) => citesAnew(bytes(merged(...now)), bytes(merged(...before)));
+  expect([isAnew([a, moved], [a, b]), isAnew([b], [a, b]), isAnew([a, passage('a', 'more')], [a, b])]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
 
 it('keeps the merged passages of a card apart where one device splits one off', () => {
   const [a, b, c] = [passage('a'), passage('b'), passage('c')];

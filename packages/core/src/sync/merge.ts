@@ -165,24 +165,30 @@ function mergeByKind(path: string, texts: Texts, preferSecond: boolean): TextMer
   return isCard(path) ? mergeCard(texts, prefer) : mergeText3(...texts, prefer);
 }
 
-const quotesOf = (card: Card | null | undefined) => (card ? [card, ...(card.parts ?? [])] : []);
+type Quote = Pick<Card, 'source' | 'excerpt' | 'anchor'>;
 
-const sourcesOf = (card: Uint8Array) =>
-  new Set(quotesOf(parseCard(decode(card) ?? '', '')).flatMap(({ source }) => source ?? []));
+const quotesOf = (card: Card | null | undefined): Quote[] => (card ? [card, ...(card.parts ?? [])] : []);
+const isSameQuote = (one: Quote, other: Quote) =>
+  JSON.stringify([one.excerpt, one.anchor]) === JSON.stringify([other.excerpt, other.anchor]);
 
-/** Whether the card cites a source that the other version does not. */
-export const citesAnew = (card: Uint8Array, other: Uint8Array): boolean =>
-  !sourcesOf(card).isSubsetOf(sourcesOf(other));
+/** Whether the card cites a source that the other version does not, or not for the same passage. */
+export function citesAnew(card: Uint8Array, other: Uint8Array): boolean {
+  const [now, before] = [card, other].map((bytes) => quotesOf(parseCard(decode(bytes) ?? '', '')));
+  return now!.some((quote) => {
+    const same = before!.filter((former) => isSameQuote(former, quote));
+    return quote.source && !(same.length > 0 ? same : before!).some(({ source }) => source === quote.source);
+  });
+}
 
 /** The card with its sources where the other version has them, if that has moved them since the agreed one. */
 export function withSourcesOf(other: Uint8Array, card: Uint8Array, agreed: Uint8Array | null): Uint8Array {
   const [own, theirs, base] = [card, other, agreed].map((bytes) => bytes && parseCard(decode(bytes) ?? '', ''));
   if (!own || !theirs) return card;
   const moved = new Map<string, string>();
-  for (const { source, excerpt, anchor } of quotesOf(own)) {
-    const quote = JSON.stringify([excerpt, anchor]);
+  for (const quote of quotesOf(own)) {
+    const { source } = quote;
     const [now, former] = [theirs, base].map(
-      (card) => quotesOf(card).find((other) => JSON.stringify([other.excerpt, other.anchor]) === quote)?.source,
+      (card) => quotesOf(card).find((other) => isSameQuote(other, quote))?.source,
     );
     if (source && now && source !== now && now !== former) moved.set(source, now);
   }
