@@ -178,6 +178,16 @@ it('gets no file again that Google Drive counts as a new version by itself', asy
   expect(get).not.toHaveBeenCalled();
 });
 
+it('syncs all else beside a file that Google Drive takes for harmful', async () => {
+  const { drive, one } = await connected('gdrive');
+  for (const name of ['bad', 'good']) drive.write(`/lumivane/读书/${name}.md`, name);
+  const error = { errors: [{ reason: 'cannotDownloadAbusiveFile' }], message: 'harmful' };
+  const { id } = drive.write('/lumivane/读书/bad.md', 'bad');
+  drive.intercept = ({ url }) => (url.endsWith(`${id}?alt=media`) ? [403, { error }] : undefined);
+  await expect(one.driver.syncNow()).rejects.toThrow('（403）：读书/bad.md');
+  expect(one.read('读书/good.md')).toBe('good');
+});
+
 describe('signing in', () => {
   it('waits through strangers and old redirects, proves the verifier, and stores no secret in the settings', async () => {
     const drive = fakeDrive('gdrive');

@@ -58,6 +58,8 @@ const statOf = ({ size, modifiedTime = '', version = '', md5Checksum = '' }: Par
 /** The version also counts what Drive does by itself, such as making a preview. */
 const contentTag = ({ etag }: RemoteStat) => etag.split(':')[1] || etag;
 
+const isRateLimit = (reply: WebReply) => reply.status === 403 && /rateLimit|dailyLimit/i.test(textOf(reply));
+
 /** The files below the root by their paths. Of two with one path, the newer is taken. */
 function byPath(files: readonly DriveFile[], rootId: string): Map<string, DriveFile> {
   const byId = new Map(files.map((file) => [file.id, file]));
@@ -103,7 +105,7 @@ export class GoogleDriveRemote implements CloudRemote {
 
   private async call(method: string, url: string, body?: WebCall['body'], headers?: WebCall['headers']) {
     const reply = await withToken(NAME, this.auth, this.request, { method, url, body, headers });
-    if (reply.status === 403 && /rateLimit/i.test(textOf(reply))) throw tooManyRequests(NAME);
+    if (isRateLimit(reply)) throw tooManyRequests(NAME);
     if (reply.status === 403 && /storageQuotaExceeded/.test(textOf(reply))) throw driveFull();
     return unlessRefused(NAME, reply);
   }
@@ -298,7 +300,8 @@ export class GoogleDriveRemote implements CloudRemote {
     const reply = await withToken(NAME, this.auth, send, { method: 'GET', url: `${API}/files/${id}?alt=media` });
     const { status } = reply;
     if (status === 200) return reply;
-    if (status === 429 || status === 403) throw tooManyRequests(NAME);
+    // Any other 403 is about this file, such as one that Drive takes for harmful.
+    if (status === 429 || isRateLimit(reply)) throw tooManyRequests(NAME);
     throw new StatusError(tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path }), status);
   }
 
