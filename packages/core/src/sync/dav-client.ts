@@ -78,7 +78,7 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
     const entries = all.filter(({ failure }) => failure !== 404);
     if (all.length === 1 && entries.length === 0) return null;
     // A folder that can't be read just now would pass for a file, and all that it holds for deleted.
-    const isUnread = entries.some(({ failure = TOO_MANY }) => failure !== TOO_MANY);
+    const isUnread = depth === '1' && entries.some(({ failure = TOO_MANY }) => failure !== TOO_MANY);
     if (isUnread || entries.length === 0 || !/<\/(?:[\w-]+:)?multistatus\s*>/i.test(text.slice(-1000)))
       throw new StatusError(failed(207), 502);
     const time = Date.parse(reply.headers.date ?? '') || Date.now();
