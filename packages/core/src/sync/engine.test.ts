@@ -425,6 +425,21 @@ it.each([
   },
 );
 
+it('joins two sets that devices began under names that are one on their disks', async () => {
+  const { one, other } = await inStep({}, { ignoresCase: true });
+  for (const [device, set] of [
+    [one, 'Biology'],
+    [other, 'biology'],
+  ] as const) {
+    device.save(`${set}/.set.json`, JSON.stringify({ name: set, created: '2026-01-01' }));
+    for (const n of [1, 2, 3]) device.save(`${set}/cards/${device === one ? 'one' : 'other'}${n}.md`, set);
+  }
+  for (const device of [one, other, one, other]) await device.sync();
+  const inSet = Object.keys(other.texts()).filter((path) => path.startsWith('Biology/'));
+  expect([inSet.length, other.texts()]).toEqual([7, one.texts()]);
+  expect(await one.sync()).toMatchObject({ uploaded: 0, downloaded: 0, deletedRemote: 0, conflicts: [] });
+});
+
 it('syncs all else beside two sources whose names a server takes for one', async () => {
   const { one, other } = await inStep({ ignoresCase: true });
   for (const name of ['Paper.md', 'paper.md']) one.save(`A/sources/${name}`, name);

@@ -189,6 +189,22 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       }).finally(local.flush);
   }
 
+  /** Where this disk takes both for one, a set gets the letters under which another device has begun or renamed it. */
+  async function respellSets(entries: readonly Entry[]): Promise<boolean> {
+    const alone = entries.filter((entry) => isSetFile(entry.key) && !entry.local !== !entry.remote);
+    let isRespelled = false;
+    for (const { key, record, remote } of alone) {
+      const isTwin = (other: Entry) => other.local && other.key.toLowerCase() === key.toLowerCase();
+      const own = remote && !record && alone.find(isTwin)?.local;
+      if (!own || (await local.isGone(remote.path))) continue;
+      // Some systems refuse it while a file of the set is open.
+      if (!(await local.move(own.path, remote.path, own.stat).catch(() => false))) continue;
+      result.changed.push(own.path, remote.path);
+      isRespelled = true;
+    }
+    return isRespelled;
+  }
+
   async function survey(): Promise<Entry[]> {
     function listing(done: number): void {
       requireWanted();
@@ -196,7 +212,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     }
     const here = await local.walk();
     server = await dav.probe?.(server);
-    const { entries, unusable } = joinTrees(here, await dav.walk(listing), records);
+    const there = await dav.walk(listing);
+    const found = joinTrees(here, there, records);
+    const isRespelled = await respellSets(found.entries);
+    const { entries, unusable } = isRespelled ? joinTrees(await local.walk(), there, records) : found;
     followCase(entries, records);
     await origins.survey(entries);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);

@@ -57,6 +57,17 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     return files.keys().find(isIn)?.slice(0, path.length) ?? joinPath(storedAs(parentOf(path)), baseName(path));
   }
 
+  function respell(from: string[], to: string[]): boolean {
+    for (const [path, file] of [...files]) {
+      const names = path.split('/');
+      const at = names.findIndex((name, n) => name !== from[n]);
+      const shared = at < 0 ? names.length : at;
+      files.delete(path);
+      files.set([...to.slice(0, shared), ...names.slice(shared)].join('/'), file);
+    }
+    return true;
+  }
+
   const bytesOf = (path: string) => (files.has(path) ? new TextEncoder().encode(files.get(path)!.text) : null);
   const statOf = (path: string): LocalStat | null =>
     files.has(path) ? { size: bytesOf(path)!.length, mtime: files.get(path)!.mtime } : null;
@@ -129,7 +140,9 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
       remove: (path, expected) => step(() => takeAway(path, expected, false)),
       move: (from, to, expected) =>
         step(() => {
-          if (files.has(to) || !isAs(from, expected)) return false;
+          if (!isAs(from, expected)) return false;
+          if (ignoresCase && storedAs(to) === from) return respell(from.split('/'), to.split('/'));
+          if (files.has(to)) return false;
           files.set(to, files.get(from)!);
           return files.delete(from);
         }),
