@@ -1,7 +1,9 @@
 import { type ComponentType, useEffect, useReducer } from 'react';
 
-/** Milliseconds between the tries on a phone, whose line may break while code is on its way. */
+/** Milliseconds between the tries. On a phone the line may break while code is on its way. */
 const PAUSES = [500, 1000, 2000, 4000, 8000];
+/** On a busy computer a single file may fail. */
+const DESKTOP_PAUSES = PAUSES.slice(0, 2);
 const UNREACHABLE = /dynamically imported module|module script failed|Unable to preload CSS/i;
 
 /** The build's loader takes a style sheet that did not arrive for one that it has. */
@@ -12,7 +14,7 @@ function fetchMissingStyles(): void {
 
 async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
   const isPhone = document.documentElement.classList.contains('remote');
-  for (const pause of isPhone ? PAUSES : []) {
+  for (const pause of isPhone ? PAUSES : DESKTOP_PAUSES) {
     try {
       return await load();
     } catch (error) {
