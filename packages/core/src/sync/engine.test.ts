@@ -102,6 +102,19 @@ it('makes room on a full server by deleting there what was deleted here, and sen
   expect([there('A/sources/new.md'), there('A/cards/2.md')]).toEqual([true, false]);
 });
 
+it('syncs the other sets beside a new source whose name the server keeps locked', async () => {
+  const { server, one } = await inStep();
+  const { answer } = server;
+  server.answer = (call) =>
+    call.method === 'PUT' && call.url.includes('locked')
+      ? { status: 423, headers: {}, body: new Uint8Array() }
+      : answer(call);
+  one.save('A/sources/locked.md', 'locked');
+  one.save('B/cards/new.md', 'new');
+  await expect(one.sync()).rejects.toThrow('A/sources/locked.md');
+  expect(server.files.has('library/B/cards/new.md')).toBe(true);
+});
+
 it('gets over a server that has begun to refuse all conditions', async () => {
   const { server, one } = await inStep();
   const { answer } = server;

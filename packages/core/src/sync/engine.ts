@@ -45,7 +45,7 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
   now?(): number;
 }
 
-/** How often a run lists both sides while files keep changing under its hands. */
+/** How often a run lists both sides while files keep changing under its hands, before it goes on without them. */
 const ROUNDS = 3;
 const CHECKPOINT_EVERY = 3000;
 /** So many refusals in a row may be the server's doing, not that of single files. */
@@ -142,6 +142,12 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   /** The smallest upload for which the server had no room. */
   let full: { error: unknown; size: number } | undefined;
   let overtaken = new Set<Entry>();
+  /** The sets whose files can't be settled now: no other waits for them. */
+  let held = new Set<string>();
+  const nameOfSet = ({ key }: Entry) => setOf(key).toLowerCase();
+  const mustWait = (entry: Entry) =>
+    (held.size > 0 && held.has(nameOfSet(entry))) ||
+    (isEmptied(entry) && Math.abs(now() - entry.local!.stat.mtime) < LONGEST_SAVING);
 
   /** By its name, not by chance: the user is told of each new reason. */
   const failure = () =>
@@ -196,7 +202,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     for (const { key, record, remote } of alone) {
       const isTwin = (other: Entry) => other.local && other.key.toLowerCase() === key.toLowerCase();
       const own = remote && !record && alone.find(isTwin)?.local;
-      if (!own || (await local.isGone(remote.path))) continue;
+      if (!own || (await local.isGone(remote.path).catch(() => true))) continue;
       // Some systems refuse it while a file of the set is open.
       if (!(await local.move(own.path, remote.path, own.stat).catch(() => false))) continue;
       result.changed.push(own.path, remote.path);
@@ -254,6 +260,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   }
 
   async function guardedPlan(entries: Entry[]): Promise<Plan> {
+    const ready = entries.filter((entry) => !mustWait(entry));
     const plan = planFor(entries);
     const guards = SIDES.flatMap((side) => guardFor(entries, plan, side, isCopy) ?? []);
     if (resolve === 'restore') {
@@ -262,15 +269,15 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       isCopy = undefined;
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
       await checkpoint();
-      return planFor(entries);
+      return planFor(ready);
     }
     const open = guards.filter(
       ({ where, n }) => resolve !== 'delete' || (asked && (asked.where !== where || asked.n < n)),
     );
     if (open.length > 0 && open.length === guards.length) throw new MassDeleteError(open[0]!, isCopy);
     if (open.length === 0) isCopy = undefined;
-    await settleDeletions(entries);
-    const settled = planFor(entries);
+    await settleDeletions(ready);
+    const settled = planFor(ready);
     for (const { where } of open) settled.deletions[where] = [];
     return settled;
   }
@@ -310,7 +317,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   async function carryOut(plan: Plan, surveyed: Entry[]): Promise<void> {
     // Cards must neither be sent nor fetched while the two sides mean different sources by one name.
     renames.survey(surveyed);
-    const setFiles = surveyed.filter(({ key }) => isSetFile(key));
+    const setFiles = surveyed.filter((entry) => isSetFile(entry.key) && !held.has(nameOfSet(entry)));
     await phase('compare', setFiles.length)(setFiles, renames.compareNames);
     if (setFiles.some((entry) => overtaken.has(entry))) return;
     const edited = renames.editedThere();
@@ -416,30 +423,27 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
 
   async function run(): Promise<void> {
     let times = new Map<string, number | undefined>();
+    let stuck: Entry[] = [];
     for (let round = 1; ; round++) {
       overtaken = new Set();
       const entries = await survey();
       const written = writtenUnderFormerCase(entries);
       await phase('compare', written.length)(written, steps.takeOver);
       if (!written.some((entry) => overtaken.has(entry))) {
-        // One whose files can't all be joined waits, and nothing else with it.
-        const waiting = new Set(written.map(({ key }) => setOf(key).toLowerCase()));
-        const isReady = (entry: Entry) =>
-          !overtaken.has(entry) &&
-          !waiting.has(setOf(entry.key).toLowerCase()) &&
-          !(isEmptied(entry) && Math.abs(now() - entry.local!.stat.mtime) < LONGEST_SAVING);
-        const plan = await guardedPlan(entries.filter(isReady));
+        held = new Set((round > ROUNDS ? [...written, ...stuck] : written).map(nameOfSet));
+        const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
         for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
         await carryOut(plan, entries);
       }
       if (failures.size > 0) throw failure();
-      const [unsettled] = overtaken;
-      if (!unsettled && !homes.isUnsettled()) return;
-      // What is still being written here, such as a recording, comes with a later run.
-      const stuck = [...overtaken].filter(({ key, local }) => !local || times.get(key) === local.stat.mtime);
-      times = new Map([...overtaken].map(({ key, local }) => [key, local?.stat.mtime]));
-      if (round < ROUNDS) continue;
-      if (stuck.length === 0) return;
+      if (round <= ROUNDS) {
+        if (overtaken.size === 0 && !homes.isUnsettled()) return;
+        // What is still being written here, such as a recording, comes with a later run.
+        stuck = [...overtaken].filter(({ key, local }) => !local || times.get(key) === local.stat.mtime);
+        times = new Map([...overtaken].map(({ key, local }) => [key, local?.stat.mtime]));
+        if (round === ROUNDS && stuck.length === 0) return;
+        continue;
+      }
       // It may have come to refuse what it accepted when it was tried out.
       server = undefined;
       const values = { n: stuck.length, path: stuck[0]!.key, remoteName: options.remoteName };

@@ -145,10 +145,12 @@ export function followCase(entries: readonly Entry[], records: Map<string, FileR
  * Left to the plan, both names would stay, which is one on many disks.
  */
 export function writtenUnderFormerCase(entries: readonly Entry[]): Entry[] {
+  const isWritten = ({ local, remote }: Entry) => !local !== !remote && (local ?? remote)!.changed;
+  if (!entries.some(isWritten)) return [];
   return SIDES.flatMap((side) => {
     const present = new Set(entries.flatMap((entry) => (entry[side] ? setOf(entry.key) : [])));
     const former = entries.filter(({ key }) => key.includes('/') && !present.has(setOf(key)));
-    if (!former.some((entry) => entry.local?.changed || entry.remote?.changed)) return [];
+    if (!former.some(isWritten)) return [];
     const there = new Map(entries.flatMap((entry) => (entry[side] ? [[entry.key.toLowerCase(), entry[side]]] : [])));
     return Map.groupBy(former, ({ key }) => setOf(key))
       .values()
@@ -158,8 +160,7 @@ export function writtenUnderFormerCase(entries: readonly Entry[]): Entry[] {
         const found = known.flatMap(({ key }) => there.get(key.toLowerCase()) ?? []);
         // Else it is another set.
         if (found.length * 2 <= known.length) return [];
-        const written = files.filter(({ local, remote }) => local?.changed || remote?.changed);
-        return written.map((entry) => ({
+        return files.filter(isWritten).map((entry) => ({
           ...entry,
           [side]: there.get(entry.key.toLowerCase()),
           place: joinPath(setOf(found[0]!.path), within(entry.key)),
