@@ -34,6 +34,13 @@ const passage = (name: string, text = name): CardPart => ({ source: `sources/${n
 const merged = (...parts: CardPart[]) =>
   cardToMarkdown({ id: 'c', set: 'S', kind: 'topic', note: 'Mine', tags: [], created: '2026-01-01', parts });
 
+it('leaves a passage its source where the other device has the former one under a new name', () => {
+  const quoting = (source: string, excerpt?: string) =>
+    cardToMarkdown({ id: 'c', set: 'S', kind: 'excerpt', source, excerpt, note: 'n', tags: [], created: '2026-01-01' });
+  const both = merge('S/cards/c.md', quoting('a.md'), quoting('renamed.md'), quoting('b.md', 'from b'));
+  expect(both).toEqual({ partial: quoting('b.md', 'from b') });
+});
+
 it('tells which passages of a card cite another source than before', () => {
   const [a, b] = [passage('a'), passage('b')];
   const moved = { ...b, source: a.source };

@@ -80,7 +80,16 @@ function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
   const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
   const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
   const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);
-  return parseCard(text, '') || !parseCard(texts[1], '') ? { ...merged, text } : null;
+  return parseCard(text, '') || !parseCard(texts[1], '') ? { ...merged, text: withSourceOfQuote(text, texts) } : null;
+}
+
+/** Where both have given the card another source, that of the passage which it now holds stands. */
+function withSourceOfQuote(text: string, texts: Texts): string {
+  const [card, ...versions] = [text, ...texts].map((one) => parseCard(one, ''));
+  if (!card || new Set(versions.map((version) => version?.source)).size < texts.length) return text;
+  const owners = versions.slice(1).filter((version) => version && isSameQuote(version, card));
+  if (owners.length !== 1 || owners[0]!.source === card.source) return text;
+  return cardToMarkdown({ ...card, source: owners[0]!.source });
 }
 
 /** Nodes that were added or deleted merge. Moves and all else are one side's: the preferred one's if both have any. */
