@@ -73,7 +73,10 @@ async function boot(): Promise<void> {
     connection.firstConnection(() => pairAnewIfRefused(login)),
     import('./extras.ts'),
   ]);
-  page.kq = makeApi(connection.ipc, hello.os, { remote: true });
+  const api = makeApi(connection.ipc, hello.os, { remote: true });
+  // Asked while the interface's modules still arrive, which then need not wait for the answer.
+  const library = api.vault.current();
+  page.kq = { ...api, vault: { ...api.vault, current: () => library } };
   page.kqRemote = phoneExtras(connection, hello, () => connection.hello() ?? hello, hash, login.post);
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
   const { JxHaptics } = page;

@@ -185,6 +185,19 @@ test('a new source gets no name by which cards cite one that is gone, but the sa
   expect((await add('a.md')).name).toBe('a.md');
 });
 
+test('what is drawn while cards are still being read is written at once, and can be undone', async () => {
+  const cards = Promise.withResolvers<void>();
+  const board = 'sources/a.inkbook';
+  vault = new Vault(fs, true);
+  const loaded = vault.load(() => cards.promise);
+  await vault.recordSourceEdit(SET, board, rewriting(null, 'stroke'));
+  expect(files()[`${SET}/${board}`]).toBe('stroke');
+  cards.resolve();
+  await loaded;
+  await vault.undo();
+  expect(files()[`${SET}/${board}`]).toBe('');
+});
+
 describe('moving', () => {
   test('takes along what is written over a source, and never replaces a file', async () => {
     await add('a.pdf');

@@ -71,6 +71,7 @@ export class Vault {
   readonly beingWritten = new Set<string>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
+  private isLoading = false;
   private readonly optimistic = new OptimisticEdits(this);
   private readonly reader: TextReader;
   private readonly subscribers = new Set<() => void>();
@@ -160,7 +161,10 @@ export class Vault {
    */
   load(outlined: () => Promise<unknown> = async () => {}): Promise<void> {
     return this.takeTurn(async () => {
-      await load(this, outlined);
+      this.isLoading = true;
+      await load(this, outlined).finally(() => {
+        this.isLoading = false;
+      });
       await finishRelocations(this);
       this.announce();
     });
@@ -344,10 +348,11 @@ export class Vault {
 
   /**
    * Writes edits of a source, or of its annotations, each as one step to undo. Its version rises. While `gather` waits
-   * for more of them, other edits and undoing wait behind it.
+   * for more of them, other edits and undoing wait behind it. It waits for no library that is still being read.
    */
   recordSourceEdit(set: string, path: string, gather: () => Promise<SourceEdits>): Promise<void> {
-    return this.takeTurn(async () => files.recordSourceEdit(this, set, path, await gather()));
+    const record = async () => files.recordSourceEdit(this, set, path, await gather());
+    return this.isLoading ? record() : this.takeTurn(record);
   }
 
   /** Writes what `apply` makes of the file's text, without a step to undo. Its version rises. */

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Sparkles } from 'lucide-react';
-import { type AppState, registerView } from '../../frame/app/index.ts';
+import { type AppState, loadDeferredLibrary, registerView } from '../../frame/app/index.ts';
 import { lazy, PaneWaiting } from '../../kit/controls/index.ts';
 import { registerAssistant } from '../../library/reading/index.ts';
 import { registerPageTools } from '../page-tools/index.ts';
@@ -22,5 +22,8 @@ registerView('bar', { id: 'assistant', label, component: AssistantButton, when, 
 registerAssistant(async (subject) => (await import('./pane/chats.ts')).askAbout(subject));
 registerPageTools(
   /^(read_page|search_source|search_cards|read_cards|view_map|create_card|update_card|move_node|delete_node)$/,
-  async (call) => (await import('./tools/run.ts')).runCardTool(call),
+  async (call) => {
+    await loadDeferredLibrary();
+    return (await import('./tools/run.ts')).runCardTool(call);
+  },
 );

@@ -2,7 +2,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type BoardMeta, inkText, newBoardDoc, parseInkCanvas } from '@lumivane/core/ink';
 import type { Vault } from '@lumivane/core/library';
-import { requireTypedSaved, useAppStore } from '../../frame/app/index.ts';
+import { loadDeferredSets, requireTypedSaved, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { followSource } from '../../library/sources/index.ts';
 import { sessionOf } from '../chat/index.ts';
@@ -91,9 +91,10 @@ export async function createChatBoard(chatKey?: string): Promise<string> {
 const finding = new Map<string, Promise<string>>();
 
 /** The conversation's current board, else its newest, else a new one. Requests at the same time get the same. */
-export function boardFor(chatKey: string): Promise<string> {
+export async function boardFor(chatKey: string): Promise<string> {
+  await loadDeferredSets();
   const current = currentBoards.get()[chatKey];
-  if (typeof current === 'string' && boardExists(current)) return Promise.resolve(current);
+  if (typeof current === 'string' && boardExists(current)) return current;
   if (!finding.has(chatKey)) {
     const found = chatBoards(chatKey).then(([newest]) => newest ?? createChatBoard(chatKey));
     finding.set(

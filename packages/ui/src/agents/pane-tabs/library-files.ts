@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
-import { useAppStore } from '../../frame/app/index.ts';
+import { loadDeferredSets, useAppStore } from '../../frame/app/index.ts';
 
 /** The `arg` of a tab that shows a source; it is also the file's path in the library. */
 export const libraryArg = (set: string, path: string): string => `${set}/${path}`;
@@ -21,6 +21,7 @@ let creating: Promise<string> | undefined;
 
 /** The id of the set that holds the conversations' quick notes and whiteboards, made when missing. */
 export async function chatNotesSet(): Promise<string> {
+  await loadDeferredSets();
   const { vault } = useAppStore.getState();
   if (!vault) throw new Error(tx('还没打开书库'));
   const existing = existingChatNotesSet(vault);

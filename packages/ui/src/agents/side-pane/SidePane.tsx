@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef } from 'react';
+import { loadDeferredLibrary } from '../../frame/app/index.ts';
 import { ErrorBoundary, panelWidth, ResizableEdge } from '../../kit/controls/index.ts';
 import {
   collapsePane,
@@ -67,6 +68,10 @@ export function SidePane({ sessionKey }: { sessionKey: string }) {
   const width = panelWidth(name, WIDTHS[shows].initial).use();
   const pane = useRoomForChat(sessionKey);
   useExistingTabs(sessionKey);
+  // Its tabs find notes, boards and maps there.
+  useEffect(() => {
+    if (open) loadDeferredLibrary().catch(() => {});
+  }, [open]);
   return (
     <ChatPlaceContext value={usePlaceOf(sessionKey)}>
       <aside ref={pane} className="side-pane" aria-label={tx('侧边栏')} hidden={!open} style={{ width }}>

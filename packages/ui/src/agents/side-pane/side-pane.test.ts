@@ -1,9 +1,10 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import { VIBE } from '../chat/index.ts';
 import {
+  chatNotesSet,
   closePaneTab,
   collapsePane,
   openPaneTab,
@@ -20,6 +21,7 @@ import { type KeptEntry, nextKept } from './kept.ts';
 import { openMapInPane } from './maps/open-map.ts';
 import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
 import { loadDraft, openDraft } from './notes/drafts.ts';
+import { noteExists } from './notes/notes.ts';
 import { KEPT_VERSIONS, listNoteVersions, saveNoteVersion } from './notes/versions.ts';
 import { registerOpeners } from './open.ts';
 import { groupByRepo, withoutFolders } from './overview/repositories.ts';
@@ -192,4 +194,15 @@ it('gives the model a long note’s beginning under its Windows path, and nothin
   expect(await notesAsContext([...others, { ref: note, title: 'A' }])).toMatch(
     /D:\\Library\\Notes\\sources\\a\.md.*\n<note title="A">\nx+\n…\n<\/note>$/,
   );
+});
+
+it('takes no note for gone, and makes no second set for notes, while a phone has yet to read its library', async () => {
+  const before = useAppStore.getState();
+  onTestFinished(() => useAppStore.setState(before, true));
+  const fs = new MemoryFS();
+  const { id } = await new Vault(fs).createSet('Talks', { chatNotes: true });
+  const viaRemote = { phoneNav: {} };
+  await useAppStore.getState().init({ shell: 'mobile', fs, currentVault: async () => '/Library', viaRemote } as never);
+  expect([useAppStore.getState().vault?.sets.size, noteExists(note)]).toEqual([0, true]);
+  expect([await chatNotesSet(), noteExists(note)]).toEqual([id, false]);
 });

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { loadLibraryBehind, useAppStore } from '../../frame/app/index.ts';
 import { conversationPlaces, registerNavSource } from '../../frame/history/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import {
@@ -70,7 +70,8 @@ export function ZarizeScreen() {
   useSidebarSearchKey();
   useEffect(() => {
     install();
-    if (vault) void restoreChats().then(() => useAppStore.getState().settingsOpen || enterChat(activeChat()));
+    const enter = () => useAppStore.getState().settingsOpen || enterChat(activeChat());
+    if (vault) void restoreChats().then(enter).finally(loadLibraryBehind);
   }, [vault]);
   const SidePane = chatPlaces.sidePane?.component;
   return (

@@ -18,7 +18,7 @@ import { TitleBar } from './TitleBar.tsx';
 import { Toast } from './Toast.tsx';
 import { UnsavedNotice } from './UnsavedNotice.tsx';
 import { UndoConflictDialog } from './undo/UndoConflictDialog.tsx';
-import { useViews } from './views.ts';
+import { useViews, type View } from './views.ts';
 
 /** The root of a library window. */
 export function App({ platform }: { platform: Platform }) {
@@ -67,6 +67,20 @@ const FontSample = () => (
   </span>
 );
 
+/** Milliseconds after which a phone fetches the code of layers. They show nothing at first. */
+const LAYERS_LATER = 500;
+
+function useLayers(): View[] {
+  const layers = useViews('layer');
+  const isPhone = useAppStore((app) => app.platform?.viaRemote !== undefined);
+  const [all, setAll] = useState(!isPhone);
+  useEffect(() => {
+    const timer = setTimeout(() => setAll(true), LAYERS_LATER);
+    return () => clearTimeout(timer);
+  }, []);
+  return all ? layers : layers.filter(({ component }) => !('load' in component));
+}
+
 function Frame() {
   const immersive = useAppStore((app) => app.immersive);
   const settingsOpen = useAppStore((app) => app.settingsOpen);
@@ -75,7 +89,7 @@ function Frame() {
   const [search] = useViews('search');
   const [settings] = useSettingsPages();
   const feet = useViews('foot');
-  const layers = useViews('layer');
+  const layers = useLayers();
   const open = useOutline(({ outline }) => outline === null);
   return (
     <div

@@ -16,12 +16,19 @@ function LibrarySummary() {
   useAppStore((app) => app.rev);
   const vault = useAppStore((app) => app.vault);
   const opening = useOutline(({ outline }) => outline !== null);
+  const deferred = useAppStore((app) => app.localReadingDeferred);
   const name = useAppStore((app) => app.vaultName);
   const platform = useAppStore((app) => app.platform);
   const chooseVault = useAppStore((app) => app.chooseVault);
   const sets = vault?.sets.size ?? 0;
   const cards = vault?.cards.size ?? 0;
   if (opening) return null;
+  if (deferred)
+    return (
+      <div className="empty" role="status">
+        {tx('正在打开书库…')}
+      </div>
+    );
   return (
     <div className="empty">
       <Library size={36} strokeWidth={1.4} aria-hidden />

@@ -51,7 +51,7 @@ export interface AppFields {
   vaultName: string;
   /** Rises with every change of the library that views must follow. */
   rev: number;
-  /** This phone page has not loaded its library yet; the first entry into reading does. */
+  /** This phone page has not read its whole library yet: cards and maps are missing, and maybe the sets. */
   localReadingDeferred: boolean;
   /** Why the library could not be opened. */
   loadError: string | null;

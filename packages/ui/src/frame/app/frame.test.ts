@@ -3,6 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Platform } from '../../kit/platform/index.ts';
 import { installGlobalKeys, installUndoKeys } from './global-keys.ts';
 import {
+  loadDeferredLibrary,
+  loadDeferredSets,
   openSourceByName,
   registerMode,
   registerUndoScope,
@@ -13,6 +15,7 @@ import {
 } from './index.ts';
 import { lastScreen } from './last-screen.ts';
 import { rememberPlaces } from './restore-screen.ts';
+import { registerView, viewsFor } from './views.ts';
 
 const app = useAppStore.getState;
 const initial = app();
@@ -102,6 +105,31 @@ describe('opening a library', () => {
     switchMode('reading');
     await vi.waitFor(() => expect(app()).toMatchObject({ set: 'music', screen: 'set', view: 'map' }));
     expect(app().localReadingDeferred).toBe(false);
+  });
+
+  it('keeps no phone from its conversations, and shows there once all of it has been read', async () => {
+    lastScreen.set({ screen: 'set', set: 'music', source: null, map: null, view: 'map' });
+    registerView('main', { id: 'shelf', label: () => '', component: () => null });
+    const line = Promise.withResolvers<void>();
+    const readText = files.readText.bind(files);
+    vi.spyOn(files, 'readText').mockImplementation(async (path) => {
+      if (path.includes('/cards/')) await line.promise;
+      return readText(path);
+    });
+    await app().init(platform({ shell: 'mobile', viaRemote: {} as never }));
+    expect(viewsFor('main', app())).toEqual([]);
+    switchMode('zarize');
+    expect(viewsFor('main', app()).length).toBe(1);
+    await loadDeferredSets();
+    expect([app().vault?.sets.get('music')?.sources.length, app().vault?.cards.size]).toEqual([4, 0]);
+
+    const whole = loadDeferredLibrary();
+    line.resolve();
+    await whole;
+    expect(app().vault?.cards.size).toBe(2);
+    expect(app()).toMatchObject({ localReadingDeferred: false, mode: 'zarize', screen: 'library', set: 'music' });
+    switchMode('reading');
+    expect(app().screen).toBe('set');
   });
 
   it('reads what changed outside, and tells the page at once', async () => {

@@ -10,7 +10,14 @@ export { onFilesChanged, useFilesChanged } from './files-changed.ts';
 export { installUndoKeys, registerGlobalKey, takeKey, toggleInspector, toggleSearch } from './global-keys.ts';
 export { type ImageAction, registerImageActions } from './image-menu.tsx';
 export { availableModes, type ModeEntry, registerMode, setAppMode, switchMode } from './modes.ts';
-export { isChangingLibrary, openLibrary } from './open-library.ts';
+export {
+  isChangingLibrary,
+  knowsSets,
+  loadDeferredLibrary,
+  loadDeferredSets,
+  loadLibraryBehind,
+  openLibrary,
+} from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { editOptimistically } from './optimistic-edit.ts';
 export { knownLibrary, painted, readWithOutline, useKnownLibrary, useOutline, whenOpen } from './outline.ts';
@@ -46,5 +53,5 @@ export {
   useSaveAtRest,
   useSaveOnLeaving,
 } from './unsaved.ts';
-export { type Icon, type Place, registerView, useViews, type View } from './views.ts';
+export { type Icon, loadView, type Place, registerView, useViews, type View } from './views.ts';
 export { closeTabOrWindow, openSettings, setTabCloser, toggleImmersive } from './window-actions.ts';

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AppActions, AppState } from './app-state.ts';
 import { cleanErrorText } from './error-text.ts';
-import { openLibrary } from './open-library.ts';
+import { loadDeferredLibrary, openLibrary } from './open-library.ts';
 import { useOutline } from './outline.ts';
 import { answerConflict } from './undo/conflict.ts';
 import { requireSaved } from './unsaved.ts';
@@ -30,8 +30,9 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
         (error) => get().showToast(cleanErrorText(error)),
       ),
     edit: async (label, mutator, mergeWith) => {
-      const { vault } = get();
+      const { vault, localReadingDeferred } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));
+      if (localReadingDeferred) await loadDeferredLibrary();
       return vault.edit(label, mutator, 'user', mergeWith);
     },
     resolveUndoConflict: (answer) => {

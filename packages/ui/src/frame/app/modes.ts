@@ -37,7 +37,7 @@ export function rememberReadingScreen(screen: Screen): void {
 
 export function setAppMode(mode: AppMode): void {
   useAppStore.setState({ mode });
-  if (mode === 'reading') void loadDeferredLibrary();
+  if (mode === 'reading') loadDeferredLibrary().catch(() => {});
 }
 
 const lastMode = preference<string>('last-mode', 'reading');

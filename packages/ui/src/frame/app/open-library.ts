@@ -3,7 +3,8 @@ import { Vault } from '@lumivane/core/library';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
-import { beginsWithOverview, showOutline, useOutline } from './outline.ts';
+import { lastPlaceIn } from './last-screen.ts';
+import { beginsWithOverview, painted, showOutline, useOutline } from './outline.ts';
 import { startsInFeed } from './phone-start.ts';
 import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
@@ -12,16 +13,45 @@ import { markRestored, restoreScreen } from './restore-screen.ts';
 export const FILES_CHANGED = 'kq:files-changed';
 
 const loads = new WeakMap<Vault, Promise<void>>();
+const outlines = new WeakMap<Vault, Promise<void>>();
+/** The engines that know which sets there are and what sources these have. */
+const outlined = new WeakSet<Vault>();
 let dropSubscriptions: () => void = () => {};
 let changing = false;
 
 /** Whether this window's files lie in another library already, while the former one is still open in it. */
 export const isChangingLibrary = (): boolean => changing;
 
-/** Loads an engine once, however often it is asked for. */
+/** False while a phone has yet to learn which sets there are, so that none may be taken for missing. */
+export const knowsSets = (vault: Vault): boolean => !useAppStore.getState().localReadingDeferred || outlined.has(vault);
+
+/** Loads an engine once, however often it is asked for. After a failure, whoever asks next has it tried again. */
 function load(vault: Vault, outlined?: () => Promise<unknown>): Promise<void> {
-  const running = loads.get(vault) ?? vault.load(outlined);
+  const begun = loads.get(vault);
+  if (begun) return begun;
+  const running = vault.load(outlined);
   loads.set(vault, running);
+  running.catch(() => {
+    loads.delete(vault);
+    outlines.delete(vault);
+  });
+  return running;
+}
+
+/** Resolves when the sets and the names of their sources are there. Their maps and cards follow. */
+function loadOutline(vault: Vault): Promise<void> {
+  const begun = outlines.get(vault);
+  if (begun) return begun;
+  const running = new Promise<void>((resolve, reject) => {
+    const tell = () => {
+      outlined.add(vault);
+      vault.announce();
+      resolve();
+      return painted();
+    };
+    load(vault, tell).then(resolve, reject);
+  });
+  outlines.set(vault, running);
   return running;
 }
 
@@ -41,7 +71,7 @@ function follow(vault: Vault, platform: Platform): void {
   const offEngine = vault.subscribe(() => {
     const { vault: open, set } = useAppStore.getState();
     if (open !== vault) return;
-    const gone = set !== null && !vault.sets.has(set);
+    const gone = set !== null && knowsSets(vault) && !vault.sets.has(set);
     useAppStore.setState({ rev: vault.rev, ...(gone && { ...nowhere, screen: 'library' }) });
   });
   const offChanges = platform.onVaultChanged?.((paths) => {
@@ -62,11 +92,11 @@ export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
   if (!platform) return;
   const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
-  const phoneNavigates = platform.viaRemote?.phoneNav !== undefined;
-  const deferred = !phoneNavigates && defersLibrary(platform);
+  // The page of a phone begins with the conversations, which need nothing of the library.
+  const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
   const vaultName = libraryName(path);
-  const outlined = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
-  const loading = phoneNavigates || deferred ? undefined : load(vault, outlined);
+  const overview = beginsWithOverview(platform) ? showOutline(vault, vaultName) : undefined;
+  const loading = deferred ? undefined : load(vault, overview);
   // From here on, so that no change made while the library loads is missed.
   follow(vault, platform);
   changing = true;
@@ -87,20 +117,42 @@ export async function openLibrary(path: string): Promise<void> {
     loadError: null,
     screen: 'library',
   });
-  if (phoneNavigates) return;
   if (deferred) markRestored();
   else await restoreScreen(vault);
 }
 
-/** Loads the library that a phone left out at its start. */
+/** Resolves when all of the library is there that a phone left for later at its start. */
 export async function loadDeferredLibrary(): Promise<void> {
   const { vault, localReadingDeferred } = useAppStore.getState();
   if (!vault || !localReadingDeferred) return;
-  useAppStore.setState({ localReadingDeferred: false });
   try {
+    await loadOutline(vault);
     await load(vault);
-    if (useAppStore.getState().vault === vault) await restoreScreen(vault, true);
   } catch (error) {
-    useAppStore.setState({ loadError: cleanErrorText(error) });
+    // In another mode the user may be writing, and learns of it on coming here.
+    if (useAppStore.getState().mode === 'reading') useAppStore.setState({ loadError: cleanErrorText(error) });
+    throw error;
   }
+  const now = useAppStore.getState();
+  // Of all that have waited, the first does the rest.
+  if (now.vault !== vault || !now.localReadingDeferred) return;
+  useAppStore.setState({ localReadingDeferred: false });
+  if (now.set === null) return restoreScreen(vault, true);
+  // It was opened when nobody knew yet what it holds.
+  const { source, map } = lastPlaceIn(vault, now.set);
+  useAppStore.setState({ source: now.source ?? source, map: now.map ?? map });
+}
+
+/** Has a phone's browser read its library once the conversations show. Inside the phone app, it may never be needed. */
+export function loadLibraryBehind(): void {
+  const viaRemote = useAppStore.getState().platform?.viaRemote;
+  if (viaRemote && !viaRemote.phoneNav) loadDeferredLibrary().catch(() => {});
+}
+
+/** Resolves as soon as a phone knows the sets and the names of their sources; all else follows. */
+export async function loadDeferredSets(): Promise<void> {
+  const { vault } = useAppStore.getState();
+  if (!vault || knowsSets(vault)) return;
+  loadDeferredLibrary().catch(() => {});
+  await loadOutline(vault);
 }

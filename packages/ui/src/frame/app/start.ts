@@ -19,10 +19,12 @@ import { useAppStore } from './app-store.ts';
 import { installErrorNotices } from './error-notices.ts';
 import { installGlobalKeys } from './global-keys.ts';
 import { availableModes, resumeMode, switchMode } from './modes.ts';
+import { loadDeferredLibrary } from './open-library.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
 import { runStartSteps, staysClosed } from './start-steps.ts';
 import { runUndo } from './undo/run-undo.ts';
+import { loadView } from './views.ts';
 import { closeTabOrWindow } from './window-actions.ts';
 
 const LATER = 15_000;
@@ -46,6 +48,7 @@ function startPhone(platform: Platform): void {
     switchMode('zarize');
   }
   app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
+  if (useAppStore.getState().mode !== 'zarize') loadDeferredLibrary().catch(() => {});
 }
 
 /** Closes the panels while the window is narrow, where they would cover the page, and brings them back after. */
@@ -89,7 +92,11 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
     if (await staysClosed(platform)) return;
     await useAppStore.getState().init(platform);
     if (stopped) return;
-    if (platform.viaRemote) startPhone(platform);
+    if (platform.viaRemote) {
+      startPhone(platform);
+      await loadView('main', 'zarize').catch(() => {});
+      if (stopped) return;
+    }
     show(() => {
       if (stopped) return;
       ends.push(...runStartSteps('ready', platform));

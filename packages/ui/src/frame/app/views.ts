@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import type { LazyComponent } from '../../kit/controls/index.ts';
 import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
@@ -22,7 +23,7 @@ export interface View {
   /** Names it where it has a tab, and in the message when it fails. */
   label: () => string;
   icon?: Icon;
-  component: ComponentType;
+  component: ComponentType | LazyComponent<object>;
   /** Whether it fits what the window shows; always when left out. */
   when?: (app: AppState) => boolean;
   /** Smaller comes first; 0 when left out. */
@@ -40,8 +41,19 @@ export function registerView(place: Place, view: View): void {
   );
 }
 
-export const viewsFor = (place: Place, app: AppState): View[] =>
-  (places.get(place) ?? []).filter((view) => isOffered(view, app));
+/** Where the reading mode shows the library, which would look empty while a phone still reads it. */
+const LIBRARY_PLACES: readonly Place[] = ['main', 'sidebar', 'inspector'];
+
+export function viewsFor(place: Place, app: AppState): View[] {
+  if (app.localReadingDeferred && app.mode === 'reading' && LIBRARY_PLACES.includes(place)) return [];
+  return (places.get(place) ?? []).filter((view) => isOffered(view, app));
+}
+
+/** Fetches the code of a view before it shows. */
+export async function loadView(place: Place, id: string): Promise<void> {
+  const component = places.get(place)?.find((view) => view.id === id)?.component;
+  if (component && 'load' in component) await component.load();
+}
 
 /** The views that fit a place now. */
 export const useViews = (place: Place): View[] => useAppStore(useShallow((app) => viewsFor(place, app)));

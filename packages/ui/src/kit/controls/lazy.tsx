@@ -26,6 +26,11 @@ async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Modul
   return load();
 }
 
+export type LazyComponent<P> = ComponentType<P> & {
+  /** Fetches the code, so that the component shows at once afterwards. */
+  load(): Promise<void>;
+};
+
 /**
  * A component whose code is fetched when it first shows; until then `Waiting` stands in its place. Unlike React's own
  * `lazy` it does not suspend, since React holds a suspended view back for 300 ms however soon its code is there.
@@ -33,25 +38,35 @@ async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Modul
 export function lazy<P extends object>(
   load: () => Promise<{ default: ComponentType<P> }>,
   Waiting?: ComponentType,
-): ComponentType<P> {
+): LazyComponent<P> {
   let Loaded: ComponentType<P> | undefined;
-  return function Lazy(props: P) {
+  let loading: Promise<void> | undefined;
+  const loadOnce = () =>
+    (loading ??= loadPatiently(load).then(
+      (module) => {
+        Loaded = module.default;
+      },
+      (error) => {
+        loading = undefined;
+        throw error;
+      },
+    ));
+
+  function Lazy(props: P) {
     const [result, settle] = useReducer((_: unknown, next: { error?: unknown }) => next, {});
     const missing = !Loaded;
     useEffect(() => {
       if (!missing) return;
-      loadPatiently(load).then(
-        (module) => {
-          Loaded = module.default;
-          settle({});
-        },
+      loadOnce().then(
+        () => settle({}),
         (error) => settle({ error }),
       );
     }, [missing]);
     if (Loaded) return <Loaded {...props} />;
     if ('error' in result) throw result.error;
     return Waiting && <Waiting />;
-  };
+  }
+  return Object.assign(Lazy, { load: loadOnce });
 }
 
 /** Fills a pane while its view is on the way. */

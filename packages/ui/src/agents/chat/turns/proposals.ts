@@ -26,14 +26,16 @@ export const proposalsSettled = async (key: string): Promise<void> => void (awai
 
 /** Removes the pictures that were cut out for proposals which are given up. */
 export function dropProposalPictures(proposals: readonly Proposal[]): void {
-  const { vault } = useAppStore.getState();
+  const { vault, localReadingDeferred } = useAppStore.getState();
+  // A card that is still to be read may show them.
+  if (!vault || localReadingDeferred) return;
   for (const { change } of proposals) {
     if (change.kind !== 'add' && change.kind !== 'edit') continue;
     const { set, image = '' } = change.kind === 'add' ? change.card : change.after;
     const isCutOut = /^assets\/[\w-]+\.png$/.test(image) && (change.kind === 'add' || image !== change.before.image);
     const shows = (card: Card) =>
       card.set === set && [card, ...(card.parts ?? [])].some((piece) => piece.image === image);
-    if (isCutOut && vault && !vault.allCards().some(shows)) vault.fs.remove(`${set}/${image}`).catch(() => {});
+    if (isCutOut && !vault.allCards().some(shows)) vault.fs.remove(`${set}/${image}`).catch(() => {});
   }
 }
 

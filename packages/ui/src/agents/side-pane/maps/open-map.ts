@@ -19,8 +19,9 @@ export function mapName(key: string | undefined): string | undefined {
 
 /** Opens a map by its key or by the id of one of its nodes; for any other target the user chooses. */
 export function openMapInPane(target?: string, options: OpenOptions = {}): PaneTab | undefined {
-  const { vault } = useAppStore.getState();
-  if (target && vault?.map(target)) return openPaneTab({ kind: 'nodes', arg: target, ...options });
+  const { vault, localReadingDeferred } = useAppStore.getState();
+  if (target && (localReadingDeferred || vault?.map(target)))
+    return openPaneTab({ kind: 'nodes', arg: target, ...options });
   const holder = target ? vault?.allMaps().find((map) => findNode(map, target)) : undefined;
   return openPaneTab({ kind: 'nodes', ...(holder && { arg: mapKey(holder), target }), ...options });
 }

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { baseName, noteHistoryFolder, type Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { knowsSets, useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf } from '../../chat/index.ts';
 import { chatNotesSet, libraryArg, parseLibraryArg } from '../../pane-tabs/index.ts';
 import { forgetDraft, openDraft } from './drafts.ts';
@@ -32,8 +32,9 @@ export const headingOf = (text: string): string | undefined =>
 /** A note with unsaved words exists, also when its file was deleted meanwhile. */
 export function noteExists(ref: string): boolean {
   const vault = openVault();
+  if (!vault || !knowsSets(vault)) return true;
   const place = parseLibraryArg(ref);
-  if (!vault || !place) return !vault;
+  if (!place) return false;
   return (
     vault.sets.get(place.set)?.sources.some(({ path }) => path === place.path) || openDraft(vault, ref)?.saved === false
   );

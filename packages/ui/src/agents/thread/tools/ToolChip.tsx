@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { CircleX, SquareArrowOutUpRight } from 'lucide-react';
 import { Fragment, type ReactNode, useMemo, useState } from 'react';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import type { ToolCall } from '../../chat/index.ts';
 import { DiffCounts, DiffFileView } from '../diff/DiffView.tsx';
@@ -77,6 +78,8 @@ export function ToolChip({ call, options = {}, timing = false, waiting = false, 
   const detail = call.detail || (kind === 'list' && root) || '';
   const running = status === 'run';
 
+  // Until a phone has read its library, it knows no map to open.
+  useAppStore((app) => app.localReadingDeferred);
   let act = mapOpener(call);
   if (path && onOpenPath) act = () => onOpenPath(path);
   else if (kind === 'browser') act = onOpenBrowser;

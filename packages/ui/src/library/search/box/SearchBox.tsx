@@ -5,7 +5,7 @@ import { type SearchMode, wordPattern } from '@lumivane/core/semantic';
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { openSettings, useAppStore } from '../../../frame/app/index.ts';
+import { loadDeferredLibrary, openSettings, useAppStore } from '../../../frame/app/index.ts';
 import { isComposing, Segments, swallowNextClick, useFocusInside, useLayer } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
@@ -27,8 +27,8 @@ function toSettings(): void {
 }
 
 /** What the user should know of an answer besides its hits. */
-function Remarks({ answer, isCut }: Found) {
-  const { note, alt = [], partial, unreadable = [] } = answer ?? {};
+function Remarks({ answer, isCut, partial }: Found & { partial: boolean }) {
+  const { note, alt = [], unreadable = [] } = answer ?? {};
   const [first] = unreadable;
   return (
     <div className="search-remarks" role="status">
@@ -81,7 +81,9 @@ export default function SearchBox() {
     rows.findIndex(({ id }) => id === chosen),
   );
   const isCurrent = found.query === query;
-  const isFinal = isCurrent && !found.more && !answer?.partial;
+  const deferred = useAppStore((app) => app.localReadingDeferred);
+  const partial = deferred || answer?.partial === true;
+  const isFinal = isCurrent && !found.more && !partial;
 
   useLayoutEffect(() => {
     setText(typed.query);
@@ -90,6 +92,7 @@ export default function SearchBox() {
     typed.isEarly = false;
     semantic?.warm().catch(() => {});
   }, [semantic, input]);
+  useEffect(() => void loadDeferredLibrary().catch(() => {}), []);
   useEffect(() => {
     if (!entered || !isCurrent) return;
     rows[at]?.open();
@@ -176,10 +179,10 @@ export default function SearchBox() {
         )}
         {found.query && !error && rows.length === 0 && (
           <p className="search-empty">
-            {found.more || answer?.partial ? tx('正在搜索…') : tx('没有找到「{query}」', { query: found.query })}
+            {found.more || partial ? tx('正在搜索…') : tx('没有找到「{query}」', { query: found.query })}
           </p>
         )}
-        <Remarks {...found} />
+        <Remarks {...found} partial={partial} />
         <div className="search-foot">
           {byMeaning && (
             <Segments
