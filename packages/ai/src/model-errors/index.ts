@@ -85,7 +85,7 @@ const CAUSES: Cause[] = [
   {
     kind: 'rate',
     status: /429/,
-    words: /rate.?limit|too many requests|RESOURCE_EXHAUSTED/i,
+    words: /rate.?limit|too many requests|RESOURCE_EXHAUSTED|requested \d+s retry delay/i,
     say: (k) => tx('{k}：请求太频繁，被服务商限流了。请等一会儿再试，或换一个模型', { k }),
   },
   {

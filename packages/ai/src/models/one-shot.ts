@@ -3,6 +3,9 @@ import type { CompletionRequest, ThinkingLevel } from '@lumivane/core/channels';
 import { cleanError, explainError } from '../model-errors/index.ts';
 import type { ChatModel } from './vendors.ts';
 
+/** Somebody waits for the answer. Rather than keep silent for longer, a refusal is told at once. */
+const LONGEST_WAIT = 10_000;
+
 interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload' | 'maxRetries'> {
   effort?: ThinkingLevel;
   signal?: AbortSignal;
@@ -27,6 +30,7 @@ export async function ask(
     reasoning: effort === 'off' ? undefined : effort,
     signal: AbortSignal.any([AbortSignal.timeout(timeout), ...(signal ? [signal] : [])]),
     maxRetries,
+    maxRetryDelayMs: LONGEST_WAIT,
     onPayload,
   });
   signal?.throwIfAborted();

@@ -135,7 +135,10 @@ describe('a request', () => {
 
   it('is sent again when it is refused for the moment', async () => {
     fake.reply({ error: { status: 503 } }, 'ok');
-    expect(await service({ env: fake.env }).complete({ prompt: 'p' })).toBe('ok');
+    const { complete } = service({ env: fake.env });
+    expect(await complete({ prompt: 'p' })).toBe('ok');
+    fake.reply({ error: { status: 429, message: 'No', headers: { 'retry-after': '50' } } });
+    await expect(complete({ prompt: 'p' })).rejects.toThrow('等一会儿再试');
   });
 
   it('that is only to be fast takes a model that cannot see, one with pictures does not', async () => {

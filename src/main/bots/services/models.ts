@@ -52,7 +52,7 @@ export async function createModelPort(): Promise<ModelPort> {
       const reply = await models.completeSimple(
         model,
         { systemPrompt: system, messages: [userMessage(prompt)] },
-        { maxTokens, maxRetries: 2, ...(signal && { signal }) },
+        { maxTokens, maxRetries: 2, maxRetryDelayMs: 5000, ...(signal && { signal }) },
       );
       const { stopReason, errorMessage } = reply;
       const usage = usageOf(reply, isSubscription(model.provider));

@@ -25,7 +25,7 @@ async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, 
   const reply = await (await aiModels()).completeSimple(
     model,
     { systemPrompt, messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
-    { maxTokens: 1024, maxRetries: 2, signal },
+    { maxTokens: 1024, maxRetries: 2, maxRetryDelayMs: 5000, signal },
   );
   if (reply.stopReason === 'error' || reply.stopReason === 'aborted')
     throw new Error(reply.errorMessage || 'review failed');
