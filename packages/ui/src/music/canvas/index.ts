@@ -14,3 +14,4 @@ export {
   TRACK_SLOTS,
 } from './palette.ts';
 export { PlayheadLine } from './playhead-line.ts';
+export { followPointer } from './pointer-moves.ts';

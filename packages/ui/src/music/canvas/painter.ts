@@ -111,15 +111,19 @@ export function createPainter(
   if (!context) throw new Error('no canvas context');
   let isUsed = false;
   let resting: ReturnType<typeof setTimeout> | undefined;
+  let wokenAt = 0;
   let still: StillPicture | undefined;
   const hide = () => {
     canvas.style.visibility = 'hidden';
   };
   const rest = async () => {
-    if (canvas.width === 0 || canvas.height === 0) return;
-    const now = resting;
+    const remaining = wokenAt + REST_MS - performance.now();
+    resting = remaining > 0 ? setTimeout(rest, remaining) : undefined;
+    if (resting !== undefined || canvas.width === 0 || canvas.height === 0) return;
+    if (!isUsed) return hide();
+    const woken = wokenAt;
     const picture = await createImageBitmap(canvas);
-    if (resting !== now) return picture.close();
+    if (wokenAt !== woken) return picture.close();
     still ??= new StillPicture(canvas);
     still.show(picture);
   };
@@ -148,15 +152,14 @@ export function createPainter(
       context.setTransform(canvas.width / painter.width, 0, 0, canvas.height / painter.height, 0, 0);
       paint(painter);
       isUsed = !isBlank();
-      if (isUsed) return;
-      clearTimeout(resting);
-      resting = setTimeout(hide, REST_MS);
     },
     invalidate: () => musicFrames.invalidate(painter),
     wake() {
       still?.hide();
-      clearTimeout(resting);
-      resting = setTimeout(rest, REST_MS);
+      isUsed = true;
+      wokenAt = performance.now();
+      // One that is painted in every frame needs no new timer for each.
+      resting ??= setTimeout(rest, REST_MS);
     },
     dispose: () => {},
   };
@@ -167,7 +170,7 @@ export function createPainter(
   painter.dispose = () => {
     canvas.removeEventListener('contextrestored', painter.invalidate);
     clearTimeout(resting);
-    resting = undefined;
+    wokenAt = Number.NaN;
     still?.remove();
     stopFollowing();
     remove();

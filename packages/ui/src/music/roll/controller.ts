@@ -17,6 +17,7 @@ import {
   type CanvasPainter,
   createPainter,
   createPaletteSource,
+  followPointer,
   musicFrames,
   type PaletteSource,
   PlayheadLine,
@@ -561,6 +562,7 @@ export class PianoRollController implements Roll {
     this.takeKeyboard();
     try {
       (area === 'notes' ? this.#el.area : this.#el.lane).setPointerCapture(event.pointerId);
+      followPointer(event, (moved) => this.onMove(moved, area));
     } catch {
       // The pointer may be gone already.
     }

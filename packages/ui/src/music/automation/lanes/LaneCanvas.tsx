@@ -1,7 +1,13 @@
 import { buildBarMap, type ControlPointRow, PROJECT_ROW, type TimelineView } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import { type CanvasPainter, createPainter, createPaletteSource, TRACK_SLOTS } from '../../canvas/index.ts';
+import {
+  type CanvasPainter,
+  createPainter,
+  createPaletteSource,
+  followPointer,
+  TRACK_SLOTS,
+} from '../../canvas/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { useAutomationLanes } from '../../state/index.ts';
 import { LanePointDrag } from '../editor/lane-point-drag.ts';
@@ -127,9 +133,14 @@ export function LaneCanvas(props: LaneCanvasProps) {
       onFocus={() => editor?.activate()}
       onPointerDown={(event) => {
         event.stopPropagation();
-        if (editor?.down(event.nativeEvent, at(event))) event.currentTarget.setPointerCapture(event.pointerId);
+        if (!editor?.down(event.nativeEvent, at(event))) return;
+        const { currentTarget } = event;
+        currentTarget.setPointerCapture(event.pointerId);
+        followPointer(event.nativeEvent, (moved) => {
+          const { clientX, clientY } = moved;
+          editor.move(moved, at({ clientX, clientY, currentTarget }));
+        });
       }}
-      onPointerMove={(event) => end(event, () => editor?.move(event.nativeEvent, at(event)))}
       onPointerUp={(event) => end(event, () => editor?.up())}
       onPointerCancel={() => editor?.cancel()}
       onDoubleClick={(event) => {

@@ -78,12 +78,17 @@ export function paintLane(
   context.restore();
 }
 
+function addDisc(context: CanvasPainter['context'], x: number, y: number, radius: number): void {
+  context.moveTo(x + radius, y);
+  context.arc(x, y, radius, 0, 2 * Math.PI);
+}
+
 /** All that look alike in one path: a lane may have thousands. */
 function paintHandles(context: CanvasPainter['context'], picture: LanePicture, start: number, end: number): void {
   const { box, points, selected, colors, pal } = picture;
   const { pxPerTick } = box.view;
-  const plain = new Path2D();
-  const chosen = new Path2D();
+  const chosen: number[] = [];
+  context.beginPath();
   const placeOf = (point: ControlPointRow | undefined) => point && Math.floor((point.tick * pxPerTick) / ROOM);
   const before = pointBefore(points, start);
   let last = placeOf(points[before]);
@@ -94,17 +99,17 @@ function paintHandles(context: CanvasPainter['context'], picture: LanePicture, s
     const isFirst = place !== last;
     last = place;
     if (!isChosen && !isFirst) continue;
-    const radius = isChosen ? 4 : 3;
-    const path = isChosen ? chosen : plain;
     const x = xOfTick(box.view, point.tick);
     const y = yOfValue(box, point.value);
-    path.moveTo(x + radius, y);
-    path.arc(x, y, radius, 0, 2 * Math.PI);
+    if (isChosen) chosen.push(x, y);
+    else addDisc(context, x, y, 3);
   }
   context.fillStyle = pal.bg;
   context.strokeStyle = colors.edge;
-  context.fill(plain);
-  context.stroke(plain);
+  context.fill();
+  context.stroke();
+  context.beginPath();
+  for (let at = 0; at < chosen.length; at += 2) addDisc(context, chosen[at], chosen[at + 1], 4);
   context.fillStyle = pal.accent;
-  context.fill(chosen);
+  context.fill();
 }

@@ -78,7 +78,14 @@ export function laneInfo(project: ProjectClient, owner: string, key: string): La
   const target = parseLaneKey(owner, key);
   if (!target) return { target, spec: laneSpecOf({ kind: 'strip', stripId: owner, param: 'pan' }), name: key };
   const param = target.kind === 'insert' ? paramOf(project, target) : undefined;
-  return { target, spec: laneSpecOf(target, param), name: targetLabelIn(project, target).label };
+  return {
+    target,
+    spec: laneSpecOf(target, param),
+    // Whoever draws the lane asks for the rest in every frame.
+    get name() {
+      return targetLabelIn(project, target).label;
+    },
+  };
 }
 
 /** What holds where a lane says nothing. */
