@@ -178,6 +178,20 @@ it('gets no file again that Google Drive counts as a new version by itself', asy
   expect(get).not.toHaveBeenCalled();
 });
 
+it('keeps both versions of a file that two devices began at the same moment on Google Drive', async () => {
+  const { drive, one } = await connected('gdrive');
+  drive.double('/lumivane/读书/Cards/B.md', 'theirs');
+  drive.double('/lumivane/读书/Cards/C.md', one.read('读书/Cards/C.md'));
+  for (const _ of [1, 2]) await one.driver.syncNow();
+  expect(one.read('读书/Cards/B.md')).toBe('theirs');
+  const [copy, ...others] = Object.entries(drive.files()).filter(([path]) => path.includes('.conflicts'));
+  expect([copy![1], others]).toEqual(['B\n\n二\n\n三\n', []]);
+  expect(one.read(copy![0].replace('/lumivane/', ''))).toBe(copy![1]);
+  drive.trash('/lumivane/读书/Cards/C.md');
+  await one.driver.syncNow();
+  expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');
+});
+
 it('syncs all else beside a file that Google Drive takes for harmful', async () => {
   const { drive, one } = await connected('gdrive');
   for (const name of ['bad', 'good']) drive.write(`/lumivane/读书/${name}.md`, name);

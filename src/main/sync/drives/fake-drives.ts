@@ -101,7 +101,10 @@ export function fakeDrive(cloud: CloudId) {
       return create(String(metadata), bytes);
     }
     if (method === 'POST') return create(String(body));
-    if (item && method === 'PATCH') return reply(200, file(change(item, JSON.parse(String(body)))));
+    if (item && method === 'PATCH') {
+      const parent = query.get('addParents') ?? item.parent;
+      return reply(200, file(change(item, { parent, ...JSON.parse(String(body)) })));
+    }
     if (item) return reply(200, query.has('alt') ? item.bytes : file(item));
     const name = /^name='(.*?)'/.exec(query.get('q')!)?.[1];
     if (name) return reply(200, { files: live().filter((item) => pathOf(item) === `/${name}`) });
@@ -146,6 +149,8 @@ export function fakeDrive(cloud: CloudId) {
     intercept: (_: WebCall): [status: number, body: object] | undefined => undefined,
     clock: () => clock,
     write: (path: string, text: string) => write(path, Buffer.from(text)),
+    /** A second file of the same name. */
+    double: (path: string, text: string) => add(at(path)!.name, at(path)!.parent, Buffer.from(text)),
     trash: (path: string) => change(at(path)!, { trashed: true }),
     files: () => Object.fromEntries(live().flatMap((item) => (item.bytes ? [[pathOf(item), String(item.bytes)]] : []))),
     folders: () => live().flatMap((item) => (item.bytes ? [] : pathOf(item))),

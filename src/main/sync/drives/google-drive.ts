@@ -3,7 +3,9 @@ import { tx } from '@lumivane/core/i18n';
 import { baseName, parentOf } from '@lumivane/core/library';
 import {
   type CloudRemote,
+  conflictPath,
   type Download,
+  inParallel,
   type RemoteStat,
   type StagedFile,
   StatusError,
@@ -48,6 +50,8 @@ const LISTED = 'id,name,mimeType,parents,size,modifiedTime,version,md5Checksum';
 const WRITTEN = 'fields=id,size,modifiedTime,version,md5Checksum';
 const SIMPLE_UPLOAD = 5 * 2 ** 20;
 const DEEPEST = 64;
+/** So many a listing trashes at most: two devices that begin with copies of one library may make thousands. */
+const MOST_DOUBLES = 200;
 
 const statOf = ({ size, modifiedTime = '', version = '', md5Checksum = '' }: Partial<DriveFile>): RemoteStat => ({
   size: Number(size) || 0,
@@ -60,8 +64,8 @@ const contentTag = ({ etag }: RemoteStat) => etag.split(':')[1] || etag;
 
 const isRateLimit = (reply: WebReply) => reply.status === 403 && /rateLimit|dailyLimit/i.test(textOf(reply));
 
-/** The files below the root by their paths. Of two with one path, the newer is taken. */
-function byPath(files: readonly DriveFile[], rootId: string): Map<string, DriveFile> {
+/** The files below the root by their paths. Of two with one path, the newer is taken, and the other a double. */
+function byPath(files: readonly DriveFile[], rootId: string) {
   const byId = new Map(files.map((file) => [file.id, file]));
   function pathOf(file: DriveFile): string | null {
     const names: string[] = [];
@@ -72,14 +76,19 @@ function byPath(files: readonly DriveFile[], rootId: string): Map<string, DriveF
     return null;
   }
   const found = new Map<string, DriveFile>();
+  const doubles: { path: string; file: DriveFile }[] = [];
   for (const file of files) {
     const path = pathOf(file);
     if (path === null) continue;
     const earlier = found.get(path);
-    const isNewer = file.mimeType !== FOLDER && (file.modifiedTime ?? '') > (earlier?.modifiedTime ?? '');
+    // All devices must see the same one as the newer.
+    const age = ({ modifiedTime = '', id = '' }: Partial<DriveFile> = {}) => `${modifiedTime} ${id}`;
+    const isNewer = file.mimeType !== FOLDER && age(file) > age(earlier);
     if (!earlier || isNewer) found.set(path, file);
+    const older = isNewer ? earlier : file;
+    if (earlier && older?.md5Checksum) doubles.push({ path, file: older });
   }
-  return found;
+  return { found, doubles };
 }
 
 /**
@@ -183,12 +192,36 @@ export class GoogleDriveRemote implements CloudRemote {
       onProgress?.(files.length);
       pageToken = page.nextPageToken;
     } while (pageToken);
-    for (const [path, file] of byPath(files, this.rootId)) {
+    const { found, doubles } = byPath(files, this.rootId);
+    for (const [path, file] of found) {
       this.ids.set(path, file.id);
       this.unlisted.delete(path);
       if (!file.mimeType.startsWith('application/vnd.google-apps.')) listing.set(path, statOf(file));
     }
+    const isSame = ({ path, file }: (typeof doubles)[number]) => file.md5Checksum === found.get(path)!.md5Checksum;
+    for (const { path, file } of doubles.filter((double) => !isSame(double)))
+      await this.setAside(path, file, listing).catch(() => {});
+    // Left alone, it would come back when the other is deleted.
+    await inParallel(doubles.filter(isSame).slice(0, MOST_DOUBLES), 4, async ({ path, file }) => {
+      if (await this.isStill(path, file.id, statOf(file)).catch(() => false)) await this.trash(file.id).catch(() => {});
+    });
     return listing;
+  }
+
+  private trash(id: string): Promise<WebReply> {
+    return this.call('PATCH', `${API}/files/${id}?fields=id`, '{"trashed":true}', JSON_TYPE);
+  }
+
+  /** Two devices that begin a file at the same moment make two, of which only one would ever be seen. */
+  private async setAside(path: string, file: DriveFile, listing: Map<string, RemoteStat>): Promise<void> {
+    const to = conflictPath(path, statOf(file).mtime, file.md5Checksum!);
+    const addParents = await this.dirId(parentOf(to));
+    const query = new URLSearchParams({ addParents, removeParents: file.parents![0]!, fields: LISTED });
+    const body = JSON.stringify({ name: baseName(to) });
+    const reply = await this.call('PATCH', `${API}/files/${file.id}?${query}`, body, JSON_TYPE);
+    if (reply.status !== 200) return;
+    this.ids.set(to, file.id);
+    listing.set(to, statOf(jsonOf<DriveFile>(reply)));
   }
 
   hasSameContent(one: RemoteStat, other: RemoteStat): boolean {
@@ -286,7 +319,7 @@ export class GoogleDriveRemote implements CloudRemote {
   async remove(path: string, expected: RemoteStat): Promise<void> {
     const id = this.ids.get(path);
     if (!id || !(await this.isStill(path, id, expected))) return;
-    const reply = await this.call('PATCH', `${API}/files/${id}?fields=id`, '{"trashed":true}', JSON_TYPE);
+    const reply = await this.trash(id);
     if (reply.status === 200) this.ids.delete(path);
     else if (reply.status !== 404) {
       const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
