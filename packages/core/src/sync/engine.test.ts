@@ -453,6 +453,22 @@ it('joins two sets that devices began under names that are one on their disks', 
   expect(await one.sync()).toMatchObject({ uploaded: 0, downloaded: 0, deletedRemote: 0, conflicts: [] });
 });
 
+it('deletes what a device has deleted in a set that it has also renamed in case only', async () => {
+  const { one, other } = await inStep({}, { ignoresCase: true });
+  one.save('A/cards/new.md', 'new');
+  for (const device of [one, other]) await device.sync();
+  for (const [path, file] of [...one.files])
+    if (path.startsWith('A/') && one.files.delete(path)) one.files.set(path.replace('A', 'a'), file);
+  one.files.delete('a/cards/1.md');
+  other.files.delete('A/cards/2.md');
+  other.save('A/cards/3.md', 'written');
+  for (const device of [one, other, one, other]) await device.sync();
+  const cards = ['0', '3', '4', '5', '6', '7', 'new'].map((name) => `a/cards/${name}.md`);
+  const isIn = (path: string) => path.startsWith('a/cards/');
+  expect([one, other].map(({ files }) => [...files.keys()].filter(isIn).sort())).toEqual([cards, cards]);
+  expect(one.texts()['a/cards/3.md']).toBe('written');
+});
+
 it('syncs all else beside two sources whose names a server takes for one', async () => {
   const { one, other } = await inStep({ ignoresCase: true });
   for (const name of ['Paper.md', 'paper.md']) one.save(`A/sources/${name}`, name);

@@ -1,11 +1,11 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
-import { annotationPath, baseName, parentOf } from '../library/index.ts';
+import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { cardHomes } from './homes.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
-import { isSource, setOf, sourceOrigins } from './namesakes.ts';
+import { isSource, setOf, sourceOrigins, within } from './namesakes.ts';
 import { isShard, isSong } from './paths.ts';
 import {
   annotatedMeanwhile,
@@ -198,16 +198,27 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   /** Where this disk takes both for one, a set gets the letters under which another device has begun or renamed it. */
   async function respellSets(entries: readonly Entry[]): Promise<boolean> {
     const alone = entries.filter((entry) => isSetFile(entry.key) && !entry.local !== !entry.remote);
+    const there = new Set(entries.flatMap((entry) => (entry.remote ? [entry.key.toLowerCase()] : [])));
     let isRespelled = false;
     for (const { key, record, remote } of alone) {
-      const isTwin = (other: Entry) => other.local && other.key.toLowerCase() === key.toLowerCase();
-      const own = remote && !record && alone.find(isTwin)?.local;
-      if (!own || (await local.isGone(remote.path).catch(() => true))) continue;
+      if (!remote || record) continue;
+      const twin = alone.find((other) => other.local && other.key.toLowerCase() === key.toLowerCase());
+      if (!twin?.local || (await local.isGone(remote.path).catch(() => true))) continue;
+      const own = twin.local;
       // Some systems refuse it while a file of the set is open.
       if (!(await local.move(own.path, remote.path, own.stat).catch(() => false))) continue;
       result.changed.push(own.path, remote.path);
       isRespelled = true;
+      const known = entries.filter((entry) => entry.record && setOf(entry.key) === setOf(twin.key));
+      // Else it is another set, or still on its way.
+      if (known.filter((entry) => there.has(entry.key.toLowerCase())).length * 2 <= known.length) continue;
+      // Without its record, what either device has deleted would pass for new.
+      for (const { key: former, record } of known) {
+        records.delete(former);
+        records.set(joinPath(setOf(key), within(former)), { ...record!, remote: null });
+      }
     }
+    if (isRespelled) await checkpoint();
     return isRespelled;
   }
 
