@@ -3,10 +3,12 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { DefinitionStore } from '@lumivane/ai/bots/ports';
 import { isBotId } from '@lumivane/core/bots';
+import { requireFolder } from '../../library/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
 import { botSafe, namesIn, readText } from './files.ts';
 
 const BATCH_PAUSE = 300;
+const RETURN_PAUSE = 2000;
 const PAUSES = [50, 100, 150, 200];
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
@@ -55,7 +57,9 @@ export function createDefinitions(root: string, written?: (path: string) => void
     },
     read: async (path) => {
       const place = placeOf(path);
-      return patiently(() => readText(place));
+      const text = await patiently(() => readText(place));
+      if (text === null) requireFolder(library);
+      return text;
     },
     async write(path, text) {
       const place = placeOf(path);
@@ -70,8 +74,9 @@ export function createDefinitions(root: string, written?: (path: string) => void
       return stat(place).then(
         (found) => found.isFile(),
         (error) => {
-          if (error.code === 'ENOENT' && existsSync(library)) return false;
-          throw error;
+          if (error.code !== 'ENOENT') throw error;
+          requireFolder(library);
+          return false;
         },
       );
     },
@@ -111,6 +116,7 @@ export function createDefinitions(root: string, written?: (path: string) => void
           timer = undefined;
           const batch = [...pending];
           pending.clear();
+          if (!existsSync(base)) void awaitReturn();
           for (const path of batch) changed(path);
         }, BATCH_PAUSE);
       }
@@ -121,6 +127,7 @@ export function createDefinitions(root: string, written?: (path: string) => void
           watcher.on('error', () => {
             watcher.close();
             watchers.delete(watcher);
+            if (!existsSync(base)) void awaitReturn();
           });
           watchers.add(watcher);
           return watcher;
@@ -130,19 +137,38 @@ export function createDefinitions(root: string, written?: (path: string) => void
       }
 
       const begin = () => observe(base, true, collect);
+      const tellAll = () =>
+        void readdir(base, { recursive: true }).then(
+          (names) => names.forEach(collect),
+          () => {},
+        );
+
+      let isAway = false;
+      /** A watch ends with its folder. While a disk was away, another computer may have taken bots over. */
+      async function awaitReturn(): Promise<void> {
+        if (isAway) return;
+        isAway = true;
+        while (isAway && !(await stat(base).catch(() => null)))
+          await new Promise((done) => setTimeout(done, RETURN_PAUSE).unref());
+        if (!isAway) return;
+        isAway = false;
+        for (const watcher of watchers) watcher.close();
+        watchers.clear();
+        begin();
+        tellAll();
+      }
+
       if (existsSync(base)) begin();
       else {
         const above = observe(library, false, (name) => {
           if (name !== '.bots' || !existsSync(base) || !begin()) return;
           above?.close();
-          void readdir(base, { recursive: true }).then(
-            (names) => names.forEach(collect),
-            () => {},
-          );
+          tellAll();
         });
       }
       return () => {
         clearTimeout(timer);
+        isAway = false;
         for (const watcher of watchers) watcher.close();
       };
     },

@@ -18,7 +18,7 @@ import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory
 import { headOf } from '@lumivane/ai/bots/lines';
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
 import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { identityOfFolder } from '../../regular-files/index.ts';
 import { createBotStore, createDefinitions, meetLibrary, vaultRef } from './index.ts';
 
@@ -283,7 +283,8 @@ it('keeps to the library’s bots’ folder, and tells of changes in it', async 
   expect(await defs.has('b_x/bot.md')).toBe(false);
   // As when its disk is unplugged.
   renameSync(at('library'), at('away'));
-  await expect(defs.has('b_x/bot.md')).rejects.toThrow('ENOENT');
+  await expect(defs.has('b_x/bot.md')).rejects.toThrow('找不到书库文件夹');
+  await expect(defs.read('b_x/memory.md')).rejects.toThrow('找不到书库文件夹');
 });
 
 it('finds the last lines of a long chat, however the lines and the reads fall', async () => {
@@ -312,6 +313,29 @@ it('knows a library again whose folder was renamed, and takes neither a copy nor
   store.vault({ key, root: at('old') });
   await chats().put(chat('c1', '2026-01-01'));
   expect(readdirSync(at('new'))).toEqual(['.bots-local']);
+});
+
+it('goes on telling of changes after the bots’ folder was away', async () => {
+  put(at('library/.bots/b_x/bot.md'), 'one');
+  const changed = vi.fn();
+  const stop = createDefinitions(at('library')).watch(changed);
+  onTestFinished(stop);
+  rmSync(at('library/.bots'), { recursive: true });
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled());
+  put(at('library/.bots/b_x/host.json'), 'taken over');
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('b_x/host.json'), 5000);
+  changed.mockClear();
+  put(at('library/.bots/b_x/bot.md'), 'two');
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('b_x/bot.md'), 5000);
+});
+
+it('takes no conversation for a new one while the disk of its library is away', async () => {
+  const { chats } = vault(createBotStore(at('bots')));
+  await chats.saveTranscript('b_a', 'c1', []);
+  renameSync(at('library'), at('away'));
+  await expect(chats.transcript('b_a', 'c1')).rejects.toThrow();
+  renameSync(at('away'), at('library'));
+  expect([await chats.transcript('b_a', 'c1'), await chats.transcript('b_a', 'c2')]).toEqual([[], null]);
 });
 
 it('gives the library of one disk nothing of another disk’s where folders have no lasting identity', async () => {

@@ -4,6 +4,7 @@ import { headOf, isOpenRun } from '@lumivane/ai/bots/lines';
 import type { EditLedger, EffectRecord, RunFile, RunFilter, RunHead, VaultStore } from '@lumivane/ai/bots/ports';
 import { normalizeBook } from '@lumivane/ai/bots/rules';
 import type { BotChat, BotConfig, BotEvent, BotRoutine, PendingCard } from '@lumivane/core/bots';
+import { requireFolder } from '../../library/index.ts';
 import { linesFlushed, makeFolder, removeLeftovers } from '../../save/index.ts';
 import { createAudit } from './audit-store.ts';
 import {
@@ -247,6 +248,8 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       saveSnapshot: async (bot, chat, snapshot) => writeJson(chatFile(bot, chat, 'snapshot.json'), snapshot, false),
       async transcript(bot, chat) {
         const messages = await readJson(chatFile(bot, chat, 'transcript.json'));
+        // While the library's disk is away, a conversation must not look like a new one, which would take its place.
+        if (messages === null) requireFolder(root);
         return Array.isArray(messages) ? messages : null;
       },
       saveTranscript: async (bot, chat, messages) => writeJson(chatFile(bot, chat, 'transcript.json'), messages, false),

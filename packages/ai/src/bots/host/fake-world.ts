@@ -30,6 +30,7 @@ export function createWorld() {
   /** The providers that were asked something beside a conversation. */
   const askedBeside: string[] = [];
   let isFull = false;
+  let isAway = false;
   let fullPath = '';
   let writes = 0;
   let failing = 0;
@@ -57,6 +58,7 @@ export function createWorld() {
         if (deadly.left > 0 && path.includes(deadly.path)) dead = --deadly.left === 0;
       }
       if (dead) await never;
+      if (isAway && path.includes('/chats/')) throw new Error('The library folder can’t be found');
       if (isFull && operation === 'write' && path.includes(fullPath)) throw new Error('No space left on the disk');
     });
     const faux = createFauxCore({});
@@ -198,6 +200,10 @@ export function createWorld() {
     fill: (full: boolean, path = '') => {
       isFull = full;
       fullPath = path;
+    },
+    /** The disk with the library, where the chats are, is away. */
+    unplug: (away: boolean) => {
+      isAway = away;
     },
     /** The application dies as it is about to write a path that contains this, for the first time or a later one. */
     dieAt: (path: string, time = 1) => {

@@ -135,14 +135,17 @@ it('waits for its owner only as long as it may, whatever the clock says', async 
   expect(await linesOf(process, chatId)).toEqual(['card routine']);
 });
 
-it('goes on without its owner also when the disk was full as their time ran out', async () => {
+it.each([
+  ['full', 'fill'],
+  ['away', 'unplug'],
+] as const)('goes on without its owner also when the disk was %s as their time ran out', async (_, trouble) => {
   const process = await world.start({ replies: [calls('ask_owner'), says('Two mails.')] });
   const { botId, chatId } = await newBot(process);
   await newRoutine(process, botId);
   await pass(HOUR + 60_000);
-  world.fill(true);
+  world[trouble](true);
   await pass(35 * 60_000);
-  world.fill(false);
+  world[trouble](false);
   await pass(5 * 60_000);
   expect(await linesOf(process, chatId)).toEqual(['card routine']);
 });

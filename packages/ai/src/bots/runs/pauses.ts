@@ -31,6 +31,9 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
     return records.get(id);
   }
 
+  /** Rejects while the conversation can't be read, as when its disk is away: then the card has to go on waiting. */
+  const needConversation = async ({ run }: RunFile): Promise<void> => void (await records.transcript(run));
+
   const isDue = ({ expiresAt, cardId }: RunPause) =>
     expiresAt !== undefined && clock.now() >= expiresAt && !held.has(cardId);
 
@@ -56,6 +59,7 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
     say(run, { t: 'card_update', cardId, patch });
 
   async function expireNow(file: RunFile, pause: RunPause): Promise<StartedRun | undefined> {
+    await needConversation(file);
     const next = answered(file, pause, { resolution: expiryOf(pause), patch: expiryPatch(pause), by: 'timeout' });
     await records.put(next);
     await closeCard(next);
@@ -100,6 +104,7 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
       let next = answered(file, pause, { resolution: first, patch, by });
       await records.put(next);
       try {
+        await needConversation(file);
         const { resolution, status } = await carryOut(file, pause, first, given);
         if (resolution !== first) {
           next = answered(file, pause, { resolution, patch: { ...patch, ...(status && { status }) }, by });
@@ -170,6 +175,7 @@ export function createPauses(engine: Engine, isStopped: () => boolean): PauseMem
         const { run } = file ?? {};
         if (!file || run?.status !== 'interrupted' || run.quarantined || engine.cancelled.has(id)) return undefined;
         if (!options.botOf(run.botId)) return undefined;
+        await needConversation(file);
         const { pause } = run;
         if (!pause) return goOn(file);
         // Only what may already have taken effect leaves a card to an interrupted run.
