@@ -111,8 +111,13 @@ it('syncs the other sets beside a new source whose name the server keeps locked'
       : answer(call);
   one.save('A/sources/locked.md', 'locked');
   one.save('B/cards/new.md', 'new');
+  one.files.delete('B/cards/0.md');
+  one.files.delete('B/cards/1.md');
+  one.save('A/cards/moved.md', 'B 1\n');
   await expect(one.sync()).rejects.toThrow('A/sources/locked.md');
-  expect(server.files.has('library/B/cards/new.md')).toBe(true);
+  const there = ['new', '0', '1'].map((name) => server.files.has(`library/B/cards/${name}.md`));
+  // Nobody else could have the moved card yet.
+  expect(there).toEqual([true, false, true]);
 });
 
 it('gets over a server that has begun to refuse all conditions', async () => {

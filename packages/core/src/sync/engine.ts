@@ -418,7 +418,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     await transfer(songs, copy);
     await transfer(large, copy, LARGE_AT_ONCE);
 
-    const due = new Set(await withoutHalfMoves(last, [...failures.keys(), ...doubtful]));
+    const waiting = planFor(surveyed.filter(mustWait)).copies.map(({ entry }) => entry);
+    const due = new Set(await withoutHalfMoves(last, [...failures.keys(), ...doubtful, ...waiting]));
     for (const card of await homes.takenUp([...due], maps)) {
       due.delete(card);
       forget(card);
