@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SemCfg } from '@lumivane/core/channels';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
@@ -11,8 +12,16 @@ let loading: Promise<SemanticService> | undefined;
 
 const isOn = (): boolean => (loadConfig().semantic as SemCfg | undefined)?.enabled === true;
 
+/** Each step takes some milliseconds, which would hold up the answers to what was asked at the same time. */
+async function load(): Promise<SemanticService> {
+  await nextTurn();
+  const { createSemanticService } = await import('./service.ts');
+  await nextTurn();
+  return createSemanticService();
+}
+
 function service(): Promise<SemanticService> {
-  loading ??= import('./service.ts').then(({ createSemanticService }) => createSemanticService());
+  loading ??= load();
   return loading;
 }
 
