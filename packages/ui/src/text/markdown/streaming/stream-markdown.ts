@@ -31,7 +31,7 @@ const isProse = (text: string): boolean => text.length > 400 && /\S[ \t]*\n[ \t]
 const beginsWith = (text: string, start: string): boolean => text.slice(0, start.length) === start;
 
 /** A line that begins so stays what it is, whatever follows in it: a paragraph, a heading, an item or a row. */
-const settledLine = /^[ >]*(?:(?:[-*+]|\d{1,9}[.)]) +|#{1,6} +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L}/u;
+const settledLine = /^[ >]*(?:#{1,6} +\S|(?:(?:[-*+]|\d{1,9}[.)]) +|\| *)?(?:\*{1,3}|[~=_]{2}|`)?\p{L})/u;
 /** Markup and formulas can reach over several blocks. */
 const reachesFar = /[<\\]|\$\$/;
 

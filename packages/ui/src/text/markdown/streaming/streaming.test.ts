@@ -101,6 +101,8 @@ test('a text in small pieces shows at every step what its beginning alone would 
     'Open **Makefile words 中文** and README here, 1986 was',
     'a_b and _em words_ on *c* d, see cart.js now',
     '- item **with `code and',
+    '## 7. words $x$ and `code` [a](b) # 1 #',
+    '# ## #',
     '| a | b |\n| --- | --- |\n| some words | **bold words',
   ];
   for (const text of [...parts, ...words].map((part) => `Before.\n\n${part}`)) {
