@@ -104,6 +104,7 @@ async function* answering(model: FakeModel) {
     [`${CHATS}/short.json`]: chatFile('short', project, 0),
     [`${CHATS}/warm.json`]: chatFile('warm', project, 0),
     [`${CHATS}/empty.json`]: chatFile('empty', project, 0),
+    [`${CHATS}/later.json`]: chatFile('later', project, 0),
     [`${CHATS}/long.json`]: chatFile('long', project, 250, 400),
   }));
   await openZarize(page);
@@ -136,12 +137,16 @@ async function* answering(model: FakeModel) {
     }
   });
   const long = await stream(page, model);
+  const longAgain = await stream(page, model);
+  // One stream alone varies by a tenth, and the page changes as it works: so two of each, an empty chat first and last.
+  await openChat(page, 'later');
+  const emptyAgain = await stream(page, model);
   yield { name: '200 pieces a second into an empty chat, longest frame', value: empty.frame, unit: 'ms', aim: 33 };
   yield { name: 'into a chat of 500 messages, longest frame', value: long.frame, unit: 'ms', aim: 33 };
   yield {
     name: 'work per piece, against the empty chat',
-    value: long.perPiece,
-    baseline: empty.perPiece,
+    value: (long.perPiece + longAgain.perPiece) / 2,
+    baseline: (empty.perPiece + emptyAgain.perPiece) / 2,
     unit: 'ms',
     aim: 1.2,
   };
