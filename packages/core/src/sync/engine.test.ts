@@ -501,6 +501,23 @@ it('spreads no file that a crash has left empty, and gets it back', async () => 
   expect([one.texts()[path], other.texts()[path]]).toEqual(['%PDF', '%PDF']);
 });
 
+it('fills the files that a copy of the library has only empty', async () => {
+  const { server, one, other } = await inStep();
+  const paths = ['A/sources/paper.pdf', 'A/images/picture.png'];
+  for (const path of paths) {
+    one.save(path, 'content');
+    other.save(path, '');
+    other.files.get(path)!.mtime -= 700_000;
+  }
+  for (const device of [one, other, one]) await device.sync();
+  const count = server.files.size;
+  expect([one, other].map(({ files }) => [files.size, ...paths.map((path) => files.get(path)!.text)])).toEqual([
+    [count, 'content', 'content'],
+    [count, 'content', 'content'],
+  ]);
+  expect(count).toBe(Object.keys(LIBRARY).length + 2);
+});
+
 it('tells both devices of a conflict', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/1.md', 'one');

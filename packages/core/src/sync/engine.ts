@@ -245,9 +245,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (!entry.remote?.changed || !refused.has(entry.key)) await steps.compare(entry);
       if (replaced.some((side) => entry[side]?.changed)) forget(entry);
     });
-    for (const { local, remote } of doubtful.filter(isEmptied)) {
-      local!.changed = false;
-      if (remote) remote.changed = true;
+    for (const entry of entries.filter(isEmptied)) {
+      entry.local!.changed = false;
+      if (entry.remote) entry.remote.changed = true;
+      if (!entry.record) entry.isVersion = true;
     }
     await homes.settle(entries);
     return entries;

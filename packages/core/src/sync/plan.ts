@@ -102,8 +102,8 @@ export function joinTrees(
 }
 
 /** Whether this device's file has been emptied by a crash, or by a program that is about to write it anew. */
-export const isEmptied = ({ key, record, local }: Entry): boolean =>
-  Boolean(record?.size) && local?.stat.size === 0 && isNeverEmpty(key);
+export const isEmptied = ({ key, record, local, remote }: Entry): boolean =>
+  local?.stat.size === 0 && Boolean(record ? record.size : remote) && isNeverEmpty(key);
 
 /** A change beats a deletion. A file without a record counts as changed, and so is never deleted. */
 export function planFor(entries: readonly Entry[]): Plan {
