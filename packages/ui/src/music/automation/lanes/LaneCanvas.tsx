@@ -39,13 +39,15 @@ interface LaneCanvasProps {
 /** One lane with its curve, which the pointer and the keys change. */
 export function LaneCanvas(props: LaneCanvasProps) {
   const { project, owner, lane, where, width, height, className } = props;
-  const latest = useRef(props);
-  latest.current = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const painter = useRef<CanvasPainter | null>(null);
   const [editor, setEditor] = useState<LanePointDrag | null>(null);
   const tool = useAutomationLanes((lanes) => lanes.tool);
   const params = useAutomatableParams(project, owner);
+  const info = laneInfo(project, owner, lane);
+  // The canvas asks for these in every frame.
+  const latest = useRef({ ...props, info });
+  latest.current = { ...props, info };
 
   useEffect(() => {
     const element = canvas.current;
@@ -53,12 +55,11 @@ export function LaneCanvas(props: LaneCanvasProps) {
     if (!element || !root) return;
     const { mirror } = project;
     const palette = createPaletteSource(root);
-    const info = () => laneInfo(project, owner, lane);
     const read = () => pointsOf(project, owner, lane);
     const made = new LanePointDrag({
       ref: { where, key: lane },
-      target: () => info().target,
-      spec: () => info().spec,
+      target: () => latest.current.info.target,
+      spec: () => latest.current.info.spec,
       view: () => latest.current.view(),
       height: () => latest.current.height,
       barMap() {
@@ -129,7 +130,7 @@ export function LaneCanvas(props: LaneCanvasProps) {
       role="group"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: its points are chosen and moved with the keys
       tabIndex={0}
-      aria-label={laneInfo(project, owner, lane).name}
+      aria-label={info.name}
       onFocus={() => editor?.activate()}
       onPointerDown={(event) => {
         event.stopPropagation();

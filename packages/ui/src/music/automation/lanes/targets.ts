@@ -81,7 +81,7 @@ export function laneInfo(project: ProjectClient, owner: string, key: string): La
   return {
     target,
     spec: laneSpecOf(target, param),
-    // Whoever draws the lane asks for the rest in every frame.
+    // The value beside the lane follows the playhead, and has no use for this.
     get name() {
       return targetLabelIn(project, target).label;
     },
