@@ -98,7 +98,8 @@ describe.for(['lighttpd', 'apache2', 'rclone'] as const)('%s', (name) => {
   it('lets no upload or deletion replace a version that it has not seen, nor leave half a file', async (context) => {
     await using server = await startDav(context, name);
     const dav = new Dav(webRequest, server.settings);
-    await dav.probe();
+    // As an earlier version left it, which knew nothing of halves.
+    await dav.probe(JSON.parse('{"conditional":true}'));
     const put = (text: string, expected: Parameters<Dav['put']>[2]) => dav.put('a.md', Buffer.from(text), expected);
     await put('first', null);
     const first = (await dav.walk()).get('a.md')!;

@@ -41,7 +41,7 @@ export class Dav implements Remote {
   private readonly request: WebRequest;
   private readonly client: ReturnType<typeof davClient>;
   private readonly folder: string;
-  private traits: ServerTraits = { conditional: false };
+  private traits: ServerTraits = { atomic: false };
   /** Folders that exist or are being made, by their paths from the server's address on. */
   private readonly folders = new Map<string, Promise<void>>();
 
@@ -56,7 +56,8 @@ export class Dav implements Remote {
   }
 
   async probe(known?: ServerTraits): Promise<ServerTraits> {
-    this.traits = known ?? (await this.tryOut());
+    // A state from before that was tried out lacks it.
+    this.traits = known?.atomic === undefined ? await this.tryOut() : known;
     return this.traits;
   }
 
@@ -73,14 +74,14 @@ export class Dav implements Remote {
       if (!listed)
         throw new Error(tx('这个 WebDAV 服务器不列出以点开头的文件，书库没法在它上面安全地同步。请换一个服务器'));
       const wrong = { 'If-Match': '"none"' };
-      const conditional =
+      const atomic =
         written.headers.etag === listed.stat.etag &&
         succeeded(await put({ 'If-Match': listed.stat.etag })) &&
         (await put(wrong)).status === 412 &&
         (await put({ 'If-None-Match': '*' })).status === 412 &&
         (await ask('DELETE', address(name), wrong)).status === 412 &&
         !(await this.keepsHalves(name));
-      return { conditional };
+      return { atomic };
     } finally {
       await this.drop(name);
     }
@@ -142,7 +143,7 @@ export class Dav implements Remote {
 
   async putWith(path: string, send: Upload, expected: RemoteStat | null, size: number) {
     await this.makeFolder(parentOf(`${this.folder}/${path}`));
-    if (!this.traits.conditional) return this.putByMove(path, send, expected, size);
+    if (!this.traits.atomic) return this.putByMove(path, send, expected, size);
     const condition: Record<string, string> = expected ? { 'If-Match': expected.etag } : { 'If-None-Match': '*' };
     const reply = await send(this.client.call('PUT', this.client.address(path), { ...BYTES, ...condition }));
     if (!succeeded(reply)) throw uploadFailed(reply, path);
@@ -206,7 +207,7 @@ export class Dav implements Remote {
       if (!succeeded(reply) && reply.status !== 404)
         throw refusal(reply, tx('删除网盘文件失败（{status}）：{path}', { status: reply.status, path }));
     };
-    if (this.traits.conditional) await erase({ 'If-Match': expected.etag });
+    if (this.traits.atomic) await erase({ 'If-Match': expected.etag });
     else await this.whileExpected(path, expected, erase);
   }
 

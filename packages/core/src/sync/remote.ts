@@ -49,7 +49,7 @@ export interface ServerTraits {
    * It refuses a write or deletion with a wrong `If-Match`, answers a write with the new tag, and keeps no half of one
    * that is cut.
    */
-  conditional: boolean;
+  atomic: boolean;
 }
 
 /**

@@ -134,7 +134,7 @@ it.each(Object.keys(SERVERS))(
 
 it('notices when devices trust conditions that the server ignores', { timeout: 600_000 }, async () => {
   const { onlyInTrash } = await simulate(1, { ignoresConditions: true }, (device) => {
-    device.state.server = { conditional: true };
+    device.state.server = { atomic: true };
   });
   expect(onlyInTrash).not.toEqual([]);
 });
