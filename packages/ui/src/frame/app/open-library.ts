@@ -26,10 +26,10 @@ export const isChangingLibrary = (): boolean => changing;
 export const knowsSets = (vault: Vault): boolean => !useAppStore.getState().localReadingDeferred || outlined.has(vault);
 
 /** Loads an engine once, however often it is asked for. After a failure, whoever asks next has it tried again. */
-function load(vault: Vault, outlined?: () => Promise<unknown>): Promise<void> {
+function load(vault: Vault, onOutline?: () => Promise<unknown>): Promise<void> {
   const begun = loads.get(vault);
   if (begun) return begun;
-  const running = vault.load(outlined);
+  const running = vault.load(onOutline);
   loads.set(vault, running);
   running.catch(() => {
     loads.delete(vault);
