@@ -63,7 +63,8 @@ export interface ScreenState {
 
 export type HostEventBody =
   | { t: 'event'; botId: BotId; ev: BotEvent }
-  | { t: 'delta'; chatId: string; text: string; at: number }
+  /** `drop` counts the streamed characters before it that are void, since their reply broke off and comes anew. */
+  | { t: 'delta'; chatId: string; text: string; drop?: number; at: number }
   | ({ t: 'bot'; fresh?: true } & BotListEntry)
   | { t: 'bot.removed'; id: BotId }
   | { t: 'chat'; chat: BotChat }

@@ -1,6 +1,7 @@
-import { botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
+import { type BotMessage, botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { addLiveText } from '../lines/index.ts';
 import type { Gateway } from '../ports/index.ts';
 import { calls, createWorld, linesOf, newBot, type Process, says, settle, type World } from './fake-world.ts';
 
@@ -26,6 +27,17 @@ it('turns a message into an answer, which the clients see as it grows', async ()
   expect(chats).toMatchObject([{ title: 'Tea', preview: 'It is green.' }]);
   expect(bots).toMatchObject([{ mine: true, state: { runs: 0 } }]);
   expect(pending).toEqual([]);
+});
+
+it('takes streamed words back when their reply breaks off and comes anew', async () => {
+  const broken = { ...says('It is'), stopReason: 'error', errorMessage: 'terminated' } as const;
+  const process = await world.start({ replies: [broken, says('It is green.')] });
+  const { chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Which tea is this?' });
+  await vi.waitFor(async () => expect(await linesOf(process, chatId)).toContain('text It is green.'), 3000);
+  const messages: BotMessage[] = [];
+  for (const event of process.events) if (event.t === 'delta') addLiveText(messages, event.text, event.at, event.drop);
+  expect(messages).toMatchObject([{ text: 'It is green.' }]);
 });
 
 const judging: Gateway = async (_call, { judge }) => ({ verdict: 'allow', why: (await judge('risk')).outcome });

@@ -86,8 +86,8 @@ function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: Definition
       rules: () => rulesView(library),
       addRule: (...grant) => allowAlways(library, ...grant),
       emit: (...line) => emitLine(library, ...line),
-      delta: (botId, chatId, text) => {
-        const event = { t: 'delta', chatId, text, at: ports.clock.now() } as const;
+      delta: (botId, chatId, text, drop) => {
+        const event = { t: 'delta', chatId, text, ...(drop && { drop }), at: ports.clock.now() } as const;
         if (library.active) host.clients.push(event, { botId, chatId, kind: 'delta' });
       },
       draft: (draft) => createDraft(library, draft),

@@ -29,7 +29,8 @@ it('joins a run’s blocks, and lets a stored block replace its streamed charact
     { t: 'text', text: 'One' },
   ]);
   addLiveText(messages, 'Tw', 5);
-  addLiveText(messages, 'o', 5);
+  addLiveText(messages, 'x', 5);
+  addLiveText(messages, 'o', 5, 1);
   expect(answerOf(messages)).toMatchObject({ text: 'One\n\nTwo', live: 3 });
   fold([{ t: 'text', text: 'Two!' }], messages);
   expect(answerOf(messages)).toMatchObject({ text: 'One\n\nTwo!', segs: [5] });

@@ -293,14 +293,17 @@ export function reduceChatEvents(messages: BotMessage[], line: BotEvent): void {
   if (Object.hasOwn(folds, line.t)) (folds[line.t] as (messages: BotMessage[], line: BotEvent) => void)(messages, line);
 }
 
-/** Shows streamed characters at the end of the answer until a stored line confirms them. */
-export function addLiveText(messages: BotMessage[], text: string, at: number): void {
+/** Shows streamed characters at the end of the answer, in place of the last `drop`, until a stored line confirms them. */
+export function addLiveText(messages: BotMessage[], text: string, at: number, drop = 0): void {
   const last = messages.at(-1);
   if (!isAnswer(last) || (last.run && !isActiveRun(last.run.status))) {
-    messages.push({ role: 'assistant', text, tools: [], at, live: 0 });
+    if (text) messages.push({ role: 'assistant', text, tools: [], at, live: 0 });
     return;
   }
   const { live } = last;
-  const before = live === undefined ? joined(last.text) : last.text;
+  if (!text && live === undefined) return;
+  const confirmed = joined(stored(last));
+  const before =
+    live === undefined ? confirmed : last.text.slice(0, Math.max(confirmed.length, last.text.length - drop));
   messages[messages.length - 1] = { ...last, text: before + text, live: live ?? last.text.length };
 }

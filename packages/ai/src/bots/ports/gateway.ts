@@ -30,6 +30,13 @@ export interface ActionFacts {
 
 export type ToolHooks = Required<Pick<AgentOptions, 'beforeToolCall' | 'afterToolCall'>>;
 
+/** Streamed words of a subagent. `drop` counts the characters before them that are void, since their reply broke off. */
+export interface SubText {
+  t: 'delta';
+  text: string;
+  drop?: number;
+}
+
 /** What a run's tools are made from. */
 export interface ToolsetContext {
   /** As it stands now: a run changes while it works. */
@@ -50,7 +57,7 @@ export interface ToolsetContext {
     stream: StreamFn;
     guard(tools: AgentTool[]): AgentTool[];
     /** Shows the progress of the subagent that the call `parent` started. */
-    report(parent: string, event: SubEvent | { t: 'delta'; text: string }): void;
+    report(parent: string, event: SubEvent | SubText): void;
   };
 }
 

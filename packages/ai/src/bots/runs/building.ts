@@ -250,6 +250,7 @@ export function createBuilder({ options, records, say }: RunState) {
       if (!isCurrent(context)) return;
       context.active();
       if (event.type === 'delta') options.delta(run.botId, run.chatId, event.text);
+      else if (event.type === 'retract') options.delta(run.botId, run.chatId, '', event.text);
       else if (event.type === 'injected') context.told.delete(event.id);
       else if (event.type === 'error') {
         context.error = event.message;

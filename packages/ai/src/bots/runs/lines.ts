@@ -2,6 +2,7 @@ import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
 import type { BotTodo, BotWidget, FileCard, NewBotLine, SubEvent, ToolStatus } from '@lumivane/core/bots';
 import { type AssistantMessage, textOf } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
+import type { SubText } from '../ports/index.ts';
 import { isCurrent, type RunContext } from './context.ts';
 
 type Emit = (line: NewBotLine) => void;
@@ -59,7 +60,7 @@ export const onAgentEvent =
 export function onSubEvent(context: RunContext, emit: Emit) {
   const subText = new Map<string, string>();
 
-  return (parent: string, event: SubEvent | { t: 'delta'; text: string }): void => {
+  return (parent: string, event: SubEvent | SubText): void => {
     if (!isCurrent(context)) return;
     context.active();
     const show = (ev: SubEvent) => emit({ t: 'sub', parent, ev });
@@ -69,7 +70,8 @@ export function onSubEvent(context: RunContext, emit: Emit) {
       if (text) show({ t: 'text', text });
     }
     if (event.t === 'delta') {
-      subText.set(parent, (subText.get(parent) ?? '') + event.text);
+      const before = subText.get(parent) ?? '';
+      subText.set(parent, before.slice(0, Math.max(0, before.length - (event.drop ?? 0))) + event.text);
       return;
     }
     const startsTool = event.t === 'tool' && event.status === 'run';

@@ -189,7 +189,8 @@ export interface BotRunsOptions {
    * `strict` that rejects, and the line doesn't count.
    */
   emit(bot: BotId, chatId: string, line: NewBotLine, strict?: boolean): Promise<boolean>;
-  delta(bot: BotId, chatId: string, text: string): void;
+  /** Streamed text; `drop` characters before it are void. */
+  delta(bot: BotId, chatId: string, text: string, drop?: number): void;
   /** One for each reply of a model. */
   usage?(row: UsageRow): void;
   /** Nothing when the bot may not write drafts. A repeated call for the same `callId` of a run gives no second one. */

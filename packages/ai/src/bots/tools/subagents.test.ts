@@ -28,7 +28,16 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
       stopReason: calls ? 'toolUse' : 'stop',
     } as unknown as AssistantMessage;
     const events = createAssistantMessageEventStream();
-    events.push({ type: 'done', reason: 'stop', message });
+    const text = textOf(message);
+    if (text) events.push({ type: 'text_delta', contentIndex: 0, delta: text, partial: message });
+    // The subagent's report breaks off once.
+    if (heard.length === 3)
+      events.push({
+        type: 'error',
+        reason: 'error',
+        error: { ...message, stopReason: 'error', errorMessage: 'terminated' },
+      });
+    else events.push({ type: 'done', reason: 'stop', message });
     return events;
   };
   const model = { id: 'm', provider: 'p' };
@@ -89,8 +98,11 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
     'Look into it',
     'Dig',
     expect.stringContaining('子 agent 不能问'),
+    expect.stringContaining('子 agent 不能问'),
     expect.stringContaining('Heard:'),
   ]);
+  const texts = lines.flatMap((line) => (line.t === 'sub' && line.ev.t === 'text' ? [line.ev.text] : []));
+  expect(texts).toEqual([`Heard: ${heard[2]}`]);
   const progress = lines.flatMap((line) => (line.t === 'sub' && line.ev.t === 'tool' ? [line.ev.status] : []));
   expect(progress.toSorted()).toEqual(['blocked', 'ok', 'run', 'run']);
 });

@@ -5,7 +5,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { aiErrorEvent } from '../../model-errors/index.ts';
 import { BUILTIN_AGENTS, createSubagent, findAgent, newSubId, subagentTools } from '../../subagents/index.ts';
 import { choice, parameters, text } from '../../tool-schema/index.ts';
-import type { BotPorts, ToolsetContext } from '../ports/index.ts';
+import type { BotPorts, SubText, ToolsetContext } from '../ports/index.ts';
 import { type BotTool, botTool } from './tool.ts';
 
 interface TaskArgs {
@@ -15,10 +15,12 @@ interface TaskArgs {
 }
 
 /** A subagent's progress in the words of a bot's chat. */
-function shown(event: AgentSubEvent): SubEvent | { t: 'delta'; text: string } | undefined {
+function shown(event: AgentSubEvent): SubEvent | SubText | undefined {
   switch (event.type) {
     case 'delta':
       return { t: 'delta', text: event.text };
+    case 'retract':
+      return { t: 'delta', text: '', drop: event.text };
     case 'tool_start':
       return { t: 'tool', id: event.id, name: event.name, status: 'run' };
     case 'tool_end':

@@ -86,7 +86,7 @@ function apply(host: Host, event: HostEvent): void {
       if (hostOfChat(event.chatId) !== host.key) break;
       changeView(event.chatId, (view) => {
         const messages = [...view.messages];
-        addLiveText(messages, event.text, event.at);
+        addLiveText(messages, event.text, event.at, event.drop);
         return { ...view, messages };
       });
       break;
