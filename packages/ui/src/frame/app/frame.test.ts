@@ -196,6 +196,13 @@ describe('openSourceByName', () => {
     if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, view: 'split' });
     else expect(app().toast?.text).toBe('书库里没有「gone.md」');
   });
+
+  it('misses nothing that a phone has yet to read', async () => {
+    useAppStore.setState({ mode: 'zarize' });
+    await app().init(platform({ shell: 'mobile', viaRemote: {} as never }));
+    openSourceByName('', 'one.md');
+    await vi.waitFor(() => expect(app()).toMatchObject({ set: 'music', source: 'sources/one.md', toast: null }));
+  });
 });
 
 describe('runUndo', () => {

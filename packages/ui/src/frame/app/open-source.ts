@@ -1,6 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import type { SetEntry } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
+import { cleanErrorText } from './error-text.ts';
+import { loadDeferredLibrary } from './open-library.ts';
 
 const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
@@ -10,8 +12,15 @@ const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/,
  * there is none.
  */
 export function openSourceByName(set: string, target: string): void {
-  const { vault, openSet, openSource, showToast } = useAppStore.getState();
+  const { vault, localReadingDeferred, openSet, openSource, showToast } = useAppStore.getState();
   if (!vault) return;
+  if (localReadingDeferred) {
+    loadDeferredLibrary().then(
+      () => openSourceByName(set, target),
+      (error) => showToast(cleanErrorText(error)),
+    );
+    return;
+  }
   const shown = lastSegment(target.split('#', 1)[0] ?? '');
   const name = shown.toLowerCase();
   // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
