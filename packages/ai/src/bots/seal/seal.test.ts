@@ -164,3 +164,24 @@ it('takes no right from a configuration, permission or routine that was written 
   expect(await store.grants.get('other')).toMatchObject({ grants: [], okHosts: [], taint: grants.taint });
   expect(await store.routines()).toMatchObject([{ paused: { why: 'edited', at: 7 }, allow: { hosts: [] } }]);
 });
+
+it('notes what a chat reads while the keychain is locked, and keeps what was allowed in it', async () => {
+  const { files, port } = setUp();
+  const store = sealedRecords(files, { library: { key: 'lib', root: '/' }, port, home: '/', now: () => 7, log() {} });
+  const web = { kind: 'web', at: 1 };
+  const mail = { kind: 'mcp', ref: 'mail', at: 2 };
+  const grants: ChatGrants = { chatId: 'c', grants: ['g'], okHosts: ['h'], taint: [web], at: 1 };
+  await store.grants.put(grants);
+  const locked = vi.spyOn(port, 'key').mockRejectedValue(new Error('locked'));
+  const unsure = (await store.grants.get('c'))!;
+  await store.grants.put({ ...unsure, taint: [web, mail] });
+  await store.grants.put({ chatId: 'new', grants: [], okHosts: [], taint: [mail], at: 2 });
+  await expect(store.grants.put({ ...unsure, grants: ['more'] })).rejects.toThrow('out of reach');
+  expect(await store.grants.get('c')).toMatchObject({ grants: [], okHosts: [], taint: [web, mail] });
+  locked.mockRestore();
+  await store.grants.put({ ...unsure, taint: [web] });
+  const opened = await store.grants.get('c');
+  expect(opened).toEqual({ ...grants, taint: [web, mail] });
+  await store.grants.put(opened!);
+  expect([await store.grants.get('c'), await store.grants.get('new')]).toMatchObject([opened, { taint: [mail] }]);
+});

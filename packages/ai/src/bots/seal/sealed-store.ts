@@ -1,8 +1,12 @@
-import { type BotConfig, type BotRoutine, type ChatGrants, readConfig } from '@lumivane/core/bots';
+import { type BotConfig, type BotRoutine, type ChatGrants, readConfig, type TaintEntry } from '@lumivane/core/bots';
 import type { SealPort, VaultRef, VaultStore } from '../ports/index.ts';
+import { mergeTaint } from '../taint/index.ts';
 import { recordSeal } from './seal.ts';
 
 type Sealed<Value> = Value & { seal?: string };
+
+/** What a chat has read while the key was out of reach stands beside what is sealed: it only takes rights away. */
+type StoredGrants = ChatGrants & { lateTaint?: TaintEntry[] };
 
 export interface SealedStoreOptions {
   library: VaultRef;
@@ -27,11 +31,16 @@ const safeConfig = (config: BotConfig, home: string): BotConfig => ({
   extraRead: [],
 });
 
-/** What a chat has read from outside still counts; what the owner allowed in it doesn't. */
-const safeGrants = (grants: ChatGrants): ChatGrants => ({ ...grants, grants: [], okHosts: [] });
-
-/** On what was read while the key was out of reach: nothing that is made of it may be stored. */
+/** On what was read while the key was out of reach: nothing that is made of it may take the place of what is stored. */
 const UNSURE = Symbol('read without the key');
+
+/** What a chat has read from outside still counts; what the owner allowed in it doesn't. */
+const safeGrants = (grants: ChatGrants, isUnsure?: true): ChatGrants => ({
+  ...grants,
+  ...(isUnsure && { [UNSURE]: true }),
+  grants: [],
+  okHosts: [],
+});
 
 const safeRoutine = (routine: BotRoutine, now: number, isUnsure?: true): BotRoutine => ({
   ...routine,
@@ -88,10 +97,24 @@ export function sealedRecords(
     },
     grants: {
       async get(chat) {
-        const grants = await store.grants.get(chat);
-        return grants && read('grants', chat, { ...grants, chatId: chat }, safeGrants);
+        const stored: StoredGrants | null = await store.grants.get(chat);
+        if (!stored) return null;
+        const { lateTaint, ...sealed } = stored;
+        const grants = await read('grants', chat, { ...sealed, chatId: chat }, safeGrants);
+        return lateTaint ? { ...grants, taint: mergeTaint(lateTaint, grants.taint) } : grants;
       },
-      put: async (grants) => store.grants.put(await write('grants', grants.chatId, grants)),
+      async put(grants) {
+        const { chatId, taint } = grants;
+        const hasKey = await port.key().then(
+          () => true,
+          () => false,
+        );
+        if (hasKey && !(UNSURE in grants)) return store.grants.put(await write('grants', chatId, grants));
+        if (grants.grants.length + grants.okHosts.length > 0) throw new Error('the key was out of reach');
+        const stored: StoredGrants | null = await store.grants.get(chatId);
+        const late: StoredGrants = { ...(stored ?? grants), lateTaint: mergeTaint(stored?.lateTaint, taint) };
+        await store.grants.put(late);
+      },
       remove: (chat) => store.grants.remove(chat),
     },
     async routines() {
