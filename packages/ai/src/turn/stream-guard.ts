@@ -31,6 +31,8 @@ const LOCAL_LIMITS: GuardLimits = { ...LIMITS, firstMs: 900_000, quietMs: 600_00
 const MAX_RESENDS = 6;
 /** For what went wrong in a way that nobody knows, after the provider had accepted the request. */
 const MAX_UNKNOWN = 2;
+/** The model wrote a call that nobody can read. It is paid for, and often comes out the same. */
+const MODEL_SLIP = /malformed_function_call|failed to call a function/i;
 
 interface GuardPorts {
   /** Whether an interjection waits. It is then taken up instead of a new request. */
@@ -161,6 +163,7 @@ async function attempt(
 function isTransient({ reply, stalled, accepted, retryAfterMs }: Outcome, resends: number): boolean {
   if (stalled) return true;
   if (reply.stopReason !== 'error' || isOverflow(reply)) return false;
+  if (MODEL_SLIP.test(reply.errorMessage ?? '')) return resends < MAX_UNKNOWN;
   const kind = explainError(reply.errorMessage, '')?.kind;
   // Some vendors refuse an empty account with the status of a passing rate limit.
   if (kind === 'quota') return false;

@@ -131,7 +131,7 @@ it('sends again what broke off in the middle of an event or went wrong by chance
     'Error reading response: malformed server-sent event JSON.': 7,
     'Could not parse Anthropic SSE event content_block_delta: Unexpected end of JSON input': 7,
     'Incomplete JSON segment at the end': 7,
-    'Provider stopped with: MALFORMED_FUNCTION_CALL': 7,
+    'Provider stopped with: MALFORMED_FUNCTION_CALL': 3,
     'Provider disconnected unexpectedly': 3,
     '400 No such parameter': 1,
     '429 Request too large for this model: limit 30000, requested 42000': 1,
