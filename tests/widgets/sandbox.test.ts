@@ -181,14 +181,32 @@ it('pages far from the view pause, and beyond the cap end, to start again with t
   await visit('Page H', /start 2/);
 });
 
-it('the next page gets a frame that has loaded already', async () => {
-  const chats = { One: { First: { html: '<p>One</p>' } }, Two: { Second: { html: '<p>Two</p>' } } };
+it('the next page gets a frame that has loaded already, and another one when that has crashed', async () => {
+  const chats = {
+    One: { First: { html: '<p>One</p>' } },
+    Two: { Second: { html: '<p>Two</p>' } },
+    Three: { Third: { html: '<p>Three</p>' } },
+  };
   const { page } = await startWithWidgets(chats);
   const inside = (title: string, text: string) => widget(page, title).frameLocator('iframe').getByText(text);
+  const findSpare = async () => (await page.locator('.gw-spare iframe').elementHandle({ timeout: 15_000 }))!;
   await openChat(page, 'One');
   await inside('First', 'One').waitFor();
-  const spare = (await page.locator('.gw-spare iframe').elementHandle({ timeout: 15_000 }))!;
+  const spare = await findSpare();
   await openChat(page, 'Two');
   await inside('Second', 'Two').waitFor();
   expect(await spare.evaluate((frame) => frame.closest('.gw') !== null)).toBe(true);
+
+  const next = (await (await findSpare()).contentFrame())!;
+  await next.waitForLoadState();
+  // After the crash only a session of our own still sees the chat.
+  const session = await page.context().newCDPSession(page);
+  const ask = async (expression: string) => (await session.send('Runtime.evaluate', { expression })).result.value;
+  const inner = await page.context().newCDPSession(next);
+  const crashed = page.waitForEvent('crash');
+  inner.send('Page.crash').catch(() => {});
+  await crashed;
+  await ask(`[...document.querySelectorAll('.vibe-row-open')].find((row) => row.innerText.includes('Three')).click()`);
+  const shown = `[...document.querySelectorAll('.gw')].map((each) => each.innerText + each.querySelector('.gw-page')?.dataset.ready).join()`;
+  await expect.poll(() => ask(shown), { timeout: 20_000 }).toMatch(/Third\s*true/);
 });

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { watchNearViewport } from '../near-viewport.ts';
 import { WidgetFailure, WidgetLoading } from '../notices.tsx';
 import type { WidgetProps } from '../props.ts';
@@ -40,6 +40,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
   const sentAt = useRef(Number.NEGATIVE_INFINITY);
   const [near, setNear] = useState(false);
   const [phase, setPhase] = useState<'idle' | 'running' | 'stuck' | 'intrusive'>('idle');
+  const [lost, countLost] = useReducer((count: number) => count + 1, 0);
   const [ready, setReady] = useState(false);
   const [height, setHeight] = useState(frameHeight(Number(record.h) || FIRST_HEIGHT));
   const [errors, setErrors] = useState<string[]>([]);
@@ -76,11 +77,15 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
         setErrors((known) =>
           known.length >= MOST_ERRORS_SHOWN || known.includes(message) ? known : [...known, message],
         ),
-      onEnd: (reason) => setPhase(reason === 'evicted' ? 'idle' : reason),
+      onEnd(reason) {
+        if (reason === 'lost') countLost();
+        else setPhase(reason === 'evicted' ? 'idle' : reason);
+      },
     }),
   );
 
   useLayoutEffect(() => watchNearViewport(host.current!.parentElement!, setNear), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after a lost frame the page starts in another one
   useEffect(() => {
     if (phase !== 'running') return;
     const reports = throttled(report);
@@ -93,7 +98,7 @@ export default function PageWidget({ record, onReport, onPrompt }: WidgetProps) 
       setReady(false);
       setErrors([]);
     };
-  }, [phase, page]);
+  }, [phase, page, lost]);
   useEffect(() => {
     frame.current?.setVisible(near);
   });

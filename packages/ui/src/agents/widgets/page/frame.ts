@@ -31,8 +31,8 @@ export interface FrameOptions {
   /** A link of the page was clicked, as far as a recent click can show. */
   onLink: (url: string) => void;
   onError: (message: string) => void;
-  /** The caller is to dispose of the frame. */
-  onEnd: (reason: 'evicted' | 'stuck' | 'intrusive') => void;
+  /** The caller is to dispose of the frame. `lost`: its process may have ended while it waited for a page. */
+  onEnd: (reason: 'evicted' | 'lost' | 'stuck' | 'intrusive') => void;
 }
 
 export interface Frame {
@@ -91,7 +91,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     stop() {
       // It may share the stuck process.
       dropSpareFrame();
-      options.onEnd('stuck');
+      options.onEnd(greeted && !ready ? 'lost' : 'stuck');
     },
   };
 
