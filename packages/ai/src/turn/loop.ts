@@ -65,7 +65,7 @@ export interface LoopOptions {
   emit(event: AgentEvent): void;
   errorEvent(raw: string): AgentErrorEvent;
   isSubscription(provider: string): boolean;
-  /** Hears what a summary of the history has cost, which is no reply. */
+  /** Hears what was paid beside the replies: for summaries of the history, and for attempts that broke off. */
   spent?(usage: Usage): void;
   log(...parts: unknown[]): void;
 }
@@ -97,8 +97,14 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
   const sessionId = wireSessionId(sid);
   const pending = () => steering.pending();
   const resending = (attempt: number, max: number) => emit({ type: 'reconnecting', attempt, max });
+  function paid(reply: AssistantMessage): void {
+    const usage = usageOf(reply, options.isSubscription(reply.provider));
+    if (usage) options.spent?.(usage);
+  }
   const guarded = (ports?: { pending: typeof pending }) =>
-    options.guard === 'off' ? undefined : createStreamGuard(stream, { ...ports, resending, log, idle: options.guard });
+    options.guard === 'off'
+      ? undefined
+      : createStreamGuard(stream, { ...ports, resending, replaced: paid, log, idle: options.guard });
   const guard = guarded({ pending });
   const rules = createTurnRules({ agent: () => agent, pending });
   const probe = createRequestProbe({ net: 'node' });
@@ -113,8 +119,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
     const limit = Math.min(maxTokens, model.maxTokens || maxTokens);
     const events = await (guarded()?.streamFn ?? stream)(model, context, { maxTokens: limit, signal });
     const summary = await events.result();
-    const usage = usageOf(summary, options.isSubscription(model.provider));
-    if (usage) options.spent?.(usage);
+    paid(summary);
     return summary;
   }
 

@@ -39,6 +39,8 @@ interface GuardPorts {
   pending?(): boolean;
   /** A failed request waits to be sent again. */
   resending?(attempt: number, max: number): void;
+  /** Gets a failed reply that another will replace: what the provider has counted of it is paid all the same. */
+  replaced?(reply: AssistantMessage): void;
   log(...parts: unknown[]): void;
   idle?: Partial<GuardLimits>;
 }
@@ -219,6 +221,8 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
       // The pieces that came before the failure reach the reader first.
       await sleep(0);
       if (signal?.aborted || ports.pending?.()) continue;
+      ports.replaced?.(outcome.reply);
+      shown = { ...shown, usage: noUsage() };
       ports.resending?.(resends + 1, MAX_RESENDS);
       const waitingSince = Date.now();
       waiting = new AbortController();

@@ -183,6 +183,40 @@ it('keeps the words, but not the tool calls, of a reply that an interjection cut
   expect(requests).toEqual([['first0'], ['first0', 'Half0', 'second0']]);
 });
 
+it.each([false, true])(
+  'counts once what a reply has cost that broke off, also when an interjection comes: %s',
+  async (steers) => {
+    const costing = (message: AssistantMessage, input: number) =>
+      ({ ...message, usage: { input } }) as AssistantMessage;
+    let requests = 0;
+    const stream: StreamFn = () => {
+      const events = createAssistantMessageEventStream();
+      if (requests++ > 0) events.push({ type: 'done', reason: 'stop', message: costing(reply(text('Whole')), 10) });
+      else {
+        const partial = costing(reply(text('Half'), 'error'), 100);
+        events.push({ type: 'text_delta', contentIndex: 0, delta: 'Half', partial });
+        events.push({ type: 'error', reason: 'error', error: { ...partial, errorMessage: 'terminated' } });
+      }
+      return events;
+    };
+    const counted: unknown[] = [];
+    const loop = createLoop({ model: {}, systemPrompt: '', tools: [] } as unknown as LoopSetup, {
+      sid: 's',
+      stream,
+      emit(event) {
+        if (event.type === 'reconnecting' && steers) loop.steer('s1', userMessage('second'), 'steer');
+        if (event.type === 'assistant_end' && event.usage) counted.push(event.usage.input);
+      },
+      spent: ({ input }) => counted.push(input),
+      errorEvent: (message) => ({ type: 'error', message }),
+      isSubscription: () => false,
+      log() {},
+    });
+    await loop.run(userMessage('first'));
+    expect(counted).toEqual([100, 10]);
+  },
+);
+
 it('has tools compared only when they have changed, and sends each request whole', async () => {
   // The library reads the declarations anew from their JSON for each comparison.
   const parse = vi.spyOn(JSON, 'parse');

@@ -177,7 +177,7 @@ export type AgentEvent =
    */
   | { type: 'connecting'; servers: string[]; phone?: true }
   | { type: 'assistant_end'; stopReason: string; usage?: Usage; t?: { ms: number; ttft: number } }
-  /** What a summary of the history has cost, which is no reply. */
+  /** What was paid beside the replies: for a summary of the history, or for an attempt that broke off. */
   | { type: 'usage'; usage: Usage }
   | AgentErrorEvent
   /** The arguments of a `show_widget` call as far as they are written. `tool_start` still brings the whole. */
