@@ -22,10 +22,14 @@ let creating: Promise<string> | undefined;
 /** The id of the set that holds the conversations' quick notes and whiteboards, made when missing. */
 export async function chatNotesSet(): Promise<string> {
   await loadDeferredSets();
-  const { vault } = useAppStore.getState();
+  const { vault, localReadingDeferred } = useAppStore.getState();
   if (!vault) throw new Error(tx('还没打开书库'));
   const existing = existingChatNotesSet(vault);
-  if (existing) return existing;
+  if (existing) {
+    // A new file must not take a name that the set's cards cite.
+    if (localReadingDeferred) await vault.loadSet(existing, vault.sets.get(existing)!.meta);
+    return existing;
+  }
   creating ??= vault
     .createSet(tx('对话笔记'), { chatNotes: true })
     .then(({ id }) => id)

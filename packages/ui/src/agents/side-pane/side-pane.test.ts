@@ -1,4 +1,4 @@
-import { MemoryFS, Vault } from '@lumivane/core/library';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
 import { Plus } from 'lucide-react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -21,7 +21,7 @@ import { type KeptEntry, nextKept } from './kept.ts';
 import { openMapInPane } from './maps/open-map.ts';
 import { MOST_NOTE_LENGTH, notesAsContext } from './notes/context.ts';
 import { loadDraft, openDraft } from './notes/drafts.ts';
-import { noteExists } from './notes/notes.ts';
+import { createQuickNote, noteExists } from './notes/notes.ts';
 import { KEPT_VERSIONS, listNoteVersions, saveNoteVersion } from './notes/versions.ts';
 import { registerOpeners } from './open.ts';
 import { groupByRepo, withoutFolders } from './overview/repositories.ts';
@@ -205,4 +205,23 @@ it('takes no note for gone, and makes no second set for notes, while a phone has
   await useAppStore.getState().init({ shell: 'mobile', fs, currentVault: async () => '/Library', viaRemote } as never);
   expect([useAppStore.getState().vault?.sets.size, noteExists(note)]).toEqual([0, true]);
   expect([await chatNotesSet(), noteExists(note)]).toEqual([id, false]);
+});
+
+it('gives no new note a name that cards cite, while a phone still reads them', async () => {
+  const before = useAppStore.getState();
+  onTestFinished(() => useAppStore.setState(before, true));
+  const fs = new MemoryFS();
+  const vault = new Vault(fs);
+  const { id: set } = await vault.createSet('Talks', { chatNotes: true });
+  const { id: slow } = await vault.createSet('Slow');
+  const source = 'sources/小笔记.md';
+  for (const id of [set, slow])
+    await vault.edit('', (overlay) => createCard(overlay, { set: id, kind: 'excerpt', source }));
+  const readText = fs.readText.bind(fs);
+  vi.spyOn(fs, 'readText').mockImplementation((path) =>
+    path.startsWith(`${slow}/cards/`) ? new Promise(() => {}) : readText(path),
+  );
+  const viaRemote = { phoneNav: {} };
+  await useAppStore.getState().init({ shell: 'mobile', fs, currentVault: async () => '/Library', viaRemote } as never);
+  expect(await createQuickNote()).toBe(`${set}/sources/小笔记 2.md`);
 });
