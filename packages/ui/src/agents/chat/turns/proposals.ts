@@ -3,7 +3,7 @@ import type { ReviewAction } from '@lumivane/core/channels';
 import type { Card } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
-import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, loadDeferredLibrary, nextNonce, useAppStore } from '../../../frame/app/index.ts';
 import { patchSession, platform, sessionOf, splitKey, toastError, turns, useChatStore } from '../state/index.ts';
 import { onChatLoaded } from './hooks.ts';
 import { saveChat, saveChatSoon } from './save.ts';
@@ -92,6 +92,7 @@ async function write(key: string, vault: Vault, reviewed: readonly Proposal[]): 
   const label = tx('AI：{length} 项改动', { length: reviewed.filter(({ selected }) => selected).length });
   const last = vault.lastChange;
   try {
+    await loadDeferredLibrary();
     if (!vault.sets.has(splitKey(key).collection)) throw new Error(tx('这个集合已经不在了'));
     const outcomes = await vault.edit(
       label,
