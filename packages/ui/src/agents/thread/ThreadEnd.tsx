@@ -14,7 +14,7 @@ export function ThreadEnd({ sessionKey, messages }: { sessionKey: string; messag
   const view = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => startScrolling(sessionKey, view.current!, () => {}).stop, [sessionKey]);
   return (
-    <div className="chat-thread" style={useChatLayoutStyle()}>
+    <div className="chat-thread" style={useChatLayoutStyle()} inert>
       <div ref={view} className="chat-scroll">
         <div className="chat-column">
           <ChatPlaceContext value={usePlaceOf(sessionKey)}>
