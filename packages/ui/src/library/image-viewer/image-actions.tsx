@@ -2,7 +2,14 @@ import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
 import { Copy, Download, LibraryBig, Presentation } from 'lucide-react';
-import { cleanErrorText, type ImageAction, routePageRequest, saveBytes, useAppStore } from '../../frame/app/index.ts';
+import {
+  cleanErrorText,
+  type ImageAction,
+  loadDeferredLibrary,
+  routePageRequest,
+  saveBytes,
+  useAppStore,
+} from '../../frame/app/index.ts';
 import { pictureName } from '../cards/index.ts';
 import { imageBlob, imagePng } from './image-data.ts';
 import { closeImage } from './open-image.ts';
@@ -18,6 +25,7 @@ async function copy(image: HTMLImageElement): Promise<boolean> {
 
 /** Keeps a picture as a card of the open set, or else of the first one. */
 export async function saveImageToLibrary(image: HTMLImageElement): Promise<boolean> {
+  await loadDeferredLibrary();
   const { vault, set: open, edit } = useAppStore.getState();
   const [first] = vault?.sets.values() ?? [];
   const set = vault?.sets.get(open ?? '') ?? first;
