@@ -43,6 +43,18 @@ it('takes the keyboard late only from a field in which nobody has written since 
   search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await act(async () => focusComposer(key));
   expect(document.activeElement).toBe(document.querySelector('textarea'));
+  const note = document.body.appendChild(document.createElement('div'));
+  note.innerHTML = '<div contenteditable="true" tabindex="0">See <span data-target="Plan">Plan</span></div>';
+  for (const [pressed, keeps] of [
+    ['[contenteditable]', true],
+    ['[data-target]', false],
+  ] as const) {
+    const text = note.querySelector<HTMLElement>('[contenteditable]')!;
+    text.focus();
+    note.querySelector(pressed)!.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    await act(async () => focusComposer(key));
+    expect(document.activeElement === text).toBe(keeps);
+  }
   act(() => root.unmount());
 });
 

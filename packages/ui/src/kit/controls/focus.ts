@@ -6,6 +6,9 @@ const FOCUSABLE =
 const FIELD =
   'textarea, [contenteditable="true"], input:not([type="button"], [type="checkbox"], [type="radio"], [type="range"])';
 
+/** These may stand within a text that one writes. */
+const LEADING = 'a, button, [data-href], [data-target]';
+
 /** Whether the person's last press or key was meant for the field that has the focus, and not to lead elsewhere. */
 let isWriting = false;
 
@@ -16,7 +19,7 @@ const onKeyDown = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent
   isWriting = isComposing || !(ctrlKey || metaKey || altKey || key === 'Enter' || key === 'Escape');
 };
 const onPointerDown = ({ target }: Event) => {
-  isWriting = target instanceof Element && target.closest(FIELD) !== null;
+  isWriting = target instanceof Element && target.closest(`${LEADING}, ${FIELD}`)?.matches(FIELD) === true;
 };
 globalThis.window?.addEventListener('input', onInput, true);
 globalThis.window?.addEventListener('keydown', onKeyDown, true);
