@@ -192,6 +192,14 @@ it('keeps both versions of a file that two devices began at the same moment on G
   expect(() => one.read('读书/Cards/C.md')).toThrow('ENOENT');
 });
 
+it('keeps a file beside the document that Google Drive has made from it under its name', async () => {
+  const { drive, one } = await connected('gdrive');
+  drive.double('/lumivane/读书/Cards/B.md', '', 'application/vnd.google-apps.document');
+  for (const _ of [1, 2]) await one.driver.syncNow();
+  expect(one.read('读书/Cards/B.md')).toBe('B\n\n二\n\n三\n');
+  expect(Object.keys(drive.files()).filter((path) => path.includes('.conflicts'))).toEqual([]);
+});
+
 it('syncs all else beside a file that Google Drive takes for harmful', async () => {
   const { drive, one } = await connected('gdrive');
   for (const name of ['bad', 'good']) drive.write(`/lumivane/读书/${name}.md`, name);

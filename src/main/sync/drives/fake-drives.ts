@@ -11,6 +11,7 @@ interface Item {
   /** A folder has none. */
   bytes?: Buffer;
   trashed?: boolean;
+  mimeType?: string;
 }
 
 const PAGE = 2;
@@ -79,7 +80,7 @@ export function fakeDrive(cloud: CloudId) {
     const file = (item: Item) => ({
       ...{ id: item.id, name: item.name, parents: [item.parent], trashed: !isLive(item) },
       ...{ modifiedTime: time(item), version: String(item.version) },
-      mimeType: item.bytes ? 'application/octet-stream' : 'application/vnd.google-apps.folder',
+      mimeType: item.mimeType ?? (item.bytes ? 'application/octet-stream' : 'application/vnd.google-apps.folder'),
       ...(item.bytes && { size: String(item.bytes.length), md5Checksum: hash('md5', item.bytes) }),
     });
     const item = byId(pathname.split('/').at(-1));
@@ -110,7 +111,8 @@ export function fakeDrive(cloud: CloudId) {
     if (name) return reply(200, { files: live().filter((item) => pathOf(item) === `/${name}`) });
     const [all, from] = [live().filter(({ version }) => version <= drive.listedUpTo), Number(query.get('pageToken'))];
     const nextPageToken = from + PAGE < all.length ? String(from + PAGE) : undefined;
-    return reply(200, { files: all.slice(from, from + PAGE).map(file), nextPageToken });
+    // Pages overlap when something changes meanwhile.
+    return reply(200, { files: all.slice(from, from + PAGE + 1).map(file), nextPageToken });
   }
 
   function onedrive({ method, headers = {} }: WebCall, url: URL, body: Buffer): WebReply {
@@ -150,7 +152,8 @@ export function fakeDrive(cloud: CloudId) {
     clock: () => clock,
     write: (path: string, text: string) => write(path, Buffer.from(text)),
     /** A second file of the same name. */
-    double: (path: string, text: string) => add(at(path)!.name, at(path)!.parent, Buffer.from(text)),
+    double: (path: string, text: string, mimeType?: string) =>
+      Object.assign(add(at(path)!.name, at(path)!.parent, Buffer.from(text)), { mimeType }),
     trash: (path: string) => change(at(path)!, { trashed: true }),
     files: () => Object.fromEntries(live().flatMap((item) => (item.bytes ? [[pathOf(item), String(item.bytes)]] : []))),
     folders: () => live().flatMap((item) => (item.bytes ? [] : pathOf(item))),

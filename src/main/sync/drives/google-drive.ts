@@ -64,6 +64,10 @@ const contentTag = ({ etag }: RemoteStat) => etag.split(':')[1] || etag;
 
 const isRateLimit = (reply: WebReply) => reply.status === 403 && /rateLimit|dailyLimit/i.test(textOf(reply));
 
+/** Drive's own documents have no content to sync. One may bear the name of the file that it was made from. */
+const isDocument = ({ mimeType }: DriveFile) =>
+  mimeType.startsWith('application/vnd.google-apps.') && mimeType !== FOLDER;
+
 /** The files below the root by their paths. Of two with one path, the newer is taken, and the other a double. */
 function byPath(files: readonly DriveFile[], rootId: string) {
   const byId = new Map(files.map((file) => [file.id, file]));
@@ -77,8 +81,9 @@ function byPath(files: readonly DriveFile[], rootId: string) {
   }
   const found = new Map<string, DriveFile>();
   const doubles: { path: string; file: DriveFile }[] = [];
-  for (const file of files) {
-    const path = pathOf(file);
+  // A file that changes meanwhile may be listed twice, and must not pass for its own double.
+  for (const file of byId.values()) {
+    const path = isDocument(file) ? null : pathOf(file);
     if (path === null) continue;
     const earlier = found.get(path);
     // All devices must see the same one as the newer.
@@ -196,14 +201,16 @@ export class GoogleDriveRemote implements CloudRemote {
     for (const [path, file] of found) {
       this.ids.set(path, file.id);
       this.unlisted.delete(path);
-      if (!file.mimeType.startsWith('application/vnd.google-apps.')) listing.set(path, statOf(file));
+      if (file.mimeType !== FOLDER) listing.set(path, statOf(file));
     }
     const isSame = ({ path, file }: (typeof doubles)[number]) => file.md5Checksum === found.get(path)!.md5Checksum;
     for (const { path, file } of doubles.filter((double) => !isSame(double)))
       await this.setAside(path, file, listing).catch(() => {});
     // Left alone, it would come back when the other is deleted.
     await inParallel(doubles.filter(isSame).slice(0, MOST_DOUBLES), 4, async ({ path, file }) => {
-      if (await this.isStill(path, file.id, statOf(file)).catch(() => false)) await this.trash(file.id).catch(() => {});
+      const isThere = ({ id }: DriveFile) => this.isStill(path, id, statOf(file)).catch(() => false);
+      // A listing may still show one that is in the trash.
+      if ((await isThere(found.get(path)!)) && (await isThere(file))) await this.trash(file.id).catch(() => {});
     });
     return listing;
   }
