@@ -6,10 +6,19 @@ const PAUSES = [500, 1000, 2000, 4000, 8000];
 const DESKTOP_PAUSES = PAUSES.slice(0, 2);
 const UNREACHABLE = /dynamically imported module|module script failed|Unable to preload CSS/i;
 
-/** The build's loader takes a style sheet that did not arrive for one that it has. */
+const brokenLinks = new Set<HTMLLinkElement>();
+const onError = ({ target }: Event) => {
+  if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') brokenLinks.add(target);
+};
+globalThis.document?.addEventListener('error', onError, true);
+
+/**
+ * The build's loader takes a style sheet that did not arrive for one that it has. One that is still on its way stays: the
+ * view that waits for this very element would never show.
+ */
 function fetchMissingStyles(): void {
-  for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]'))
-    if (!link.sheet) link.replaceWith(link.cloneNode());
+  for (const link of brokenLinks) link.replaceWith(link.cloneNode());
+  brokenLinks.clear();
 }
 
 async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
