@@ -22,6 +22,7 @@ const LOCK =
   '<?xml version="1.0" encoding="utf-8"?><lockinfo xmlns="DAV:"><lockscope><exclusive/></lockscope><locktype><write/></locktype></lockinfo>';
 const BYTES = { 'Content-Type': 'application/octet-stream' };
 const DAY = 86_400_000;
+const FULL = 507;
 /** A folder that holds itself would be listed for ever. */
 const DEEPEST = 64;
 
@@ -57,7 +58,13 @@ export class Dav implements Remote {
 
   async probe(known?: ServerTraits): Promise<ServerTraits> {
     // A state from before that was tried out lacks it.
-    this.traits = known?.atomic === undefined ? await this.tryOut() : known;
+    if (known?.atomic !== undefined) this.traits = known;
+    else
+      this.traits = await this.tryOut().catch((error) => {
+        // What is deleted here makes room there, so the run must go on. The next one tries again.
+        if (known && statusOf(error) === FULL) return known;
+        throw error;
+      });
     return this.traits;
   }
 

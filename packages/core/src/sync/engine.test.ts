@@ -87,13 +87,19 @@ it('syncs all else beside files that are too large, but not the deletion that is
 
 it('makes room on a full server by deleting there what was deleted here, and sends what still fits', async () => {
   const { server, one } = await inStep();
+  const there = (path: string) => server.files.has(`library/${path}`);
+  server.faults.full = true;
+  // As an earlier version left it: the server has yet to be tried out anew.
+  one.state.server = JSON.parse('{"conditional":true}');
+  one.files.delete('B/cards/1.md');
+  await one.sync();
+  expect(there('B/cards/1.md')).toBe(false);
   server.faults.full = 50;
   one.save('A/sources/new.md', 'x'.repeat(60));
   one.save('A/cards/1.md', `A 1\nA 2\n${'x'.repeat(60)}`);
   one.save('A/cards/3.md', 'fits');
   for (const path of ['A/cards/2.md', 'B/cards/0.md']) one.files.delete(path);
   await expect(one.sync()).rejects.toThrow('网盘满了');
-  const there = (path: string) => server.files.has(`library/${path}`);
   // The merged card's text is nowhere else there.
   expect([there('B/cards/0.md'), there('A/cards/2.md')]).toEqual([false, true]);
   expect(server.files.get('library/A/cards/3.md')!.bytes).toHaveLength(4);
