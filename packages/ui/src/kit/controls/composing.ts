@@ -22,11 +22,17 @@ export function followComposing(): void {
   document.addEventListener('compositionend', end, true);
 }
 
+/** Resolves when no word is half composed, or one has been for long. */
+export async function wordComposed(): Promise<void> {
+  if (!composing) return;
+  const longest = new Promise<void>((resolve) => setTimeout(resolve, LONGEST));
+  await Promise.race([composing.promise, longest]);
+}
+
 /** For saving at a pause in typing of so many milliseconds. A half-composed word is waited for, but not long. */
 export function saveAfter(pause: number, save: () => void): ReturnType<typeof setTimeout> {
   return setTimeout(() => {
     if (!composing) return save();
-    const longest = new Promise((resolve) => setTimeout(resolve, LONGEST));
-    void Promise.race([composing.promise, longest]).then(save);
+    void wordComposed().then(save);
   }, pause);
 }

@@ -10,7 +10,7 @@ export {
 } from './action-sheet.ts';
 export { type Choice, Picker, PickerRow, Row, Section, Segments, SwitchRow } from './choices.tsx';
 export { copyText } from './clipboard.ts';
-export { followComposing, saveAfter } from './composing.ts';
+export { followComposing, saveAfter, wordComposed } from './composing.ts';
 export { ConfirmDialog, type ConfirmDialogProps, PromptDialog, type PromptDialogProps } from './dialogs.tsx';
 export { ErrorBoundary } from './ErrorBoundary.tsx';
 export { mayTakeFocus, useFocusInside } from './focus.ts';

@@ -149,7 +149,14 @@ it('shows the end of a very large conversation until all of it is read, and keep
   expect(state()[0]).toBeUndefined();
   const again = page.openChat('.vibe', 'chat1');
   await vi.waitFor(() => expect(state()[0]).toEqual(['first']));
+  const { followComposing } = await import('../../../kit/controls/index.ts');
+  followComposing();
+  document.dispatchEvent(new InputEvent('input', { isComposing: true }));
   rest.resolve(null);
+  // Nor does a word break off that is being composed below the end.
+  await vi.waitFor(() => expect(page.texts()).toEqual(['one', 'first']));
+  expect(state()[0]).toEqual(['first']);
+  document.dispatchEvent(new CompositionEvent('compositionend'));
   await Promise.all([opening, again]);
   expect(state()).toEqual([undefined, KEY, ['one', 'first']]);
 });

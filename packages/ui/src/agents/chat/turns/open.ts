@@ -1,4 +1,5 @@
 import { isQuickFolder } from '@lumivane/core/projects';
+import { wordComposed } from '../../../kit/controls/index.ts';
 import {
   type ChatSession,
   closeAnswer,
@@ -25,7 +26,7 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
-import { hideChatEnd, showChatEnd } from './chat-end.ts';
+import { hideChatEnd, showChatEnd, useChatEnd } from './chat-end.ts';
 import { sideChatHost } from './hooks.ts';
 import { loadChat, MissingChat, readHistory, replaceHistory } from './load.ts';
 import { dropPhoneCopy, showPhoneCopy } from './phone-copies.ts';
@@ -55,6 +56,8 @@ async function show(collection: string, key: string): Promise<void> {
     await loadChat(key);
     const { side, parent } = sessionOf(key);
     if (side && parent) await loadChat(parent);
+    // The field under the end goes away, and with it what an input method has yet to make of the letters there.
+    if (useChatEnd.getState().shown) await wordComposed();
     if (!isLatest() || (side && !parent)) return;
     setActiveChat(collection, side && parent ? parent : key);
     if (side && parent) sideChatHost?.show(parent, key);
