@@ -247,3 +247,24 @@ it('refuses whatever makes no sense, without failing', async () => {
     error: { code: 'invalid', message: 'client not attached' },
   });
 });
+
+it('remembers what was said after the library’s disk was away as an answer came', async () => {
+  const away = () => {
+    world.unplug(true);
+    return says('It is green.');
+  };
+  const process = await world.start({ replies: [away, says('It is hot.')] });
+  const { chatId } = await newBot(process);
+  await process.ask('chat.send', { chatId, text: 'Which tea is this?' });
+  await settle();
+  world.unplug(false);
+  world.clock.advance(20_000);
+  await settle();
+  await process.ask('chat.send', { chatId, text: 'And how warm?' });
+  await settle();
+  process.die();
+  await world.start();
+  await settle();
+  const stored = [...world.disk.files].filter(([path]) => path.endsWith(`${chatId}/transcript`));
+  expect(JSON.stringify(stored)).toMatch(/It is green\..*And how warm\?.*It is hot\./);
+});

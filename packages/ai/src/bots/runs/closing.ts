@@ -84,7 +84,8 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
 
   /** Leaves to the chat what an ended run was told and has done. Nothing in it stays without a result. */
   async function bequeath({ run, checkpoint, joined, told = [], reason }: RunFile): Promise<RunFile> {
-    const transcript = await records.transcript(run);
+    // Who had the chat knows all of it, also while the library's disk is away.
+    const transcript = checkpoint && joined ? [] : await records.transcript(run);
     let all = transcript;
     if (checkpoint) {
       const ledger = lacksResults(checkpoint.messages) ? await records.ledger(run.id) : NOTHING_DONE;
