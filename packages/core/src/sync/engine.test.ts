@@ -509,7 +509,7 @@ it('spreads no file that a crash has left empty, and gets it back', async () => 
 
 it('fills the files that a copy of the library has only empty', async () => {
   const { server, one, other } = await inStep();
-  const paths = ['A/sources/paper.pdf', 'A/images/picture.png'];
+  const paths = ['A/sources/paper.pdf', 'A/images/picture.png', 'A/sources/writing.inkcanvas', 'A/table.csv'];
   for (const path of paths) {
     one.save(path, 'content');
     other.save(path, '');
@@ -517,11 +517,12 @@ it('fills the files that a copy of the library has only empty', async () => {
   }
   for (const device of [one, other, one]) await device.sync();
   const count = server.files.size;
+  const filled = [count, ...paths.map(() => 'content')];
   expect([one, other].map(({ files }) => [files.size, ...paths.map((path) => files.get(path)!.text)])).toEqual([
-    [count, 'content', 'content'],
-    [count, 'content', 'content'],
+    filled,
+    filled,
   ]);
-  expect(count).toBe(Object.keys(LIBRARY).length + 2);
+  expect(count).toBe(Object.keys(LIBRARY).length + paths.length);
 });
 
 it('tells both devices of a conflict', async () => {

@@ -101,9 +101,12 @@ export function joinTrees(
   return { entries: [...entries.values()], unusable };
 }
 
-/** Whether this device's file has been emptied by a crash, or by a program that is about to write it anew. */
+/**
+ * Whether this device's file has been emptied by a crash, or by a program that is about to write it anew. Without a
+ * record an empty file says nothing against what the other side has.
+ */
 export const isEmptied = ({ key, record, local, remote }: Entry): boolean =>
-  local?.stat.size === 0 && Boolean(record ? record.size : remote) && isNeverEmpty(key);
+  local?.stat.size === 0 && Boolean(record ? record.size && isNeverEmpty(key) : remote);
 
 /** A change beats a deletion. A file without a record counts as changed, and so is never deleted. */
 export function planFor(entries: readonly Entry[]): Plan {
