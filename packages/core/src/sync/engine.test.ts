@@ -489,9 +489,9 @@ it('syncs all else beside two sources whose names a server takes for one', async
   expect(other.texts()).toHaveProperty(['A/cards/new.md'], 'new');
 });
 
-it('spreads no file that a crash has left empty, and gets it back', async () => {
+it.each(['a.pdf', 'a.inkbook'])('spreads no %s that a crash has left empty, and gets it back', async (name) => {
   const { server, one, other } = await inStep();
-  const path = 'A/sources/paper.pdf';
+  const path = `A/sources/${name}`;
   one.save(path, '%PDF');
   for (const device of [one, other]) await device.sync();
   one.save(path, '');

@@ -36,9 +36,9 @@ export const hasOneWriter = (path: string): boolean =>
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
 const WITH_CONTENT =
-  /\/(?:cards\/[^/]+\.md|maps\/[^/]+\.map\.json|\.set\.json)$|\.(?:tessik\.json|pdf|epub|docx|xlsx|pptx|zip|png|jpe?g|gif|webp|mp[34]|m4[av]|mov|webm|mkv|wav)$/i;
+  /\/(?:cards\/[^/]+\.md|maps\/[^/]+\.map\.json|\.set\.json)$|\.(?:tessik\.json|ink(?:book|canvas)|pdf|epub|docx|xlsx|pptx|zip|png|jpe?g|gif|webp|mp[34]|m4[av]|mov|webm|mkv|wav)$/i;
 
-/** Files that only a crash or a full disk leaves empty. */
+/** Files that only a crash or a full disk leaves empty. What is written over a source may be undone to nothing. */
 export const isNeverEmpty = (path: string): boolean => WITH_CONTENT.test(path);
 
 export const isCanvas = (path: string): boolean => extOf(path) === 'inkcanvas';
