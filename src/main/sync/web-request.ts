@@ -15,7 +15,7 @@ export interface StreamedBody {
 
 const TIMEOUT = 120_000;
 /** Milliseconds that a server gets to clear up after a broken line. */
-const NOTICING = 100;
+const NOTICING = 500;
 const MOST_REDIRECTS = 10;
 /** Of a reply that is held in memory; large files are streamed. */
 const LARGEST_REPLY = 256 * 2 ** 20;
