@@ -23,7 +23,7 @@ import { createRoots, noteDisk, requireFolder } from './roots.ts';
 
 export type { AfterWrite, WriteKind } from './files.ts';
 export type { LibraryChange } from './news.ts';
-export { requireFolder } from './roots.ts';
+export { plainPathIn, requireFolder } from './roots.ts';
 
 /** A source or a folder of them, by its set and its path there. */
 const SOURCE = /^([^/]+)\/(sources(?:\/[^./][^/]*)+)$/;

@@ -21,7 +21,7 @@ import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
-import { createRoots, noteDisk, requireFolder } from './roots.ts';
+import { createRoots, noteDisk, plainPathIn, requireFolder } from './roots.ts';
 
 let folder = '';
 beforeEach(() => {
@@ -86,6 +86,13 @@ describe('library files', () => {
       join(real, 'diary.md'),
       join(real, 'new'),
     ]);
+  });
+
+  it('knows a place by its own name, however it is reached', () => {
+    const { standard } = library();
+    mkdirSync(join(standard, '.vibe'));
+    symlinkSync(join(standard, '.vibe'), join(standard, 'VIBE~1'));
+    expect(plainPathIn(standard, join(standard, 'VIBE~1/Projects.json'))).toBe('.vibe/projects.json');
   });
 
   it('reads and writes below the root, parents made on the way', async () => {

@@ -1,5 +1,5 @@
 import { realpathSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 
 export interface RootPorts {
@@ -27,6 +27,10 @@ function realPath(path: string): string {
     return folder === path ? path : join(realPath(folder), basename(path));
   }
 }
+
+/** What the disk calls a place in a library, in lower case. Links lead there too, and short names on Windows. */
+export const plainPathIn = (root: string, place: string): string =>
+  relative(realPath(root), realPath(place)).split(sep).join('/').toLowerCase();
 
 const isWithin = (path: string, root: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);

@@ -45,6 +45,9 @@ const file = String.raw`(^|[/\\])(\.env(\.[\w-]+)?|\.npmrc|\.netrc|\.zshrc|\.zpr
 /** Settings of the shells, logins, and files that run by themselves once they are written. */
 const PROTECTED_PATH = new RegExp(String.raw`${folder}|${file}|\.(sh|bash|zsh|command|plist)$`, 'i');
 
+/** A card leaves out what follows in a longer one. */
+const LONGEST_COMMAND = 4000;
+
 const isDelete = (title: string): boolean => title === tx('删除文件') || /删除|delete|remove/i.test(title);
 
 const local = (why: string): ClassOfCard => ({ cls: 'local', why });
@@ -76,6 +79,6 @@ export function classifyCard({ tool = '', title = '', detail = '' }: CardLike): 
     return isProtected ? local(tx('外壳或信任配置')) : { cls };
   }
   if (cls !== 'run') return { cls };
-  if (!detail.trim()) return local(tx('看不出要运行什么'));
+  if (!detail.trim() || detail.length > LONGEST_COMMAND) return local(tx('看不出要运行什么'));
   return onlyReadOnly(detail) ? { cls } : local(tx('不是只读的命令'));
 }

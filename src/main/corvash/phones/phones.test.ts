@@ -27,6 +27,10 @@ it.each([
   expect(classifyCard(card).cls).toBe(cls);
 });
 
+it('leaves to the computer a command of which the card shows only the beginning', () => {
+  expect(classifyCard({ tool: 'bash', detail: `${'ls '.padEnd(4000)}…` }).cls).toBe('local');
+});
+
 const meta = { codex_approval_kind: 'mcp_tool_call', tool_name: 'search_pages', tool_params: {} };
 const asked = elicitationCard({ serverName: 'notes', message: '', _meta: meta });
 if (asked.kind !== 'tool') throw new Error('A tool call gets a card.');

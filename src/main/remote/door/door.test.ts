@@ -294,7 +294,8 @@ it('serves the phone’s page and its files, and nothing else', async () => {
   expect(await found('/pdfjs/map.bcmap')).toEqual([200, 'map', 'no-cache']);
   for (const path of ['/index.html', '/pair', '/ticket', '/%2e%2e/secret.png', '/%ff', '/assets/'])
     expect((await found(path))[0], path).toBe(404);
-  expect((await found('/assets/..%2f..%2fsecret.png'))[0]).toBe(403);
+  for (const path of ['..%2fsecret.png', 'remote.html', 'widget-host.html', 'index.html'])
+    expect((await found(`/assets/..%2f${path}`))[0], path).toBe(403);
   expect((await ask('/', { method: 'PUT' })).status).toBe(405);
   expect((await ask('/')).headers['x-frame-options']).toBe('DENY');
   expect((await ask('/widget-host.html')).headers['content-security-policy']).toBe('sandbox allow-scripts');

@@ -1,7 +1,7 @@
 import { createReadStream, existsSync, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join, sep } from 'node:path';
+import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
 import { sendJson, takesGzip } from './requests.ts';
@@ -60,8 +60,9 @@ export async function serveStatic(
 ): Promise<void> {
   const path = decodedPath(address.pathname);
   if (!path || path.includes('\0') || !isServed(path)) return sendJson(response, 404, { error: 'not found' });
+  // Past an encoded slash, `..` would lead out of the folder, or to a page without the headers that its own path gets.
+  if (path.includes('..')) return sendJson(response, 403, { error: 'forbidden' });
   const file = join(folder, path);
-  if (!file.startsWith(folder + sep)) return sendJson(response, 403, { error: 'forbidden' });
   // A widget could carry data out of its frame in a query.
   if (path === '/widget-host.html' && address.search) return sendJson(response, 403, { error: 'forbidden' });
   const info = await fileAt(file);

@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises';
-import { relative, sep } from 'node:path';
 import { isRecord } from '@lumivane/core/formats';
 import { configs } from '../../guard/index.ts';
-import { currentVaultRoot, resolveBelowVault } from '../../library/index.ts';
+import { currentVaultRoot, plainPathIn, resolveBelowVault } from '../../library/index.ts';
 import { projectFileAllowedKnown } from '../../project-files/index.ts';
 import { createBrowsed } from './browsed.ts';
 import { createRestraints } from './restraints.ts';
@@ -17,11 +16,7 @@ async function stored(path: string): Promise<unknown> {
 
 /** Cuts down what phones ask of this computer and its library. */
 export const restrain = createRestraints({
-  plainPath: (path) =>
-    relative(currentVaultRoot() ?? '', resolveBelowVault(path))
-      .split(sep)
-      .join('/')
-      .toLowerCase(),
+  plainPath: (path) => plainPathIn(currentVaultRoot() ?? '', resolveBelowVault(path)),
   settingsOf: (sid) => configs.get(sid),
   async storedFields(path) {
     const chat = await stored(path).catch(() => null);

@@ -25,7 +25,7 @@ const TARGET: Record<string, number> = {
 };
 
 export interface RestraintPorts {
-  /** A path below the library in its plain form, with slashes and in lower case. */
+  /** A path below the library as the disk has it, with slashes and in lower case. */
   plainPath(path: string): string;
   /** What this computer has set for a conversation. */
   settingsOf(sid: string): Partial<SessionConfig> | undefined;
@@ -73,15 +73,16 @@ export function createRestraints(ports: RestraintPorts) {
 
   async function checkTarget(channel: string, args: unknown[], device: string, mayApprove: boolean): Promise<void> {
     const path = ports.plainPath(String(args[TARGET[channel] ?? 0]));
-    if (path === PROJECTS && channel === 'fs:writeText') return checkProjects(device, args[1], mayApprove);
-    if (mayApprove && (await isOwnChat(channel, args, path))) return;
+    const projects = ports.plainPath(PROJECTS);
+    const chats = ports.plainPath(CHATS);
+    if (path === projects && channel === 'fs:writeText') return checkProjects(device, args[1], mayApprove);
+    if (mayApprove && path.startsWith(`${chats}/`) && (await isOwnChat(channel, args, path))) return;
     // Whatever stands in the list of projects can be read from a phone.
-    if (touches(path, PROJECTS) || touches(path, CHATS)) throw new Error(tx('这个文件只能在电脑上改'));
+    if (touches(path, projects) || touches(path, chats)) throw new Error(tx('这个文件只能在电脑上改'));
   }
 
   /** Whether a write leaves the chats on outside shells alone, where the file says which session goes on and how freely. */
   async function isOwnChat(channel: string, args: unknown[], path: string): Promise<boolean> {
-    if (!path.startsWith(`${CHATS}/`)) return false;
     // A damaged file is set aside under another name.
     if (channel === 'fs:rename') return !path.endsWith('.json');
     if (channel !== 'fs:writeText') return false;

@@ -24,6 +24,8 @@ it.each([
   'ls &> out',
   'ls $(touch x)',
   'ls `touch x`',
+  "test -v 'a[$(touch x)]'",
+  "printf -v 'a[`touch x`]' y",
   "find . '-delete'",
   'find . -{delete,print}',
   'rg --pre cmd x',

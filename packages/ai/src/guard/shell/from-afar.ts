@@ -40,6 +40,8 @@ function isSafe(command: SimpleCommand): boolean {
 
 /** Whether every command of a text only reads, or runs one of a project's usual checks. */
 export function onlyReadOnly(text: string): boolean {
+  // Also in quotes: `test` and `printf` run what a subscript among their arguments holds.
+  if (/\$\(|`/.test(text)) return false;
   const { commands, opaque, plain } = scanShell(text);
   return plain && !opaque && commands.length > 0 && commands.every(isSafe);
 }
