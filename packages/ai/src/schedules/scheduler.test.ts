@@ -73,6 +73,15 @@ it('keeps a task due until it is taken, and does not catch up on the time it was
   expect(dispatch).toHaveBeenCalledTimes(2);
 });
 
+it('waits no longer than usual after the clock was ahead for a while', async () => {
+  const { scheduler } = setUp();
+  later(365);
+  await scheduler.upsert({ spec: daily('09:00') });
+  later(-365);
+  await scheduler.tick();
+  expect(await scheduler.list()).toMatchObject([{ next: at('2027-01-09T09:00+01:00') }]);
+});
+
 it('on a full disk refuses an edit, but does not repeat a run', async () => {
   const { scheduler, save, dispatch } = setUp();
   const { id } = await scheduler.upsert({ name: 'a', spec: { kind: 'once', at: Date.now() + 1 } });

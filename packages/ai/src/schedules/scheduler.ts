@@ -24,6 +24,13 @@ const withNext = (task: ScheduledTask, next: number): ScheduledTask => ({
   enabled: task.enabled && next > 0,
 });
 
+/** After a wrong clock was set back, the next run would wait until it is as late again. */
+function withoutDelay(task: ScheduledTask, now: number): ScheduledTask {
+  const soonest = nextRunAt(task.spec, now);
+  const isDelayed = (task.next ?? 0) > Math.max(soonest, nextRunAt(task.spec, soonest));
+  return task.enabled && isDelayed ? { ...task, next: soonest } : task;
+}
+
 /** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
 export function createScheduler(store: SchedulerStore) {
   let tasks: ScheduledTask[] = [];
@@ -65,7 +72,7 @@ export function createScheduler(store: SchedulerStore) {
       const list = tasks.map((task) =>
         task.enabled && task.next && task.next <= now && store.dispatch(task)
           ? withNext(running(task, now), nextRunAt(task.spec, now))
-          : task,
+          : withoutDelay(task, now),
       );
       if (list.some((task, index) => task !== tasks[index])) await record(list);
     });

@@ -8,9 +8,23 @@ export const isSameName = (a: string, b: string): boolean => foldName(a) === fol
 /** The characters that file names can't hold everywhere, as `-`. */
 export const withoutReserved = (name: string): string => name.trim().replace(/[\\/:*?"<>|]/g, '-');
 
-/** As `withoutReserved`, and never hidden: files whose names begin with a dot are passed over. */
+/** Disks take 255. What is written over a source has a longer name, and a shortened one may still get a number. */
+const [MOST_BYTES, SHORTENED_BYTES] = [240, 220];
+
+const bytesOf = (text: string): number => new TextEncoder().encode(text).length;
+
+/** The name, or its beginning and its extension where it is longer than disks take. */
+function shortened(name: string): string {
+  if (bytesOf(name) <= MOST_BYTES) return name;
+  const ext = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
+  const letters = [...name.slice(0, Math.min(name.length - ext.length, SHORTENED_BYTES))];
+  while (bytesOf(letters.join('') + ext) > SHORTENED_BYTES) letters.pop();
+  return letters.join('').trimEnd() + ext;
+}
+
+/** As `withoutReserved`, never too long, and never hidden: files whose names begin with a dot are passed over. */
 export const cleanName = (name: string): string =>
-  withoutReserved(name).replace(/^\.+/, (dots) => '-'.repeat(dots.length));
+  shortened(withoutReserved(name).replace(/^\.+/, (dots) => '-'.repeat(dots.length)));
 
 /** The name, or with the first number from 2 that makes it free. */
 export function freeName(stem: string, ext: string, taken: Iterable<string>, gap = ' '): string {

@@ -195,6 +195,7 @@ it.each([
   ['https://www.example.org/a/%E6%9C%AC/', '', 'example.org-a-本'],
   [`https://example.org/${'x'.repeat(80)}`, ' ', `example.org-${'x'.repeat(48)}`],
   ['https://example.org', ' Why? ', 'Why-'],
+  ['https://example.org', '长'.repeat(99), '长'.repeat(70)],
   ['nonsense', '', '网页'],
 ])('keeps %s with the title %j as “%s”', async (address, title, name) => {
   const entry = await saveWebLink(set, address, title);

@@ -4,11 +4,12 @@ import { VaultError } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ocrCard } from '../cards/index.ts';
 import { closePdf, currentAnchor, openPdf, renderPageRegion, stitchCrops } from '../pdf/index.ts';
+import { sourcePasswords } from '../reading/index.ts';
 
 async function renderAnchor({ set, source, anchor, excerpt }: Card): Promise<Uint8Array> {
   const bytes = source && (await useAppStore.getState().vault?.readSource(set, source));
-  if (!bytes || anchor?.type !== 'pdf') throw new VaultError(tx('找不到原文文件'));
-  const opened = await openPdf(bytes);
+  if (!source || !bytes || anchor?.type !== 'pdf') throw new VaultError(tx('找不到原文文件'));
+  const opened = await openPdf(bytes, { password: sourcePasswords.answer(set, source) });
   try {
     const place = await currentAnchor(opened, anchor, excerpt);
     if (!place) throw new VaultError(tx('文件改过了，里面找不到这段摘录'));

@@ -43,6 +43,10 @@ const passwords = new Map<string, string>();
 /** What has opened protected sources. Never stored: it is gone with the window. */
 export const sourcePasswords = {
   find: (set: string, path: string): string | undefined => passwords.get(key(set, path)),
+  /** Answers for the user, who has typed it already. */
+  answer(set: string, path: string): (wrong: boolean) => Promise<string | null> {
+    return async (wrong) => (!wrong && passwords.get(key(set, path))) || null;
+  },
   remember: (set: string, path: string, password: string): void => void passwords.set(key(set, path), password),
 };
 

@@ -27,6 +27,10 @@ export function loadPdfLibrary(): Promise<PdfLibrary> {
 const asset = (folder: string): string => new URL(`pdfjs/${folder}/`, document.baseURI).href;
 
 const workers = new WeakMap<PdfDocument, PDFWorker>();
+const lengths = new WeakMap<PdfDocument, number>();
+
+/** How many bytes an open document's file has. The renderer tells only once it has read them all. */
+export const fileLength = (opened: PdfDocument): number | undefined => lengths.get(opened);
 
 /** Starting a worker takes longer than most first pages, so one waits for the next document. */
 let spare: PDFWorker | undefined;
@@ -97,6 +101,7 @@ export async function openPdf(
     };
     const opened = await Promise.race([task.promise, failure]);
     workers.set(opened, worker);
+    lengths.set(opened, given.length);
     failure.catch((error) => lost?.(error));
     return opened;
   } catch (error) {

@@ -4,7 +4,7 @@ import { joinPath } from '@lumivane/core/library';
 import { createStore } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { completeUnlessStopped } from '../../../kit/platform/index.ts';
-import type { PdfDocument } from '../document/open.ts';
+import { fileLength, type PdfDocument } from '../document/open.ts';
 import { type ContentsItem, pdfOutline } from './outline.ts';
 
 interface ContentsState {
@@ -26,13 +26,10 @@ function createContents(set: string, opened: PdfDocument) {
   const { vault, platform, showToast } = useAppStore.getState();
 
   /** Named by the document itself, so that it outlasts a renaming and is not taken for another file's. */
-  async function path(): Promise<string> {
-    const { length } = await opened.getDownloadInfo();
-    return joinPath(set, `.ai/contents/${opened.fingerprints[0]}-${length}.json`);
-  }
+  const path = joinPath(set, `.ai/contents/${opened.fingerprints[0]}-${fileLength(opened)}.json`);
 
   async function stored(): Promise<ContentsItem[] | undefined> {
-    const items: unknown = JSON.parse((await vault?.fs.readText(await path())) ?? '');
+    const items: unknown = JSON.parse((await vault?.fs.readText(path)) ?? '');
     return areItems(items) ? items : undefined;
   }
 
@@ -49,7 +46,7 @@ function createContents(set: string, opened: PdfDocument) {
       const made = await aiOutline(opened, { complete, sees: effective.ocr !== null, signal });
       if (signal.aborted) return;
       store.setState({ made });
-      await vault?.fs.writeText(await path(), JSON.stringify(made, null, 2));
+      await vault?.fs.writeText(path, JSON.stringify(made, null, 2));
       store.setState({ making: undefined });
     } catch (error) {
       if (!signal.aborted) store.setState({ making: undefined, error: cleanErrorText(error) });
@@ -63,7 +60,7 @@ function createContents(set: string, opened: PdfDocument) {
 
   async function restore(): Promise<void> {
     try {
-      await vault?.fs.remove(await path());
+      await vault?.fs.remove(path);
       store.setState({ made: undefined, error: undefined });
       showToast(tx('已恢复 PDF 自带目录'));
     } catch (error) {

@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, type SourceEntry, type SourceKind, type Vault } from '@lumivane/core/library';
 import type { Passage, PracticeItem } from '@lumivane/core/practice';
+import { sourcePasswords } from '../../reading/index.ts';
 
 const MOST_UNITS = 300;
 const LONGEST = 1800;
@@ -35,7 +36,7 @@ type Unit = Omit<Passage, 'path'>;
 
 async function pdfUnits({ set, path, name }: SourceEntry): Promise<Unit[]> {
   const { closePdf, openPdf, pageText, sourceBytes, wordsOf } = await import('../../pdf/index.ts');
-  const pdf = await openPdf(sourceBytes(set, path));
+  const pdf = await openPdf(sourceBytes(set, path), { password: sourcePasswords.answer(set, path) });
   try {
     const units: Unit[] = [];
     for (let p = 1; p <= Math.min(pdf.numPages, MOST_UNITS); p++) {
