@@ -14,7 +14,10 @@ it('saves a picture of a chat in the set of the last visit, also on a phone that
   await useAppStore.getState().init({ shell: 'mobile', fs, currentVault: async () => '/Library', viaRemote } as never);
   const image = new Image();
   image.src = 'data:image/png;base64,AAAA';
-  expect(await saveImageToLibrary(image)).toBe(true);
+  // A phone may read for long, and who sees nothing happen presses again.
+  const presses = [saveImageToLibrary(image), saveImageToLibrary(image)];
+  expect(useAppStore.getState().toast?.text).toBe('正在打开书库…');
+  expect(await Promise.all(presses)).toEqual([true, true]);
   const pictures = useAppStore
     .getState()
     .vault?.allCards()

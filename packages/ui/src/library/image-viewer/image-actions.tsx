@@ -23,8 +23,8 @@ async function copy(image: HTMLImageElement): Promise<boolean> {
   return true;
 }
 
-/** Keeps a picture as a card of the open set, or else of the first one. */
-export async function saveImageToLibrary(image: HTMLImageElement): Promise<boolean> {
+async function save(image: HTMLImageElement): Promise<boolean> {
+  if (useAppStore.getState().localReadingDeferred) say(tx('正在打开书库…'));
   await loadDeferredLibrary();
   const { vault, set: open, edit } = useAppStore.getState();
   const [first] = vault?.sets.values() ?? [];
@@ -38,6 +38,15 @@ export async function saveImageToLibrary(image: HTMLImageElement): Promise<boole
   await edit(tx('存图片'), (overlay) => createCard(overlay, { set: set.id, kind: 'excerpt', image: path }));
   say(tx('已存到「{name}」', { name: set.meta.name || set.id }));
   return true;
+}
+
+const saving = new Map<HTMLImageElement, Promise<boolean>>();
+
+/** Keeps a picture as a card of the open set, or else of the first one; once, however often it is pressed meanwhile. */
+export function saveImageToLibrary(image: HTMLImageElement): Promise<boolean> {
+  const saved = saving.get(image) ?? save(image).finally(() => saving.delete(image));
+  saving.set(image, saved);
+  return saved;
 }
 
 /** A file name for a picture: that of its file where it is known, else its description. */

@@ -12,6 +12,7 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
+import { lastSeqs } from './apply.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
 import { releaseProject } from './hub-copies.ts';
 import { forgetHistory } from './load.ts';
@@ -26,6 +27,8 @@ export function forgetChat(key: string): void {
   turns.get(key)?.ended.resolve();
   turns.delete(key);
   storedMessages.delete(key);
+  // Should it come back from another computer, its events are numbered anew.
+  lastSeqs.delete(key);
   forgetHistory(key);
   forgetMirror(key);
   if (!session) return;

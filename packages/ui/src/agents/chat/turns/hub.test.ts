@@ -148,6 +148,15 @@ it('takes over a turn whose window is gone, and applies each event once', async 
   await vi.waitFor(async () => expect((await host.file()).messages[1].text).toBe('One two three'));
 });
 
+it('hears the shell again in a conversation that was deleted here and comes back from another computer', async () => {
+  const page = await fakeHost(HUB).openChat();
+  page.emit(...numbered(9, { type: 'harness_model', model: 'any' }));
+  page.handlers.op?.(KEY, { type: 'deleted' });
+  await page.openChat('.vibe', 'chat1');
+  page.emit(...numbered(1, { type: 'delta', text: 'Here' }));
+  expect(page.texts()).toEqual(['one', 'first', 'Here']);
+});
+
 const helper = (id: string) => ({
   id,
   name: 'task',

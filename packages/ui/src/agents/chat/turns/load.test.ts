@@ -197,6 +197,17 @@ it('returns to the last conversation, or for an empty one to its project', async
   expect(fourth.session(fourth.useChatStore.getState().active['.vibe']).project).toBe('/default');
 });
 
+it('begins nothing under the id of a conversation that was deleted while the page was away', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.handOverHistory(KEY);
+  await host.fs.remove(PATH);
+  host.state.history = null;
+  const reloaded = await host.openPage();
+  await reloaded.restoreVibeChat();
+  expect(reloaded.useChatStore.getState().active['.vibe']).not.toBe(KEY);
+});
+
 it('deletes side chats before their parent, and no late save brings it back', async () => {
   const host = fakeHost();
   const page = await host.openChat();

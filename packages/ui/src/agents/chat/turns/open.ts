@@ -159,7 +159,8 @@ export async function restoreVibeChat(defaultProject?: string | null): Promise<v
   else if (key && !isTaken()) {
     await show(VIBE, key).catch((error) => {
       if (!(error instanceof MissingChat)) toastError(error);
-      else if (own) unbegun = chatId;
+      // Other windows save nothing under the id of one that they have deleted.
+      else if (own && !own.hasFile) unbegun = chatId;
     });
     if (unbegun && (await isElsewhere(key))) unbegun = undefined;
   }
