@@ -1,9 +1,9 @@
 import type { PrepareRequest } from '@earendil-works/pi-agent-core';
 import type { Todo } from '@lumivane/core/channels';
 import { type AssistantMessage, type Message, roughTokens, textOf } from '../messages/index.ts';
-import { isOverflow } from '../model-errors/index.ts';
 import { compactRequests, effectiveWindow } from './due.ts';
 import { estimateContext, totalTokens } from './estimate.ts';
+import { isOverflow } from './overflow.ts';
 import { PRUNE_LIMITS, pruneHistory } from './prune.ts';
 import { foldScreenResults } from './screen-results.ts';
 import { summaryCut, summaryIn, withSummary } from './summary.ts';

@@ -1,7 +1,5 @@
-import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import type { ModelFailure } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import type { AssistantMessage } from '../messages/index.ts';
 
 const withoutSecrets = (text: string) => text.replace(/\b(sk-|xai-|gsk_|AIza|Bearer\s+)[\w.*-]{8,}/g, '$1***');
 
@@ -124,11 +122,6 @@ export function explainError(text: string | undefined, kernel: string): ModelFai
   const required = cause.kind === 'version' && /(\d+\.\d+\.\d+) or (?:newer|later|higher)/i.exec(raw)?.[1];
   return required ? { ...failure, required } : failure;
 }
-
-/** Whether a request was refused for what the conversation holds, so that a shorter one would pass. */
-export const isOverflow = (reply: AssistantMessage): boolean =>
-  reply.stopReason === 'error' &&
-  (isContextOverflow(reply) || explainError(reply.errorMessage, '')?.kind === 'overflow');
 
 /** The event that shows a failed request in a chat. `rewrite` may add to the message of an error of no known kind. */
 export function aiErrorEvent(

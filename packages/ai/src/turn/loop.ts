@@ -7,7 +7,13 @@ import {
   normalizeContext,
 } from '@earendil-works/pi-ai';
 import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel, Usage } from '@lumivane/core/channels';
-import { type CompactionPorts, compactionHook, compactRequests, type SummaryRequest } from '../compaction/index.ts';
+import {
+  type CompactionPorts,
+  compactionHook,
+  compactRequests,
+  isOverflow,
+  type SummaryRequest,
+} from '../compaction/index.ts';
 import { openaiAudioPayload } from '../hearing/index.ts';
 import {
   type AssistantMessage,
@@ -18,7 +24,6 @@ import {
   userMessage,
 } from '../messages/index.ts';
 import { usageOf } from '../metrics/index.ts';
-import { isOverflow } from '../model-errors/index.ts';
 import { llmMessages, setSystemPrompt } from './history.ts';
 import { cardEvent, createProgress } from './progress.ts';
 import { createRequestProbe } from './request-probe.ts';

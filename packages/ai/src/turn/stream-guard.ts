@@ -6,9 +6,10 @@ import {
   isRetryableAssistantError,
 } from '@earendil-works/pi-ai';
 import { tx } from '@lumivane/core/i18n';
+import { isOverflow } from '../compaction/index.ts';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
-import { explainError, isOverflow } from '../model-errors/index.ts';
+import { explainError } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
 import { joinSignals, retryAfterMs, sleep, streamFetch, waitNamedIn, watchFetch } from './watchdog.ts';
 
