@@ -17,7 +17,7 @@ export { mayTakeFocus, useFocusInside } from './focus.ts';
 export { type HapticKind, haptic, hapticsInstalled, hapticsOn, installHaptics } from './haptics.ts';
 export { IconButton } from './IconButton.tsx';
 export { closeTopLayer, hasOpenLayer, isComposing, registerLayer, useLayer } from './layers.ts';
-export { type LazyComponent, lazy, PaneWaiting } from './lazy.tsx';
+export { type LazyComponent, lazy, loadPatiently, PaneWaiting } from './lazy.tsx';
 export { MenuLayer, type MenuLayerProps } from './MenuLayer.tsx';
 export { Modal, ModalLayer, type ModalProps } from './Modal.tsx';
 export { swallowNextClick, useOutsideClick } from './outside-click.ts';

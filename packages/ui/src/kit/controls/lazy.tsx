@@ -21,7 +21,8 @@ function fetchMissingStyles(): void {
   brokenLinks.clear();
 }
 
-async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
+/** Loads code, again for as long as the line or a busy computer may have kept its files back. */
+export async function loadPatiently<Module>(load: () => Promise<Module>): Promise<Module> {
   const isPhone = document.documentElement.classList.contains('remote');
   for (const pause of isPhone ? PAUSES : DESKTOP_PAUSES) {
     try {

@@ -1,9 +1,11 @@
 import { registerSettingsSection, registerStartStep } from '../../frame/app/index.ts';
-import { lazy } from '../../kit/controls/index.ts';
+import { lazy, loadPatiently } from '../../kit/controls/index.ts';
 
 registerStartStep('ready', () => {
   // After the first paint, which its code would hold up.
-  requestAnimationFrame(() => setTimeout(async () => (await import('./install.ts')).installTyping()));
+  requestAnimationFrame(() =>
+    setTimeout(async () => (await loadPatiently(() => import('./install.ts'))).installTyping()),
+  );
   return undefined;
 });
 
