@@ -1,13 +1,9 @@
 // A long conversation costs no more than a short one: its messages stand in blocks and those in chapters, a block and a
 // message are drawn only once the reader comes near, the browser skips what is out of sight, at best whole chapters, and
 // a piece of text redraws one message.
-import { tx } from '@lumivane/core/i18n';
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from 'react';
-import { ErrorBoundary } from '../../kit/controls/index.ts';
 import { type ChatMessage, type ChatSession, sessionOf, useSession } from '../chat/index.ts';
-import { chatPlaces } from '../chat-places/index.ts';
-import { Answer } from './message/Answer.tsx';
-import { UserMessage } from './message/UserMessage.tsx';
+import { ThreadMessage } from './message/ThreadMessage.tsx';
 import type { ThreadScrolling } from './scrolling.ts';
 
 const BLOCK_SIZE = 12;
@@ -90,8 +86,7 @@ interface RowProps extends Pick<RangeProps, 'sessionKey' | 'scrolling'> {
 }
 
 const Row = memo(function Row({ atOnce, scrolling, ...answer }: RowProps) {
-  const { sessionKey, message, index } = answer;
-  const TransferCard = chatPlaces.transfers?.card;
+  const { message, index } = answer;
   return (
     <Deferred
       className="chat-row"
@@ -100,15 +95,7 @@ const Row = memo(function Row({ atOnce, scrolling, ...answer }: RowProps) {
       estimate={() => estimatedHeight(message)}
       scrolling={scrolling}
     >
-      <ErrorBoundary label={tx('对话')}>
-        {message.role === 'user' ? (
-          <UserMessage sessionKey={sessionKey} message={message} index={index} />
-        ) : message.transfer ? (
-          TransferCard && <TransferCard sessionKey={sessionKey} index={index} />
-        ) : (
-          <Answer {...answer} />
-        )}
-      </ErrorBoundary>
+      <ThreadMessage {...answer} />
     </Deferred>
   );
 });

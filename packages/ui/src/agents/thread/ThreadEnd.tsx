@@ -1,10 +1,7 @@
-import { tx } from '@lumivane/core/i18n';
 import { useLayoutEffect, useRef } from 'react';
-import { ErrorBoundary } from '../../kit/controls/index.ts';
 import type { ChatMessage } from '../chat/index.ts';
 import { useChatLayoutStyle } from './chat-text.ts';
-import { Answer } from './message/Answer.tsx';
-import { UserMessage } from './message/UserMessage.tsx';
+import { ThreadMessage } from './message/ThreadMessage.tsx';
 import { ChatPlaceContext, usePlaceOf } from './place.ts';
 import { startScrolling } from './scrolling.ts';
 import './thread.css';
@@ -20,19 +17,13 @@ export function ThreadEnd({ sessionKey, messages }: { sessionKey: string; messag
           <ChatPlaceContext value={usePlaceOf(sessionKey)}>
             {messages.map((message, index) => (
               <div key={index} className="chat-row">
-                <ErrorBoundary label={tx('对话')}>
-                  {message.role === 'user' ? (
-                    <UserMessage sessionKey={sessionKey} message={message} index={index} />
-                  ) : (
-                    <Answer
-                      sessionKey={sessionKey}
-                      message={message}
-                      index={index}
-                      last={index === messages.length - 1}
-                      live={false}
-                    />
-                  )}
-                </ErrorBoundary>
+                <ThreadMessage
+                  sessionKey={sessionKey}
+                  message={message}
+                  index={index}
+                  last={index === messages.length - 1}
+                  live={false}
+                />
               </div>
             ))}
           </ChatPlaceContext>
