@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { userEnvironment } from '../commands/index.ts';
 
 const isWindows = process.platform === 'win32';
 /** The editor's desktop program runs as a plain script host when a variable of such a name is set. */
@@ -49,7 +50,7 @@ export function desktopLocale(): string {
 }
 
 export const editorEnvironment = (): NodeJS.ProcessEnv =>
-  Object.fromEntries(Object.entries(process.env).filter(([name]) => !SCRIPT_HOST_SWITCH.test(name)));
+  Object.fromEntries(Object.entries(userEnvironment()).filter(([name]) => !SCRIPT_HOST_SWITCH.test(name)));
 
 /** Only Windows has one beside the command line. */
 export function desktopProgram(cli: string): string | undefined {

@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setLang } from '@lumivane/core/i18n';
 import { setFolder } from '@lumivane/runtime';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { isRunning } from '../../../tests/harness/processes.ts';
 import { bgJobs, onBgNotify, sandboxSettings, setSandboxSettings, wsRun } from './index.ts';
@@ -121,6 +121,17 @@ it('is not frozen by a watch whose pattern backtracks without end', async () => 
   bgJobs.start('c', 'printf %060d 0', folderWith(), undefined);
   bgJobs.watch('c', 'bg1', '(0+)+1');
   expect(await notice).toContain('too slow');
+});
+
+it('gives commands the user’s own Node, and nothing that steers the application’s', async () => {
+  const own = folderWith({ 'node_modules/.bin/node': '#!/bin/sh\necho own\n' });
+  chmodSync(join(own, 'node_modules/.bin/node'), 0o755);
+  const users = folderWith({ node: '#!/bin/sh\necho "users $NODE_ENV$NODE_OPTIONS$npm_config_prefix"\n' });
+  chmodSync(join(users, 'node'), 0o755);
+  vi.stubEnv('PATH', `${join(own, 'node_modules/.bin')}:${users}:${process.env.PATH}`);
+  for (const name of ['NODE_ENV', 'NODE_OPTIONS', 'npm_config_prefix']) vi.stubEnv(name, 'x');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect((await wsRun('node', { root: users })).text).toBe('Exit code 0\nusers');
 });
 
 describe('the sandbox', () => {

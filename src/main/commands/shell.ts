@@ -3,10 +3,28 @@ import { basename, delimiter, isAbsolute, join } from 'node:path';
 
 const isWindows = process.platform === 'win32';
 
+/** What steers this application or the npm that started it, and would mislead other programs. */
+const OWN_VARIABLE = /^(?:npm_|NODE_(?:OPTIONS|ENV|COMPILE_CACHE)$)/;
+
+/** `npm start` puts the application's own programs first, its Node among them. */
+const withoutOwnPrograms = (path = '') =>
+  path
+    .split(delimiter)
+    .filter((folder) => !/[\\/]node_modules[\\/](\.bin|.*node-gyp-bin)$/.test(folder))
+    .join(delimiter);
+
+/** The environment that the application was started in, for whatever runs in the user's name. */
+export const userEnvironment = (): NodeJS.ProcessEnv =>
+  Object.fromEntries(
+    Object.entries(process.env)
+      .filter(([name]) => !OWN_VARIABLE.test(name))
+      .map(([name, value]) => [name, /^path$/i.test(name) ? withoutOwnPrograms(value) : value]),
+  );
+
 /** An application started from the desktop lacks the folders where package managers put their programs. */
 export function commandEnvironment(): NodeJS.ProcessEnv {
-  if (isWindows) return process.env;
-  return { ...process.env, PATH: `/opt/homebrew/bin:/usr/local/bin:${process.env.PATH || '/usr/bin:/bin'}` };
+  const env = userEnvironment();
+  return isWindows ? env : { ...env, PATH: `/opt/homebrew/bin:/usr/local/bin:${env.PATH || '/usr/bin:/bin'}` };
 }
 
 /** Where a program is installed. Relative folders of the search path would let a project bring its own. */

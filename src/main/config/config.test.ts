@@ -19,6 +19,13 @@ it('keeps what other versions wrote', () => {
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ vaultPath: '/b', later: { x: 1 } });
 });
 
+it('reads what an editor has saved with a byte-order mark', () => {
+  const { folder, path, write } = configFile('\uFEFF{"vaultPath":"/a"}\r\n');
+  expect(readConfig(path)).toEqual({ vaultPath: '/a' });
+  write({ ...readConfig(path), lightsY: 3 });
+  expect(readdirSync(folder)).toEqual(['config.json']);
+});
+
 it('takes only text for the place of the library', () => {
   expect(readConfig(configFile('{"vaultPath":7,"lightsY":3}').path)).toEqual({ lightsY: 3 });
 });

@@ -15,7 +15,7 @@ interface Saving {
 /** Null when there is no file. */
 function read(path: string): Config | null | 'unreadable' {
   try {
-    const record: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const record: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
     return typeof record === 'object' && record !== null && !Array.isArray(record) ? (record as Config) : 'unreadable';
   } catch (error) {
     return (error as { code?: string }).code === 'ENOENT' ? null : 'unreadable';

@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import type { KernelInfo, KernelMessage } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { ownGroup } from '../commands/index.ts';
+import { ownGroup, userEnvironment } from '../commands/index.ts';
 import { gatherStreams } from './streams.ts';
 
 export interface KernelProgram {
@@ -62,7 +62,7 @@ export class Kernel {
     const { child, kill } = ownGroup(() =>
       spawn(python, ['-u', script], {
         cwd: folder,
-        env: { ...process.env, PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg' },
+        env: { ...userEnvironment(), PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg' },
         detached: !isWindows,
         windowsHide: true,
       }),

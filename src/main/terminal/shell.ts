@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { spawn } from '@lydell/node-pty';
+import { userEnvironment } from '../commands/index.ts';
 
 const TERMINAL_TYPE = 'xterm-256color';
 const NOTICE = 'LUMIVANE_NOTICE';
@@ -17,18 +17,8 @@ function loginShell(notice?: string): [program: string, args: string[]] {
   return [SHELL && existsSync(SHELL) ? SHELL : process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash', ['-l']];
 }
 
-/** `npm start` puts the application's own programs first, its Node among them. */
-const withoutOwnPrograms = (path = '') =>
-  path
-    .split(delimiter)
-    .filter((folder) => !/[\\/]node_modules[\\/](\.bin|.*node-gyp-bin)$/.test(folder))
-    .join(delimiter);
-
 function shellEnvironment(): NodeJS.ProcessEnv {
-  // What steers this application, or the npm that started it, would mislead programs that are run from the shell.
-  const inherited = Object.entries(process.env)
-    .filter(([name]) => !/^(KQ_|npm_|NODE_OPTIONS$)/.test(name))
-    .map(([name, value]) => [name, /^path$/i.test(name) ? withoutOwnPrograms(value) : value]);
+  const inherited = Object.entries(userEnvironment()).filter(([name]) => !name.startsWith('KQ_'));
   const { LANG, LC_ALL, LC_CTYPE } = process.env;
   return {
     ...Object.fromEntries(inherited),

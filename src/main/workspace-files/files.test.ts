@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setLang } from '@lumivane/core/i18n';
 import { setFolder } from '@lumivane/runtime';
 import iconv from 'iconv-lite';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { globTool, grepTool, readFileTool, unifiedDiff, wsEdit, wsList, wsWrite } from './index.ts';
@@ -175,6 +175,14 @@ describe('searching', () => {
     expect(await grepTool('^one$', folderWith({ a: 'one\r\ntwo' }))).toBe('./a:1:one');
     expect(await grepTool('nothing', root)).toBe('No matches');
     expect(await grepTool('(', root)).toMatch(/^Search error: .*regex/s);
+  });
+
+  it('goes by no settings that the user has made for ripgrep', async (test) => {
+    needPeer(test, 'rg');
+    const root = folderWith({ 'a.md': 'word', ripgreprc: '--glob=!*.md\n--heading\n' });
+    vi.stubEnv('RIPGREP_CONFIG_PATH', join(root, 'ripgreprc'));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect(await grepTool('word', root)).toBe('./a.md:1:word');
   });
 
   it('finds Chinese words in files of either encoding, and shows their lines as text', async (test) => {

@@ -176,7 +176,9 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
 
   const folder = stats.isDirectory() ? base : dirname(base);
   const only = stats.isDirectory() ? undefined : `./${basename(base)}`;
-  const args = ['--color=never', '--crlf', '--max-columns=300', '--max-count=50', options.filesOnly ? '-l' : '-n'];
+  // The user's own settings for ripgrep may hide files or print them in another form.
+  const args = ['--no-config', '--color=never', '--crlf', '--max-columns=300', '--max-count=50'];
+  args.push(options.filesOnly ? '-l' : '-n');
   if (options.ignoreCase) args.push('-i');
   if (options.glob) args.push('-g', options.glob);
   const target = ['-e', pattern, ...(only ? ['--no-filename', only] : ['--null', '.'])];

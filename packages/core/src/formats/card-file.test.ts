@@ -107,6 +107,13 @@ describe('parseCard', () => {
     expect(read?.extra).toEqual({ phone: '12345678901234567890' });
   });
 
+  it('reads a head in which only some lines end as on Windows', () => {
+    const card = { id: 'k1', excerpt: 'said', parts: [{ excerpt: 'more' }], note: 'mine' };
+    const own = file('kind: topic\nparts:\n  - {}\n', '> said\n\n<!-- part 1 -->\n> more\n\nmine');
+    const ends = [...own.matchAll(/\n/g)].map(({ index }) => index).slice(0, 8);
+    for (const end of ends) expect(parseCard(`${own.slice(0, end)}\r${own.slice(end)}`, 'S')).toMatchObject(card);
+  });
+
   it('keeps text that was put between the parts', () => {
     const body = '> said\n\nbetween\n\n<!-- part 1 -->\n> more\n\nafter';
     expect(parseCard(file('kind: topic\nparts:\n  - {}\n', body), 'S')).toMatchObject({

@@ -126,15 +126,17 @@ function splitFile(file: string): { yaml: string; body: string } | undefined {
   return { yaml: file.slice(head, closing.index + 1), body: file.slice(body, Math.max(body, end)) };
 }
 
-/** Our own files begin with a bare line feed after the first dashes, so these come from other programs. */
-const normalise = (file: string): string => {
+const HEAD = /^---[ \t]*\r?\n[\s\S]*?\n---[ \t]*(?:\r?\n){0,2}/;
+
+/** A card file's text with the line ends of our own, which have no others in their head. Those of a note stay. */
+export const withOwnLineEnds = (file: string): string => {
   const plain = file.charCodeAt(0) === 0xfeff ? file.slice(1) : file;
-  return /^---[ \t]*\r\n/.test(plain) ? plain.replaceAll('\r\n', '\n') : plain;
+  return plain.includes('\r\n') && HEAD.exec(plain)?.[0].includes('\r\n') ? plain.replaceAll('\r\n', '\n') : plain;
 };
 
 /** The card in a file's text, or null for a text that is no card. */
 export function parseCard(file: string, set: string): Card | null {
-  const split = splitFile(normalise(file));
+  const split = splitFile(withOwnLineEnds(file));
   const record = split && readFrontMatter(split.yaml, TEXT_KEYS);
   const card = record ? cardOf(record, set) : null;
   if (card && split) readBody(split.body, card);

@@ -70,6 +70,16 @@ it('folds the logs of all devices by time', () => {
   expect(state.starred.size).toBe(0);
 });
 
+it('holds no card back that was answered while the clock was years ahead', () => {
+  const now = 100 * DAY;
+  const events = [answer(90 * DAY, 'a', 0.5), answer(5000 * DAY, 'a', 0.8), answer(5001 * DAY, 'b', 0.2)];
+  const later = [...events, answer(95 * DAY, 'b', 0.8)];
+  const { mastery, weak, items } = foldPracticeLog(later, undefined, now);
+  expect(mastery.get('S/a')).toMatchObject({ due: 93 * DAY, reps: 2 });
+  expect(mastery.get('S/b')).toMatchObject({ due: 96 * DAY, lapses: 1 });
+  expect([weak.size, items.get('b')?.last]).toEqual([0, 95 * DAY]);
+});
+
 describe('the order of learning', () => {
   it('follows the map: the card above and the last two beside', () => {
     const maps = [map(node('a', node('b'), node('unknown', node('c')), node('d'), node('e'), node('b')))];

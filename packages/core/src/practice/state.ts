@@ -1,6 +1,6 @@
 import { CORRECT, START_RATING } from './rating.ts';
 import type { AnswerEvent, MatchEvent, PracticeEvent, PracticeItem } from './records.ts';
-import { type CardSchedule, scheduleCard } from './schedule.ts';
+import { type CardSchedule, DAY, scheduleCard } from './schedule.ts';
 
 export interface ItemRecord {
   rating: number;
@@ -45,10 +45,24 @@ function answer(state: PracticeState, event: AnswerEvent, items: ReadonlyMap<str
   }
 }
 
-/** Folds the events of all devices, in whatever order, into the state of practice. */
+/**
+ * A device whose clock was ahead for a while has left events from times to come, which would hold their cards back until
+ * then. They count from the one before them in the log.
+ */
+function withPastTimes(events: readonly PracticeEvent[], now: number): PracticeEvent[] {
+  let last = 0;
+  return events.map((event) => {
+    if (event.t > now + DAY) return { ...event, t: last };
+    last = event.t;
+    return event;
+  });
+}
+
+/** Folds the events of all devices, each device's in their order, into the state of practice. */
 export function foldPracticeLog(
   events: readonly PracticeEvent[],
   items: ReadonlyMap<string, PracticeItem> = new Map(),
+  now: number = Date.now(),
 ): PracticeState {
   const state: PracticeState = {
     elo: START_RATING,
@@ -61,7 +75,7 @@ export function foldPracticeLog(
     matches: [],
     weak: new Map(),
   };
-  for (const event of events.toSorted((a, b) => a.t - b.t)) {
+  for (const event of withPastTimes(events, now).sort((a, b) => a.t - b.t)) {
     if (event.e === 'answer') answer(state, event, items);
     else if (event.e === 'seen') state.seen.set(event.item, event.t);
     else if (event.e === 'hide') state.hidden.add(event.item);

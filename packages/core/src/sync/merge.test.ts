@@ -24,6 +24,14 @@ it.each([
   ['two endings without a base', 'a.md', null, 'a\nc', 'a\nb', null],
   ['another encoding', 'a.txt', 'x\na\nb', GB18030, 'x\na\nB', null],
   ['a card', 'S/cards/c.md', card(1, 'T', 'n'), card(2, 'New', 'n'), card(3, 'T', 'more'), card(3, 'New', 'more')],
+  [
+    'a card that an editor has saved with the line ends of Windows',
+    'S/cards/c.md',
+    card(1, 'T', 'n'),
+    card(2, 'New', 'n').replaceAll('\n', '\r\n'),
+    card(3, 'T', 'more'),
+    card(3, 'New', 'more'),
+  ],
   ['JSON', 'a.json', '[\n1,\n2,\n3]', '[\n0,\n2,\n3]', '[\n1,\n2,\n4]', null],
   ['broken ink', 'a.inkcanvas', null, '{"ink":[]}', '{"ink":[', null],
 ])('merges %s', (_, path, base, mine, theirs, merged) => {

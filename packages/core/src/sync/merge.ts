@@ -13,6 +13,7 @@ import {
   parseSetMeta,
   SET_FILE,
   setMetaToJson,
+  withOwnLineEnds,
 } from '../formats/index.ts';
 import { mergeableInk } from '../ink/index.ts';
 import { alignParts, mergeMap3, mergePart, type PartVersions, parentOf, withMovedSources } from '../library/index.ts';
@@ -76,7 +77,7 @@ function withAlignedParts(texts: Texts): Texts {
 
 /** Every edit of a card renews its `updated` line, which alone must not make two edits a conflict. */
 function mergeCard(found: Texts, prefer: 'mine' | 'theirs'): TextMerge {
-  const texts = withAlignedParts(found);
+  const texts = withAlignedParts(found.map(withOwnLineEnds) as Texts);
   const [, latest = ''] = [texts[1], texts[2]].map((text) => STAMPS.exec(text)?.[2] ?? '').sort();
   const merged = mergeText3(...(texts.map((text) => text.replace(STAMPS, '$1')) as Texts), prefer);
   const text = merged.text.replace(STAMPS, (_, head: string) => head + latest);

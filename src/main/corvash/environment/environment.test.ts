@@ -8,12 +8,12 @@ it('hands on the user’s variables, and none of the application or of a session
   const base = {
     ...users,
     ...Object.fromEntries(ours.map((name) => [name, '1'])),
-    PATH: '/b::/usr/bin',
+    PATH: '/app/node_modules/.bin:/b::/usr/bin',
     NONE: undefined,
   };
   expect(shellEnv(base, '/a:/usr/bin', { CLAUDECODE: '' }, 'linux')).toStrictEqual({
     ...users,
-    PATH: '/a:/usr/bin:/b',
+    PATH: '/a:/usr/bin:/b:/app/node_modules/.bin',
     CLAUDECODE: '',
   });
 });

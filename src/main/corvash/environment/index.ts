@@ -25,6 +25,9 @@ export const OWN_VARIABLE = /^(?:(?:ELECTRON|KQ|LUMIVANE|MOCK|VITE)_|NODE_(?:OPT
 const isDropped = (name: string) => name === 'NODE_ENV' || HOST_SESSION_VARS.includes(name) || OWN_VARIABLE.test(name);
 const isWinPath = (name: string) => name.toLowerCase() === 'path';
 
+/** Where `npm start` puts the application's own Node, in front of the user's. */
+const isOwnPrograms = (folder: string) => /\/node_modules\/\.bin$/.test(folder);
+
 export function pathOf(env: Env, platform: string = process.platform): string | undefined {
   if (platform !== 'win32') return env.PATH;
   return env.Path ?? Object.entries(env).find(([name]) => isWinPath(name))?.[1];
@@ -41,8 +44,9 @@ export function shellEnv(
     (entry): entry is [string, string] => entry[1] !== undefined && !isDropped(entry[0]),
   );
   if (platform !== 'win32') {
-    const folders = new Set(`${loginPath}:${base.PATH ?? ''}`.split(':').filter(Boolean));
-    return { ...Object.fromEntries(kept), PATH: [...folders].join(':'), ...extra };
+    const folders = [...new Set(`${loginPath}:${base.PATH ?? ''}`.split(':').filter(Boolean))];
+    const usersFirst = [...folders.filter((folder) => !isOwnPrograms(folder)), ...folders.filter(isOwnPrograms)];
+    return { ...Object.fromEntries(kept), PATH: usersFirst.join(':'), ...extra };
   }
   const paths = kept.filter(([name]) => isWinPath(name)).map(([, value]) => value);
   const others = kept.filter(([name]) => !isWinPath(name));
