@@ -40,8 +40,8 @@ export interface Reply {
   text?: string | (string | PromiseLike<unknown>)[];
   /** `args` given as text are sent as they are, so they may be malformed. `holds` keep back what follows a text in them. */
   tools?: { name: string; args?: object | string; id?: string; holds?: Record<string, PromiseLike<unknown>> }[];
-  /** In place of a proper end: say nothing more, break the connection, or close it as if all were well. */
-  end?: 'stall' | 'drop' | 'cut';
+  /** In place of a proper end: say nothing more, break the connection, close it as if all were well, or give no reason. */
+  end?: 'stall' | 'drop' | 'cut' | 'unexplained';
   finish?: 'stop' | 'length' | 'tool_calls' | 'content_filter';
   /** By default a token for every four characters. `input` does not include `cached`. */
   usage?: { input?: number; output?: number; cached?: number };
@@ -163,7 +163,8 @@ async function send(wire: Wire, reply: Reply, { body }: ModelRequest, response: 
     await sleep(30);
     return void response.destroy();
   }
-  response.end(stream.end(reply.finish ?? (reply.tools?.length ? 'tool_calls' : 'stop')));
+  const end = stream.end(reply.finish ?? (reply.tools?.length ? 'tool_calls' : 'stop'));
+  response.end(reply.end === 'unexplained' ? end.replace(/"finish_reason":"\w+"/, '"finish_reason":null') : end);
 }
 
 export type FakeModel = Awaited<ReturnType<typeof startFakeModel>>;

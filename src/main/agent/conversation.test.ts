@@ -258,7 +258,7 @@ describe('a request that goes wrong', () => {
 
   it.each<[string, Reply, number, string]>([
     ['keeps stalling', { text: 'Half', end: 'stall' }, 7, '没有响应'],
-    ['keeps breaking', { text: 'Half', end: 'cut' }, 7, '连接断了'],
+    ['keeps breaking', { text: 'Half', end: 'drop' }, 7, '连接断了'],
     ['has a wrong key', { error: { status: 401 } }, 1, 'API key'],
     ['is to wait an hour', { error: { status: 429, headers: { 'retry-after': '3600' } } }, 1, '限流'],
     ['finds the account empty', { error: { status: 429, message: '余额不足' } }, 1, '额度用完了'],

@@ -128,6 +128,16 @@ describe('before a request', () => {
     expect(await next(history)).toBe(history);
   });
 
+  it('has a summary written anew that was cut, once', async () => {
+    const cut = reply(`CUT ${GIST}`, { stopReason: 'length' });
+    const answers = [cut, reply(GIST), cut, cut];
+    const { prompts, next } = conversation(() => answers.shift() ?? reply('Done.'));
+    expect(textOf((await next([...longTalk, user('q9')]))[0])).not.toContain('CUT');
+    expect(prompts[1]).toMatch(/cut off[^\n]*at most 500 words/);
+    expect(textOf((await next([...longTalk, user('q9')]))[0])).toContain('CUT');
+    expect(answers).toEqual([]);
+  });
+
   it('asks no model when pruning is enough', async () => {
     const { prompts, next } = conversation();
     const after = await next([user('q'), call('read_file', 'a'), result(tokens(8000)), reply('a'), user('q2')]);

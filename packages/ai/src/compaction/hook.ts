@@ -52,6 +52,9 @@ const MAX_SUMMARY = 8000;
 const LONG_TALK = 2000;
 const SHORTEST_SUMMARY = 40;
 
+const shorterPlease = (tokens: number) =>
+  `\n\nAn earlier attempt was cut off at the length limit. Write at most ${Math.round(tokens / 3)} words, and reach the end.`;
+
 /** The agent loop's hook before each request: prunes a history that nears the window, and sums up if it must. */
 export function compactionHook(ports: CompactionPorts): PrepareRequest {
   let cards = 0;
@@ -63,20 +66,26 @@ export function compactionHook(ports: CompactionPorts): PrepareRequest {
     let summary = summaryIn(older)?.body;
     let budget = window * SUMMARY_INPUT;
     let failures = 0;
+    let wasCut = false;
     for (let at = 0; at < older.length; ) {
       const room = Math.max(budget / 4, budget - roughTokens(summary ?? ''));
       const { lines, count } = nextStretch(older.slice(at), room);
-      const prompt = summaryPrompt(lines, summary, focus);
+      const prompt = summaryPrompt(lines, summary, focus) + (wasCut ? shorterPlease(maxTokens) : '');
       const reply = await ports.summarize({ system: SUMMARY_SYSTEM, prompt, maxTokens, signal });
       const text = textOf(reply).trim();
       const size = roughTokens(lines.join('\n'));
       const hasFailed = reply.stopReason === 'error' || reply.stopReason === 'aborted' || !text;
       const isTooShort = !hasFailed && size > LONG_TALK && roughTokens(text) < SHORTEST_SUMMARY;
-      if (!hasFailed && !isTooShort) {
+      // What is to be done next stands at its end. A second one that is cut is better than none.
+      const isCut = reply.stopReason === 'length' && !wasCut;
+      if (!hasFailed && !isTooShort && !isCut) {
         summary = text;
         at += count;
+        wasCut = false;
         continue;
       }
+      wasCut ||= isCut;
+      if (isCut && text) continue;
       const hasOverflown = isOverflow(reply);
       if (++failures === 3 || (!hasOverflown && !isTooShort)) throw new Error(reply.errorMessage ?? 'no summary came');
       // The real window is smaller than the model's record says.

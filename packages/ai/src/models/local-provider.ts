@@ -13,6 +13,7 @@ import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { FREE } from './catalog.ts';
 import { PLAIN_COMPAT } from './own-providers.ts';
+import { readReply } from './replies.ts';
 import type { ChatModel } from './vendors.ts';
 
 const DEFAULT_URL = 'http://127.0.0.1:18236/v1';
@@ -111,7 +112,7 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
       const vision = model.input.includes('image') && hasPictures(context);
       const { baseUrl, backend } = await host.ensure(model.id, { vision, signal: options?.signal });
       const record = host.list().find(({ key }) => key === model.id);
-      yield* api[how]({ ...model, baseUrl }, host.toolsOff(model.id) ? flattenToolCalls(context) : context, {
+      const asked: StreamOptions = {
         ...options,
         timeoutMs: options?.timeoutMs ?? MOST_PATIENCE,
         fetch: (input, init) => (options?.fetch ?? fetch)(input, { ...init, ...host.patience }),
@@ -119,7 +120,10 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
           const body = localRequestTweaks(payload as RequestBody, record, backend);
           return (await options?.onPayload?.(body, target)) ?? body;
         },
-      });
+      };
+      const running = { ...model, baseUrl };
+      const sent = host.toolsOff(model.id) ? flattenToolCalls(context) : context;
+      yield* readReply(running, asked, (options) => api[how](running, sent, options));
     } finally {
       release();
     }

@@ -1,5 +1,7 @@
 import type { Context, Models, SimpleStreamOptions } from '@earendil-works/pi-ai';
 import type { CompletionRequest, ThinkingLevel } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
+import { textOf } from '../messages/index.ts';
 import { cleanError, explainError } from '../model-errors/index.ts';
 import type { ChatModel } from './vendors.ts';
 
@@ -11,35 +13,56 @@ interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload' | 'maxRetries
   signal?: AbortSignal;
   /** For the whole reply, in milliseconds. */
   timeout?: number;
+  /** How often a reply that reaches the length limit is continued. */
+  continuations?: number;
 }
 
 export const failure = (raw: string | undefined): Error =>
   new Error(explainError(raw, 'Lumivane')?.message ?? cleanError(raw));
+
+const GO_ON =
+  'Your reply was cut off at the length limit. Continue exactly where it stopped, even within a word. Repeat nothing, and add no remark.';
+
+const repeatsItself = (text: string) => text.indexOf(text.slice(-200)) < text.length - 200;
 
 /** Sends one message and gives the text of the reply; a reply that did not reach its end is a failure. */
 export async function ask(
   models: Models,
   model: ChatModel,
   { prompt, system, images = [] }: CompletionRequest,
-  { effort, signal, timeout = 600_000, maxRetries = 3, onPayload }: AskOptions = {},
+  { effort, signal, timeout = 600_000, maxRetries = 3, continuations = 0, onPayload }: AskOptions = {},
 ): Promise<string> {
   const pictures = images.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType }));
   const content = pictures.length > 0 ? [...pictures, { type: 'text' as const, text: prompt }] : prompt;
-  const context: Context = { systemPrompt: system, messages: [{ role: 'user', content, timestamp: Date.now() }] };
-  const reply = await models.completeSimple(model, context, {
-    reasoning: effort === 'off' ? undefined : effort,
-    signal: AbortSignal.any([AbortSignal.timeout(timeout), ...(signal ? [signal] : [])]),
-    maxRetries,
-    maxRetryDelayMs: LONGEST_WAIT,
-    onPayload,
-  });
-  signal?.throwIfAborted();
-  if (reply.stopReason === 'aborted') throw failure('Request timed out');
-  if (reply.stopReason === 'error') throw failure(reply.errorMessage);
-  return reply.content
-    .map((part) => (part.type === 'text' ? part.text : ''))
-    .join('')
-    .trim();
+  const messages: Context['messages'] = [{ role: 'user', content, timestamp: Date.now() }];
+  const inTime = AbortSignal.any([AbortSignal.timeout(timeout), ...(signal ? [signal] : [])]);
+  let text = '';
+  for (let left = continuations; ; left--) {
+    const reply = await models.completeSimple(
+      model,
+      { systemPrompt: system, messages },
+      {
+        reasoning: effort === 'off' ? undefined : effort,
+        signal: inTime,
+        maxRetries,
+        maxRetryDelayMs: LONGEST_WAIT,
+        onPayload,
+      },
+    );
+    signal?.throwIfAborted();
+    if (reply.stopReason === 'aborted') throw failure('Request timed out');
+    if (reply.stopReason === 'error') throw failure(reply.errorMessage);
+    const written = textOf(reply, '');
+    text += written;
+    if (reply.stopReason !== 'length') return text.trim();
+    // A model that has only thought so far, or repeats itself, would do so again.
+    if (left <= 0 || !written.trim() || repeatsItself(text))
+      throw new Error(tx('模型的回复到了长度上限还没写完。请缩短内容，或换一个模型'));
+    messages.push(
+      { ...reply, content: [{ type: 'text', text: written }] },
+      { role: 'user', content: GO_ON, timestamp: Date.now() },
+    );
+  }
 }
 
 const RECOGNITION_PROMPT = `You convert an image of part of a document into Markdown.

@@ -29,6 +29,7 @@ import { mergeCatalog } from './catalog.ts';
 import { localProvider } from './local-provider.ts';
 import { extraProviders, mockProvider } from './own-providers.ts';
 import type { ModelCache } from './refresh.ts';
+import { readReply } from './replies.ts';
 import { type ChatModel, isChatId, MOCK_PROVIDER, VENDORS } from './vendors.ts';
 
 const BUILT_IN = [
@@ -107,9 +108,18 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     ...provider,
     getModels: () => merged(provider.id).models,
     getAllModels: () => merged(provider.id).models,
-    stream: (model, context, options) => withoutKey(model, provider.stream(model, context, options), options),
-    streamSimple: (model, context, options) =>
-      withoutKey(model, provider.streamSimple(model, context, options), options),
+    stream: (model, context, asked) =>
+      withoutKey(
+        model,
+        readReply(model, asked, (options) => provider.stream(model, context, options)),
+        asked,
+      ),
+    streamSimple: (model, context, asked) =>
+      withoutKey(
+        model,
+        readReply(model, asked, (options) => provider.streamSimple(model, context, options)),
+        asked,
+      ),
   });
 
   const models = createModels({

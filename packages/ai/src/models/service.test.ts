@@ -133,6 +133,42 @@ describe('a request', () => {
     await expect(service({ env: fake.env }).test(ref('mock/mock-coder'))).rejects.toThrow(words);
   });
 
+  it('takes a reply for whole that ends without a reason, where the server never gives one', async () => {
+    const models = await service({ env: fake.env }).models();
+    const model = models.getModel('mock', 'mock-coder')!;
+    async function send(reply: Reply) {
+      fake.reply(reply);
+      const { stopReason, content } = await models.completeSimple(model, { messages: [] });
+      return [stopReason, content.length];
+    }
+    const call = { tools: [{ name: 'look', args: { at: 1 } }] };
+    expect(await send({ text: 'whole', end: 'unexplained' })).toEqual(['stop', 1]);
+    expect(await send({ ...call, end: 'unexplained' })).toEqual(['toolUse', 1]);
+    expect(await send({ tools: [{ name: 'look', args: '{"at' }], end: 'unexplained' })).toEqual(['error', 1]);
+    expect(await send({ end: 'unexplained' })).toEqual(['error', 0]);
+    expect(await send({ text: 'whole', end: 'cut' })).toEqual(['stop', 1]);
+    expect(await send({ text: 'whole' })).toEqual(['stop', 1]);
+    expect(await send({ text: 'half', end: 'unexplained' })).toEqual(['error', 1]);
+    expect(await send({ text: 'half', end: 'cut' })).toEqual(['error', 1]);
+  });
+
+  it('goes on where the length limit has cut its reply, unless that leads nowhere', async () => {
+    const core = service({ env: fake.env });
+    fake.reply({ text: 'One, tw', finish: 'length' }, { text: 'o, three', finish: 'length' }, ' and four.');
+    expect(await core.complete({ prompt: 'count' })).toBe('One, two, three and four.');
+    expect(fake.requests[2]?.body.messages.map(({ role }) => role).join(' ')).toBe(
+      'user assistant user assistant user',
+    );
+    for (const text of ['', 'and so on '.repeat(100)]) {
+      fake.reply({ text, finish: 'length' }, 'never asked for');
+      await expect(core.complete({ prompt: 'count' })).rejects.toThrow('长度上限');
+      expect(fake.requests.at(-1)?.last).toBe('count');
+      await core.complete({ prompt: 'the next' });
+    }
+    fake.reply({ text: 'Half a page', finish: 'length' });
+    await expect(core.ocr('AAAA')).rejects.toThrow('长度上限');
+  });
+
   it('is sent again when it is refused for the moment', async () => {
     fake.reply({ error: { status: 503 } }, 'ok');
     const { complete } = service({ env: fake.env });

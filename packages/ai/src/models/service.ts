@@ -244,7 +244,7 @@ export function createAiCore(ports: AiPorts) {
       const model = (await pick(kind)) ?? (textOnly ? await pick('chat') : undefined);
       if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
       if (request.images?.length) assertSees(model);
-      return ask(await models(), model, request, { effort: effortFor(kind, model), signal });
+      return ask(await models(), model, request, { effort: effortFor(kind, model), signal, continuations: 3 });
     },
 
     async test(ref: ModelRef): Promise<string> {

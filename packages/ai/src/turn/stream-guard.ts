@@ -11,7 +11,7 @@ import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
 import { explainError } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
-import { joinSignals, retryAfterMs, sleep, streamFetch, waitNamedIn, watchFetch } from './watchdog.ts';
+import { joinSignals, retryAfterMs, sleep, waitNamedIn, watchFetch } from './watchdog.ts';
 
 export interface GuardLimits {
   /** How long a stream may be silent before its first data, */
@@ -135,7 +135,7 @@ async function attempt(
   const alive = () => expectWithin(isDeep ? limits.deepMs : limits.quietMs);
 
   async function read(): Promise<void> {
-    const fetch = watchFetch(streamFetch(options?.fetch), alive, (response) => {
+    const fetch = watchFetch(options?.fetch, alive, (response) => {
       askedWait = retryAfterMs(response);
       accepted = response.ok;
     });

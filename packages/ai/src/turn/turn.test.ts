@@ -5,7 +5,6 @@ import { type AssistantMessage, type Message, textOf, toolCallsOf, userMessage }
 import { createLoop, createStreamGuard, createTurnRules, type LoopSetup, llmMessages } from './index.ts';
 import { prefixDelta, requestParts } from './request-parts.ts';
 import { leakedToolCall } from './turn-rules.ts';
-import { streamFetch } from './watchdog.ts';
 
 const reply = (content: object[], stopReason = 'stop') =>
   ({ role: 'assistant', content, stopReason, timestamp: 1 }) as AssistantMessage;
@@ -149,16 +148,6 @@ it('sends again what broke off in the middle of an event or went wrong by chance
     expect([errorMessage, stream.mock.calls.length]).toEqual([errorMessage, sends[errorMessage]]);
   }
   vi.useRealTimers();
-});
-
-it('fails with the words of a gateway that refuses with status 200, and reads any true stream', async () => {
-  const read = async (body: string, type: string) => {
-    const response = async () => new Response(body, { headers: { 'content-type': type } });
-    return (await streamFetch(response)('http://provider.test')).text();
-  };
-  await expect(read('<title>Blocked</title>', 'text/html')).rejects.toThrow('Blocked');
-  await expect(read('{"error":"No such model"}', 'application/json')).rejects.toThrow('No such model');
-  expect(await read('data: {"error":null}', 'application/json')).toBe('data: {"error":null}');
 });
 
 it('keeps the words, but not the tool calls, of a reply that an interjection cuts', async () => {

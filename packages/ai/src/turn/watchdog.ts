@@ -22,24 +22,6 @@ export function watchFetch(
   };
 }
 
-/** A fetch for streams. Some gateways refuse with status 200, by a page or by JSON: then that is what the reading fails with. */
-export function streamFetch(inner: Fetch = fetch): Fetch {
-  return async (input, init) => {
-    const response = await inner(input, init);
-    const type = /^(?:text\/html|application\/json)/i.test(response.headers.get('content-type') ?? '');
-    if (response.status !== 200 || !type) return response;
-    const first = await response.clone().body?.getReader().read();
-    // Others give a true stream a wrong type.
-    if (!/^\s*[<{]/.test(new TextDecoder().decode(first?.value))) return response;
-    const text = await response.text();
-    const refused = /^\s*(?:<|\{[\s\S]*"error")/.test(text);
-    const body = refused
-      ? new ReadableStream({ start: (reading) => reading.error(new Error(text.slice(0, 10_000))) })
-      : text;
-    return new Response(body, response);
-  };
-}
-
 /** Aborted as soon as one of them is. */
 export const joinSignals = (signals: (AbortSignal | undefined)[]): AbortSignal =>
   AbortSignal.any(signals.filter((signal) => signal !== undefined));

@@ -16,6 +16,8 @@ export default {
     '{k}: The provider’s rate limit was reached. Wait a moment and try again, or choose another model',
   '{k}：服务商没有这个模型，或者这个账号不能用它。请在设置里换一个模型':
     '{k}: The provider has no such model, or this account can’t use it. Choose another model in Settings',
+  '模型的回复到了长度上限还没写完。请缩短内容，或换一个模型':
+    'The model’s reply reached its length limit before it was complete. Please shorten the content or choose another model',
   '{k}：回复到一半连接断了。请重试': '{k}: The connection broke in the middle of the reply. Please try again',
   '{k}：服务商那边出了故障或太忙。请稍后重试，或换一个模型':
     '{k}: The provider is down or overloaded. Try again later, or choose another model',
