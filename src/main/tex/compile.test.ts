@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TexEngine } from '@lumivane/core/channels';
-import { expect, it, type TestContext } from 'vitest';
+import { describe, expect, it, type TestContext, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { compile } from './compile.ts';
@@ -45,6 +45,41 @@ it.for(['a.tex', '-pdflatex=touch X;.tex', 'a`touch X`.tex'])(
     await compileIn(test, 'latexmk', { [name]: article('Hello'), latexmkrc: 'system("touch X");' });
   },
 );
+
+describe('for a phone', () => {
+  const catalog = '\\pdfcatalog{/Found \\the\\pdflastobj\\space 0 R}';
+
+  async function compileFrom(test: TestContext, body: string, name: TexEngine = 'latexmk') {
+    const home = folderWith({
+      'secret.txt': 'found-it',
+      'set/own.txt': 'own-text',
+      'set/papers/a.tex': article(`\\pdfcompresslevel=0 Text ${body}`),
+    });
+    const engine = { name, path: needPeer(test, name) };
+    const file = join(home, 'set/papers/a.tex');
+    const { ok, pdf, log } = await compile(file, engine, AbortSignal.any([]), join(home, 'set'));
+    return { ok, all: String(pdf && Buffer.from(pdf)) + log };
+  }
+
+  it.for([
+    '\\input{../../secret.txt}',
+    '\\newread\\r \\openin\\r=../../secret.txt \\read\\r to\\z \\message{\\meaning\\z}',
+    `\\immediate\\pdfobj stream file {../../secret.txt}${catalog}`,
+    '\\immediate\\write18{cat ../../secret.txt}',
+  ])('reads nothing outside the source’s set by %s', { timeout: 60_000 }, async (body, test) => {
+    vi.stubEnv('shell_escape', 't');
+    expect((await compileFrom(test, body)).all).not.toContain('found-it');
+  });
+
+  it.for(['latexmk', 'pdflatex'] as const)(
+    '%s reads the whole set, and TeX’s packages and fonts',
+    { timeout: 60_000 },
+    async (engine, test) => {
+      const body = `\\immediate\\pdfobj stream file {../own.txt}${catalog}\\input{../own.txt}`;
+      expect(await compileFrom(test, body, engine)).toEqual({ ok: true, all: expect.stringContaining('own-text') });
+    },
+  );
+});
 
 it('takes no cut PDF from a run that was stopped', async (test) => {
   const endless = article('One page\\newpage\\def\\a{\\a}\\a');

@@ -6,6 +6,7 @@ import type { TexResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { ownGroup, which } from '../commands/index.ts';
 import { readRegular } from '../regular-files/index.ts';
+import { type Confinement, confineTo } from './confine.ts';
 import { type Engine, EXTRA_PATHS, needsXelatex, passesOf } from './engines.ts';
 
 const TIME_LIMIT = 5 * 60_000;
@@ -22,12 +23,18 @@ interface Pass {
   stopped: boolean;
 }
 
-function runPass(program: string, args: string[], folder: string, cancel: AbortSignal): Promise<Pass> {
+function runPass(
+  program: string,
+  args: string[],
+  folder: string,
+  env: NodeJS.ProcessEnv,
+  cancel: AbortSignal,
+): Promise<Pass> {
   cancel.throwIfAborted();
   const { child, kill } = ownGroup(() =>
     spawn(program, args, {
       cwd: folder,
-      env: { ...process.env, PATH: [...EXTRA_PATHS, process.env.PATH].filter(Boolean).join(delimiter) },
+      env: { ...env, PATH: [...EXTRA_PATHS, process.env.PATH].filter(Boolean).join(delimiter) },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -74,8 +81,13 @@ async function makePartFolders(source: string, output: string): Promise<void> {
   }
 }
 
-/** Compiles a TeX file in its own folder, and leaves nothing there. */
-export async function compile(file: string, engine: Engine | null, cancel: AbortSignal): Promise<TexResult> {
+/** Compiles a TeX file in its own folder, and leaves nothing there. With `only`, TeX reads no other folder of the user's. */
+export async function compile(
+  file: string,
+  engine: Engine | null,
+  cancel: AbortSignal,
+  only?: string,
+): Promise<TexResult> {
   if (!engine)
     return { ok: false, log: tx('没有找到 LaTeX 引擎。可以安装 Tectonic（brew install tectonic）或 MacTeX。') };
   const name = basename(file);
@@ -87,10 +99,14 @@ export async function compile(file: string, engine: Engine | null, cancel: Abort
 
   const output = await mkdtemp(join(tmpdir(), 'kq-tex-'));
   try {
+    const confined = only === undefined ? undefined : await confineTo(only, output, engine.path);
+    if (confined === null) return failure(tx('这台电脑没法限制 LaTeX 能读哪些文件，所以只能在电脑上编译'));
+    const lineOf: Confinement['line'] = confined?.line ?? ((program, args) => [program, args]);
     await makePartFolders(source, output);
     let last: Pass = { code: 0, log: '', stopped: false };
     for (const args of passesOf(engine.name, name, output, xelatex))
-      if (last.code === 0 && !last.stopped) last = await runPass(engine.path, args, dirname(file), cancel);
+      if (last.code === 0 && !last.stopped)
+        last = await runPass(...lineOf(engine.path, args), dirname(file), confined?.env ?? process.env, cancel);
     const pdf = last.stopped ? null : await readFile(join(output, name.replace(/\.tex$/, '.pdf'))).catch(() => null);
     if (pdf) return { ok: true, pdf, log: last.log, engine: engine.name };
     if (xelatex && engine.name !== 'tectonic' && !which('xelatex', EXTRA_PATHS))

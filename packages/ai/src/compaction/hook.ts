@@ -77,7 +77,7 @@ export function compactionHook(ports: CompactionPorts): PrepareRequest {
       const hasFailed = reply.stopReason === 'error' || reply.stopReason === 'aborted' || !text;
       const isTooShort = !hasFailed && size > LONG_TALK && roughTokens(text) < SHORTEST_SUMMARY;
       // What is to be done next stands at its end. A second one that is cut is better than none.
-      const isCut = reply.stopReason === 'length' && !wasCut;
+      const isCut: boolean = reply.stopReason === 'length' && !wasCut;
       if (!hasFailed && !isTooShort && !isCut) {
         summary = text;
         at += count;

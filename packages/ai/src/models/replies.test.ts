@@ -3,7 +3,12 @@ import { streamFetch } from './replies.ts';
 
 it('fails with the words of a gateway that refuses with status 200, and reads any true stream', async () => {
   const read = async (pieces: string[], type = 'text/event-stream') => {
-    const body = ReadableStream.from(pieces.map((piece) => new TextEncoder().encode(piece)));
+    const body = new ReadableStream({
+      start(controller) {
+        for (const piece of pieces) controller.enqueue(new TextEncoder().encode(piece));
+        controller.close();
+      },
+    });
     const response = async () => new Response(body, { headers: { 'content-type': type } });
     return (await streamFetch(response).fetch('http://provider.test')).text();
   };

@@ -1,4 +1,6 @@
 export default {
+  '这台电脑没法限制 LaTeX 能读哪些文件，所以只能在电脑上编译':
+    'This computer can’t limit which files LaTeX reads, so compiling works only on the computer itself',
   '没有找到 LaTeX 引擎。可以安装 Tectonic（brew install tectonic）或 MacTeX。':
     'No LaTeX engine found. Install Tectonic (brew install tectonic) or MacTeX.',
   '文件名里有引号、反引号、反斜杠或 $，不能编译。请先改名。':
