@@ -35,13 +35,21 @@ export const startOf = (text: PageText, { transform }: TextRun): { x: number; y:
 
 const texts = new WeakMap<PdfDocument, Map<number, Promise<PageText>>>();
 
-/** The text of a page, read once for each open document. */
+const UNREADABLE: PageText = { runs: [], styles: {}, lang: null, width: 1, height: 1, toPage: [1, 0, 0, 1, 0, 0] };
+
+/**
+ * The text of a page, read once for each open document. A damaged page has none, so that what goes through them all
+ * gets to the others.
+ */
 export function pageText(opened: PdfDocument, number: number): Promise<PageText> {
   const pages = texts.get(opened) ?? new Map<number, Promise<PageText>>();
   texts.set(opened, pages);
   const known = pages.get(number);
   if (known) return known;
-  const reading = read(opened, number);
+  const reading = read(opened, number).catch((error) => {
+    if (opened.loadingTask.destroyed) throw error;
+    return UNREADABLE;
+  });
   reading.catch(() => pages.delete(number));
   pages.set(number, reading);
   return reading;

@@ -1,6 +1,8 @@
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { expect, it } from 'vitest';
 import type { PdfDocument } from '../document/open.ts';
 import { activeItem, pdfOutline } from '../drawer/outline.ts';
+import { findQuoteInPdf } from '../quotes/in-pdf.ts';
 import { searchPdfText } from './search-pdf.ts';
 
 const pdf = (pages: string[]) =>
@@ -37,6 +39,37 @@ it('numbers the hits of each page, shows what is around them, and stops at the l
     [2, 0],
   ]);
   expect(hits[2]).toMatchObject({ before: 'a line that Ends with ', match: 'X', after: ' and goes on' });
+});
+
+/** Three pages in branches of their own, of which the second is no page. */
+function damagedPdf(): Uint8Array {
+  const page = (text: string) => {
+    const drawing = `BT /F 9 Tf 20 100 Td (${text}) Tj ET`;
+    const font = '<< /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>';
+    return [
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 200] /Resources ${font} /Contents # 0 R >>`,
+      `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
+    ];
+  };
+  const branch = (kid: number) => `<< /Type /Pages /Parent 2 0 R /Count 1 /Kids [${kid} 0 R] >>`;
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Count 3 /Kids [3 0 R 4 0 R 5 0 R] >>',
+    ...[branch(6), branch(8), branch(10)],
+    ...[...page('The ferry leaves at dawn'), '(lost)', 'null', ...page('The ferryman returns in the evening')],
+  ];
+  const file = objects.map((object, at) => `${at + 1} 0 obj\n${object.replace('#', `${at + 2}`)}\nendobj\n`).join('');
+  return new TextEncoder().encode(`%PDF-1.4\n${file}trailer\n<< /Size 12 /Root 1 0 R >>\n%%EOF`);
+}
+
+it('finds words and quotations behind a damaged page, and ends with the document', async () => {
+  const opened = await getDocument({ data: damagedPdf(), verbosity: 0 }).promise;
+  await expect(opened.getPage(2)).rejects.toThrow();
+  expect((await searchPdfText(opened, 'ferry')).map(({ page }) => page)).toEqual([1, 3]);
+  expect(await findQuoteInPdf(opened, 'The ferryman returns in the evening')).toMatchObject({ page: 3, how: 'exact' });
+  const closed = await getDocument({ data: damagedPdf(), verbosity: 0 }).promise;
+  await Promise.all([opened, closed].map(({ loadingTask }) => loadingTask.destroy()));
+  await expect(searchPdfText(closed, 'ferry')).rejects.toThrow();
 });
 
 it('reads the contents of a PDF, and knows which entry is being read', async () => {

@@ -50,20 +50,26 @@ const pdfPageTexts = (bridge: Bridge, path: string) =>
     return { pages };
   });
 
+async function drawPage(opened: PdfDocument, n: number, longerSide: number): Promise<{ n: number; png: Uint8Array }> {
+  const page = await opened.getPage(n);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: longerSide / Math.max(width, height) });
+  const canvas = new OffscreenCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
+  const canvasContext = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
+  // Drawing for the screen waits for frames, and this window paints none.
+  await page.render({ canvas: null, canvasContext, viewport, intent: 'print', background: '#fff' }).promise;
+  const png = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+  page.cleanup();
+  [canvas.width, canvas.height] = [0, 0];
+  return { n, png };
+}
+
 const renderPdfPages = (bridge: Bridge, path: string, numbers: number[], longerSide: number) =>
   withPdf(bridge, path, async (opened) => {
     const images: { n: number; png: Uint8Array }[] = [];
     for (const n of numbers.filter((number) => number >= 1 && number <= opened.numPages)) {
-      const page = await opened.getPage(n);
-      const { width, height } = page.getViewport({ scale: 1 });
-      const viewport = page.getViewport({ scale: longerSide / Math.max(width, height) });
-      const canvas = new OffscreenCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
-      const canvasContext = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
-      // Drawing for the screen waits for frames, and this window paints none.
-      await page.render({ canvas: null, canvasContext, viewport, intent: 'print', background: '#fff' }).promise;
-      images.push({ n, png: new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()) });
-      page.cleanup();
-      [canvas.width, canvas.height] = [0, 0];
+      const image = await drawPage(opened, n, longerSide).catch(() => undefined);
+      if (image) images.push(image);
     }
     return { images };
   });
