@@ -32,8 +32,10 @@ it.each([
   ['cafés running noted studies', 'cafés cafe running run noted note studies study'],
 ])('tokenizes %s', (text, tokens) => expect(tokenize(text).join(' ')).toBe(tokens));
 
-it('shows a Chinese word that runs over the end of a line', () => {
+it('shows a Chinese word that runs over the end of a line, and one that is stored in parts', () => {
   expect('合上书\n本'.match(wordPattern('书本')!)).toEqual(['书\n本']);
+  const inParts = 'a 한글'.normalize('NFD');
+  expect(inParts.match(wordPattern('한글')!)).toEqual([inParts.slice(2)]);
 });
 
 it('scores by BM25, completes unknown words, and forgets removed documents', () => {

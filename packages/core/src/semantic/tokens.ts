@@ -74,7 +74,8 @@ export function tokenize(text: string): string[] {
 export function wordPattern(query: string): RegExp | null {
   const phrases = query.normalize('NFKC').match(RUN) ?? [];
   const words = [...new Set([...phrases, ...tokenize(query)])].sort((a, b) => b.length - a.length).slice(0, 60);
-  const sources = words
+  // The text may have its accents and syllables in parts.
+  const sources = [...new Set(words.flatMap((word) => [word, word.normalize('NFD')]))]
     .map((found) => found.replace(/[\\+]/g, '\\$&'))
     .map((word) => (/^[a-z\d]/.test(word) ? `(?<![a-z\\d])${word}` : word))
     // A line may end within it.

@@ -1,6 +1,7 @@
 // What makes the composer of a hub conversation work like a command line.
 import type { CmdEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { foldName } from '@lumivane/core/library';
 import { type KeyboardEvent, useRef } from 'react';
 import { isComposing } from '../../kit/controls/index.ts';
 import { sessionOf } from '../chat/index.ts';
@@ -88,9 +89,9 @@ export function useHubSlashCommands(text: string, shell?: string, root?: string)
   return key ? rankHubCommands(hubCommandCache.get(key)?.list ?? [], query!) : [];
 }
 
-/** Higher is better, 0 is no match. The query is in lower case. */
+/** Higher is better, 0 is no match. The query is folded as names are. */
 export function pathMatchScore(given: string, query: string): number {
-  const path = given.toLowerCase();
+  const path = foldName(given);
   const name = path.slice(path.lastIndexOf('/') + 1);
   const inName = name.indexOf(query);
   if (inName >= 0) return 3000 + (inName === 0 ? 500 : 0) + (name === query ? 500 : 0) - 5 * inName - name.length;
@@ -114,7 +115,7 @@ export const withMention = (text: string, path: string): string =>
   `${text.slice(0, text.lastIndexOf('@'))}@${/[\s@]/.test(path) ? `"${path}"` : path} `;
 
 export function matchingFiles(files: readonly string[], query: string): string[] {
-  const wanted = query.toLowerCase();
+  const wanted = foldName(query);
   return files
     .map((path) => ({ path, score: pathMatchScore(path, wanted) }))
     .filter(({ score }) => score > 0)

@@ -1,6 +1,6 @@
 import type { CatalogShell, KvErrorInfo, TransferCard } from '@lumivane/core/channels';
 import { expect, it } from 'vitest';
-import { composerHistoryStep, pathMatchScore, rankHubCommands } from './aids.ts';
+import { composerHistoryStep, matchingFiles, pathMatchScore, rankHubCommands } from './aids.ts';
 import { modelChoice, resolveShellModel } from './choice.ts';
 import { parseGoalCommand } from './operations.ts';
 import { quotaReminderTask, quotaWindows, statusPillOf, usageRingModel } from './status.ts';
@@ -52,6 +52,7 @@ it('ranks commands and files', () => {
   expect(ranked.map(({ name }) => name)).toEqual(['Ship', 'unship', 'about']);
   const paths = ['a/Cart.json', 'cart/a.js', 'c/art', 'trac'];
   expect(paths.map((path) => pathMatchScore(path, 'cart'))).toEqual([3491, 1991, 1014, 0]);
+  expect(matchingFiles(['notes/Re\u0301sume\u0301.md', 'b.md'], 'résu')).toEqual(['notes/Re\u0301sume\u0301.md']);
 });
 
 it.each([

@@ -8,15 +8,38 @@ it('finds the same cards once it knows their letters, and what was written since
   const vault = new Vault(new MemoryFS(), false);
   const { id: set } = await vault.createSet('Words');
   useAppStore.setState({ vault });
-  const notes = ['Été à Paris', 'Яблоко', '多年的笔记\n在一个文件夹里', 'Ｆｕｌｌ', 'ΑΒΓ σοφός', '𐐨x', 'plain', 'x'];
+  const notes = [
+    'Été à Paris',
+    'Яблоко',
+    '多年的笔记\n在一个文件夹里',
+    'Ｆｕｌｌ',
+    'ΑΒΓ σοφός',
+    '𐐨x',
+    'plain',
+    'x',
+    'Cafe\u0301 \u1112\u1161\u11ab\u1100\u1173\u11af か\u3099く',
+  ];
   await vault.edit('', (overlay) => {
     for (const [at, note] of notes.entries())
       createCard(overlay, { id: `c${at}`, set, kind: 'topic', title: `Owl ${at}`, note, tags: ['night'] });
   });
-  const queries = ['ÉTÉ', 'ЯБЛОКО', '笔记', '年', 'ｆＵ', 'αβγ ΣΟΦΌς', '𐐨X', 'night PLAIN 6', 'light'];
+  const queries = [
+    'ÉTÉ',
+    'ЯБЛОКО',
+    '笔记',
+    '年',
+    'ｆＵ',
+    'αβγ ΣΟΦΌς',
+    '𐐨X',
+    'night PLAIN 6',
+    'CAFÉ',
+    '한글',
+    'がく',
+    'light',
+  ];
   const ask = () => Promise.all(queries.map((query) => runLibraryTool('app_find_cards', { query })));
   const found = await ask();
-  expect(found.map(({ text }) => text?.match(/card:\w+/g)?.length ?? 0)).toEqual([1, 1, 1, 1, 1, 1, 1, 1, 0]);
+  expect(found.map(({ text }) => text?.match(/card:\w+/g)?.length ?? 0)).toEqual([...Array(11).fill(1), 0]);
 
   await learnPairs(vault.cards.values());
   expect([...vault.cards.values()].filter(mayHold(['plain']))).toHaveLength(1);

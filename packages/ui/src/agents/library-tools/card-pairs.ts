@@ -48,12 +48,19 @@ function addPairs(pairs: Uint32Array, text: string): number[] {
   return added;
 }
 
+/** The parts of a word between letters that a text may hold as several, such as accented ones. */
+const wholeLetters = (word: string): string[] =>
+  Array.from(word.normalize('NFC'), (letter) => (letter.normalize('NFD') === letter ? letter : ' '))
+    .join('')
+    .split(' ');
+
 /** Gives a quick test that only cards without one of the words fail. Cards that are not known yet pass. */
 export function mayHold(words: readonly string[]): (card: Card) => boolean {
   const pairs = new Uint32Array(BITS / 32);
   // What most cards have rules out too few to be worth a look.
   const rare = words
-    .flatMap((word) => addPairs(pairs, word))
+    .flatMap(wholeLetters)
+    .flatMap((part) => addPairs(pairs, part))
     .filter((bit) => counts[bit]! < total / 2)
     .sort((one, other) => counts[one]! - counts[other]!);
   if (rare.length === 0) return () => true;

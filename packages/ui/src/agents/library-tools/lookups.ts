@@ -3,7 +3,7 @@
  */
 import { type MindMap, mapKey } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
-import { baseName, type SourceEntry } from '@lumivane/core/library';
+import { baseName, foldName, isSameName, type SourceEntry } from '@lumivane/core/library';
 import { COLOR_NAMES } from '../../kit/appearance/index.ts';
 import { app, library, setOf } from './library.ts';
 import { listed, quoted, textArg } from './wording.ts';
@@ -29,8 +29,6 @@ function bestMatch<Item>(
   );
 }
 
-const sameLetters = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
-
 /** Gives the set's id. */
 export function resolveSetRef(reference: unknown, purpose: Purpose = 'read'): string {
   const { sets } = library();
@@ -42,7 +40,7 @@ export function resolveSetRef(reference: unknown, purpose: Purpose = 'read'): st
   }
   if (sets.has(s)) return s;
   const all = [...sets.values()];
-  const found = bestMatch(all, [({ meta }) => meta.name === s, ({ meta }) => sameLetters(meta.name, s)], purpose, [
+  const found = bestMatch(all, [({ meta }) => meta.name === s, ({ meta }) => isSameName(meta.name, s)], purpose, [
     s,
     ({ id }) => id,
   ]);
@@ -114,8 +112,8 @@ export function resolveSourceRef(set: string, reference: unknown, purpose: Purpo
     sources,
     [
       ({ path, name }) => path === s || name === s || path === `sources/${s}`,
-      ({ path, name }) => sameLetters(name, s) || sameLetters(path, `sources/${s}`),
-      ({ name }) => name.startsWith(s),
+      ({ path, name }) => isSameName(name, s) || isSameName(path, `sources/${s}`),
+      ({ name }) => foldName(name).startsWith(foldName(s)),
     ],
     purpose,
     [s, ({ path }) => path],
@@ -136,8 +134,8 @@ export function readingSourceRef(set: string, reference: unknown): string {
   }
   const { sources } = setOf(set);
   const found =
-    sources.find((source) => source.name === name || source.path === name) ??
-    sources.find((source) => source.name.startsWith(name));
+    sources.find((source) => isSameName(source.name, name) || isSameName(source.path, name)) ??
+    sources.find((source) => foldName(source.name).startsWith(foldName(name)));
   if (found) return found.path;
   throw new Error(tx('集合里没有原文「{name}」，可用：{v1}', { name, v1: listed(sources.map(({ name }) => name)) }));
 }
@@ -152,10 +150,10 @@ export function resolveFolderRef(set: string, reference: unknown): string {
   const s = folderArg(reference);
   if (!s) throw new Error(tx('需要 folder（文件夹路径）'));
   const { folders } = setOf(set);
-  const sameEnd = folders.filter((folder) => sameLetters(baseName(folder), s));
+  const sameEnd = folders.filter((folder) => isSameName(baseName(folder), s));
   const found =
     folders.find((folder) => folder === s) ??
-    folders.find((folder) => sameLetters(folder, s)) ??
+    folders.find((folder) => isSameName(folder, s)) ??
     (sameEnd.length === 1 ? sameEnd[0] : undefined);
   if (found !== undefined) return found;
   const there =

@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import type { SetEntry } from '@lumivane/core/library';
+import { foldName, type SetEntry } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
 import { loadDeferredLibrary } from './open-library.ts';
@@ -22,7 +22,7 @@ export function openSourceByName(set: string, target: string): void {
     return;
   }
   const shown = lastSegment(target.split('#', 1)[0] ?? '');
-  const name = shown.toLowerCase();
+  const name = foldName(shown);
   // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
   const tests: ((file: string) => boolean)[] = [
     (file) => file === name,
@@ -30,7 +30,7 @@ export function openSourceByName(set: string, target: string): void {
     (file) => withoutExtension(file) === withoutExtension(name),
   ];
   const sourceIn = (entry: SetEntry | undefined): string | undefined => {
-    const files = entry?.sources.map(({ path }) => ({ path, file: lastSegment(path).toLowerCase() })) ?? [];
+    const files = entry?.sources.map(({ path }) => ({ path, file: foldName(lastSegment(path)) })) ?? [];
     return tests.flatMap((test) => files.find(({ file }) => test(file)) ?? []).at(0)?.path;
   };
 

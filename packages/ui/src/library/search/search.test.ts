@@ -4,6 +4,7 @@ import { encodeShard, MODEL_KEY } from '@lumivane/core/semantic';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
+import { namedRows } from './box/rows.tsx';
 import { connectQueryVectors } from './page-index.ts';
 import { previewText, quoteOfPreview } from './preview.ts';
 import { relatedTo, searchLibrary } from './search-library.ts';
@@ -20,6 +21,16 @@ it('quotes a stretch of a preview that the source shows as it is', () => {
   expect(quoteOfPreview('## Short\n1. Let $x^2$ be **the square** of it `code`')).toBe('be the square of it');
   expect(quoteOfPreview('上游融雪\nRain in the hills', /融雪/g)).toBe('上游融雪');
   expect(quoteOfPreview('- [The tides][tides] and [the moon](#cut-off')).toBe('The tides and the moon');
+});
+
+it('finds names as they are usually spelled that a disk stores in parts', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText('S/.set.json', JSON.stringify({ name: 'Été' }));
+  await fs.writeText(`S/sources/${'Étude 한글.md'.normalize('NFD')}`, '');
+  const vault = new Vault(fs);
+  await vault.load();
+  const found = ['étu', '한글', 'ÉTÉ'.normalize('NFD')].map((query) => namedRows(vault, query, undefined).length);
+  expect(found).toEqual([1, 1, 1]);
 });
 
 it('asks a model once for each query, and again after a failure', async () => {

@@ -1,7 +1,7 @@
 import { cardsAsText } from '@lumivane/ai/reading-tools';
 import type { Card } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
-import type { Vault } from '@lumivane/core/library';
+import { foldName, type Vault } from '@lumivane/core/library';
 import type { SlashItem } from '../../chat-places/index.ts';
 
 const MOST_SUGGESTED = 30;
@@ -25,8 +25,9 @@ export function referenceCandidates(vault: Vault, set: string): Reference[] {
 
 /** Where one label begins another, an at sign means the longer. */
 export function referencesIn(text: string, candidates: readonly Reference[]): Reference[] {
-  const found = [...text.matchAll(/@/g)].flatMap(({ index }) => {
-    const fitting = candidates.filter(({ label }) => text.startsWith(label, index + 1));
+  const said = text.normalize('NFC');
+  const found = [...said.matchAll(/@/g)].flatMap(({ index }) => {
+    const fitting = candidates.filter(({ label }) => said.startsWith(label.normalize('NFC'), index + 1));
     const longest = Math.max(...fitting.map(({ label }) => label.length));
     return fitting.filter(({ label }) => label.length === longest);
   });
@@ -39,7 +40,7 @@ export const mentionWord = (text: string): string | undefined => /(?<![\w.])@([^
 export function suggestReferences(word: string, candidates: readonly Reference[]): SlashItem[] {
   const kinds = { source: tx('原文'), map: tx('脑图'), card: tx('卡片') };
   return candidates
-    .filter(({ label }) => label.toLowerCase().includes(word.toLowerCase()))
+    .filter(({ label }) => foldName(label).includes(foldName(word)))
     .slice(0, MOST_SUGGESTED)
     .map(({ label, kind }) => ({ name: label, desc: '', kind: 'reference', src: kinds[kind] }));
 }

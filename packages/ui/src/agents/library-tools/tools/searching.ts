@@ -1,5 +1,6 @@
 import type { Card } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
+import { foldName } from '@lumivane/core/library';
 import type { SearchMode } from '@lumivane/core/semantic';
 import { searchNotesText } from '../../../library/search/index.ts';
 import { learnPairs, mayHold, someText } from '../card-pairs.ts';
@@ -15,7 +16,11 @@ const PASSAGE = 160;
 
 const limitOf = ({ limit }: Args): number => Math.min(countArg(limit) ?? DEFAULT_LIMIT, MOST_RESULTS);
 
-const pattern = (word: string): RegExp => new RegExp(word.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'), 'i');
+/** Texts from some systems have accents and Korean syllables in parts. */
+function pattern(word: string): RegExp {
+  const forms = new Set([word.normalize('NFC'), word.normalize('NFD')]);
+  return new RegExp(Array.from(forms, (form) => form.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('|'), 'i');
+}
 
 /** The text around a place in it. */
 export function passage(text: string, at: number): string {
@@ -36,13 +41,13 @@ export function findCardsText(args: Args): string {
   const asked = textArg(args.query).split(/\s+/).filter(Boolean);
   const words = asked.map(pattern);
   const mayBeFound = mayHold(asked);
-  const tag = textArg(args.tag).replace(/^#/, '').toLowerCase();
+  const tag = foldName(textArg(args.tag).replace(/^#/, ''));
   const source = textArg(args.source) ? pattern(textArg(args.source)) : undefined;
   const inTitle: Card[] = [];
   const elsewhere: Card[] = [];
   for (const card of library().cards.values()) {
     if (set !== undefined && card.set !== set) continue;
-    if (tag && !card.tags.some((one) => one.toLowerCase() === tag)) continue;
+    if (tag && !card.tags.some((one) => foldName(one) === tag)) continue;
     if (source && ![card, ...(card.parts ?? [])].some((piece) => source.test(piece.source ?? ''))) continue;
     if (!mayBeFound(card)) continue;
     if (words.every((word) => word.test(card.title ?? ''))) inTitle.push(card);

@@ -59,13 +59,13 @@ export function findHits({ sections }: Pick<SourceDoc, 'sections'>, query: strin
   const wanted = searchedFor(query);
   const hits: DocHit[] = [];
   for (const [section, { el }] of sections.entries()) {
-    const { text, lower, at, offsets } = readSection(el);
+    const { text, lower, at, ends, offsets } = readSection(el);
     for (const [position, after] of occurrences(lower, wanted)) {
       if (hits.length >= limit) return hits;
       hits.push({
         section,
         start: offsets[at[position]!]!,
-        end: offsets[at[after - 1]!]! + 1,
+        end: offsets[ends[after - 1]! - 1]! + 1,
         before: text.slice(Math.max(0, position - BEFORE), position),
         match: text.slice(position, after),
         after: text.slice(after, after + AFTER),

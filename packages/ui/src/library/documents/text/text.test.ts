@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { findAnchor } from '../reader/highlights.ts';
-import { findHits, headingOf } from '../sections/find-hits.ts';
+import { type DocHit, findHits, headingOf } from '../sections/find-hits.ts';
 import { SectionText } from './section-text.ts';
 import { selectionToMarkdown } from './selection-markdown.ts';
 
@@ -104,6 +104,15 @@ it('searches what is seen, over the borders of elements, and says under which he
   ]);
   expect(hits[1]).toMatchObject({ before: expect.stringMatching(/The $/), after: ' lake' });
   expect([findHits({ sections }, 'quiet', 1).length, findHits({ sections }, ' ').length]).toEqual([1, 0]);
+});
+
+it('marks the whole of what is stored in parts', () => {
+  const text = 'The Cafe\u0301 \u1112\u1161\u11ab\u1100\u1173\u11af.';
+  const sections = [{ title: '', el: section(text) }];
+  for (const word of ['café', '한글']) {
+    const [{ start, end, match }] = findHits({ sections }, word) as [DocHit];
+    expect([text.slice(start, end).normalize('NFC').toLowerCase(), match.toLowerCase()]).toEqual([word, word]);
+  }
 });
 
 it.each([

@@ -47,10 +47,10 @@ export function highlightPdfMatches(
     if (!layer) continue;
     const page = Number(column.dataset.page);
     const written = readLayer(layer);
-    const { lower, at } = searchText(written.text);
+    const { lower, at, ends } = searchText(written.text);
     for (const [idx, [position, after]] of [...occurrences(lower, wanted)].entries()) {
       const start = pointAt(written, at[position]!);
-      const end = pointAt(written, at[after - 1]!);
+      const end = pointAt(written, ends[after - 1]! - 1);
       if (!start || !end) continue;
       const range = document.createRange();
       range.setStart(...start);

@@ -26,6 +26,9 @@ it.each([
   ['a word that a line end divides', 'an exam-\nple, an exam-ple', 'example', 1],
   ['a hyphen that belongs to the word', 'well-\nknown, well-known', 'well-known', 2],
   ['signs are only themselves', 'a.b axb (a.b)', '(a.b', 1],
+  ['accents in parts', 'A Cafe\u0301-\nteria, a Café', 'CAFÉ', 2],
+  ['and in the query', 'Một Café', 'Cafe\u0301', 1],
+  ['Korean syllables in parts', '\u1112\u1161\u11ab\u1100\u1173\u11af 한글', '한글', 2],
   ['nothing is nothing', 'a b', '  ', 0],
 ])('searches a text: %s', async (_, text, query, count) => {
   expect(await searchPdfText(pdf([text]), query)).toHaveLength(count);

@@ -3,19 +3,22 @@
  * break anywhere. Pages and the text shown on them go through it alike, so that their hits have the same numbers.
  */
 export interface SearchText {
-  /** As written. */
+  /** As written, but with accents and Korean syllables in one piece: some systems store them in parts. */
   text: string;
   /** In lower case, and as long as `text`. A hyphen that ended a line is a soft one here. */
   lower: string;
-  /** For each character, where it stood in what was given. */
+  /** For each character, where it stood in what was given, and where it ended. */
   at: number[];
+  ends: number[];
 }
 
 /** A search stops at so many hits. */
 export const MOST_HITS = 500;
 
 const SOFT_HYPHEN = '\u00ad';
-const LINE_END_HYPHEN = /(?<=\p{L})[-\u2010\u00ad][^\S\n]*\n\s*(?=\p{L})/uy;
+/** A letter with the parts that complete it. */
+const IN_PARTS = /[\u1100-\u115f\ua960-\ua97c][\u1160-\u11a7\ud7b0-\ud7c6][\u11a8-\u11ff\ud7cb-\ud7fb]?|\P{M}\p{M}+/uy;
+const LINE_END_HYPHEN = /(?<=[\p{L}\p{M}])[-\u2010\u00ad][^\S\n]*\n\s*(?=\p{L})/uy;
 const BLANK = /\s/;
 const CJK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u;
 
@@ -29,6 +32,8 @@ const lowerCase = (text: string): string => {
 
 export function searchText(given: string): SearchText {
   const at: number[] = [];
+  const ends: number[] = [];
+  const hasParts = given.normalize('NFC') !== given;
   const softHyphens = new Set<number>();
   let text = '';
   let last = '';
@@ -42,11 +47,20 @@ export function searchText(given: string): SearchText {
     if (blank >= 0 && last && !(CJK.test(last) && CJK.test(sign))) {
       text += ' ';
       at.push(blank);
+      ends.push(index);
     }
     blank = -1;
-    text += sign;
-    last = sign;
-    at.push(index);
+    IN_PARTS.lastIndex = index;
+    const parts = hasParts ? IN_PARTS.exec(given)?.[0] : undefined;
+    const whole = parts?.normalize('NFC') ?? sign;
+    const end = index + (parts?.length ?? 1);
+    for (let unit = 0; unit < whole.length; unit++) {
+      at.push(index);
+      ends.push(end);
+    }
+    text += whole;
+    last = whole.at(-1)!;
+    index = end - 1;
     LINE_END_HYPHEN.lastIndex = index;
     if (LINE_END_HYPHEN.test(given)) {
       softHyphens.add(text.length - 1);
@@ -54,7 +68,7 @@ export function searchText(given: string): SearchText {
     }
   }
   const lower = lowerCase(text).replace(/[-\u2010]/g, (_, place) => (softHyphens.has(place) ? SOFT_HYPHEN : '-'));
-  return { text, lower, at };
+  return { text, lower, at, ends };
 }
 
 /** Where a query stands in a text, without overlaps. A soft hyphen is passed over, or taken for a hyphen of the query. */

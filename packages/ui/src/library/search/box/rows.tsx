@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { baseName, sourceKindOf, type Vault } from '@lumivane/core/library';
+import { baseName, foldName, sourceKindOf, type Vault } from '@lumivane/core/library';
 import type { SemHit } from '@lumivane/core/semantic';
 import { Library, StickyNote } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -21,8 +21,8 @@ const MOST_NAMES = 4;
 
 /** Sets and sources by their names, which also finds those that have no text. */
 export function namedRows(vault: Vault, query: string, only: string | undefined): ResultRow[] {
-  const words = query.toLowerCase().split(/\s+/);
-  const fits = (name: string) => words.every((word) => name.toLowerCase().includes(word));
+  const words = foldName(query).split(/\s+/);
+  const fits = (name: string) => words.every((word) => foldName(name).includes(word));
   const rows: ResultRow[] = [];
   if (!query) return rows;
   for (const { id, meta, sources } of vault.sets.values()) {
