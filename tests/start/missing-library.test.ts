@@ -1,5 +1,16 @@
-import { renameSync } from 'node:fs';
-import { expect, it, vi } from 'vitest';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
 
 it('says so when the chosen library is away, and opens it again when it is back', async () => {
@@ -23,4 +34,39 @@ it('says so when the chosen library is away, and opens it again when it is back'
   renameSync(sandbox.path('away'), sandbox.path('disk'));
   const { page } = await application.restart();
   await page.locator('main').getByText('Sky').first().waitFor();
+});
+
+it.runIf(existsSync('/dev/shm'))('begins no library in the empty folder that its disk has left', async () => {
+  const sandbox = createSandbox();
+  const disk = mkdtempSync('/dev/shm/kq-');
+  onTestFinished(() => rmSync(disk, { recursive: true }));
+  mkdirSync(join(disk, 'Sky'));
+  writeFileSync(join(disk, 'Sky/.set.json'), '{"name":"Sky"}');
+  const place = sandbox.path('disk');
+  symlinkSync(disk, place);
+  sandbox.write({ 'data/config.json': JSON.stringify({ vaultPath: place }) });
+  const application = await startApplication({ sandbox });
+  const showsSky = (page = application.page) => page.locator('main').getByText('Sky').first().waitFor();
+  await showsSky();
+  await application.quit();
+
+  rmSync(place);
+  mkdirSync(place);
+  const { page, windows } = await application.restart();
+  const pages = () =>
+    Promise.all(
+      page
+        .context()
+        .pages()
+        .map((one) => one.locator('body').innerText()),
+    );
+  await vi.waitFor(async () => expect((await pages()).join()).toContain(`找不到书库文件夹 ${place}`));
+  expect(readdirSync(place)).toEqual([]);
+  for (const one of page.context().pages()) if (one !== page) await one.getByRole('button', { name: '关闭' }).click();
+
+  rmdirSync(place);
+  symlinkSync(disk, place);
+  // The first window goes along.
+  await page.evaluate(() => void window.kq.newWindow());
+  for (const one of await windows(2)) await showsSky(one);
 });

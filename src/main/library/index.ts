@@ -30,6 +30,7 @@ const SOURCE = /^([^/]+)\/(sources(?:\/[^./][^/]*)+)$/;
 
 const roots = createRoots({
   chosen: () => loadConfig().vaultPath,
+  hadDisk: () => loadConfig().vaultIsDisk === true,
   standard: () => join(getFolder('userData'), 'Library'),
   toDiskPath,
   // Paired devices have numbers below zero, also those without a page here.
@@ -94,8 +95,20 @@ export function broadcastChanged(paths: string[]): void {
   broadcast('vault:changed', paths);
 }
 
+/** For the next start, which may come before the disk. */
+function rememberDisk(root: string, isDisk: boolean): void {
+  const config = loadConfig();
+  const isChosen = config.vaultPath !== undefined && resolve(config.vaultPath) === root;
+  if (!isChosen || isDisk === (config.vaultIsDisk === true)) return;
+  try {
+    saveConfig({ ...config, vaultIsDisk: isDisk || undefined });
+  } catch (error) {
+    console.error(error);
+  }
+}
+
 function follow(root: string): void {
-  noteDisk(root);
+  rememberDisk(root, noteDisk(root));
   neverMakeAnew(root, requireFolder);
   watchSources(root, (paths) => {
     broadcast('vault:changed', paths);
@@ -120,16 +133,24 @@ function tellOfMissing(window: Sender['window'], path: string): void {
   }).catch((error) => console.error(error));
 }
 
+/** Has all other windows open the library that this one has now. */
+function leaveFormer(sender: Sender, root: string): void {
+  for (const other of allWindows()) if (other.id !== sender.page && !isUnseen(other)) reloadWhenSaved(other);
+  rootNews.tell(root);
+}
+
 async function openCurrent(sender: Sender): Promise<string> {
   const { page, window } = sender;
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
-  const isFirst = roots.current() === null;
+  const former = roots.current();
   const root = roots.open(sender);
-  const missing = isFirst && missingLibrary();
+  const missing = former === null && missingLibrary();
   if (missing) tellOfMissing(window, missing);
   if (roots.isBehind(sender)) return root;
   await makeFolder(root);
   follow(root);
+  // Its disk is back, and another library stood in for it until now.
+  if (former !== null && former !== root) leaveFormer(sender, root);
   return root;
 }
 
@@ -144,8 +165,7 @@ async function choose(sender: Sender): Promise<string | null> {
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   follow(root);
-  for (const other of allWindows()) if (other.id !== sender.page && !isUnseen(other)) reloadWhenSaved(other);
-  rootNews.tell(root);
+  leaveFormer(sender, root);
   return root;
 }
 

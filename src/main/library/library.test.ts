@@ -42,7 +42,9 @@ function library(duringSave = () => {}) {
   mkdirSync(standard);
   const toDiskPath = (path: string) => path;
   const staysInside = (page: number) => page === phone.page;
-  const roots = createRoots({ chosen: () => chosen, standard: () => standard, toDiskPath, staysInside });
+  let hadDisk = false;
+  const ports = { chosen: () => chosen, hadDisk: () => hadDisk, standard: () => standard, toDiskPath, staysInside };
+  const roots = createRoots(ports);
   const steps: string[] = [];
   async function flush(file: number): Promise<void> {
     await disk.flush(file);
@@ -61,7 +63,12 @@ function library(duringSave = () => {}) {
     },
     changed: ({ page }, paths) => steps.push(`changed ${page} ${paths}`),
   });
-  return { roots, files, steps, standard, choose: (path: string) => (chosen = path) };
+  const choose = (path: string) => (chosen = path);
+  const startAnew = () => {
+    hadDisk = true;
+    return createRoots(ports);
+  };
+  return { roots, files, steps, standard, choose, startAnew };
 }
 
 const outside = '路径越界：';
@@ -160,7 +167,7 @@ describe('library files', () => {
   });
 
   it.runIf(existsSync('/dev/shm'))('is not the empty folder that is left where its disk was', async () => {
-    const { roots, files, choose } = library();
+    const { roots, files, choose, startAnew, standard } = library();
     const disk = mkdtempSync('/dev/shm/kq-');
     onTestFinished(() => rmSync(disk, { recursive: true }));
     const own = join(folder, 'Disk');
@@ -173,9 +180,16 @@ describe('library files', () => {
     mkdirSync(own);
     await expect(files.writeText(a, 'set/b.md', 'new')).rejects.toThrow('找不到书库文件夹');
     expect(readdirSync(own)).toEqual([]);
+    const atNextStart = startAnew();
+    expect(atNextStart.open(a)).toBe(standard);
     rmdirSync(own);
     symlinkSync(disk, own);
     expect(await files.writeText(a, 'set/b.md', 'new')).toBe(true);
+    expect(atNextStart.open(b)).toBe(own);
+    rmSync(own);
+    mkdirSync(join(own, 'set'), { recursive: true });
+    writeFileSync(join(own, 'set/.set.json'), '{}');
+    expect(startAnew().open(a)).toBe(own);
   });
 
   it('refuses what is no text, no bytes or too much at once', async () => {

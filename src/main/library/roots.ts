@@ -1,10 +1,13 @@
-import { realpathSync, statSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { namesIn, statOf } from '../regular-files/index.ts';
 
 export interface RootPorts {
   /** The folder that the user chose, from the settings. */
   chosen(): string | undefined;
+  /** Whether a disk showed in that folder when it was open last. */
+  hadDisk?(): boolean;
   /** The library folder of someone who has chosen none. */
   standard(): string;
   toDiskPath(path: string): string;
@@ -35,10 +38,17 @@ export const plainPathIn = (root: string, place: string): string =>
 const isWithin = (path: string, root: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+/** False also for the folder of a network drive whose server is gone. */
+const isFolder = (path: string) => statOf(path)?.isDirectory() === true;
+
+/** Whether another disk shows in this place than in the folder above. */
+const isMounted = (root: string) => statOf(root)?.dev !== statOf(dirname(root))?.dev;
+
+const hasSets = (root: string) => namesIn(root)?.some((name) => existsSync(join(root, name, '.set.json'))) === true;
 
 /** Which folder library paths belong to, for the whole process and for each page. */
-export function createRoots({ chosen, standard, toDiskPath, staysInside = () => false }: RootPorts) {
+export function createRoots(ports: RootPorts) {
+  const { chosen, hadDisk = () => false, standard, toDiskPath, staysInside = () => false } = ports;
   let current: string | null = null;
   /**
    * The root that each load of a page was given. When the user chooses another library, the last saves of the other
@@ -56,7 +66,10 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
 
   function stored(): string {
     const path = chosen();
-    return path && isFolder(path) ? resolve(path) : standard();
+    if (!path || !isFolder(path)) return standard();
+    // Where the disk was, its empty folder stays. Somebody may also have moved the library from the disk into that.
+    const isLeft = !isMounted(path) && hadDisk() && !hasSets(path);
+    return isLeft ? standard() : resolve(path);
   }
 
   /** Where a page begins that asks for the first time. No other library takes the place of one that has gone away. */
@@ -109,15 +122,13 @@ export function createRoots({ chosen, standard, toDiskPath, staysInside = () => 
 
 export type Roots = ReturnType<typeof createRoots>;
 
-/** Whether another disk shows in this place than in the folder above. */
-const isMounted = (root: string) => statSync(root).dev !== statSync(dirname(root)).dev;
-
 /** Libraries that are the root of a disk. */
 const mounted = new Set<string>();
 
 /** While the disk of such a library is away, the empty folder in its place is not taken for it. */
-export function noteDisk(root: string): void {
+export function noteDisk(root: string): boolean {
   if (isFolder(root) && isMounted(root)) mounted.add(root);
+  return mounted.has(root);
 }
 
 /** Throws for a library whose folder was renamed or deleted, or whose disk is away. */

@@ -108,11 +108,16 @@ export function packedBases(folder: string, makeFolder: () => Promise<unknown>):
       const all = needed ? await packs() : [];
       if (all.filter((name) => name.endsWith('.small.pack')).length <= MOST_SMALL_PACKS) return;
       const remaining = new Set(needed);
+      const gathered: string[] = [];
       for (const name of all) {
-        for (const [hash, bytes] of await versionsIn(name)) if (remaining.delete(hash)) add(hash, bytes);
+        const pack = await readFile(join(folder, name)).catch(() => null);
+        // One that can't be read now may still hold what nothing else does.
+        if (!pack) continue;
+        for (const [hash, bytes] of unpack(pack)) if (remaining.delete(hash)) add(hash, bytes);
+        gathered.push(name);
         await writing;
       }
-      if ((await writePack()) !== false) for (const name of all) await rm(join(folder, name)).catch(() => {});
+      if ((await writePack()) !== false) for (const name of gathered) await rm(join(folder, name)).catch(() => {});
     },
   };
 }

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -14,10 +15,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { syncTrashPath, TIME_GRAIN } from '@lumivane/core/sync';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { noteDisk } from '../library/roots.ts';
 import { disk } from '../save/disk.ts';
 import { pruneSyncTrash } from './folders.ts';
 import { nodeLocal } from './local.ts';
+import { stateFile } from './state-file.ts';
 
 vi.mock('node:worker_threads', async (original) => ({
   Worker: vi.fn((await original<typeof import('node:worker_threads')>()).Worker),
@@ -178,8 +181,53 @@ it('takes a disk that goes away in mid-run for no deletion, and does not make it
   renameSync(root, join(home, 'away'));
   await expect(local.isGone('S/a.md')).rejects.toThrow('书库位置已改变');
   await expect(local.write('T/b.md', bytes, null)).rejects.toThrow('书库位置已改变');
-  await expect(nodeLocal(root).walk()).rejects.toThrow('ENOENT');
+  await expect(nodeLocal(root).walk()).rejects.toThrow('找不到书库文件夹');
   expect(existsSync(root)).toBe(false);
+});
+
+it.runIf(existsSync('/dev/shm'))(
+  'takes the empty folder that a disk has left for no library without files',
+  async () => {
+    const { home } = library('S/a.md');
+    const disk = mkdtempSync('/dev/shm/kq-');
+    onTestFinished(() => rmSync(disk, { recursive: true }));
+    const root = join(home, 'disk');
+    symlinkSync(disk, root);
+    noteDisk(root);
+    expect((await nodeLocal(root).walk()).size).toBe(0);
+    rmSync(root);
+    mkdirSync(root);
+    await expect(nodeLocal(root).walk()).rejects.toThrow('找不到书库文件夹');
+  },
+);
+
+/** Puts a link to itself in a file's place: it is there, and reading it fails. */
+function makeUnreadable(place: string): void {
+  rmSync(place);
+  symlinkSync(place, place);
+}
+
+it('replaces nothing of what was agreed on with the server while it can’t be read', async () => {
+  const { root, local } = library('a');
+  for (let n = 0; n < 60; n++) {
+    local.bases.add(local.digest(Buffer.from(`${n}`)), Buffer.from(`${n}`));
+    await local.bases.flush();
+  }
+  const packs = () => readdirSync(join(root, '.sync/bases'));
+  const [unreadable] = packs();
+  makeUnreadable(join(root, '.sync/bases', unreadable!));
+  await local.bases.flush(new Set(Array.from({ length: 60 }, (_, n) => local.digest(Buffer.from(`${n}`)))));
+  expect(packs()).toContain(unreadable);
+  expect(packs()).toHaveLength(2);
+
+  await local.memory.write({ time: 5, files: {} });
+  makeUnreadable(join(root, '.sync/last-run.json'));
+  await expect(local.memory.read()).rejects.toThrow('.sync/last-run.json');
+
+  const states = stateFile(join(root, 'states.json'));
+  await states.change('one', () => ({ files: {} }));
+  makeUnreadable(join(root, 'states.json'));
+  await expect(states.change('other', () => ({ files: {} }))).rejects.toThrow('ELOOP');
 });
 
 it('finds agreed versions again after their packs were gathered', async () => {

@@ -6,16 +6,16 @@ import { tx } from '@lumivane/core/i18n';
 import { baseName, foldName, isSameName, joinPath, parentOf } from '@lumivane/core/library';
 import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
+import { requireFolder } from '../library/index.ts';
 import { readMany, WrittenMeanwhile } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
-import { folderMemory } from './memory.ts';
+import { folderMemory, LAST_RUN } from './memory.ts';
 import { newFiles, timeForNew } from './new-files.ts';
 import { downloader, hashFile, isAsExpected, localStat, uploader } from './transfers.ts';
 
 const BASES = '.sync/bases';
 const INCOMING = '.sync/incoming';
-const LAST_RUN = '.sync/last-run.json';
 
 const reasonOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? (error as Error).message;
 const isMissing = (error: unknown) => reasonOf(error) === 'ENOENT' || reasonOf(error) === 'ENOTDIR';
@@ -68,7 +68,8 @@ export function nodeLocal(root: string): Local {
 
   /** A drive that is unplugged in mid-run must not read as deleted files, nor be made anew. */
   function requireSameRoot(): void {
-    const found = statSync(root, { throwIfNoEntry: identity === undefined, bigint: true });
+    if (identity === undefined) requireFolder(root);
+    const found = statSync(root, { throwIfNoEntry: false, bigint: true });
     const now = `${found?.dev} ${found?.ino}`;
     identity ??= now;
     if (now !== identity) throw new Error(tx('书库位置已改变，请重新同步'));

@@ -1,7 +1,10 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
 import type { Memory, SyncState } from '@lumivane/core/sync';
-import { identityOfFolder, openRegular, readMany } from '../regular-files/index.ts';
+import { identityOfFolder, openRegular, readRegular } from '../regular-files/index.ts';
 import { saveFile } from '../save/index.ts';
+
+export const LAST_RUN = '.sync/last-run.json';
 
 /** A library may have come from anywhere. */
 function stateIn(found: unknown): Omit<SyncState, 'time'> | null {
@@ -27,12 +30,13 @@ export function folderMemory(root: string, place: () => string, makeFolder: () =
       try {
         const time = await timeOf(place());
         if (time === undefined || time === known) return null;
-        const [bytes] = await readMany([place()]);
-        const found = parseJson(Buffer.from(bytes!).toString());
+        const found = parseJson((await readRegular(place())).toString());
         const state = isRecord(found) && stateIn(found.state);
         return state ? { state: { ...state, time }, isCopy: found.folder !== identityOfFolder(root) } : null;
-      } catch {
-        return null;
+      } catch (error) {
+        const { code = 'ENOENT' } = error as NodeJS.ErrnoException;
+        if (code === 'ENOENT') return null;
+        throw new Error(tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel: LAST_RUN, v1: code }));
       }
     },
     async write({ time, ...state }) {

@@ -6,13 +6,21 @@ import { inOrder } from '../save/index.ts';
 
 export type StoredState = SyncState & { last?: SyncRun };
 
-/** The states of all libraries and remotes, by key. A file that is missing or damaged holds none. */
+function unlessMissing(error: NodeJS.ErrnoException): string {
+  if (error.code === 'ENOENT') return '';
+  throw error;
+}
+
+/**
+ * The states of all libraries and remotes, by key. A file that is missing or damaged holds none; one that can't be read
+ * just now fails, as all states would be lost with the next change.
+ */
 export function stateFile(file: string) {
   /** The status is asked for five times a second during a run, and the file holds a record for every library file. */
   let known: { version: string; lasts: Map<string, SyncRun | undefined> } | undefined;
 
   async function readAll(): Promise<Record<string, StoredState>> {
-    const all = parseJson(await readFile(file, 'utf8').catch(() => ''));
+    const all = parseJson(await readFile(file, 'utf8').catch(unlessMissing));
     if (!isRecord(all)) return {};
     const sound = Object.entries(all).filter(([, state]) => isRecord(state) && isRecord(state.files));
     return Object.fromEntries(sound) as Record<string, StoredState>;
@@ -25,7 +33,9 @@ export function stateFile(file: string) {
       const found = await stat(file).catch(() => null);
       const version = `${found?.ino} ${found?.size} ${found?.mtimeMs}`;
       if (known?.version === version) return known.lasts.get(key) ?? null;
-      const lasts = new Map(Object.entries(await readAll()).map(([key, { last }]) => [key, last]));
+      const all = await readAll().catch(() => null);
+      if (!all) return null;
+      const lasts = new Map(Object.entries(all).map(([key, { last }]) => [key, last]));
       known = { version, lasts };
       return lasts.get(key) ?? null;
     },

@@ -15,7 +15,11 @@ interface Ports {
  * the remote is still the same: then most of its files are as they were.
  */
 export async function startingState({ local, dav, state }: Ports): Promise<SyncState> {
-  const memory = await local.memory.read(state.memory);
+  const memory = await local.memory.read(state.memory).catch((error) => {
+    // Without either, all that was deleted would come back, and the run would leave another memory in its place.
+    if (Object.keys(state.files).length === 0) throw error;
+    return null;
+  });
   if (!memory) return state;
   const isPutBack = memory.state.time! < (state.memory ?? 0);
   const there = new Map(Array.from(await dav.walk(), ([path, stat]) => [path.normalize('NFC'), stat]));

@@ -17,7 +17,10 @@ export interface Bases {
 
 /** What the last run leaves in the library folder itself, so that it goes wherever that goes. */
 export interface Memory {
-  /** Null when there is none but that of the known time. `isCopy`: it was written in another folder. */
+  /**
+   * Null when there is none but that of the known time; fails when it can't be read. `isCopy`: it was written in another
+   * folder.
+   */
   read(known?: number): Promise<{ state: SyncState; isCopy: boolean } | null>;
   /** False when it could not. */
   write(state: SyncState): Promise<boolean>;
