@@ -1,3 +1,4 @@
+import { isTooLong } from './names.ts';
 import { parentOf } from './paths.ts';
 import type { ListEntry, VaultFS } from './types.ts';
 
@@ -55,14 +56,16 @@ export class MemoryFS implements VaultFS {
   }
 
   async rename(from: string, to: string): Promise<void> {
+    this.addParents(to);
     const moved = (path: string) =>
       path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
     this.files = new Map([...this.files].map(([path, value]) => [moved(path), value]));
     this.dirs = new Set([...this.dirs].map(moved));
-    this.addParents(to);
   }
 
   private addParents(path: string): void {
+    // As on a disk, where it would be found out too late.
+    if (path.length > 80 && path.split('/').some(isTooLong)) throw new Error(`ENAMETOOLONG: ${path}`);
     for (let folder = parentOf(path); folder !== ''; folder = parentOf(folder)) this.dirs.add(folder);
   }
 }

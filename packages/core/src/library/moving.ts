@@ -1,6 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { annotationPath } from './annotations.ts';
 import { VaultError } from './errors.ts';
+import { nameWithEnding } from './names.ts';
 import { baseName, joinPath } from './paths.ts';
 import { isGone, isThere, TRIES } from './reading.ts';
 import type { VaultFS } from './types.ts';
@@ -65,6 +66,6 @@ async function moveHistory(fs: VaultFS, from: string, to: string): Promise<void>
   const staysNote = /^[^/]+\/sources\/.+\.md$/i.test(to);
   if (!staysNote || history === there || (await fs.list(history)).length === 0) return;
   const isTaken = history.toLowerCase() !== there.toLowerCase() && (await fs.list(there)).length > 0;
-  if (isTaken) await move(fs, there, joinPath('.trash', timeName(), `${baseName(there)} versions`));
+  if (isTaken) await move(fs, there, joinPath('.trash', timeName(), nameWithEnding(baseName(there), ' versions')));
   await move(fs, history, there);
 }

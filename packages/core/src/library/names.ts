@@ -8,18 +8,28 @@ export const isSameName = (a: string, b: string): boolean => foldName(a) === fol
 /** The characters that file names can't hold everywhere, as `-`. */
 export const withoutReserved = (name: string): string => name.trim().replace(/[\\/:*?"<>|]/g, '-');
 
-/** Disks take 255. What is written over a source has a longer name, and a shortened one may still get a number. */
+/** Most disks take names of so many bytes. */
+const LONGEST = 255;
+/** What is written over a source has a longer name, and a shortened one may still get a number. */
 const [MOST_BYTES, SHORTENED_BYTES] = [240, 220];
 
 const bytesOf = (text: string): number => new TextEncoder().encode(text).length;
+
+export const isTooLong = (name: string): boolean => bytesOf(name) > LONGEST;
+
+/** A text with an ending, without those of its last letters for which a name has no room. */
+export function nameWithEnding(text: string, ending: string, most = LONGEST): string {
+  const letters = [...text.slice(0, most)];
+  while (letters.length > 0 && bytesOf(letters.join('') + ending) > most) letters.pop();
+  const kept = letters.join('');
+  return (kept === text ? kept : kept.trimEnd()) + ending;
+}
 
 /** The name, or its beginning and its extension where it is longer than disks take. */
 function shortened(name: string): string {
   if (bytesOf(name) <= MOST_BYTES) return name;
   const ext = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
-  const letters = [...name.slice(0, Math.min(name.length - ext.length, SHORTENED_BYTES))];
-  while (bytesOf(letters.join('') + ext) > SHORTENED_BYTES) letters.pop();
-  return letters.join('').trimEnd() + ext;
+  return nameWithEnding(name.slice(0, name.length - ext.length), ext, SHORTENED_BYTES);
 }
 
 /** As `withoutReserved`, never too long, and never hidden: files whose names begin with a dot are passed over. */
@@ -30,7 +40,7 @@ export const cleanName = (name: string): string =>
 export function freeName(stem: string, ext: string, taken: Iterable<string>, gap = ' '): string {
   const used = new Set(Array.from(taken, foldName));
   let name = stem + ext;
-  for (let n = 2; used.has(foldName(name)); n++) name = `${stem}${gap}${n}${ext}`;
+  for (let n = 2; used.has(foldName(name)); n++) name = nameWithEnding(stem, `${gap}${n}${ext}`);
   return name;
 }
 

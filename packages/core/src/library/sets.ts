@@ -6,7 +6,7 @@ import { clearHistory } from './history.ts';
 import { forgetSet, loadSet } from './loading.ts';
 import { mergeFields } from './merge-fields.ts';
 import { move, timeName } from './moving.ts';
-import { cleanName, freeName } from './names.ts';
+import { cleanName, freeName, nameWithEnding } from './names.ts';
 import { EditOverlay } from './overlay.ts';
 import { joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
@@ -41,7 +41,7 @@ export async function createSet(vault: Vault, name: string, more: Partial<SetMet
 
 export async function deleteSet(vault: Vault, set: string): Promise<string | undefined> {
   if (!vault.sets.has(set)) return undefined;
-  const trashName = `${set} ${timeName()}`;
+  const trashName = nameWithEnding(set, ` ${timeName()}`);
   await vault.fs.mkdir('.trash');
   await move(vault.fs, set, joinPath('.trash', trashName));
   forgetSet(vault, set);

@@ -3,7 +3,7 @@ import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { pushStep } from './history.ts';
 import { moveSourceFile, timeName } from './moving.ts';
-import { cleanName, freeFileName, isSameName } from './names.ts';
+import { cleanName, freeFileName, isSameName, nameWithEnding } from './names.ts';
 import { baseName, joinPath, parentOf } from './paths.ts';
 import { isGone, isThere, listWell, removeEmptyFolder } from './reading.ts';
 import { addFolder } from './relocate.ts';
@@ -136,7 +136,7 @@ export async function recordSourceEdit(vault: Vault, set: string, path: string, 
 export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
   return inSources(vault, set, async () => {
     const source = needSource(vault, set, path);
-    const trash = joinPath('.trash', `${set} 原文 ${timeName()}`, source.name);
+    const trash = joinPath('.trash', nameWithEnding(set, ` 原文 ${timeName()}`), source.name);
     await moveSourceFile(vault.fs, joinPath(set, path), trash);
     dropEntry(vault, source);
     vault.announce();

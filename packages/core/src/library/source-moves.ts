@@ -2,7 +2,7 @@ import type { SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { moveSourceFile, nameTaken } from './moving.ts';
-import { freeFileName, isSameName, withoutReserved } from './names.ts';
+import { cleanName, freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
 import { copyPicturesOf } from './pictures.ts';
 import { listWell } from './reading.ts';
@@ -29,7 +29,7 @@ export function renameSource(vault: Vault, set: string, path: string, newName: s
     let stem = withoutReserved(newName);
     if (ext && stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1).trim();
     if (stem === '' || stem.startsWith('.')) throw new VaultError(tx('名字不能为空，也不能以点开头'));
-    const name = ext ? `${stem}.${ext}` : stem;
+    const name = cleanName(ext ? `${stem}.${ext}` : stem);
     if (name === source.name) return source;
     const others = needSet(vault, set).sources.filter((other) => other !== source);
     if (others.some((other) => isSameName(other.name, name))) throw nameTaken(name);

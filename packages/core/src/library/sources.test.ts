@@ -120,6 +120,20 @@ describe('adding', () => {
 });
 
 describe('names', () => {
+  test('as long as a disk takes them leave room for the trash and for a number', async () => {
+    const long = '长'.repeat(85);
+    const { id: set } = await vault.createSet(long.slice(5));
+    const names = [`${long.slice(4)}.pdf`, `${long.slice(4)}.md`];
+    for (const name of [...names, ...names]) await vault.importSource(set, name, bytes(name));
+    const paths = listed(set)!;
+    expect(new Set(paths).size).toBe(4);
+    expect((await vault.renameSource(SET, (await add('a.pdf')).path, long)).name).toMatch(/^长{60,}\.pdf$/);
+    const trashed = await vault.deleteSource(set, paths[0]!);
+    await vault.restoreSource(set, trashed, paths[0]!);
+    await vault.restoreSet((await vault.deleteSet(set))!, set);
+    expect(listed(set)!.toSorted()).toEqual(paths.toSorted());
+  });
+
   test("a note's versions follow it to a new name, and those of an earlier namesake give way", async () => {
     const { path } = await add('a.md');
     await fs.writeText(`${SET}/.ai/notes/a.md/1.md`, 'own');

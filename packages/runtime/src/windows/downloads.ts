@@ -2,11 +2,24 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import type { Instance } from '../browser/index.ts';
 
+/** Most disks take names of so many bytes. */
+const LONGEST = 255;
+const LONGEST_EXTENSION = 20;
+
+/** The name with a number, and with its ending also where its last letters have no room. */
+function numbered(wanted: string, number?: number): string {
+  const parsed = parse(wanted);
+  const [name, ext] = parsed.ext.length > LONGEST_EXTENSION ? [wanted, ''] : [parsed.name, parsed.ext];
+  const ending = number === undefined ? ext : ` (${number})${ext}`;
+  const letters = [...name.slice(0, LONGEST)];
+  while (Buffer.byteLength(letters.join('') + ending) > LONGEST) letters.pop();
+  return letters.join('') + ending;
+}
+
 /** Takes the first free name like `notes.pdf`, `notes (1).pdf`, so that no file is ever replaced. */
 export async function reserveName(folder: string, wanted: string, firstNumber = 1): Promise<string> {
-  const { name, ext } = parse(wanted);
   for (let count = 0; ; count++) {
-    const path = join(folder, count === 0 ? wanted : `${name} (${count - 1 + firstNumber})${ext}`);
+    const path = join(folder, numbered(wanted, count === 0 ? undefined : count - 1 + firstNumber));
     try {
       await (await open(path, 'wx')).close();
       return path;

@@ -1,5 +1,6 @@
 import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { nameWithEnding } from '@lumivane/core/library';
 import { toDiskPath } from '../../disk-names/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
@@ -222,7 +223,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       const trash = join(run.root, '.trash');
       await makeFolder(trash);
       const time = new Date().toISOString().replace(/[:.]/g, '-');
-      await rename(place(rel), join(trash, `${basename(place(rel))} ${time}`));
+      await rename(place(rel), join(trash, nameWithEnding(basename(place(rel)), ` ${time}`)));
     }
     async function putBack({ rel, before, from }: Entry): Promise<void> {
       if (before.k !== 'none') {

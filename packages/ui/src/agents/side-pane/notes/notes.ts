@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { baseName, noteHistoryFolder, type Vault } from '@lumivane/core/library';
+import { baseName, nameWithEnding, noteHistoryFolder, type Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
 import { knowsSets, useAppStore } from '../../../frame/app/index.ts';
 import { sessionOf } from '../../chat/index.ts';
@@ -80,7 +80,10 @@ export async function createQuickNote(sessionKey?: string): Promise<string> {
   forgetDraft(vault, ref);
   // The versions of an earlier note of this name are not this one's.
   if ((await vault.fs.list(noteHistoryFolder(ref))).length > 0) {
-    await vault.fs.rename(noteHistoryFolder(ref), `.trash/${set} ${nameOf(ref)} ${Date.now()}`);
+    await vault.fs.rename(
+      noteHistoryFolder(ref),
+      `.trash/${nameWithEnding(`${set} ${nameOf(ref)}`, ` ${Date.now()}`)}`,
+    );
   }
   const { project } = sessionOf(sessionKey ?? '');
   await recordNote(vault, ref, { from: sessionKey, project, created: new Date().toISOString(), title: nameOf(ref) });
