@@ -27,6 +27,10 @@ it('works from a phone: a chat whose card is answered there, once', { timeout: 1
   await phone.getByRole('menuitem', { name: /选择文件夹/ }).tap();
   await phone.getByRole('button', { name: 'shop' }).tap();
   await phone.getByText(/home\/shop$/).waitFor();
+  await phone.getByText('这里没有子文件夹').waitFor();
+  await phone.getByRole('button', { name: '个人文件夹' }).tap();
+  await phone.getByRole('button', { name: 'shop' }).tap();
+  await phone.getByText(/home\/shop$/).waitFor();
   await phone.getByRole('button', { name: '用这个文件夹' }).tap();
   await phone.locator('.vibe-where').getByText('shop').waitFor();
 

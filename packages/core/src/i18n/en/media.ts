@@ -19,7 +19,7 @@ export default {
   '{time} 的卡片': 'Card at {time}',
   播放位置: 'Playback position',
   '不是字幕文件：{name}': 'Not a subtitle file: {name}',
-  这个文件里没有能读的字幕: 'This file holds no subtitles that can be read',
+  '读不出字幕：不是 SRT / WebVTT 格式': 'No subtitles can be read: this is neither SRT nor WebVTT',
   字幕: 'Subtitles',
   关闭字幕: 'Subtitles off',
   '加一份字幕…': 'Add subtitles…',

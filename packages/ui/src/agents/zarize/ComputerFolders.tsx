@@ -1,7 +1,7 @@
 import './computer-folders.css';
 import type { FolderListing } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { CornerLeftUp, Folder } from 'lucide-react';
+import { CornerLeftUp, Folder, House } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { Modal } from '../../kit/controls/index.ts';
@@ -28,15 +28,21 @@ function FolderChoice({ listDir, onDone }: { listDir: ListDir; onDone: (folder: 
       current = false;
     };
   }, [listDir, path, showToast]);
-  const { dirs = [], parent, error } = listing ?? {};
+  const { dirs = [], parent, home, error } = listing ?? {};
   return (
-    <Modal title={tx('选择电脑上的文件夹')} onClose={() => onDone(null)}>
+    <Modal title={tx('选择电脑上的项目文件夹')} width={460} onClose={() => onDone(null)}>
       <p className="computer-path">{listing?.path ?? '…'}</p>
       <div className="computer-folders">
         {parent && (
           <button type="button" onClick={() => setPath(parent)}>
             <CornerLeftUp size={16} aria-hidden />
-            {tx('上一级')}
+            {tx('上一层')}
+          </button>
+        )}
+        {home && home !== listing?.path && (
+          <button type="button" onClick={() => setPath(home)}>
+            <House size={16} aria-hidden />
+            {tx('个人文件夹')}
           </button>
         )}
         {dirs.map((name) => (
@@ -45,6 +51,7 @@ function FolderChoice({ listDir, onDone }: { listDir: ListDir; onDone: (folder: 
             {name}
           </button>
         ))}
+        {listing && !error && dirs.length === 0 && <p className="note">{tx('这里没有子文件夹')}</p>}
         {error && <p role="alert">{error === 'missing' ? tx('这个文件夹不在了') : tx('这个文件夹读不了')}</p>}
       </div>
       <div className="modal-actions">

@@ -35,7 +35,7 @@ registerView('sidebar', {
 
 registerView('layer', {
   id: 'computer-folders',
-  label: () => tx('选择电脑上的文件夹'),
+  label: () => tx('选择电脑上的项目文件夹'),
   component: lazy(async () => ({ default: (await import('./ComputerFolders.tsx')).ComputerFolders })),
   when: ({ platform }) => platform?.viaRemote !== undefined,
 });
