@@ -123,4 +123,12 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
   await page.getByRole('option', { name: 'my-shed' }).waitFor();
   await page.keyboard.press('Control+2');
   await where('my-shed');
+
+  await page.getByRole('button', { name: 'Filter by project' }).click();
+  await page.getByRole('menuitemradio', { name: 'pond' }).click();
+  await page.locator('.chat-group', { hasText: 'my-shed' }).waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
+  await where('pond');
+  await page.getByRole('button', { name: 'Only “pond”' }).click();
+  await page.locator('.chat-group', { hasText: 'my-shed' }).waitFor();
 });

@@ -24,6 +24,7 @@ export default {
   '把较早的内容一层层折成摘要。原文都还在，模型可以检索和展开。':
     'Folds older parts into summaries, tier by tier. The originals stay, and the model can search and unfold them.',
   不限: 'None',
+  '只看「{name}」': 'Only “{name}”',
   搜索模型: 'Search models',
   没有匹配的模型: 'No model matches',
   还没有可用的模型: 'No model is set up yet',

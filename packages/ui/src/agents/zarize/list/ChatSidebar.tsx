@@ -6,15 +6,18 @@ import {
   FolderMinus,
   FolderOpen,
   FolderPlus,
+  ListFilter,
   MessageCircle,
+  MessagesSquare,
   Pin,
   Plus,
   Search,
   SquarePen,
+  X,
 } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { isSendKey } from '../../../frame/app/index.ts';
-import { IconButton, isComposing } from '../../../kit/controls/index.ts';
+import { IconButton, isComposing, type MenuItem } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
 import { ChatViews, useMinute } from '../../composer/index.ts';
@@ -23,7 +26,7 @@ import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
-import { type ChatGroup, groupChats } from './groups.ts';
+import { type ChatGroup, chatScopes, EVERYDAY, groupChats } from './groups.ts';
 import { useMissingFolders } from './missing-folders.ts';
 import { askForNewChat, openProjectPalette } from './new-chat.ts';
 import { useChatSearch, useSaid } from './search.ts';
@@ -35,6 +38,8 @@ const MORE_ROWS = 40;
 const foldedGroups = preference<string[]>('zarize-folded', ['archived'], (stored) =>
   Array.isArray(stored) ? stored : undefined,
 );
+
+const chosenScope = preference('zarize-scope', '');
 
 interface GroupProps {
   group: ChatGroup;
@@ -135,11 +140,32 @@ export function ChatSidebar() {
   const active = useChatStore((state) => state.active[VIBE]);
   const states = useChatRowStatuses();
   const now = useMinute();
-  const missing = useMissingFolders(projects.map(({ path }) => path));
+  const scopes = useMemo(() => chatScopes(chats, projects), [chats, projects]);
+  const missing = useMissingFolders([...scopes.keys()].filter((id) => id !== EVERYDAY));
+  const chosen = chosenScope.use();
+  const scope = scopes.has(chosen) ? chosen : undefined;
   const [query, setQuery] = useState('');
   const said = useSaid(query);
-  const groups = useMemo(() => groupChats(chats, projects, query, said), [chats, projects, query, said]);
+  const groups = useMemo(
+    () => groupChats(chats, projects, { query, said, scope }),
+    [chats, projects, query, said, scope],
+  );
   const searching = query.trim() !== '';
+
+  const scopeItem = (id: string, label: string, icon: ReactNode): MenuItem => ({
+    ...{ id, label, icon, radio: true, checked: id === (scope ?? '') },
+    run: () => chosenScope.set(id),
+  });
+  const scopeItems = () => [
+    scopeItem('', tx('所有对话'), <MessagesSquare size={15} aria-hidden />),
+    // The folders of old conversations may be long gone.
+    ...[...scopes]
+      .filter(([id]) => id === scope || !missing.includes(id))
+      .map(([id, name]) => {
+        const ScopeIcon = id === EVERYDAY ? MessageCircle : Folder;
+        return scopeItem(id, name, <ScopeIcon size={15} aria-hidden />);
+      }),
+  ];
 
   const field = useRef<HTMLInputElement>(null);
   const searchWanted = useChatSearch((search) => search.wanted);
@@ -161,10 +187,15 @@ export function ChatSidebar() {
   return (
     <nav className="chat-sidebar" onKeyDown={moveFocus}>
       <header>
-        <button type="button" className="btn s" onClick={({ shiftKey }) => askForNewChat(shiftKey, missing)}>
+        <button type="button" className="btn s" onClick={({ shiftKey }) => askForNewChat(shiftKey, missing, scope)}>
           <SquarePen size={15} aria-hidden />
           {tx('新聊天')}
         </button>
+        {(scopes.size > 1 || scope) && (
+          <MenuButton label={tx('按项目筛选')} marked={scope !== undefined} items={scopeItems}>
+            <ListFilter size={16} aria-hidden />
+          </MenuButton>
+        )}
         <IconButton label={tx('添加项目')} onClick={() => openProjectPalette('add-project')}>
           <FolderPlus size={16} aria-hidden />
         </IconButton>
@@ -181,6 +212,12 @@ export function ChatSidebar() {
           onKeyDown={onSearchKey}
         />
       </label>
+      {scope && (
+        <button type="button" className="chat-scope" title={tx('所有对话')} onClick={() => chosenScope.set('')}>
+          <span>{tx('只看「{name}」', { name: scopes.get(scope)! })}</span>
+          <X size={13} aria-hidden />
+        </button>
+      )}
       <div className="chat-groups">
         {groups.map((group) => (
           <Group key={group.id} {...{ group, searching, active, states, said, now }} />

@@ -5,7 +5,8 @@ import type { Platform } from '../../../kit/platform/index.ts';
 import { patchSession, setActiveChat, useChatStore, VIBE } from '../../chat/index.ts';
 import { reloadChatList, useSideChatList, useVibeStore, watchChatList } from './chat-list.ts';
 import { useChatEnds, watchChatNotices } from './end-marks.ts';
-import { groupChats, recentChats } from './groups.ts';
+import { chatScopes, EVERYDAY, groupChats, recentChats } from './groups.ts';
+import { newChatAction } from './new-chat.ts';
 import { addProject, PROJECTS_FILE, readProjects } from './projects.ts';
 import { CHATS, type ChatEntry, readChatIndex } from './reader.ts';
 
@@ -128,8 +129,9 @@ describe('groups', () => {
     chat('Old', { project: '/code/shop', archived: true, pinned: true }),
     chat('Build', { project: '/code/shop', pinned: true }),
   ];
-  const shown = (query?: string) =>
-    groupChats(chats, [{ path: '/code/blog', name: 'My blog' }], query).map(
+  const projects = [{ path: '/code/blog', name: 'My blog' }];
+  const shown = (query?: string, scope?: string) =>
+    groupChats(chats, projects, { query, scope }).map(
       ({ kind, name, chats }) => `${name ?? kind}: ${chats.map(({ title }) => title)}`,
     );
 
@@ -142,9 +144,27 @@ describe('groups', () => {
     expect(shown('old')).toEqual(['archived: Old']);
   });
 
+  it('can be narrowed to one project, or to the chats without one', () => {
+    expect([...chatScopes(chats, projects).keys()]).toEqual(['/code/shop', '/code/blog', EVERYDAY]);
+    expect(shown('', '/code/shop')).toEqual(['pinned: Build', 'shop: Coupons', 'archived: Old']);
+    expect(shown('', '/code/blog')).toEqual(['My blog: ']);
+    expect(shown('', EVERYDAY)).toEqual(['everyday: Quick']);
+  });
+
   it('offers pinned chats first in the title menu, and no archived ones', () => {
     expect(recentChats(chats, 2).map(({ title }) => title)).toEqual(['Build', 'Quick']);
   });
+});
+
+it.each([
+  ['the project that the list is narrowed to', { scope: '/a' }, '/a'],
+  ['no project in a list of everyday chats', { scope: EVERYDAY }, null],
+  ['the open chat’s project with Shift', { scope: '/a', shift: true }, '/b'],
+  ['the only project', { usable: ['/a'] }, '/a'],
+  ['whichever is chosen of several', {}, undefined],
+])('a new chat belongs to %s', (_, given, project) => {
+  const decision = newChatAction({ shift: false, next: '/b', usable: ['/a', '/b'], ...given });
+  expect('project' in decision ? decision.project : undefined).toBe(project);
 });
 
 describe('the list of projects', () => {
