@@ -1,9 +1,9 @@
-import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { linesOf, rpc, until } from './steps.ts';
 
 it('a bot answers, asks before a command, and after a kill knows what it was allowed and may have done', async () => {
@@ -125,3 +125,14 @@ it('writes cards into the library that the window shows, and takes them back', a
   expect(holding('My kitchen')).toEqual([map]);
   expect(existsSync(root)).toBe(true);
 }, 120_000);
+
+it('tries again after the bots could not start', async () => {
+  const sandbox = createSandbox();
+  const identity = sandbox.path('data/bots/host.json');
+  mkdirSync(dirname(identity), { recursive: true });
+  symlinkSync(identity, identity);
+  const { page } = await startApplication({ sandbox });
+  await expect(rpc(page, 'host.snapshot')).rejects.toThrow('offline');
+  rmSync(identity);
+  expect(await rpc(page, 'host.snapshot')).toMatchObject({ bots: [] });
+});

@@ -6,16 +6,18 @@ import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, keepAwake, onApp, showMessage } from '@lumivane/runtime';
 import { dutiesChanged, provideDuties, trayRowsChanged } from '../background/index.ts';
 import { handle } from '../channels/index.ts';
-import { currentVaultRoot, onLibraryChange, onLibraryChosen } from '../library/index.ts';
+import { currentVaultRoot, onLibraryChange, onLibraryChosen, requireFolder } from '../library/index.ts';
 import { askBeforeQuit } from '../quitting/index.ts';
 import { isUnseen, realWindows } from '../window-list/index.ts';
 import { acknowledgeFrame, answerCall, passInput } from './clients.ts';
 import { registerBotLinks } from './links/index.ts';
+import { showNotice } from './notice.ts';
 import { openBot } from './open-bot.ts';
 import { quietSummary, type Running } from './summary.ts';
 
 /** So long after the start the bots may take the processor. */
 const START_PAUSE = 3000;
+const RETRY = 60_000;
 const LONGEST_QUIT = 8000;
 
 const running: Running = { summary: quietSummary, jobs: () => 0 };
@@ -28,27 +30,52 @@ function summaryChanged(): void {
   dutiesChanged();
 }
 
+let hasFailed = false;
+
+/** Whoever needs the bots next tries again, and else they do so themselves. */
+function startFailed(error: unknown): null {
+  console.error('[bot] start failed', error);
+  starting = undefined;
+  startLater();
+  const reason = error instanceof Error ? error.message : String(error);
+  const notice = { title: tx('这台电脑上的 Bot 没能启动'), body: tx('过一分钟会自动再试：{reason}', { reason }) };
+  if (!hasFailed) showNotice({ kind: 'problem', ...notice });
+  hasFailed = true;
+  return null;
+}
+
 /** The one host of this computer's bots, loaded with the first who needs it. Null when it could not start. */
 function botHost(): Promise<BotHost | null> {
-  starting ??= import('./start.ts')
-    .then(({ startHost }) => startHost(running, summaryChanged))
-    .catch((error) => {
-      console.error('[bot] start failed', error);
-      return null;
-    });
+  starting ??= import('./start.ts').then(({ startHost }) => startHost(running, summaryChanged)).catch(startFailed);
   return starting;
 }
 
+/** Throws while the library's disk is away. */
 function libraryHasBots(): boolean {
   const root = currentVaultRoot();
+  if (root === null) return false;
   try {
-    return root !== null && readdirSync(join(root, '.bots')).some(isRealBot);
-  } catch {
+    return readdirSync(join(root, '.bots')).some(isRealBot);
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'ENOENT') throw error;
+    requireFolder(root);
     return false;
   }
 }
 
-const startIfNeeded = () => void (!starting && libraryHasBots() && botHost());
+let retry: NodeJS.Timeout | undefined;
+function startLater(): void {
+  clearTimeout(retry);
+  retry = setTimeout(startIfNeeded, RETRY).unref();
+}
+
+function startIfNeeded(): void {
+  try {
+    if (!starting && libraryHasBots()) void botHost();
+  } catch {
+    startLater();
+  }
+}
 
 /** Cards that wait for the owner don't count: they can be answered after a restart as well. */
 function hasDuties(): boolean {

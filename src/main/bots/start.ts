@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { appendFile, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { type BotHost, createBotHost, type SavedSkill, type SetRef } from '@lumivane/ai/bots/host';
-import type { BotNotice, BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
+import type { BotPorts, VaultRef } from '@lumivane/ai/bots/ports';
 import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
-import { getFolder, showNotification } from '@lumivane/runtime';
+import { getFolder } from '@lumivane/runtime';
 import { desktopConversations, endDesktop } from '../desktop/index.ts';
 import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
@@ -25,7 +25,7 @@ import {
 import { openDelegations } from './delegations/index.ts';
 import { registerUiHost } from './library-window/index.ts';
 import { publishAddresses } from './links/index.ts';
-import { openBot } from './open-bot.ts';
+import { showNotice } from './notice.ts';
 import {
   botCatalog,
   cipher,
@@ -45,18 +45,6 @@ import { webPort } from './web/index.ts';
 
 const log = (tag: string, ...values: unknown[]) => console.warn('[bot]', tag, ...values);
 const isIsolated = () => Boolean(process.env.KQ_USER_DATA);
-
-function showNotice(notice: BotNotice): void {
-  const file = process.env.KQ_BOT_NOTIFY_LOG;
-  if (file) {
-    const line = `${JSON.stringify({ at: Date.now(), ...notice })}\n`;
-    appendFile(file, line).catch((error) => log('notify-log', String(error)));
-    return;
-  }
-  if (isIsolated() || realWindows().some((window) => window.isFocused())) return;
-  const { title, body = '' } = notice;
-  void showNotification({ title, body, onClick: () => openBot(notice) });
-}
 
 const SETS_LAST = 5000;
 const knownSets = new Map<string, { at: number; sets: SetRef[] }>();
@@ -103,6 +91,8 @@ export async function startHost(running: Running, summaryChanged: () => void): P
   const me = await hostIdentity(folder, machineName());
   if (me.copied) log('host-id', 'the data folder was copied from another computer; new host id', me.id);
   const store = createBotStore(folder);
+  const models = await createModelPort();
+  // From here on nothing may fail: the next try could not install its handlers again.
   const { uiHost, closeUiHost, clearUndo } = registerUiHost({
     open: () => createWindow({ role: 'uihost' }),
     vaultRoot: resolvedVaultRoot,
@@ -118,7 +108,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     store,
     library: uiHost,
     defs: ({ root }) => createDefinitions(root, syncSoon),
-    models: await createModelPort(),
+    models,
     computer: () => localComputer,
     mcp: mcpPort,
     web: webPort,
@@ -181,8 +171,10 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     opened = vault.root;
     closeUiHost();
     await host.mount(vault);
-    const { auditDays } = await store.settings();
-    clearUndo(vault.root, auditDays).catch((error) => log('undo', String(error)));
+    store
+      .settings()
+      .then(({ auditDays }) => clearUndo(vault.root, auditDays))
+      .catch((error) => log('undo', String(error)));
   };
   await running.openLibrary();
   const publish = await publishAddresses(me);

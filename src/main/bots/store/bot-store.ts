@@ -11,6 +11,7 @@ import {
   monthOf,
   monthsIn,
   readJson,
+  readRecord,
   readRows,
   safe,
   updateJson,
@@ -74,7 +75,7 @@ export function createBotStore(folder: string): BotStore {
       });
     },
     async acquireLock() {
-      const last = fieldsOf(await readJson(file('host.lock')));
+      const last = fieldsOf(await readRecord(file('host.lock')));
       const now = Date.now();
       const crashed = last.clean === false && !isAlive(last.pid);
       const carried = (Array.isArray(last.crashes) ? last.crashes : []).filter(

@@ -5,26 +5,10 @@ import type { DefinitionStore } from '@lumivane/ai/bots/ports';
 import { isBotId } from '@lumivane/core/bots';
 import { requireFolder } from '../../library/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
-import { botSafe, namesIn, readText } from './files.ts';
+import { botSafe, namesIn, patiently, readText } from './files.ts';
 
 const BATCH_PAUSE = 300;
 const RETURN_PAUSE = 2000;
-const PAUSES = [50, 100, 150, 200];
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
-
-/** A virus scanner or a cloud drive may hold a file for a moment. */
-async function patiently<Result>(step: () => Promise<Result>): Promise<Result> {
-  for (const pause of PAUSES)
-    try {
-      return await step();
-    } catch (error) {
-      if (!isHeld(error)) throw error;
-      await wait(pause);
-    }
-  return step();
-}
-
 /** The start of the names that sync gives to copies it could not merge, and their ending. */
 function conflictName(name: string): (copy: string) => boolean {
   const dot = name.indexOf('.', 1);
@@ -51,8 +35,9 @@ export function createDefinitions(root: string, written?: (path: string) => void
         const entries = await readdir(base, { withFileTypes: true });
         return entries.flatMap((entry) => (entry.isDirectory() && isBotId(entry.name) ? entry.name : []));
       } catch (error) {
-        if ((error as { code?: string }).code === 'ENOENT') return [];
-        throw error;
+        if ((error as { code?: string }).code !== 'ENOENT') throw error;
+        requireFolder(library);
+        return [];
       }
     },
     read: async (path) => {

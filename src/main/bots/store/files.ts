@@ -20,9 +20,25 @@ export async function readText(file: string): Promise<string | null> {
   }
 }
 
+const PAUSES = [50, 100, 150, 200];
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
+
+/** A virus scanner or a cloud drive may hold a file for a moment. */
+export async function patiently<Result>(step: () => Promise<Result>): Promise<Result> {
+  for (const pause of PAUSES)
+    try {
+      return await step();
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      await wait(pause);
+    }
+  return step();
+}
+
 /** Null for a missing file. One that is no JSON is kept aside, so that the next save doesn't destroy it. */
 export async function readJson(file: string): Promise<unknown> {
-  const text = await readText(file);
+  const text = await patiently(() => readText(file));
   if (text === null) return null;
   try {
     return JSON.parse(text);
@@ -31,6 +47,13 @@ export async function readJson(file: string): Promise<unknown> {
     return null;
   }
 }
+
+/** As above, for one of many: nothing where it can't be read, which keeps the others from nobody. */
+export const readRecord = (file: string): Promise<unknown> =>
+  readJson(file).catch((error) => {
+    console.warn('[bot]', 'unreadable', file, String(error).slice(0, 200));
+    return null;
+  });
 
 const textOf = (value: unknown, pretty: boolean) => `${JSON.stringify(value, null, pretty ? 2 : undefined)}\n`;
 

@@ -79,9 +79,14 @@ export function createRunHeads(): (places: readonly string[]) => Promise<RunHead
   return async (places) => {
     const found: typeof known = new Map();
     for (const place of places) {
-      const version = versionAt(place);
       const old = known.get(place);
-      found.set(place, old?.version === version ? old : { version, head: await readHead(place) });
+      try {
+        const version = versionAt(place);
+        found.set(place, old?.version === version ? old : { version, head: await readHead(place) });
+      } catch (error) {
+        // The others go on.
+        console.warn('[bot]', 'unreadable', place, String(error).slice(0, 200));
+      }
     }
     known = found;
     return [...found.values()].flatMap(({ head }) => (isRecord(head?.run) ? (head as RunHead) : []));

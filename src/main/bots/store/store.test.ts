@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -17,7 +18,7 @@ import { dirname, join } from 'node:path';
 import { createMemoryDisk, createMemoryStore } from '@lumivane/ai/bots/in-memory';
 import { headOf } from '@lumivane/ai/bots/lines';
 import type { AuditEvent, BotStore, EffectRecord, RunFile, VaultStore } from '@lumivane/ai/bots/ports';
-import { type BotChat, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
+import { type BotChat, type BotConfig, type BotEvent, DEFAULT_LIMITS } from '@lumivane/core/bots';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { identityOfFolder } from '../../regular-files/index.ts';
 import { createBotStore, createDefinitions, meetLibrary, vaultRef } from './index.ts';
@@ -68,6 +69,17 @@ describe.each<[string, () => BotStore]>([
       await seqs({ after: 1, limit: 2 }),
       await seqs({ before: 4, limit: 2 }),
     ]).toEqual([[1, 2, 3, 4, 5], [5], [2, 3], [2, 3]]);
+    // The disk has refused the third at first.
+    await chats.append('b_one', 'c2', [1, 2, 4, 3, 5].map(line));
+    const late = async (range?: object) => (await chats.events('b_one', 'c2', range)).map(({ seq }) => seq);
+    expect([await late(), await late({ after: 3 }), await late({ after: 2 }), await late({ limit: 2 })]).toEqual([
+      ...[
+        [1, 2, 3, 4, 5],
+        [4, 5],
+        [3, 4, 5],
+        [4, 5],
+      ],
+    ]);
     await runs.put(run('r1', 'done'));
     await runs.put(run('r2', 'paused'));
     expect((await runs.list({ status: ['paused', 'queued'] })).map((file) => file.run.id)).toEqual(['r2']);
@@ -345,4 +357,22 @@ it('gives the library of one disk nothing of another disk’s where folders have
   rmSync(at('one'), { recursive: true });
   expect((await meetLibrary(at('bots/vaults'), at('two'))).key).not.toBe(key);
   vi.mocked(identityOfFolder).mockRestore();
+});
+
+it('leaves out of its lists only what can’t be read', async () => {
+  const { config, chats, runs } = vault(createBotStore(at('bots')));
+  for (const id of ['b_one', 'b_two']) await config.put({ botId: id } as BotConfig);
+  for (const id of ['c1', 'c2']) await chats.put(chat(id, '2026-01-01'));
+  for (const id of ['r1', 'r2']) await runs.put(run(id, 'paused'));
+  for (const place of globSync(at('**/{b_one,r1}.json')).concat(
+    globSync(at('library/.bots-local/*/chats/c1/chat.json')),
+  )) {
+    rmSync(place);
+    symlinkSync(place, place);
+  }
+  expect((await config.list()).map(({ botId }) => botId)).toEqual(['b_two']);
+  await expect(config.get('b_one')).rejects.toThrow('ELOOP');
+  expect((await chats.list('b_one')).map(({ id }) => id)).toEqual(['c2']);
+  expect((await runs.open()).map((one) => one.run.id)).toEqual(['r2']);
+  expect((await runs.list()).map((one) => one.run.id)).toEqual(['r2']);
 });

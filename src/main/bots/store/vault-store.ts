@@ -17,6 +17,7 @@ import {
   namesIn,
   prune,
   readJson,
+  readRecord,
   readRows,
   readRowsBack,
   removeFile,
@@ -45,6 +46,10 @@ const draftsOf = (value: unknown): PendingCard[] =>
 /** How calls went and what replies have cost. Nothing waits for these: what was done stands in the ledger as well. */
 const isPassing = ({ t }: BotEvent): boolean => t === 'usage' || t === 'tool';
 
+/** A line that the disk has refused at first stands behind those that were on their way with it. */
+const MOST_LATE = 20;
+const inOrder = (lines: BotEvent[]) => lines.sort((a, b) => a.seq - b.seq);
+
 const WATCH_PAUSE = 300;
 
 /**
@@ -64,7 +69,7 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
     return names.flatMap((name) => (name.endsWith('.json') && isSafe(name) ? file(kind, name) : []));
   }
   const allIn = async <Value>(kind: string): Promise<Value[]> =>
-    (await Promise.all((await recordsIn(kind)).map(readJson))).filter(isRecord) as Value[];
+    (await Promise.all((await recordsIn(kind)).map(readRecord))).filter(isRecord) as Value[];
 
   /** Once a month, and after each start, what the owner no longer keeps is removed. */
   function monthly(log: string, keeps?: () => Promise<(month: string) => boolean>) {
@@ -118,7 +123,8 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
 
   async function listChats(bot: string): Promise<BotChat[]> {
     const names = (await namesIn(join(root, '.bots-local', botSafe(bot), 'chats'))).filter(isSafe);
-    const chats = await Promise.all(names.map((name) => readJson(chatFile(bot, name, 'chat.json'))));
+    if (names.length === 0) requireFolder(root);
+    const chats = await Promise.all(names.map((name) => readRecord(chatFile(bot, name, 'chat.json'))));
     return (chats.filter(isRecord) as unknown as BotChat[]).sort((a, b) =>
       String(b.updated).localeCompare(String(a.updated)),
     );
@@ -234,15 +240,18 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       async events(bot, chat, { after, before, limit } = {}) {
         const isBefore = ({ seq }: BotEvent) => before === undefined || seq < before;
         const file = chatFile(bot, chat, 'events.jsonl');
-        if (after === undefined && limit === undefined) return (await readRows<BotEvent>(file)).filter(isBefore);
+        if (after === undefined && limit === undefined)
+          return inOrder((await readRows<BotEvent>(file)).filter(isBefore));
         // Nobody asks for lines that lie far back by these, and the file may be long.
         let count = 0;
         const lines = await readRowsBack<BotEvent>(file, (line) => {
-          if (after !== undefined) return line.seq <= after;
+          if (after !== undefined) return line.seq <= after - MOST_LATE;
           if (isBefore(line)) count++;
-          return count > limit!;
+          return count > limit! + MOST_LATE;
         });
-        return after === undefined ? lines.filter(isBefore) : lines.filter(isBefore).slice(0, limit);
+        const found = inOrder(lines.filter((line) => isBefore(line) && line.seq > (after ?? 0)));
+        if (lines.length === 0) requireFolder(root);
+        return after === undefined ? found.slice(-limit!) : found.slice(0, limit);
       },
       snapshot: async (bot, chat) => readJson(chatFile(bot, chat, 'snapshot.json')),
       saveSnapshot: async (bot, chat, snapshot) => writeJson(chatFile(bot, chat, 'snapshot.json'), snapshot, false),

@@ -73,14 +73,8 @@ async function appendNumbered(
   const at = host.ports.clock.now();
   const event: BotEvent = { ...line, seq: chat.lastSeq + 1, at, chatId: chat.id };
   chat.lastSeq = event.seq;
-  let isStored = true;
-  try {
-    await vs.chats.append(chat.botId, chat.id, [event]);
-  } catch (error) {
-    if (strict) throw error;
-    isStored = false;
-    host.ports.log('bot-append', chat.id, String(error).slice(0, 300));
-  }
+  const isStored = !strict && (await vs.chats.keep(chat.botId, chat.id, event));
+  if (strict) await vs.chats.append(chat.botId, chat.id, [event]);
   chat.updated = new Date(at).toISOString();
   if (library.active) {
     const isCard = event.t === 'card' || event.t === 'card_update';
@@ -88,7 +82,7 @@ async function appendNumbered(
     host.clients.push({ t: 'event', botId, ev: event }, { botId, chatId: chat.id, kind: isCard ? 'card' : 'chat' });
   }
   afterAppend(library, live, event);
-  return isStored;
+  return strict || isStored;
 }
 
 /** What the rest of the host learns from a line. */

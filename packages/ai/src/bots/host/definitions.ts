@@ -82,6 +82,8 @@ export async function loadBot(library: VaultState, id: BotId, config?: BotConfig
 
   const def = readBotFile(text, id);
   let settings = config ?? bots.get(id)?.config;
+  // Rejects for one that is there and can't be read: nothing may replace it.
+  if (mine) settings ??= (await vs.config.get(id)) ?? undefined;
   if (mine && !settings) {
     settings = defaultConfig(host, def);
     await vs.config.put(settings).catch((error) => host.ports.log('bot-config', id, String(error).slice(0, 300)));

@@ -25,7 +25,6 @@ import type {
   ToolsetPort,
   UsageRow,
   VaultRef,
-  VaultStore,
 } from '../ports/index.ts';
 import type { BotRuns, RunEnd } from '../runs/index.ts';
 import { mergeTaint } from '../taint/index.ts';
@@ -66,6 +65,8 @@ export interface Engine {
   stores: Map<string, SafeStore>;
   uploads: Map<string, Upload>;
   current?: VaultState;
+  /** Why the bots of the library could not be read. */
+  failure?: string;
 }
 
 export interface BotEntry {
@@ -117,7 +118,7 @@ export interface VaultState {
   isMounted: boolean;
   /** The keychain was, when the bots' settings were read: these lack all rights since. */
   isLocked: boolean;
-  vs: VaultStore;
+  vs: SafeStore['store'];
   defs: DefinitionStore;
   rt: BotRuns;
   toolset: ToolsetPort;

@@ -32,6 +32,7 @@ export function createWorld() {
   let isFull = false;
   let isAway = false;
   let fullPath = '';
+  let unreadable = '';
   let writes = 0;
   let failing = 0;
   let deadly = { path: '', left: 0 };
@@ -59,6 +60,7 @@ export function createWorld() {
       }
       if (dead) await never;
       if (isAway && path.includes('/chats/')) throw new Error('The library folder can’t be found');
+      if (unreadable && operation === 'read' && path.includes(unreadable)) throw new Error('Input/output error');
       if (isFull && operation === 'write' && path.includes(fullPath)) throw new Error('No space left on the disk');
     });
     const faux = createFauxCore({});
@@ -204,6 +206,10 @@ export function createWorld() {
     /** The disk with the library, where the chats are, is away. */
     unplug: (away: boolean) => {
       isAway = away;
+    },
+    /** What lies at paths that contain this can't be read. */
+    spoil: (path: string) => {
+      unreadable = path;
     },
     /** The application dies as it is about to write a path that contains this, for the first time or a later one. */
     dieAt: (path: string, time = 1) => {

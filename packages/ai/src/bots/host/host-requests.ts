@@ -4,7 +4,7 @@ import { noteChat } from './chat-log.ts';
 import type { Subscription } from './clients.ts';
 import { renameClaims } from './definitions.ts';
 import { type Engine, thisHost, writeAudit } from './engine.ts';
-import { idOf, isRecord, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
+import { HostError, idOf, isRecord, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
 import { screensOf } from './screens.ts';
@@ -97,6 +97,8 @@ export const hostRequests: Handlers = {
     // Before everything else: what comes while the lists are read is sent again rather than lost.
     const seq = host.clients.seq();
     const library = host.current;
+    // An empty list would look as if there were no bots any more.
+    if (host.failure) throw new HostError('offline', host.failure);
     if (!library) return { bots: [], chats: [], routines: [], pending: [], seq, host: host.status };
     const routines = await library.vs.routines();
     const { broken } = await rulesView(library);

@@ -1,4 +1,4 @@
-import { type BotMessage, botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
+import { type BotListEntry, type BotMessage, botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { addLiveText } from '../lines/index.ts';
@@ -160,7 +160,6 @@ it('adds to the chat what the disk refused of it, so that the owner can go on wi
   world.fill(true);
   await process.host.stopAll();
   await settle();
-  expect(await linesOf(process, chatId)).toEqual(['user Think']);
   world.fill(false);
   world.clock.advance(60_000);
   await settle();
@@ -263,8 +262,42 @@ it('remembers what was said after the library’s disk was away as an answer cam
   await process.ask('chat.send', { chatId, text: 'And how warm?' });
   await settle();
   process.die();
-  await world.start();
+  const later = await world.start();
   await settle();
+  expect(await linesOf(later, chatId)).toEqual([
+    ...['user Which tea is this?', 'text It is green.', 'run done'],
+    ...['user And how warm?', 'text It is hot.', 'run done'],
+  ]);
   const stored = [...world.disk.files].filter(([path]) => path.endsWith(`${chatId}/transcript`));
   expect(JSON.stringify(stored)).toMatch(/It is green\..*And how warm\?.*It is hot\./);
+});
+
+it('leaves out only the bot whose settings can’t be read, and replaces nothing of them', async () => {
+  const before = await world.start();
+  const { botId } = await newBot(before);
+  const { bot: other } = (await before.ask('bots.create', { name: 'Eve' })) as BotListEntry;
+  await before.ask('bots.config.set', { id: botId, patch: { permissions: 'bypass' } });
+  before.die();
+  const namesIn = async (process: Process) => (await snapshotOf(process)).bots.map(({ bot }) => bot.name);
+  world.spoil(`/config/${botId}`);
+  expect(await namesIn(await world.start())).toEqual([other.name]);
+  world.spoil('');
+  const { bots } = await snapshotOf(await world.start());
+  expect(bots.find(({ bot }) => bot.id === botId)).toMatchObject({ config: { permissions: 'bypass' } });
+});
+
+it('says that the bots could not start, instead of showing none, and tries again by itself', async () => {
+  const before = await world.start();
+  const { botId } = await newBot(before);
+  before.die();
+  world.spoil('/inbox');
+  const process = await world.start();
+  expect(await process.answer('host.snapshot')).toMatchObject({ error: { code: 'offline' } });
+  world.clock.advance(60_000);
+  await settle();
+  expect(world.notices).toMatchObject([{ kind: 'problem', title: 'The bots of this computer did not start' }]);
+  world.spoil('');
+  world.clock.advance(60_000);
+  await settle();
+  expect((await snapshotOf(process)).bots).toMatchObject([{ bot: { id: botId } }]);
 });

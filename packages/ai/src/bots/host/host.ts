@@ -8,6 +8,7 @@ import {
   type RpcResponse,
   type RunId,
 } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
 import type { LockResult, VaultRef } from '../ports/index.ts';
 import { createUsageLedger } from '../usage/index.ts';
 import { createClients, type HostClient } from './clients.ts';
@@ -28,11 +29,14 @@ import { resumeAll, stopAll } from './stopping.ts';
 import { jobDone } from './wakes.ts';
 
 const TICK = 30_000;
+/** Until a library whose bots could not be read is tried again. */
+const RETRY = 60_000;
 
 /** Keeps the bots of the open library alive. One per computer. */
 export interface BotHost {
   /** Once, before the first library. */
   start(): Promise<LockResult>;
+  /** Tries again later, and tells the owner, where its bots can't be read. */
   mount(library: VaultRef): Promise<void>;
   /** Answers what detaches the client. */
   attach(client: Omit<HostClient, 'info' | 'sub' | 'active'>): () => void;
@@ -95,6 +99,24 @@ export function createBotHost(options: HostOptions): BotHost {
       await runDueRoutines(host.current);
     }).catch((error) => log('bot-tick', String(error).slice(0, 300)));
 
+  let wanted: VaultRef | undefined;
+  async function mount(library: VaultRef): Promise<void> {
+    wanted = library;
+    try {
+      await mounting(() => mountLibrary(host, library));
+      host.failure = undefined;
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      log('bot-mount', reason.slice(0, 300));
+      if (wanted !== library) return;
+      const title = tx('这台电脑上的 Bot 没能启动');
+      const body = tx('过一分钟会自动再试：{reason}', { reason });
+      if (host.failure === undefined) ports.notify.show({ kind: 'problem', title, body });
+      host.failure = reason;
+      clock.after(RETRY, () => wanted === library && void mount(library));
+    }
+  }
+
   function onPresence(online: boolean): void {
     store.presence
       .put({ lastSeen: clock.now(), online })
@@ -124,7 +146,7 @@ export function createBotHost(options: HostOptions): BotHost {
       screensOf(host)?.onState((state) => onScreenState(host, state));
       return lock;
     },
-    mount: (library) => mounting(() => mountLibrary(host, library)),
+    mount,
     attach(given) {
       const client: HostClient = { ...given };
       const detach = host.clients.attach(client);
@@ -144,6 +166,7 @@ export function createBotHost(options: HostOptions): BotHost {
     stopAll: () => stopAll(host, LOCAL_DEVICE),
     resumeAll: () => resumeAll(host, LOCAL_DEVICE),
     async quit() {
+      wanted = undefined;
       await mounting(() => quitLibrary(host));
       await store.releaseLock().catch((error) => log('bot-lock', String(error).slice(0, 300)));
     },

@@ -1,6 +1,6 @@
 import { GROUP_OWNER } from '@lumivane/core/bots';
 import { createGateway } from '../gateway/index.ts';
-import type { DefinitionStore, VaultRef, VaultStore } from '../ports/index.ts';
+import type { DefinitionStore, VaultRef } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
 import { showWaiting } from './cards.ts';
 import { emitLine } from './chat-log.ts';
@@ -58,9 +58,10 @@ export async function quitLibrary(host: Engine): Promise<void> {
   cancel();
   await library.rt.close();
   await Promise.all([...library.chats.values()].map(({ q }) => q(() => {})));
+  await library.vs.chats.writeKept();
 }
 
-function createState(host: Engine, v: VaultRef, vs: VaultStore, defs: DefinitionStore): VaultState {
+function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: DefinitionStore): VaultState {
   const { ports, options } = host;
   const toolset = libraryToolset(host, v, () => library);
   const library: VaultState = {
@@ -151,8 +152,12 @@ async function loadState(library: VaultState): Promise<void> {
       library.isLocked = true;
     });
   const configs = new Map((await vs.config.list()).map((config) => [config.botId, config]));
+  const unread = new Set<string>();
   const load = (id: string) =>
-    loadBot(library, id, configs.get(id)).catch((error) => log('bot-load', id, String(error).slice(0, 300)));
+    loadBot(library, id, configs.get(id)).catch((error) => {
+      unread.add(id);
+      log('bot-load', id, String(error).slice(0, 300));
+    });
   const loaded = await Promise.all(ids.map(load));
   // In the order of the list, whichever was read first.
   library.bots.clear();
@@ -160,7 +165,7 @@ async function loadState(library: VaultState): Promise<void> {
 
   // Who was away when another computer took a bot over must not go on with its work.
   for (const id of Object.keys(library.released))
-    if (library.bots.get(id)?.handover !== 'given') await forgetWork(library, id);
+    if (!unread.has(id) && library.bots.get(id)?.handover !== 'given') await forgetWork(library, id);
   const own = [...library.bots.values()].filter(({ mine }) => mine).map(({ bot }) => bot.id);
   await Promise.all([...own, GROUP_OWNER].map((id) => loadChats(library, id)));
 }

@@ -18,12 +18,13 @@ import {
 import { brokenText, createSealedRules, type SealedRules, sealedRecords } from '../seal/index.ts';
 import { emitLine } from './chat-log.ts';
 import { type Engine, type VaultState, writeAudit } from './engine.ts';
+import { type KeptChats, keepLines } from './kept-lines.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
 
 /** A library's store, in which nothing that somebody else has written gives bots a right. */
 export interface SafeStore {
-  store: VaultStore;
+  store: VaultStore & { chats: KeptChats };
   /** Nothing on a computer that can't keep a key. */
   seal?: SealedRules;
 }
@@ -36,7 +37,11 @@ export function safeStore(host: Engine, library: VaultRef): SafeStore {
   const { store, seal: port, clock, log } = host.ports;
   const { now } = clock;
   const plain = store.vault(library);
-  const read: VaultStore = { ...plain, rules: async () => normalizeBook(await plain.rules(), now()) };
+  const read = {
+    ...plain,
+    chats: keepLines(plain.chats, host.ports),
+    rules: async () => normalizeBook(await plain.rules(), now()),
+  };
   const made: SafeStore = { store: read };
   if (port) {
     const common = { library, port, now, log };

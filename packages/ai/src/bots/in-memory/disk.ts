@@ -35,11 +35,17 @@ export function createMemoryDisk() {
           await through('write', path);
           for (const file of files.keys()) if (file === path || file.startsWith(`${path}/`)) files.delete(file);
         },
+        /** Without those that can't be read. */
         async under<Value>(folder: string): Promise<Value[]> {
           await through('read', folder);
-          return [...files]
-            .filter(([path]) => path.startsWith(`${folder}/`))
-            .map(([, text]) => JSON.parse(text) as Value);
+          const found = [...files].filter(([path]) => path.startsWith(`${folder}/`));
+          const read = async ([path, text]: (typeof found)[number]) => {
+            await through('read', path);
+            return JSON.parse(text) as Value;
+          };
+          return (await Promise.allSettled(found.map(read))).flatMap((one) =>
+            one.status === 'fulfilled' ? [one.value] : [],
+          );
         },
       };
     },

@@ -48,7 +48,7 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
       append: (bot, chat, lines) => disk.append(`${chatFolder(bot, chat)}/events`, lines),
       async events(bot, chat, { after, before = Number.POSITIVE_INFINITY, limit } = {}) {
         const all = (await disk.read<BotEvent[]>(`${chatFolder(bot, chat)}/events`)) ?? [];
-        const lines = all.filter(({ seq }) => seq > (after ?? 0) && seq < before);
+        const lines = all.filter(({ seq }) => seq > (after ?? 0) && seq < before).sort((a, b) => a.seq - b.seq);
         if (limit === undefined) return lines;
         return after === undefined ? lines.slice(-limit) : lines.slice(0, limit);
       },

@@ -56,6 +56,9 @@ export default {
   '这张表满了：先删掉一条': 'This list is full. Remove a rule first',
   '规则表满了：先删掉几条': 'The list of rules is full. Remove a few first',
 
+  // Starting
+  '过一分钟会自动再试：{reason}': 'Lumivane tries again in a minute: {reason}',
+
   // Crashes
   '这一轮两次让 lumivane 崩溃，已停止': 'This run made Lumivane crash twice and was stopped',
   '例行任务「{name}」两次让 lumivane 崩溃，已停用':
