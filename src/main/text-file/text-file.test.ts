@@ -34,6 +34,12 @@ it.each([
     (text: string) => text.replace('二', '三'),
     [[0xff, 0xfe], utf16('一\r\n三')],
   ],
+  [
+    'half a character',
+    ['清晨的雾还没有散，渡口', [0xe5, 0xb7], '\n二\n'],
+    (text: string) => text.replace('二', '三'),
+    ['清晨的雾还没有散，渡口', [0xe5, 0xb7], '\n三\n'],
+  ],
   // Neither UTF-8 nor GB18030, as Western systems once wrote.
   [
     'another encoding',

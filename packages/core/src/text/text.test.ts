@@ -15,6 +15,12 @@ it.each([
   expect(decodeText(new Uint8Array(bytes))).toBe('字幕');
 });
 
+it('reads a text of which half a character is missing', () => {
+  const text = '渡口已经有人等船。\n老人把书翻到昨天折角的那一页。';
+  expect(decodeText(new Uint8Array(utf8(text).slice(1)))).toBe(`\ufffd\ufffd${text.slice(1)}`);
+  expect(decodeText(new Uint8Array(utf8(text).slice(0, -1)))).toBe(`${text.slice(0, -1)}\ufffd`);
+});
+
 it.each([
   ['123 — !', null],
   ['极限的定义', 'zh'],
