@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -71,7 +71,7 @@ it('leads to the settings while there is no model, and keeps what was typed', as
 });
 
 it('keeps unsent text, tells of other chats, and pins, renames, archives and finds them', async () => {
-  const { page, model, inVibe } = await start('Coupons', 'Build');
+  const { app, page, model, inVibe } = await start('Coupons', 'Build');
   const newChat = page.locator('.chat-sidebar').getByRole('button', { name: 'New chat', exact: true });
   await row(page, 'Coupons').click();
   await page.getByText('Coupons it is.').waitFor();
@@ -103,6 +103,10 @@ it('keeps unsent text, tells of other chats, and pins, renames, archives and fin
   await page.keyboard.press('ControlOrMeta+k');
   await page.keyboard.type('slow\n');
   await page.getByText('Build it is.').waitFor();
+
+  rmSync(app.sandbox.path('home/shop'), { recursive: true });
+  await page.locator('.vp-buttons').getByRole('button', { name: 'Open folder' }).click();
+  await page.getByText('The folder no longer exists').waitFor();
 });
 
 it('sends no word that is being composed, shrinks a photo, uploads a file, and cleans up after a deleted chat', async () => {

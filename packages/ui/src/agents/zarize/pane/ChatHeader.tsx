@@ -8,7 +8,7 @@ import { sessionOf, useSession } from '../../chat/index.ts';
 import { ChatViews } from '../../composer/index.ts';
 import { ChatFontSizeButtons, TurnPicker } from '../../thread/index.ts';
 import { showChat, startChat } from '../actions.ts';
-import { chatMenuItems, menuAction } from '../chat-menu.tsx';
+import { chatMenuItems, menuAction, openFolderItems } from '../chat-menu.tsx';
 import { keyOf, reloadChatList, useVibeStore } from '../list/chat-list.ts';
 import { recentChats } from '../list/groups.ts';
 import { MenuButton } from '../MenuButton.tsx';
@@ -71,6 +71,7 @@ export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitO
   const title = useSession(sessionKey, (session) => session.title) || tx('新聊天');
   const begun = useSession(sessionKey, (session) => session.messages.length > 0);
   const archived = useSession(sessionKey, (session) => session.archived);
+  const project = useSession(sessionKey, (session) => session.project);
   const sidebarOpen = useAppStore((app) => app.sidebarOpen);
   return (
     <header className="vp-head">
@@ -83,6 +84,13 @@ export function ChatHeader({ sessionKey, splitOk }: { sessionKey: string; splitO
             <SquarePen size={16} aria-hidden />
           </IconButton>
         )}
+        {/* Where a model tells people to find what it has made. */}
+        {begun &&
+          openFolderItems(project).map(({ id, label, icon, run }) => (
+            <IconButton key={id} label={label} onClick={run}>
+              {icon}
+            </IconButton>
+          ))}
         <SideChatButton sessionKey={sessionKey} />
         {splitOk && <SplitMenuButton />}
         {begun && (
