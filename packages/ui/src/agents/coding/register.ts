@@ -53,16 +53,16 @@ registerChatView('bar', { id: 'clone', component: lazy(() => import('./projects/
 registerChatView('control', { id: 'branch', component: lazy(() => import('./projects/BranchLabel.tsx')) });
 
 registerSettingsSection({
-  page: 'zarize',
+  page: 'workspace',
   id: 'ProjectsRootRow',
-  order: 24,
+  order: 4,
   component: lazy(async () => ({ default: (await import('./projects/settings.tsx')).ProjectsRootRow })),
   when: hasAgent,
 });
 registerSettingsSection({
-  page: 'zarize',
+  page: 'workspace',
   id: 'GitSection',
-  order: 26,
+  order: 6,
   component: lazy(async () => ({ default: (await import('./projects/settings.tsx')).GitSection })),
   when: (now) => hasAgent(now) && !now.platform?.viaRemote,
 });
