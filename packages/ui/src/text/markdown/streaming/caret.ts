@@ -1,5 +1,5 @@
-/** Words that mean nothing but themselves, and look the same in HTML. */
-const plainWords = /^[\p{L}\p{N} ,、。，；：！？“”‘’（）…—]+$/u;
+/** Words that mean nothing but themselves, and look the same in HTML, also with the end of a sentence among them. */
+const plainWords = /^(?:[\p{L}\p{N} ,、。，；：！？“”‘’（）…—]|[.!?;] )+$/u;
 const plainEnd = /[\p{L}\p{N},、。，；：！？“”‘’（）…—]+$/u;
 /** What may become an address, a file's name or a reference with the letters that follow. */
 const mayGrow = /[:/.@&\\<>[\]|$#`]/;

@@ -29,7 +29,7 @@ function finishTable(lines: string[]): string[] {
 /** A text that is still being written, with its open blocks and marks closed so that it renders as it is meant. */
 export function closeOpenBlocks(text: string): string {
   const lines = text.split('\n');
-  const fence = openFence(lines);
+  const fence = /`{3}|~{3}/.test(text) ? openFence(lines) : undefined;
   if (fence) {
     const diagram = fence.info.toLowerCase() === 'mermaid' ? `\n${unfinishedDiagram}` : '';
     return `${text}${text.endsWith('\n') ? '' : '\n'}${fence.prefix}${fence.run}${diagram}`;

@@ -55,16 +55,19 @@ function finishMarks(line: string, plain: string): string {
   return kept.trimEnd() + closing.join('');
 }
 
-/** The last line of a text that is still being written, without half-written marks. */
-export function repairLastLine(line: string): string {
-  if (!markSign.test(line)) return line;
-  const linked = line
+/** Shows the words of a link that is half written, and nothing of a picture, a tag or an escape. */
+const finishLinks = (line: string): string =>
+  line
     .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
     .replace(/\[([^\]\n]*)\]\([^)\s]*$/, '$1')
     .replace(/\[\[?([^[\]\n]*)$/, '$1')
     .replace(/<\/?[a-z]{0,10}$/i, '')
     .replace(/(?<!\\)((?:\\\\)*)\\$/, '$1');
-  const coded = finishCode(linked);
+
+/** The last line of a text that is still being written, without half-written marks. */
+export function repairLastLine(line: string): string {
+  if (!markSign.test(line)) return line;
+  const coded = finishCode(/[[<\\]/.test(line) ? finishLinks(line) : line);
   const plain = withoutLiterals(coded);
   const open = openFormula(plain);
   if (open === undefined) return finishMarks(coded, plain);

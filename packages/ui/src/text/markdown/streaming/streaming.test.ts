@@ -100,19 +100,21 @@ test('a text in small pieces shows at every step what its beginning alone would 
   const words = [
     'Open **Makefile words 中文** and README here, 1986 was',
     'a_b and _em words_ on *c* d, see cart.js now',
+    'Some words. A file. js and README. md, **open! More words; and? Yes** to e.g. cart. js, 12. and on',
     '- item **with `code and',
     '## 7. words $x$ and `code` [a](b) # 1 #',
     '# ## #',
     '| a | b |\n| --- | --- |\n| some words | **bold words',
   ];
-  for (const text of [...parts, ...words].map((part) => `Before.\n\n${part}`)) {
+  const texts = [...parts, ...words].map((part) => `Before.\n\n${part}`);
+  for (const [text, step] of [1, 3, 4].flatMap((step) => texts.map((text) => [text, step] as const))) {
     const update = streamMarkdown({ chat: true });
     const last = (blocks: { html: string }[]) =>
       blocks
         .at(-1)
         ?.html.replace(/ +(?=(?:\s*<\/\w+>)+\s*$)/, '')
         .trim();
-    for (let at = 1; at < text.length; at++) {
+    for (let at = 1; at < text.length; at += step) {
       const alone = streamMarkdown({ chat: true })(text.slice(0, at));
       expect(last(update(text.slice(0, at))), text.slice(0, at)).toBe(last(alone));
     }
