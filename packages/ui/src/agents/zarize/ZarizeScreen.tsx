@@ -58,6 +58,18 @@ async function restoreChats(): Promise<void> {
   }));
 }
 
+/** What was begun before the screen first shows. */
+let begun: Promise<void> | undefined;
+
+/** Begins to bring back the chats. Resolves when one can show. */
+export async function prepareChats(): Promise<void> {
+  install();
+  begun = restoreChats();
+  const shown = Promise.withResolvers<void>();
+  const off = useChatStore.subscribe(() => activeChat() !== undefined && shown.resolve());
+  await Promise.race([begun, shown.promise]).finally(off);
+}
+
 /** The mode's main area: the open chats, and what stands beside the focused one. */
 export function ZarizeScreen() {
   const vault = useAppStore((app) => app.vault);
@@ -71,7 +83,8 @@ export function ZarizeScreen() {
   useEffect(() => {
     install();
     const enter = () => useAppStore.getState().settingsOpen || enterChat(activeChat());
-    if (vault) void restoreChats().then(enter).finally(loadLibraryBehind);
+    if (vault) void (begun ?? restoreChats()).then(enter).finally(loadLibraryBehind);
+    begun = undefined;
   }, [vault]);
   const SidePane = chatPlaces.sidePane?.component;
   return (

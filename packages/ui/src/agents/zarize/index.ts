@@ -16,4 +16,4 @@ export { VibeChatPane } from './pane/VibeChatPane.tsx';
 export { SideChatView } from './SideChatView.tsx';
 export { useAnswer } from './settings/use-answer.ts';
 export { canHaveSideChats, closeSideChat, openSideChat, sideChatsOf } from './side-chats/side-chats.ts';
-export { ZarizeScreen } from './ZarizeScreen.tsx';
+export { prepareChats, ZarizeScreen } from './ZarizeScreen.tsx';

@@ -25,6 +25,7 @@ registerView('main', {
   label: () => 'Zarize',
   component: lazy(async () => ({ default: (await import('./index.ts')).ZarizeScreen }), PaneWaiting),
   when: inZarize,
+  prepare: async () => (await import('./index.ts')).prepareChats(),
 });
 registerView('sidebar', {
   id: 'zarize',

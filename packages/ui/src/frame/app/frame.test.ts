@@ -15,6 +15,7 @@ import {
 } from './index.ts';
 import { lastScreen } from './last-screen.ts';
 import { rememberPlaces } from './restore-screen.ts';
+import { startFrame } from './start.ts';
 import { registerView, viewsFor } from './views.ts';
 
 const app = useAppStore.getState;
@@ -130,6 +131,26 @@ describe('opening a library', () => {
     expect(app()).toMatchObject({ localReadingDeferred: false, mode: 'zarize', screen: 'library', set: 'music' });
     switchMode('reading');
     expect(app().screen).toBe('set');
+  });
+
+  it('shows itself on a phone with the contents of its first view, and without them when they take long', async () => {
+    vi.stubGlobal('matchMedia', () => new EventTarget());
+    vi.stubGlobal('ResizeObserver', class {});
+    const prepare = vi.fn<() => Promise<void>>();
+    registerView('main', { id: 'first', label: () => '', component: () => null, order: -1, prepare });
+    for (const late of [false, true]) {
+      const read = Promise.withResolvers<void>();
+      prepare.mockReset().mockReturnValue(read.promise);
+      const show = vi.fn();
+      const end = startFrame(platform({ shell: 'mobile', viaRemote: {} as never }), show);
+      await vi.waitFor(() => expect(prepare).toHaveBeenCalled());
+      await Promise.resolve();
+      expect(show).not.toHaveBeenCalled();
+      if (!late) read.resolve();
+      await vi.waitFor(() => expect(show).toHaveBeenCalled());
+      end();
+    }
+    registerView('main', { id: 'first', label: () => '', component: () => null, when: () => false });
   });
 
   it('reads what changed outside, and tells the page at once', async () => {

@@ -24,10 +24,14 @@ import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
 import { runStartSteps, staysClosed } from './start-steps.ts';
 import { runUndo } from './undo/run-undo.ts';
-import { loadView } from './views.ts';
+import { loadView, viewsFor } from './views.ts';
 import { closeTabOrWindow } from './window-actions.ts';
 
 const LATER = 15_000;
+/** Milliseconds that a phone's frame waits at most for its contents. */
+const PATIENCE = 300;
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** What every page needs once, in this order. */
 const installers = [
@@ -95,6 +99,10 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
     if (platform.viaRemote) {
       startPhone(platform);
       await loadView('main', 'zarize').catch(() => {});
+      if (stopped) return;
+      // The first frame then has the view's contents at once. An empty one before it would cost as much again.
+      const [first] = viewsFor('main', useAppStore.getState());
+      await Promise.race([first?.prepare?.().catch(() => {}), wait(PATIENCE)]);
       if (stopped) return;
     }
     show(() => {

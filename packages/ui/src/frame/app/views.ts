@@ -28,6 +28,8 @@ export interface View {
   when?: (app: AppState) => boolean;
   /** Smaller comes first; 0 when left out. */
   order?: number;
+  /** Begins to read what the view shows first, and resolves when there is something to show. */
+  prepare?: () => Promise<unknown>;
 }
 
 const places = new Map<Place, Registered<View>[]>();
