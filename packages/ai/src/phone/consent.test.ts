@@ -1,6 +1,13 @@
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createPhoneRunner, type PhoneEl, type PhoneLevel, type PhoneNative, type PhoneToolOptions } from './index.ts';
+import {
+  createPhoneRunner,
+  type PhoneEl,
+  type PhoneLevel,
+  type PhoneNative,
+  type PhoneRoute,
+  type PhoneToolOptions,
+} from './index.ts';
 
 beforeEach(() => setLang('en'));
 
@@ -23,10 +30,14 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
     launch: async () => reading(),
     observe: async () => reading(),
     act: acted,
+    interrupt: async () => {},
   } as unknown as PhoneNative;
   const denied = vi.fn<PhoneToolOptions['denied']>();
   const ask = vi.fn<PhoneToolOptions['ask']>(async () => 'allow');
-  const tools = createPhoneRunner(native).tools({
+  const routes: PhoneRoute[] = [];
+  const store = { load: async () => ({ on: true, routes }), save: vi.fn(), remove: vi.fn() };
+  const runner = createPhoneRunner(native, { routes: store });
+  const tools = runner.tools({
     ...{ sid: 'chat', denied, level: () => level, bypass: () => level === 'pay', canSee: () => false },
     ...{ ask, choose: async () => null },
   });
@@ -35,7 +46,11 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
     return content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   };
   await run('phone_launch', { app: 'Shop' });
-  return { acted, ask, denied, act: (...steps: object[]) => run('phone_act', { snapshot_id: 1, steps }) };
+  return {
+    ...{ acted, ask, denied, runner, routes, store },
+    show: (elements: PhoneEl[]) => void screens.splice(at, 1, elements),
+    act: (...steps: object[]) => run('phone_act', { snapshot_id: 1, steps }),
+  };
 }
 
 const type = { action: 'type', text: 'hunter2' };
@@ -102,4 +117,58 @@ it('shows whom a message goes to, all of it, and what a payment costs', async ()
   const list = await setUp('all', [heading('Ada'), next, send], [heading('Details'), send]);
   await list.act({ action: 'tap', target: 'Details' }, { action: 'tap', target: 'Send' });
   for (const [{ detail }] of list.ask.mock.calls) expect(detail).not.toContain('screen: Ada');
+});
+
+const bar = (text: string): PhoneEl => ({ i: 11, text, b: [0, 10, 900, 60] });
+const message = (i: number, text: string): PhoneEl => ({ i, text, b: [0, 800 + i, 900, 850 + i] });
+const chat = [{ i: 20, b: [0, 60, 900, 890], f: 's' } as PhoneEl, field, send];
+const remove: PhoneEl = { i: 12, text: 'Delete', b: [700, 300, 900, 350], f: 'c' };
+const row = (text: string): PhoneEl => ({ i: 13, text, b: [0, 300, 600, 350] });
+const left = (text: string): PhoneEl => ({ i: 14, text, b: [0, 200, 900, 250] });
+
+it.each<[string, boolean, PhoneEl[], PhoneEl[], string]>([
+  ['another price', false, [total, pay], [{ ...total, text: 'Total $390.00' }, pay], 'Pay now'],
+  ['somebody else to pay', false, [left('To Ada'), total, pay], [left('To Bob'), total, pay], 'Pay now'],
+  ['less time to pay', true, [left('1:00 left'), total, pay], [left('0:59 left'), total, pay], 'Pay now'],
+  ['another time', false, [left('Train at 14:30'), total, pay], [left('Train at 15:30'), total, pay], 'Pay now'],
+  ['another chat', false, [bar('Ada'), ...chat], [bar('Bob'), ...chat], 'Send'],
+  ['another text', false, [...chat, { ...field, text: 'Yes' }], [...chat, { ...field, text: 'No' }], 'Send'],
+  ['a new message', true, [...chat, message(1, 'Hi')], [...chat, message(0, 'Hi'), message(2, 'There?')], 'Send'],
+  ['another row', false, [row('Old notes'), remove], [row('Diary'), remove], 'Delete'],
+])('presses what was allowed: %s beside it by then: %s', async (_, isPressed, before, after, target) => {
+  const { acted, ask, show, act } = await setUp('all', before);
+  ask.mockImplementation(async ({ allLabel }) => {
+    if (allLabel === null) show(after);
+    return 'allow';
+  });
+  const told = await act({ action: 'tap', target }).catch((error: Error) => error.message);
+  expect(acted).toHaveBeenCalledTimes(isPressed ? 1 : 0);
+  if (!isPressed) expect(told).toContain('nothing was done');
+});
+
+it('asks again for a price that an earlier step has changed', async () => {
+  const { acted, ask, act } = await setUp(
+    'pay',
+    [field, total, pay],
+    [field, { ...total, text: 'Total $390.00' }, pay],
+  );
+  await act({ action: 'type', target: 'Message', text: 'x' }, { action: 'tap', target: 'Pay now' });
+  expect(ask.mock.calls.map(([{ detail }]) => /\$[\d.]+/.exec(detail)?.[0])).toEqual(['$39.00', '$390.00']);
+  expect(acted).toHaveBeenCalledTimes(2);
+});
+
+it('leaves a learned road as soon as the user speaks, and does not blame the road', async () => {
+  const { acted, runner, routes, store } = await setUp('pay', [next]);
+  const steps = [1, 2, 3].map(() => ({ action: 'tap' as const, target: 'Details' }));
+  routes.push({ id: 'r', app: 'a.shop', asks: ['show it'], steps, hits: 1, fails: 1, used: 0, at: 0 });
+  acted.mockImplementationOnce(async () => {
+    runner.poke('chat');
+    return { app: 'a.shop', gen: 1, elements: [next], steps: [{ ok: true, effect: 'big' }] };
+  });
+  const replayed = await runner.replay('chat', 'show it');
+  expect(acted).toHaveBeenCalledTimes(1);
+  expect(replayed).toMatchObject({ mode: 'handback', done: 1 });
+  expect(replayed?.note).toContain('The user has said something new');
+  await runner.learn('chat', 'show it', { ok: false, answer: '', first: false });
+  expect(store.remove).not.toHaveBeenCalled();
 });

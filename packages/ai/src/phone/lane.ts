@@ -23,6 +23,8 @@ export interface Lane extends PhoneLane {
   /** The end of its last call. */
   queue: Promise<unknown>;
   running?: { timing: PhoneTiming; isSteerable: boolean; isPoked: boolean };
+  /** A learned road that it goes, and whether the user has spoken since. */
+  road?: { isPoked: boolean };
   /** Since when it waits for a background screen. */
   queuedSince?: number;
 }

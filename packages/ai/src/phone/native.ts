@@ -22,6 +22,8 @@ export interface PhoneSnap {
   app?: string | null;
   /** The reading's number. */
   gen: number;
+  /** When it arrived, by this computer's clock. */
+  at?: number;
   elements: PhoneEl[];
   /** The on-screen keyboard is open. */
   ime?: boolean;

@@ -2,7 +2,7 @@
 
 import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { PassThrough } from './errors.ts';
+import { interjected, PassThrough } from './errors.ts';
 import type { Lane } from './lane.ts';
 import type { PhoneSnap, PhoneStep } from './native.ts';
 import {
@@ -11,6 +11,7 @@ import {
   describeRouteStep,
   failsTooOften,
   mergeRoute,
+  type PhoneRecord,
   routeStepToAct,
   turnFailedByAnswer,
 } from './routes.ts';
@@ -23,6 +24,8 @@ interface ReplayPorts {
   lane: Lane;
   appName(pkg: string): string | undefined;
   screenText(snap: PhoneSnap): string;
+  /** The user has spoken since it began. */
+  interrupted(): boolean;
   /** Runs a tool as a call of the conversation would. The arguments are made once it is its turn. */
   run(name: PhoneToolName, args: () => Record<string, unknown>): Promise<unknown>;
 }
@@ -55,9 +58,8 @@ const load = async (store: PhoneRouteStore) => {
   return { on: on === true, routes: (Array.isArray(routes) ? routes : []).filter(isRoute) };
 };
 
-/** Whether the step that was just carried out brought the road forward. */
-function hasArrived({ records }: Lane, step: PhoneStep): boolean {
-  const last = records.at(-1);
+/** Whether the step that has left the `last` record brought the road forward. */
+function hasArrived(last: PhoneRecord | undefined, step: PhoneStep): boolean {
   if (last?.kind !== 'act') return false;
   const result = last.results.at(-1);
   const isMet = !step.expect || result?.wait?.met !== false;
@@ -68,7 +70,7 @@ function hasArrived({ records }: Lane, step: PhoneStep): boolean {
 export async function replayRoute(
   store: PhoneRouteStore,
   task: string,
-  { signal, onStart, lane, appName, screenText, run }: ReplayPorts,
+  { signal, onStart, lane, appName, screenText, interrupted, run }: ReplayPorts,
 ): Promise<PhoneReplayed | null> {
   const since = performance.now();
   const known = await load(store).catch(() => null);
@@ -81,14 +83,23 @@ export async function replayRoute(
   let done = 0;
   let reason = '';
   let hasBegun = false;
+  const throwIfSpoken = () => {
+    if (interrupted()) throw interjected();
+  };
   try {
+    throwIfSpoken();
     await run('phone_launch', () => ({ app: route.app }));
     hasBegun = true;
     for (const step of route.steps) {
       if (signal?.aborted) break;
+      throwIfSpoken();
       const next = routeStepToAct(step, values);
+      const known = lane.records.length;
       await run('phone_act', () => ({ snapshot_id: lane.seen?.gen, steps: [next] }));
-      if (!hasArrived(lane, next)) break;
+      if (!hasArrived(lane.records[known], next)) {
+        throwIfSpoken();
+        break;
+      }
       done++;
     }
   } catch (error) {
@@ -98,7 +109,8 @@ export async function replayRoute(
       return { note: '', mode: 'none', done, total, ms: Math.round(performance.now() - since) };
   }
   const mode = done === total ? 'done' : 'handback';
-  lane.replayed = { id: route.id, mode };
+  // Nor is it to blame for a user who wants something else by now.
+  lane.replayed = done < total && interrupted() ? undefined : { id: route.id, mode };
   // The model has seen nothing of it yet.
   lane.fresh = true;
   const ms = Math.round(performance.now() - since);

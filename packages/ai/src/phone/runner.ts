@@ -199,7 +199,7 @@ export function createPhoneRunner(
       denied: (input) => options.denied({ tool, input }),
       askPerApp: (key, app, step) => askPerApp(call, key, app, step),
       hold(reading) {
-        const { snap, table } = renumberRefs(lane.refs, reading);
+        const { snap, table } = renumberRefs(lane.refs, { ...reading, at: Date.now() });
         lane.refs = table;
         lane.native = table.indexes;
         lane.snap = snap;
@@ -352,6 +352,7 @@ export function createPhoneRunner(
       if (!auto) resetGuards(sid);
     },
     poke(sid) {
+      for (const { road } of lanesOf(sid)) if (road) road.isPoked = true;
       const running = lanesOf(sid).filter((lane) => lane.running?.isSteerable);
       for (const lane of running) {
         lane.running!.isPoked = true;
@@ -363,16 +364,22 @@ export function createPhoneRunner(
       const lane = lanes.get(sid);
       const options = lane?.options;
       if (!routes || !options) return null;
-      return replayRoute(routes, task, {
+      const road = { isPoked: false };
+      lane.road = road;
+      const replayed = replayRoute(routes, task, {
         ...(signal && { signal }),
         ...(onStart && { onStart }),
         lane,
         appName,
         screenText: (snap) => screenText(lane, snap),
+        interrupted: () => road.isPoked,
         run: (name, args) => {
           const body = phoneToolBodies().find((one) => one.name === name)!;
           return inTurn(lane, true, signal, () => body.run(callOf(lane, options, name, args(), signal)));
         },
+      });
+      return replayed.finally(() => {
+        lane.road = undefined;
       });
     },
     async learn(sid, task, outcome) {

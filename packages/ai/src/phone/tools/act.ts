@@ -11,7 +11,6 @@ import {
   type PhoneStepResult,
 } from '../native.ts';
 import {
-  AMOUNT,
   describePhoneStep,
   hasFlag,
   LONGEST_STEP_TEXT,
@@ -24,6 +23,7 @@ import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
 import { askFirstText, carryOut, isCovered, mayAsk, needsPicture, secretText, vaguelyPaid } from './carry-out.ts';
 import { refuseBlocked, resultOf, textArg } from './result.ts';
+import { amountsOf, headingOf, meanTheSame } from './same-words.ts';
 import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
 
 /** A card that was answered sooner has changed nothing. */
@@ -33,9 +33,6 @@ const HARMLESS: readonly PhoneStepAction[] = ['wait', 'back', 'scroll'];
 /** They leave the screen as it is. */
 const STAYING: readonly PhoneStepAction[] = ['type', 'wait'];
 const LONGEST_LINE = 200;
-/** The part of the screen in which an app names the chat or page that is open. */
-const TOP = 0.12;
-const EDGE = 0.03;
 const LONGEST_TITLE = 60;
 const MOST_WORDS = 4;
 /** A shorter text stands in too many labels to say what it means. */
@@ -86,14 +83,10 @@ function aboutScreen(call: PhoneCall, judged: JudgedStep[], pays: boolean): stri
     ({ step, element }) => STAYING.includes(step.action) || (element && hasFlag(element, 'e')),
   );
   if (!size || !stays) return '';
-  const elements = call.lane.snap!.elements.filter((one) => !hasFlag(one, 'e') && labelOf(one).trim());
   const wordsOf = (found: PhoneEl[]) =>
     [...new Set(found.map((one) => onOneLine(labelOf(one)).slice(0, LONGEST_TITLE)))].slice(0, MOST_WORDS).join(' · ');
-  // What scrolls below a heading is none.
-  const lists = call.lane.snap!.elements.filter((one) => hasFlag(one, 's') && one.b[1] > size.height * EDGE);
-  const end = Math.min(size.height * TOP, ...lists.map(({ b }) => b[1]));
-  const top = wordsOf(elements.filter(({ b }) => b[3] <= end));
-  const amounts = pays ? wordsOf(elements.filter((one) => AMOUNT.test(labelOf(one))).reverse()) : '';
+  const top = wordsOf(headingOf(call.lane.snap!, size));
+  const amounts = pays ? wordsOf(amountsOf(call.lane.snap!).reverse()) : '';
   return [top && tx('屏幕最上面：{text}', { text: top }), amounts && tx('屏幕上的金额：{text}', { text: amounts })]
     .filter(Boolean)
     .join('\n');
@@ -120,9 +113,14 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
 type Judge = (snap: PhoneSnap) => JudgedStep[];
 
 /** Fails when the steps would by now meet something else than the model saw, or the user was asked about. */
-async function lookAgain(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge): Promise<JudgedStep[]> {
-  const { app } = call.lane.snap!;
-  const isRead = judged.some(({ element }) => element?.f?.includes('o'));
+async function lookAgain(
+  call: PhoneCall,
+  judged: JudgedStep[],
+  judgeNow: Judge,
+  before: PhoneSnap,
+): Promise<JudgedStep[]> {
+  const { app } = before;
+  const isRead = before.elements.some((element) => hasFlag(element, 'o'));
   const now = call.hold(await call.phone.observe(isRead ? { ocr: true } : {}));
   let again: JudgedStep[] | undefined;
   try {
@@ -130,7 +128,13 @@ async function lookAgain(call: PhoneCall, judged: JudgedStep[], judgeNow: Judge)
   } catch {
     // An element is gone.
   }
-  if (again && linesOf(again, true) === linesOf(judged, true)) {
+  const risky = (list: JudgedStep[]) => list.filter(isRisky);
+  if (
+    again &&
+    linesOf(again, true) === linesOf(judged, true) &&
+    (!again.some(isRisky) ||
+      meanTheSame({ judged: risky(judged), snap: before }, { judged: risky(again), snap: now }, call.screen()))
+  ) {
     refuseSecrets(again, call);
     return again;
   }
@@ -177,7 +181,8 @@ async function permitted(call: PhoneCall, steps: Steps): Promise<JudgedStep[]> {
   await call.askPerApp(pkg, app, linesOf(judged, false));
   await askRisky(call, app, judged);
   const isHarmless = steps.every(({ action }) => HARMLESS.includes(action));
-  return isHarmless || Date.now() - readAt < NOTICEABLE ? judged : lookAgain(call, judged, judgeNow);
+  const shown = more ? call.lane.snap! : call.lane.seen!;
+  return isHarmless || Date.now() - readAt < NOTICEABLE ? judged : lookAgain(call, judged, judgeNow, shown);
 }
 
 /** Steps on a screen that the model had not seen yet. */
@@ -186,10 +191,12 @@ async function permittedLater(
   judged: JudgedStep,
   judgeNow: (snap: PhoneSnap) => JudgedStep,
 ): Promise<JudgedStep> {
-  const pkg = call.lane.snap!.app!;
+  const shown = call.lane.snap!;
+  const pkg = shown.app!;
   const asked = Date.now();
   await askRisky(call, call.appName(pkg) ?? pkg, [judged]);
-  return Date.now() - asked < NOTICEABLE ? judged : (await lookAgain(call, [judged], (snap) => [judgeNow(snap)]))[0]!;
+  if (Date.now() - asked < NOTICEABLE) return judged;
+  return (await lookAgain(call, [judged], (snap) => [judgeNow(snap)], shown))[0]!;
 }
 
 function outcomeOf({ step }: JudgedStep, result: PhoneStepResult | undefined, call: PhoneCall): string {

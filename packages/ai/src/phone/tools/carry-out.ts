@@ -5,6 +5,7 @@ import { PassThrough, PhoneFailure } from '../errors.ts';
 import { noteActed } from '../guards.ts';
 import type { PhoneEl, PhoneSnap, PhoneStep, PhoneStepResult } from '../native.ts';
 import { centreOf, foldLabel, hasFlag, isBlindScreen, labelOf, textTarget } from '../screen/index.ts';
+import { amountsOf } from './same-words.ts';
 import { type JudgedStep, judgeStep, nativeSteps } from './steps.ts';
 
 export interface CarriedOut {
@@ -64,6 +65,8 @@ async function send(call: PhoneCall, judged: JudgedStep): Promise<PhoneStepResul
   return result;
 }
 
+const amountText = (snap: PhoneSnap) => amountsOf(snap).map(labelOf).join('\n');
+
 const failure = (error: string, element?: PhoneEl | null): PhoneStepResult => {
   const [x, y] = element ? centreOf(element) : [0, 0];
   return { ok: false, error, ...(element && { candidates: [{ label: labelOf(element), x, y }] }) };
@@ -100,9 +103,10 @@ export async function carryOut(
   const { lane } = call;
   const steps: PhoneStep[] = asked.map(({ step }) => step);
   const app = lane.snap!.app!;
+  const amounts = amountText(lane.snap!);
   const done: CarriedOut[] = [];
   for (const [index, first] of asked.entries()) {
-    if (index > 0 && call.interrupted()) break;
+    if (call.interrupted()) break;
     let judged = first;
     if (index > 0) {
       const touched = done.map((one) => one.judged.element);
@@ -124,7 +128,7 @@ export async function carryOut(
         done.push({ judged, result: failure('pay_target_inexact', judged.element) });
         break;
       }
-      if (!isCovered(first, judged)) {
+      if (!isCovered(first, judged) || (judged.risk.pay && amountText(lane.snap!) !== amounts)) {
         if (call.options.bot) {
           done.push({ judged, result: failure('ask_first') });
           break;
