@@ -72,7 +72,10 @@ function authorization(accessTokens: Set<string>, grants: string[], granted: Set
 }
 
 /** A server over streamable HTTP that lists one tool a page; with `guarded`, behind the library's OAuth router. */
-export async function startMcpServer(tools: Record<string, FakeTool>, { guarded = false } = {}) {
+export async function startMcpServer(
+  tools: Record<string, FakeTool>,
+  { guarded = false, onCall }: { guarded?: boolean; onCall?(reply: ServerResponse): void } = {},
+) {
   const app = createMcpExpressApp();
   const http = createServer(app).listen(0, '127.0.0.1');
   await once(http, 'listening');
@@ -126,6 +129,7 @@ export async function startMcpServer(tools: Record<string, FakeTool>, { guarded 
   app.all('/mcp', async (...[request, response]: Parameters<StreamableHTTPServerTransport['handleRequest']>) => {
     const id = request.headers['mcp-session-id'];
     const transport = id ? sessions.get(id) : await newSession();
+    if ((request as { body?: { method?: string } }).body?.method === 'tools/call') onCall?.(response);
     if (transport) await transport.handleRequest(request, response, (request as { body?: unknown }).body);
     else response.writeHead(404).end('Session not found');
   });

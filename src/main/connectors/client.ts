@@ -1,12 +1,13 @@
 // All that needs the client library, which is loaded with the first connection.
 
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { auth as authorize, UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { ErrorCode, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { ErrorCode, McpError, type RequestId, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { version } from '../release/index.ts';
 import type { ServerDef } from './definitions.ts';
 import { withBearer } from './entries.ts';
@@ -14,13 +15,17 @@ import { type Challenge, serverFetch } from './http.ts';
 import type { Logins } from './logins.ts';
 import { McpAuth, takesLogin, takesToken } from './oauth.ts';
 import { ProcessTransport } from './process-transport.ts';
-import { type Elicitation, type ElicitResult, elicitationOf, resultOf, toolsOf } from './results.ts';
+import { CallFailure, type Elicitation, type ElicitResult, elicitationOf, resultOf, toolsOf } from './results.ts';
 
 const CONNECT_MS = 120_000;
 const SIGN_IN_MS = 60_000;
 const CALL_MS = 600_000;
 const PING_MS = 10_000;
 const MAX_TOOL_PAGES = 100;
+/** For the end of a stream to be read, once it has arrived. */
+const READ_MS = 1000;
+/** No connection was made. */
+const UNREACHED = 'ECONNREFUSED ENOTFOUND EAI_AGAIN EHOSTUNREACH ENETUNREACH UND_ERR_CONNECT_TIMEOUT'.split(' ');
 
 const IDENTITY = { name: 'lumivane', version };
 
@@ -32,9 +37,8 @@ export interface Failure {
 
 export interface Connection {
   tools: McpTool[];
-  call(tool: string, args: object, signal?: AbortSignal): Promise<McpResult>;
-  /** Whether it has ended. A call that finds it dead ends it before failing. */
-  isClosed(): boolean;
+  /** `once`: it must never happen twice. */
+  call(tool: string, args: object, signal?: AbortSignal, once?: boolean): Promise<McpResult>;
   close(): Promise<void>;
 }
 
@@ -52,6 +56,13 @@ export interface ConnectSetup {
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+/** The server has turned the request down, or never got it. */
+function isUntouched(error: unknown): boolean {
+  if (error instanceof UnauthorizedError) return true;
+  if (error instanceof StreamableHTTPError) return Math.floor((error.code ?? 0) / 100) === 4 && error.code !== 408;
+  const { code } = Object(Object(error).cause);
+  return UNREACHED.includes(code);
+}
 const isUnreachable = (error: unknown) => /fetch failed|ECONNREFUSED/i.test(messageOf(error));
 
 function netTransport({ url = '', type, headers }: ServerDef, auth: McpAuth | string, fetch = serverFetch()) {
@@ -88,6 +99,11 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
   let closed = false;
   let flooded = false;
   let challenge: Challenge | undefined;
+  let tools: McpTool[] = [];
+  /** Requests whose answers are arriving. */
+  const owed = new Set<unknown>();
+  /** Marks the answer that we give in place of a server whose own was cut off. */
+  const cutOff = {};
 
   const lacksScope = (error: unknown) =>
     challenge?.error === 'insufficient_scope' &&
@@ -105,7 +121,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     ) {
       return { error: tx('需要登录：到 设置 → 工作区与工具 里点「登录」'), needsAuth: true };
     }
-    if (def.url && isUnreachable(error)) {
+    if (def.url && !flooded && !signal.aborted && (closed || isUnreachable(error))) {
       return { error: tx('{url} 没有响应（对方的服务没在运行？）', { url: def.url }), needsAuth: false };
     }
     const tail = child?.stderrTail.trim().split(/\r?\n/).slice(-3).join(' / ');
@@ -115,10 +131,23 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
 
   const close = () => client.close().catch(() => {});
 
+  /** The library waits on for an answer whose stream has ended without it. */
+  function onStream(id: unknown): () => void {
+    owed.add(id);
+    const give = () => {
+      const error = { code: ErrorCode.ConnectionClosed, message: 'Connection closed', data: cutOff };
+      if (owed.delete(id)) client.transport?.onmessage?.({ jsonrpc: '2.0', id: id as RequestId, error });
+    };
+    return () => void setTimeout(give, READ_MS).unref();
+  }
+
   const fetch = serverFetch(
-    () => {
-      flooded = true;
-      void close();
+    {
+      onFlood() {
+        flooded = true;
+        void close();
+      },
+      onStream,
     },
     (latest) => (challenge = latest),
   );
@@ -137,7 +166,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     else client.onerror = checkAlive;
   }
 
-  async function call(name: string, args: object, stop?: AbortSignal): Promise<McpResult> {
+  async function call(name: string, args: object, stop?: AbortSignal, once = false): Promise<McpResult> {
     stop?.throwIfAborted();
     // The library never takes its listener off a signal, and would cancel calls that are long over.
     const own = new AbortController();
@@ -149,11 +178,19 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       const params = { name, arguments: args as Record<string, unknown> };
       return resultOf(await client.request({ method: 'tools/call', params }, ResultSchema, options));
     } catch (error) {
-      if (stop?.aborted || (error instanceof McpError && !closed)) throw error;
+      const isAnswer =
+        error instanceof McpError && !closed && error.data !== cutOff && error.code !== ErrorCode.RequestTimeout;
+      if (stop?.aborted || isAnswer) throw error;
       const failure = verdict(error);
       if (failure.needsAuth && challenge) setup.onChallenge(challenge, name);
       if (failure.needsAuth || isGone(error)) await close();
-      throw new Error(failure.error, { cause: error });
+      const isHarmless = isUntouched(error) || tools.some((tool) => tool.name === name && tool.readOnly);
+      const unknown = mt(
+        '（不知道这次调用有没有生效：先查清楚，再决定要不要重做）',
+        ' (Nobody knows whether this call took effect: find out before you make it again)',
+      );
+      const mayRepeat = closed && !signal.aborted && (isHarmless || (!!child && !child.flooded && !once));
+      throw new CallFailure(isHarmless ? failure.error : failure.error + unknown, mayRepeat, error);
     } finally {
       stop?.removeEventListener('abort', abort);
     }
@@ -176,11 +213,14 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       if (!auth) return verdict(new Error('no token'));
     }
     signal.throwIfAborted();
-    const transport = child ?? netTransport(def, auth ?? '', fetch);
+    const transport: Transport = child ?? netTransport(def, auth ?? '', fetch);
+    transport.onmessage = (message) => {
+      if (!('method' in message)) owed.delete(message.id);
+    };
     await within(CONNECT_MS, signal, (limit) => client.connect(transport, { timeout: CONNECT_MS, signal: limit }));
-    const tools = await within(CONNECT_MS, signal, (limit) => listTools(client, { ...setup, signal: limit }));
+    tools = await within(CONNECT_MS, signal, (limit) => listTools(client, { ...setup, signal: limit }));
     if (def.url) client.onerror = checkAlive;
-    return { tools, call, close, isClosed: () => closed };
+    return { tools, call, close };
   } catch (error) {
     const failure = verdict(error);
     if (failure.needsAuth && challenge && lacksScope(error)) setup.onChallenge(challenge);

@@ -6,7 +6,7 @@ import type { Connection, Failure } from './client.ts';
 import type { Definitions, ServerDef } from './definitions.ts';
 import type { Challenge } from './http.ts';
 import type { Logins } from './logins.ts';
-import type { Elicitation, ElicitResult } from './results.ts';
+import { CallFailure, type Elicitation, type ElicitResult } from './results.ts';
 
 export type Conn = Connection | Failure;
 
@@ -132,11 +132,18 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     return candidates;
   }
 
-  async function callOnce(sid: string, key: string, tool: string, args: object, signal?: AbortSignal) {
+  async function attemptCall(
+    sid: string,
+    key: string,
+    tool: string,
+    args: object,
+    signal: AbortSignal | undefined,
+    once: boolean,
+  ) {
     const def = definitions.defOf(key);
     if (!def) throw new Error(mt(`没有这个 MCP 服务器：${key}`, `No such MCP server: ${key}`));
     signal?.throwIfAborted();
-    const { outcome, dropped } = attemptFor(key, def);
+    const { outcome } = attemptFor(key, def);
     const conn = await unlessAborted(outcome, signal);
     if (hasFailed(conn)) {
       throw new Error(
@@ -147,12 +154,11 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const caller = { sid, ended: ended.signal };
     inflight.set(key, [...(inflight.get(key) ?? []), caller]);
     try {
-      const result = await conn.call(tool, args, signal);
+      const result = await conn.call(tool, args, signal, once);
       if (challenges.get(key)?.tool === tool) challenges.delete(key);
       return { result };
     } catch (error) {
-      // A server that the user has stopped is not started again.
-      return { error, died: conn.isClosed() && !dropped.signal.aborted };
+      return { error, mayRepeat: error instanceof CallFailure && error.mayRepeat };
     } finally {
       ended.abort();
       inflight.set(key, inflight.get(key)?.filter((each) => each !== caller) ?? []);
@@ -199,8 +205,8 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     mcpInflight: (key: string): string[] => (inflight.get(key) ?? []).map(({ sid }) => sid),
 
     /**
-     * The server's questions during the call go to `sid`. If the server dies in it, the call is made once more, unless it
-     * must never happen twice.
+     * The server's questions during the call go to `sid`. If a program dies in it, the call is made once more, unless it
+     * must happen `once`. On the network that holds only for a call that can't have had an effect.
      */
     async callMcp(
       sid: string,
@@ -210,9 +216,9 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       signal?: AbortSignal,
       { once = false } = {},
     ): Promise<McpResult> {
-      const attempt = () => callOnce(sid, key, tool, args, signal);
+      const attempt = () => attemptCall(sid, key, tool, args, signal, once);
       const first = await attempt();
-      const { result, error } = first.died && !once && !signal?.aborted ? await attempt() : first;
+      const { result, error } = first.mayRepeat && !signal?.aborted ? await attempt() : first;
       if (!result) throw error;
       return result;
     },

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ServerRecord } from '@lumivane/core/channels';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox, freePort } from '../../../tests/harness/index.ts';
@@ -144,6 +145,24 @@ describe('a server on the network', () => {
     server.sessions.clear();
     expect([await text('web', 'hello'), await text('web', 'second')]).toEqual(['hi', 'ok']);
     await expect(text('web', 'vanish')).rejects.toThrow('没有响应');
+  });
+
+  it.each([
+    ['never begins', 0, (reply: ServerResponse) => reply.destroy()],
+    ['breaks off', 300, (reply: ServerResponse) => reply.destroy()],
+    ['ends too soon', 300, (reply: ServerResponse) => reply.end()],
+    ['is too large', 0, () => 'x'.repeat(40 * 2 ** 20)],
+  ])('gets a call once, also when the answer %s', async (_, ms, cut) => {
+    const replies: ServerResponse[] = [];
+    const run = vi.fn(async () => {
+      await sleep(ms);
+      const answer = cut(replies[0]!);
+      return typeof answer === 'string' ? answer : new Promise(() => {});
+    });
+    const server = await startMcpServer({ pay: { run } }, { onCall: (reply) => void replies.push(reply) });
+    const { text } = await setUp({ web: { url: server.url } });
+    await expect(text('web', 'pay')).rejects.toThrow('不知道这次调用有没有生效');
+    expect(run).toHaveBeenCalledTimes(1);
   });
 
   it('signs in, renews its token, and gives it to no other host', async () => {

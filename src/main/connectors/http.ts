@@ -1,6 +1,9 @@
 // The requests to a server on the network, and to its authorization server.
+
+import { parseJson } from '@lumivane/core/formats';
 import { extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { recordOf } from './entries.ts';
 import { MAX_MESSAGE_BYTES } from './results.ts';
 
 /** What a server said when it asked for a sign-in. */
@@ -9,6 +12,7 @@ export type Challenge = ReturnType<typeof extractWWWAuthenticateParams>;
 /** Long enough for the new tokens to have been stored. */
 const RENEWAL_KEPT_MS = 5000;
 const END_OF_EVENT = /\n\r?\n/;
+const EVENT_ID = /^id:/m;
 
 const renewals = new Map<string, Promise<Response>>();
 
@@ -24,29 +28,43 @@ async function renewOnce(id: string, request: () => Promise<Response>): Promise<
   return (await renewal).clone();
 }
 
+interface StreamHooks {
+  onFlood(): void;
+  /** An answer begins to arrive as a stream of events. What it returns hears of an end from which nobody can go on. */
+  onStream?(request: unknown): () => void;
+}
+
 /** The library holds a body, or one event of a stream, in memory whatever its size. */
-function bounded(response: Response, onFlood: () => void): Response {
+function bounded(response: Response, { onFlood, onStream }: StreamHooks, posted?: unknown): Response {
   if (!response.body) return response;
   const isStream = response.headers.get('content-type')?.includes('text/event-stream');
+  const onEnd = isStream && typeof posted === 'string' && onStream?.(recordOf(parseJson(posted)).id);
   let bytes = 0;
+  let isResumable = false;
   const limit = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, output) {
-      bytes = isStream && END_OF_EVENT.test(Buffer.from(chunk).toString('latin1')) ? 0 : bytes + chunk.length;
+      const text = isStream ? Buffer.from(chunk).toString('latin1') : '';
+      isResumable ||= EVENT_ID.test(text);
+      bytes = END_OF_EVENT.test(text) ? 0 : bytes + chunk.length;
       if (bytes <= MAX_MESSAGE_BYTES) return output.enqueue(chunk);
       onFlood();
       output.error(new Error('Answer too large'));
     },
   });
-  return Object.defineProperty(new Response(response.body.pipeThrough(limit), response), 'url', {
+  const ended = () => {
+    if (onEnd && !isResumable) onEnd();
+  };
+  response.body.pipeTo(limit.writable).then(ended, ended);
+  return Object.defineProperty(new Response(limit.readable, response), 'url', {
     value: response.url,
   });
 }
 
 /** `onChallenge` hears of each refusal that a sign-in could cure. */
 export const serverFetch =
-  (onFlood = () => {}, onChallenge = (_: Challenge) => {}): FetchLike =>
+  (hooks: StreamHooks = { onFlood() {} }, onChallenge = (_: Challenge) => {}): FetchLike =>
   async (url, init) => {
-    const request = async () => bounded(await fetch(url, init), onFlood);
+    const request = async () => bounded(await fetch(url, init), hooks, init?.body);
     const form = init?.body;
     if (form instanceof URLSearchParams && form.has('refresh_token')) return renewOnce(`${url} ${form}`, request);
     const response = await request();

@@ -16,6 +16,16 @@ export type ElicitResult = {
   content?: Record<string, string | number | boolean | string[]>;
 };
 
+export class CallFailure extends Error {
+  /** Asking the server anew can do no harm. */
+  readonly mayRepeat: boolean;
+
+  constructor(message: string, mayRepeat: boolean, cause: unknown) {
+    super(message, { cause });
+    this.mayRepeat = mayRepeat;
+  }
+}
+
 /** The most output that may come without a message being complete. */
 export const MAX_MESSAGE_BYTES = 32 * 2 ** 20;
 const MAX_NAME = 256;
