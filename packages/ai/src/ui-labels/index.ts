@@ -2,4 +2,5 @@
  * What the labels of buttons and fields mean, in the languages of the programs and sites that agents operate.
  */
 export * from './labels.ts';
+export * from './same-text.ts';
 export * from './words.ts';

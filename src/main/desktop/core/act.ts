@@ -7,6 +7,7 @@ import {
   type DesktopElement,
   type DesktopStep,
   formatActResult,
+  isChatApp,
   maxRisk,
   quoted,
   STEP_LIMITS,
@@ -15,6 +16,7 @@ import {
   toBatchEntries,
   validateSteps,
 } from '@lumivane/ai/desktop';
+import { AMOUNT, isPayLabel, isSameText } from '@lumivane/ai/ui-labels';
 import { mt } from '@lumivane/core/i18n';
 import type { Context } from './context.ts';
 import { type KeyState, type Snap, sigOf } from './keys.ts';
@@ -29,16 +31,34 @@ const LONGEST_BATCH = 24_000;
 const named = (element?: DesktopElement) => element && JSON.stringify([element.role, element.name]);
 
 /**
- * Whether an element is still there under its name and in its place. Of several "Delete" only what stands beside them
- * tells which one it is, and one neighbour may have changed by itself.
+ * Where an element is now, if it is still there under its name and in its place. Of several "Delete" only what stands
+ * beside them tells which one it is, and one neighbour may have changed by itself.
  */
-function isStill(asked: DesktopElement, before: DesktopElement[], now: DesktopElement[]): boolean {
+function placeNow(asked: DesktopElement, before: DesktopElement[], now: DesktopElement[]): number | undefined {
   const like = (all: DesktopElement[]) => [...all.keys()].filter((index) => named(all[index]) === named(asked));
   const [old, found] = [like(before), like(now)];
   const at = before.indexOf(asked);
   const index = found[old.indexOf(at)];
-  if (index === undefined || found.length < old.length) return false;
-  return [-1, 1].some((side) => named(before[at + side]) === named(now[index + side]));
+  if (index === undefined || found.length < old.length) return undefined;
+  return [-1, 1].some((side) => named(before[at + side]) === named(now[index + side])) ? index : undefined;
+}
+
+const textOf = ({ name = '', value = '', secure }: DesktopElement) => (secure ? name : `${name}\n${value}`);
+
+/** Whether what can't be undone would still do the same: the words beside its button say to what, and the amounts for how much. */
+function meansTheSame(asked: DesktopElement, before: Snap, now: Snap, pays: boolean): boolean {
+  const seconds = (now.at - before.at) / 1000;
+  const isSame = (one?: DesktopElement, other?: DesktopElement) =>
+    one && other ? isSameText(textOf(one), textOf(other), seconds) : one === other;
+  const [at, index] = [before.shown.indexOf(asked), placeNow(asked, before.shown, now.shown)!];
+  // In a chat messages come and go close by.
+  const sides = isChatApp(before.app) ? [-1, 1] : [-2, -1, 1, 2];
+  const amounts = ({ shown }: Snap) => shown.filter((element) => AMOUNT.test(textOf(element)));
+  const [old, found] = [amounts(before), amounts(now)];
+  return (
+    sides.every((side) => isSame(before.shown[at + side], now.shown[index + side])) &&
+    (!pays || (old.length === found.length && old.every((element, place) => isSame(element, found[place]))))
+  );
 }
 
 export function createAct({ keys, health, lookups, sessions }: Context, views: Views, { observeIn }: Observe) {
@@ -145,10 +165,10 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       const asked = judge();
       const options = { app, ...(window && { window_id: window }), ...(surface && { surface }) };
       const { snapshotId } = await observeIn(state, options, signal);
-      const now = state.snaps.get(snapshotId)?.shown ?? [];
+      const now = state.snaps.get(snapshotId) ?? { ...snap, shown: [] };
       const changed = steps
         .flatMap(({ ref }) => snap.elements.get(ref ?? '') ?? [])
-        .find((element) => !isStill(element, shown, now));
+        .find((element) => placeNow(element, shown, now.shown) === undefined);
       if (changed) {
         const name = changed.name ?? changed.ref;
         throw new Error(
@@ -158,6 +178,18 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
           ),
         );
       }
+      const differs = steps.some(({ ref }, index) => {
+        const element = snap.elements.get(ref ?? '');
+        const { risk, pay } = asked[index]!;
+        return element && risk === 'risky' && !meansTheSame(element, snap, now, pay || isPayLabel(element.name));
+      });
+      if (differs)
+        throw new Error(
+          mt(
+            '等用户同意的时候，按钮旁边写的（对象、金额这类）变了：什么也没按。重新 desktop_observe 再决定',
+            'What stands beside the button (such as a name or an amount) changed while the user was asked: nothing was pressed. Run desktop_observe again and decide anew',
+          ),
+        );
       const isWorse = judge().some(({ risk, terminal }, index) => {
         const { risk: old, terminal: typed } = asked[index]!;
         // What has become a secret is refused with words of its own.

@@ -10,6 +10,8 @@ export interface Snap {
   elements: Map<string, DesktopElement>;
   /** With the texts between them, in their order. */
   shown: DesktopElement[];
+  /** When it was read. */
+  at: number;
   bounds?: Map<string, Rect>;
 }
 

@@ -163,6 +163,7 @@ export function createObserve({ keys, health, lookups, sessions }: Context, view
       ...(!root && options.surface && { surface: options.surface }),
       elements,
       shown,
+      at: Date.now(),
       ...(bounds.size > 0 && { bounds }),
     });
     await record(state, options, answer, window, compact, signal, asked);

@@ -23,6 +23,7 @@ export function remember({ dead, snaps, latest }: KeyState, id: string, snap: Sn
         ...(old.surface && { surface: old.surface }),
         elements: new Map([...old.elements, ...snap.elements]),
         shown: [...old.shown.filter(({ ref }) => !snap.elements.has(ref)), ...snap.shown],
+        at: old.at,
         ...((old.bounds ?? snap.bounds) && { bounds: new Map([...(old.bounds ?? []), ...(snap.bounds ?? [])]) }),
       }
     : snap;

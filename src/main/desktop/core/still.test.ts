@@ -36,10 +36,14 @@ function shop() {
 
 const click = [{ action: 'click', ref: 'e1' }] as const;
 const key = (keys: string) => [{ action: 'press', keys }] as const;
+const priced = (total: string) => [text(total), text('By card'), text('To Ann'), text('Oslo'), button('e1', 'Pay now')];
 const mail = (...from: string[]) => from.flatMap((name, index) => [text(name), button(`e${index + 1}`, 'Archive')]);
 
 it.each([
   ['a label that ticks', [text('0:01'), button('e1', 'Next')], [text('0:02'), button('e1', 'Next')], click, undefined],
+  ['another price', priced('$39'), priced('$390'), click, '金额'],
+  ['less time to pay', priced('$39 · 9:59 left'), priced('$39 · 9:58 left'), click, undefined],
+  ['somebody else', [text('To Ann'), button('e1', 'Send')], [text('To Bob'), button('e1', 'Send')], click, '对象'],
   ['a renamed button', [button('e1', 'Next')], [button('e1', 'Place order')], click, 'Next'],
   [
     'two that have changed places',

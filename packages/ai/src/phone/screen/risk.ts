@@ -2,6 +2,7 @@
 import { mt } from '@lumivane/core/i18n';
 import { isChatApp } from '../../desktop/index.ts';
 import {
+  AMOUNT,
   either,
   exactly,
   isCommitLabel,
@@ -82,8 +83,6 @@ const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=H
 const CJK_LETTER = new RegExp(`[${CJK}]`, 'gu');
 const SPACED_CJK = new RegExp(`(?<=[${CJK}])\\s+(?=[${CJK}])`, 'gu');
 const CURRENCY = /[¥￥$＄€£₩₽元円]|\d\s*원/;
-export const AMOUNT =
-  /[¥￥$＄€£₩₽]\s*\d|\d\s*[元円원€₽]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY)\s*\d/i;
 const PRICE_TAG = /^\D{0,4}\d[\d.,\s]*\D{0,4}$/;
 
 /** What goes on with whatever the page is about. */

@@ -1,7 +1,8 @@
 // A button is pressed for what stands around it: the same word pays another price, or sends to somebody else.
+import { AMOUNT, isSameText } from '../../ui-labels/index.ts';
 import type { PhoneEl, PhoneSnap } from '../native.ts';
 import type { ScreenSize } from '../screen/index.ts';
-import { AMOUNT, centreOf, hasFlag, holdsElement, labelOf, onOneLine, pixelPoint } from '../screen/index.ts';
+import { centreOf, hasFlag, holdsElement, labelOf, onOneLine, pixelPoint } from '../screen/index.ts';
 import type { JudgedStep } from './steps.ts';
 
 /** The part of the screen in which an app names the chat or page that is open. */
@@ -12,10 +13,6 @@ const BESIDE = 0.15;
 /** What a chat tells of the other side, which changes all the time. */
 const PRESENCE =
   /^(?:online|active now|(?:.* is )?(?:typing|recording)\b.*|last seen .*|active .* ago|在线|.*正在(?:输入|说话|讲话).*)$/i;
-const CLOCK = /\d+(?::\d{2}){1,2}/g;
-const SPELLED_CLOCK = /(\d+)\s*(?:分钟?|min|m)\s*(\d{1,2})\s*(?:秒|sec|s)/gi;
-/** Seconds by which a time on the screen may lag behind. */
-const LAG = 3;
 
 const isWorded = (element: PhoneEl) => labelOf(element).trim() !== '';
 
@@ -49,20 +46,6 @@ function meaningOf(judged: readonly JudgedStep[], snap: PhoneSnap, size: ScreenS
       return isNear && (!list || (element !== null && holdsElement(list, element)));
     });
   return wordsOf(worded.filter((one) => hasFlag(one, 'e') || heading.has(one) || isBeside(one)));
-}
-
-const inUnits = (clock: string) => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
-
-/** Equal, but for clocks that have gone on, and for the time that is left to pay. */
-function isSameText(before: string, now: string, seconds: number): boolean {
-  const [was, is] = [before, now].map((text) => text.replace(SPELLED_CLOCK, '$1:$2')) as [string, string];
-  if (was === is) return true;
-  if (was.replace(CLOCK, '') !== is.replace(CLOCK, '')) return false;
-  const clocks = is.match(CLOCK) ?? [];
-  return (was.match(CLOCK) ?? []).every((clock, index) => {
-    const gone = Math.abs(inUnits(clocks[index] ?? '') - inUnits(clock));
-    return gone === 0 || Math.abs(gone - seconds) <= LAG || Math.abs(gone - seconds / 60) <= 1;
-  });
 }
 
 /** Whether the steps still mean what they did on the reading by which they were allowed. */

@@ -1,0 +1,22 @@
+/** Money, as shops and banks write it. */
+export const AMOUNT =
+  /[¥￥$＄€£₩₽]\s*\d|\d\s*[元円원€₽]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY)\s*\d/i;
+
+const CLOCK = /\d+(?::\d{2}){1,2}/g;
+const SPELLED_CLOCK = /(\d+)\s*(?:分钟?|min|m)\s*(\d{1,2})\s*(?:秒|sec|s)/gi;
+/** Seconds by which a time on the screen may lag behind. */
+const LAG = 3;
+
+const inUnits = (clock: string) => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+
+/** Equal, but for clocks that have gone on, and for the time that is left to pay. */
+export function isSameText(before: string, now: string, seconds: number): boolean {
+  const [was, is] = [before, now].map((text) => text.replace(SPELLED_CLOCK, '$1:$2')) as [string, string];
+  if (was === is) return true;
+  if (was.replace(CLOCK, '') !== is.replace(CLOCK, '')) return false;
+  const clocks = is.match(CLOCK) ?? [];
+  return (was.match(CLOCK) ?? []).every((clock, index) => {
+    const gone = Math.abs(inUnits(clocks[index] ?? '') - inUnits(clock));
+    return gone === 0 || Math.abs(gone - seconds) <= LAG || Math.abs(gone - seconds / 60) <= 1;
+  });
+}
