@@ -1,4 +1,5 @@
 import type { Local } from './local.ts';
+import { keyOf } from './paths.ts';
 import { sameVersion } from './plan.ts';
 import type { Remote } from './remote.ts';
 import type { SyncState } from './state.ts';
@@ -22,7 +23,7 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
   });
   if (!memory) return state;
   const isPutBack = memory.state.time! < (state.memory ?? 0);
-  const there = new Map(Array.from(await dav.walk(), ([path, stat]) => [path.normalize('NFC'), stat]));
+  const there = new Map(Array.from(await dav.walk(), ([path, stat]) => [keyOf(path), stat]));
   const known = Object.entries(memory.state.files).filter(([path, { remote }]) => remote && there.has(path));
   const same = known.filter(([path, { remote }]) => sameVersion(remote!, there.get(path)!));
   if (same.length * 2 <= known.length) return isPutBack ? { files: {} } : state;

@@ -449,6 +449,19 @@ it.each([
   },
 );
 
+it('leaves conflict copies of sets that differ in case only in the folders that disks give them', async () => {
+  const { one, other } = await inStep({}, { ignoresCase: true });
+  one.save('.conflicts/b/cards/1.md', 'one');
+  other.save('.conflicts/B/cards/2.md', 'other');
+  for (const device of [one, other, one]) await device.sync();
+  for (const device of [other, one])
+    expect(await device.sync()).toMatchObject({ uploaded: 0, downloaded: 0, deletedLocal: 0, deletedRemote: 0 });
+  expect([one, other].map(({ files }) => files.size)).toEqual([14, 14]);
+  one.files.delete('.conflicts/b/cards/2.md');
+  for (const device of [one, other]) await device.sync();
+  expect([one, other].map(({ files }) => files.size)).toEqual([13, 13]);
+});
+
 it('joins two sets that devices began under names that are one on their disks', async () => {
   const { one, other } = await inStep({}, { ignoresCase: true });
   for (const [device, set] of [

@@ -6,7 +6,7 @@ import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { cardHomes } from './homes.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
 import { isSource, setOf, sourceOrigins, within } from './namesakes.ts';
-import { isShard, isSong } from './paths.ts';
+import { isShard, isSong, keyOf } from './paths.ts';
 import {
   annotatedMeanwhile,
   deletedSets,
@@ -91,7 +91,7 @@ export async function syncOnce(options: SyncOptions): Promise<{ result: SyncResu
 async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; state: SyncState }> {
   const { local, dav, resolve, asked, onProgress, now = Date.now } = options;
   const start = now();
-  const records = new Map(Object.entries(options.state.files));
+  const records = new Map(Object.entries(options.state.files).map(([path, record]) => [keyOf(path), record]));
   let { server } = options.state;
   let refused = new Set(options.state.refused);
   let { isCopy, memory } = options.state;

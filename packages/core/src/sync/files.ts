@@ -3,7 +3,16 @@ import { baseName } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
-import { conflictPath, hasOneWriter, isConflictCopy, isNeverEmpty, isShard, isSong, isSongHistory } from './paths.ts';
+import {
+  conflictPath,
+  hasOneWriter,
+  isConflictCopy,
+  isNeverEmpty,
+  isShard,
+  isSong,
+  isSongHistory,
+  keyOf,
+} from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
 import type { FileRecord, SyncResult, SyncState } from './state.ts';
@@ -141,11 +150,9 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const own = await store(copy, version, null);
     await local.flush();
     result.conflicts.push(`${path} — ${what}`);
-    await send({ key: copy.normalize('NFC'), place: pathOn('remote') }, own, version, trustedTime(own.stat)).catch(
-      (error) => {
-        if (!isOvertaken(error)) throw error;
-      },
-    );
+    await send({ key: keyOf(copy), place: pathOn('remote') }, own, version, trustedTime(own.stat)).catch((error) => {
+      if (!isOvertaken(error)) throw error;
+    });
   }
 
   function mergeBytes(entry: Entry, mine: Uint8Array, others: Uint8Array, base: Uint8Array | null): Merged {

@@ -35,6 +35,15 @@ export const hasOneWriter = (path: string): boolean =>
 
 export const isConflictCopy = (path: string): boolean => path.startsWith(`${CONFLICTS}/`);
 
+/**
+ * Under which a file is recorded, however each side spells it. Conflict copies have names that no other file gets: the
+ * letters of their folders, which some disks keep from an earlier copy, say nothing.
+ */
+export function keyOf(path: string): string {
+  const key = path.normalize('NFC');
+  return isConflictCopy(key) ? key.toLowerCase() : key;
+}
+
 const WITH_CONTENT =
   /\/(?:cards\/[^/]+\.md|maps\/[^/]+\.map\.json|\.set\.json)$|\.(?:tessik\.json|ink(?:book|canvas)|pdf|epub|docx|xlsx|pptx|zip|png|jpe?g|gif|webp|mp[34]|m4[av]|mov|webm|mkv|wav)$/i;
 

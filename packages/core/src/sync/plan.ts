@@ -4,7 +4,7 @@ import { annotationPath, baseName, joinPath, parentOf } from '../library/index.t
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
-import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard } from './paths.ts';
+import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
@@ -74,10 +74,10 @@ export function joinTrees(
 
   function entryOf(path: string, side: Side, all: ReadonlyMap<string, unknown>): Entry | null {
     if (ignored(path)) return null;
-    const key = path.normalize('NFC');
+    const key = keyOf(path);
     const entry = entries.get(key) ?? { key };
     if (!isConfined(path) || entry[side] || (key !== path && all.has(key))) {
-      unusable.push(path);
+      if (!isConflictCopy(path)) unusable.push(path);
       return null;
     }
     entries.set(key, entry);
