@@ -1,7 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { startApplication } from '../harness/index.ts';
+import { createSandbox, startApplication } from '../harness/index.ts';
 import { startDav } from '../harness/webdav.ts';
 
 it('connects a server in the settings, and asks there when its folder has been emptied', async (context) => {
@@ -39,4 +39,19 @@ it('connects a server in the settings, and asks there when its folder has been e
   await page.locator('.sync-guard .btn.p').click();
   await page.getByText('Last synced').waitFor();
   expect(uploaded()).toBe('多年的笔记');
+});
+
+it('asks before another library becomes one with what is on the drive', async () => {
+  const sandbox = createSandbox();
+  const other = join(sandbox.home, 'Other');
+  mkdirSync(other);
+  const { page } = await startApplication({ language: 'en', sandbox, answers: [[other], 2, [other]] });
+  const server = { url: 'http://127.0.0.1:9', user: 'me', password: 'secret', auto: true };
+  await page.evaluate((settings) => window.kq.sync.configure(settings), server);
+  const choose = () => page.evaluate(() => window.kq.vault.choose());
+  expect(await choose()).toBeNull();
+  const dialog = page.context().waitForEvent('page');
+  const chosen = choose();
+  await (await dialog).getByRole('button', { name: 'Open, stop syncing' }).click();
+  expect([await chosen, (await page.evaluate(() => window.kq.sync.status())).auto]).toEqual([other, false]);
 });

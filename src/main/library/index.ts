@@ -154,6 +154,14 @@ async function openCurrent(sender: Sender): Promise<string> {
   return root;
 }
 
+type BeforeChoice = (window: Sender['window'], folder: string) => Promise<boolean>;
+let mayChoose: BeforeChoice = async () => true;
+
+/** Lets sync ask before another library is opened. False leaves the present one open. */
+export function askBeforeChoosing(ask: BeforeChoice): void {
+  mayChoose = ask;
+}
+
 async function choose(sender: Sender): Promise<string | null> {
   const [folder] = await showOpenDialog(sender.window, {
     title: tx('选择书库位置'),
@@ -161,7 +169,7 @@ async function choose(sender: Sender): Promise<string | null> {
     folders: true,
     create: true,
   });
-  if (!folder) return null;
+  if (!folder || !(await mayChoose(sender.window, folder))) return null;
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);
   follow(root);

@@ -174,6 +174,7 @@ export function createDriver(ports: DriverPorts) {
 
   return {
     syncNow,
+    isConfigured,
     syncing: (): boolean => current !== null,
     cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { openPath } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
-import { onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
+import { askBeforeChoosing, onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
 import { onWindowFocus } from '../window-list/index.ts';
 import type { Driver } from './driver.ts';
 import { deviceName } from './settings.ts';
@@ -70,6 +70,10 @@ export function registerSync(): void {
     if (existsSync(folder)) await openPath(folder);
   });
 
+  askBeforeChoosing(async (window, folder) => {
+    if (!loading && !loadConfig().sync) return true;
+    return (await import('./other-library.ts')).askBeforeJoining(await driver(), window, folder);
+  });
   onLibraryChange(({ by }) => {
     if (!isOwnChange) ifSetUp(({ syncing, syncSoon }) => (by === 'outside' && syncing()) || syncSoon());
   });

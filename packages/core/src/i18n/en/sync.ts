@@ -56,6 +56,11 @@ export default {
   '读不了本机的文件「{rel}」（{v1}），这次先不同步': 'Can’t read the local file “{rel}” ({v1}); skipping this sync',
   '读不了本机的文件「{path}」，它还没有同步': 'Can’t read the local file “{path}”; it has not been synced',
   '书库位置已改变，请重新同步': 'The library location has changed. Sync again.',
+  '「{name}」要和网盘上的书库合成一个吗？': 'Join “{name}” with the library on the drive?',
+  '网盘文件夹「{folder}」里是另一个书库。一同步，两个书库的内容就混在一起，所有设备上都是。要分开的话，先停掉自动同步，再到同步设置里换一个网盘文件夹。':
+    'The folder “{folder}” on the drive holds another library. Syncing mixes the contents of both, on all devices. To keep them apart, stop automatic sync, and then choose another folder on the drive in the sync settings.',
+  '打开它，停掉自动同步': 'Open, stop syncing',
+  '打开它，合成一个': 'Open and join',
   '找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？':
     'The library folder {path} can’t be found; skipping this sync. Is its disk connected?',
   '「{path}」是一个链接，同步不会经过它读写文件': '“{path}” is a link, and sync neither reads nor writes through links',
