@@ -41,6 +41,9 @@ const copyFlags = fs.constants.COPYFILE_EXCL | fs.constants.COPYFILE_FICLONE;
 /** The copy of a read-only file can be written again. Some network drives let nobody change permissions. */
 const ownersToChange = 0o600;
 
+/** No system writes more than 2 GB at once. */
+const lengthFrom = ({ length }: Uint8Array, from: number) => Math.min(length - from, 2 ** 30);
+
 const open = promisify(fs.open);
 const write = promisify(fs.write);
 const fstat = promisify(fs.fstat);
@@ -106,7 +109,7 @@ async function makeFolder(path: string): Promise<string | undefined> {
 
 export const disk: Disk = {
   open: (path, how) => open(path, flags[how]),
-  write: async (file, bytes, from) => (await write(file, bytes, from)).bytesWritten,
+  write: async (file, bytes, from) => (await write(file, bytes, from, lengthFrom(bytes, from))).bytesWritten,
   size: async (file) => (await fstat(file)).size,
   end: async (file, from, size) => {
     const bytes = Buffer.alloc(size - from);
@@ -139,7 +142,7 @@ export const disk: Disk = {
 /** The same operations without waiting, for records that are read, changed and saved in one step. */
 export const diskNow: Disk = {
   open: (path, how) => fs.openSync(path, flags[how]),
-  write: (file, bytes, from) => fs.writeSync(file, bytes, from),
+  write: (file, bytes, from) => fs.writeSync(file, bytes, from, lengthFrom(bytes, from)),
   size: (file) => fs.fstatSync(file).size,
   end: (file, from, size) => {
     const bytes = Buffer.alloc(size - from);

@@ -113,6 +113,17 @@ describe('saving', () => {
     ]);
   });
 
+  it.runIf(process.platform === 'linux')(
+    'writes more than 2 GB, which is more than a system takes at once',
+    async () => {
+      const file = await realDisk.open('/dev/null', 'old');
+      const bytes = new Uint8Array(2 ** 31);
+      expect(await realDisk.write(file, bytes, 0)).toBeGreaterThan(0);
+      expect(await realDisk.write(file, bytes, bytes.length - 1)).toBe(1);
+      await realDisk.close(file);
+    },
+  );
+
   it('writes in order of arrival, also into a folder that is being moved', async () => {
     const disk = simulatedDisk();
     disk.put('/a/x', '0');

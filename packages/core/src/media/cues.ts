@@ -9,6 +9,8 @@ export interface Cue {
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ', lrm: '', rlm: '' };
 const MARKUP = /<\/?(?:[ibucv]|font|lang|ruby|rt|span)(?:[.\s][^<>]*)?>|<[\d:.]+>|\{\\[^{}]*\}/gi;
+/** Some write a colon before the hundredths. Lyrics know no hours. */
+const HUNDREDTHS = /^(\d+:\d+):(\d+)$/;
 /** Seconds for the last line of lyrics, which has no end. */
 const LAST_LINE = 10;
 
@@ -52,7 +54,7 @@ function lyrics(text: string): Cue[] {
       times
         .slice(1, -1)
         .split('][')
-        .map((time) => ({ start: parseClock(time), text: words })),
+        .map((time) => ({ start: parseClock(time.replace(HUNDREDTHS, '$1.$2')), text: words })),
     )
     .filter(({ start }) => Number.isFinite(start))
     .sort((a, b) => a.start - b.start);

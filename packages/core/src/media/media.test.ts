@@ -18,6 +18,7 @@ it.each([
     ['1.5-2 Yes, sir\n是'],
   ],
   ['lyrics', '[ar:Ann]\n[00:01.00][00:05.00]la\n[00:03.00]', ['1-3 la', '5-15 la']],
+  ['lyrics with a colon before the hundredths', '[00:01:50]la', ['1.5-11.5 la']],
   ['prose', 'Nothing timed.', []],
 ])('reads the cues of %s', (_, file, expected) => {
   expect(parseCues(file).map(({ start, end, text }) => `${start}-${end} ${text}`)).toEqual(expected);

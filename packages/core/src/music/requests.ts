@@ -351,7 +351,8 @@ export interface Requests {
   'record.calibrationResult': [Project, { result: { latencyMs: number } | null; pending?: boolean }];
   'record.status': [Project, RecordingStatus];
   'record.recover': [Project<{ restore: boolean }>, { restored: number; left: number }];
-  'midi.start': [Project, { inputs: string[]; error?: string }];
+  /** `taken` are keyboards that another program holds; a `devices` event tells when that changes. */
+  'midi.start': [Project, { inputs: string[]; taken?: string[]; error?: string }];
   /** `key` is a physical key's code; `down` false ends its note. */
   'midi.key': [Project<{ key: string; down: boolean; octave?: number; velocity?: number; track?: string }>, object];
   /** Writes one step: a note, a chord, a rest without pitches, or more length for what ends there. */

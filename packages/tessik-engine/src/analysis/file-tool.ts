@@ -1,9 +1,8 @@
-import { mkdir } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { AUDIO_TOOLS, type AudioTool, ENSEMBLES, PHASES, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
 import { fileNameOf, inFolder } from '../delivery/index.ts';
-import { type Context, refusal, toolOf } from '../engine/index.ts';
+import { type Context, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
 
@@ -53,7 +52,7 @@ export const fileTool = (context: Context) =>
               'exports',
               `${fileNameOf(`${basename(source, extname(source))} ${change}`, 'Sound')}.wav`,
             );
-        await mkdir(dirname(wanted), { recursive: true });
+        await makeFolderFor(song, dirname(wanted));
         const ending = extname(wanted).toLowerCase() === '.wav' ? extname(wanted) : '';
         const file = await inFolder(dirname(wanted), basename(wanted, ending), '.wav');
         await context.ports.save(file, content);

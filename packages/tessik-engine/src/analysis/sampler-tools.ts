@@ -67,18 +67,11 @@ export function barsOf(
 
 export async function onsetsOf(context: Context, song: Song, path: string, { signal }: ToolCall) {
   const materials = materialsOf(context);
-  for (;;) {
-    signal.throwIfAborted();
-    const material = materials.find(song, { path, ownRate: true });
-    if (material === 'missing')
-      throw refusal(REFUSALS.fileMissing, `读不了这个音频：${path}`, `This sound can't be read: ${path}`);
-    if (material)
-      return (await materials.onsetsOf(material)).map(({ frame, ...onset }) => ({
-        ...onset,
-        second: frame / material.sampleRate,
-      }));
-    await materials.next();
-  }
+  const material = await materials.complete(song, signal, (find) => find({ path, ownRate: true }));
+  if (material === 'missing')
+    throw refusal(REFUSALS.fileMissing, `读不了这个音频：${path}`, `This sound can't be read: ${path}`);
+  const onsets = await materials.onsetsOf(material);
+  return onsets.map(({ frame, ...onset }) => ({ ...onset, second: frame / material.sampleRate }));
 }
 
 const nameOf = ({ source }: AudioClipRow) => basename(source.path, extname(source.path));

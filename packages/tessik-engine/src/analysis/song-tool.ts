@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
+import { parseCues } from '@lumivane/core/media';
 import {
   barAt,
   barStartTick,
@@ -11,6 +12,7 @@ import {
   REFUSALS,
   soundOfRole,
 } from '@lumivane/core/music';
+import { decodeText } from '@lumivane/core/text';
 import Type from 'typebox';
 import { inFolder } from '../delivery/index.ts';
 import {
@@ -28,7 +30,6 @@ import { bpmOf } from './loop-tools.ts';
 import { midiOf } from './midi.ts';
 import { soundAt } from './places.ts';
 import { barsOf } from './sampler-tools.ts';
-import { readSubtitles } from './subtitles.ts';
 import { work } from './work.ts';
 
 const { Optional: optional } = Type;
@@ -142,7 +143,7 @@ export const songTool = (context: Context) =>
       const audioPath = soundAt(context, song, args.audioPath);
       const stems = (args.stems ?? []).map((stem) => ({ ...stem, path: soundAt(context, song, stem.path) }));
       const texts = await Promise.all(
-        (args.subtitlePaths ?? []).map((path) => readFile(soundAt(context, song, path), 'utf8')),
+        (args.subtitlePaths ?? []).map((path) => readFile(soundAt(context, song, path)).then(decodeText)),
       );
       const writes = args.midiPath !== undefined || args.toTracks !== undefined;
       const whole = { role: 'melody', name: { zh: '旋律', en: 'Melody' }[context.lang()], path: audioPath };
@@ -169,7 +170,9 @@ export const songTool = (context: Context) =>
           durationS: seconds,
         }));
       if (texts.length > 0) {
-        const lines = texts.flatMap(readSubtitles);
+        const lines = texts
+          .flatMap(parseCues)
+          .map(({ start, text }) => ({ startSeconds: start, text: text.replaceAll('\n', ' ') }));
         result.subtitles = { lineCount: lines.length, files: args.subtitlePaths, lines };
       }
       if (args.midiPath !== undefined) {

@@ -40,14 +40,25 @@ test('hears the tempo, the key and the form of a song', async (context) => {
   for (const note of drums.notes) note[3] = force(Math.floor(note[0] / 4));
   const audioPath = played(needPeer(context, 'fluidsynth'), music.folder, 'song', 92, [piano, drums]);
   await writeFile(join(music.folder, 'words.srt'), '1\n00:00:02,500 --> 00:00:04,000\nHello <i>there</i>\n\n');
-  const asked = { audioPath: 'song.wav', subtitlePaths: ['words.srt'], registerGroove: 'live' };
+  // Lyrics as older Chinese systems write them, and as Windows calls Unicode.
+  await writeFile(join(music.folder, 'gbk.lrc'), Buffer.from('[00:05.00]\xc4\xe3\xba\xc3', 'latin1'));
+  await writeFile(join(music.folder, 'wide.lrc'), Buffer.from('\ufeff[00:06.50]雨', 'utf16le'));
+  const subtitlePaths = ['words.srt', 'gbk.lrc', 'wide.lrc'];
+  const asked = { audioPath: 'song.wav', subtitlePaths, registerGroove: 'live' };
   const found = await analyze(asked, 'agent:1');
   expect(audioPath).toBe(join(music.folder, 'song.wav'));
   expect(found.tempo).toMatchObject({ bpm: 92, beatsPerBar: 4, ambiguous: false });
   expect(found).toMatchObject({
     key: { name: 'A minor' },
     energyArc: { peakBar: expect.toSatisfy((bar: number) => force(bar - 1) === 120) },
-    subtitles: { lineCount: 1, lines: [{ startSeconds: 2.5, text: 'Hello there' }] },
+    subtitles: {
+      lineCount: 3,
+      lines: [
+        { startSeconds: 2.5, text: 'Hello there' },
+        { startSeconds: 5, text: '你好' },
+        { startSeconds: 6.5, text: '雨' },
+      ],
+    },
   });
   const { tables } = await music.call<ProjectSnapshot>('project.snapshot');
   expect(tables.project._.grooves?.live.offsets).toHaveLength(16);

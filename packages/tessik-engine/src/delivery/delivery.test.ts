@@ -1,10 +1,12 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { readdir, readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ExportOptions, OpenProject, ProjectSnapshot, Reply } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
+import { soundFile } from '../../../../tests/harness/sound-file.ts';
 
 let music: Awaited<ReturnType<typeof startMusicEngine>>;
 beforeEach(async () => {
@@ -154,6 +156,43 @@ test('a frozen track sounds as before, refuses edits, and can become a recording
   expect(await same()).toBe(true);
   await music.call('project.undo');
   expect(await same()).toBe(true);
+});
+
+test('an export is whole or says what it lacks, and is whole again once that is there', async () => {
+  const { folder } = music;
+  const tone = soundFile(1, (second) => 0.5 * Math.sin(2 * Math.PI * 440 * second), 44_100);
+  await writeFile(join(folder, 'voice.wav'), tone);
+  await music.edit(
+    { cmd: 'setStrip', stripId: 'flute', mute: true },
+    { cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } },
+    { cmd: 'addAudioClip', trackId: 'voice', startTick: 0, path: 'voice.wav' },
+  );
+  const isHeard = async () => (await exportMix({ bitDepth: '32f' })).samples.some((sample) => sample > 0.3);
+  expect(await isHeard()).toBe(true);
+
+  // As on a full disk, nothing can be decoded.
+  const cache = join(folder, 'sound');
+  await rm(cache, { recursive: true });
+  await writeFile(cache, '');
+  await expect(exportMix({})).rejects.toThrow('EEXIST');
+  await rm(cache);
+  expect(await isHeard()).toBe(true);
+
+  await rename(join(folder, 'voice.wav'), join(folder, 'moved.wav'));
+  await expect(exportMix({})).rejects.toThrow("file.missing: Recordings are missing or can't be read: voice.wav");
+  await expect(tool('tessik_export_stems', { tracks: ['flute'] })).resolves.toBeTruthy();
+  await music.edit({ cmd: 'setStrip', stripId: 'voice', mute: true });
+  expect(await isHeard()).toBe(false);
+});
+
+test('nothing is exported into the place that a song’s folder has left', async () => {
+  const away = `${music.folder}-renamed`;
+  await rename(music.folder, away);
+  const path = join(music.folder, 'export', 'Scale.mid');
+  await expect(music.call('export.midi', { path })).rejects.toThrow("file.missing: The project's folder is gone");
+  await expect(tool('tessik_export_sync', {})).rejects.toThrow('file.missing');
+  expect(existsSync(music.folder)).toBe(false);
+  await rename(away, music.folder);
 });
 
 test('tracks of one name are frozen one after the other, each with its own sound', async () => {

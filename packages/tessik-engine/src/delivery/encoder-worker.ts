@@ -1,53 +1,74 @@
-import { readFile } from 'node:fs/promises';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
-import { resample } from '../material/index.ts';
-import { encodeWav, gainOf } from '../signal/index.ts';
+import { resampler } from '../material/index.ts';
+import { gainOf, wavOf } from '../signal/index.ts';
 import type { EncodeJob } from './encoder.ts';
 
 const AUDIBLE = gainOf(-60);
+const FRAMES_AT_ONCE = 2 ** 18;
+
+/** A stretch of interleaved stereo, piece by piece. A file that ended sooner than others goes on in silence. */
+function* piecesOf(path: string, from: number, to: number): Generator<Float32Array> {
+  const file = openSync(path, 'r');
+  try {
+    for (let at = from; at < to; at += FRAMES_AT_ONCE) {
+      const piece = new Float32Array(Math.min(FRAMES_AT_ONCE, to - at) * 2);
+      const bytes = new Uint8Array(piece.buffer);
+      for (let done = 0, read = 1; read > 0 && done < bytes.length; done += read)
+        read = readSync(file, bytes, done, bytes.length - done, at * 8 + done);
+      yield piece;
+    }
+  } finally {
+    closeSync(file);
+  }
+}
 
 /** The first and the last frame that stay, when silence at both ends is cut to what was asked for. */
-function kept(samples: Float32Array, sampleRate: number, trim: EncodeJob['trim']): [from: number, to: number] {
-  const frames = samples.length / 2;
-  const loud = (frame: number) => Math.abs(samples[frame * 2]) > AUDIBLE || Math.abs(samples[frame * 2 + 1]) > AUDIBLE;
+function kept({ file, frames, sampleRate, trim }: EncodeJob): [from: number, to: number] {
   if (!trim) return [0, frames];
-  let first = 0;
-  while (first < frames && !loud(first)) first++;
-  if (first === frames) return [0, frames];
-  let last = frames - 1;
-  while (!loud(last)) last--;
+  let first = -1;
+  let last = -1;
+  let start = 0;
+  for (const piece of piecesOf(file, 0, frames)) {
+    const isLoud = (value: number) => Math.abs(value) > AUDIBLE;
+    const end = piece.findLastIndex(isLoud);
+    if (end >= 0) last = start + (end >> 1);
+    if (first < 0 && end >= 0) first = start + (piece.findIndex(isLoud) >> 1);
+    start += piece.length / 2;
+  }
+  if (first < 0) return [0, frames];
   const milliseconds = (value: number) => Math.round((value * sampleRate) / 1000);
   return [Math.max(0, first - milliseconds(trim.headMs)), Math.min(frames, last + 1 + milliseconds(trim.tailMs))];
 }
 
-function midOrSide(samples: Float32Array, { kind, from, length }: NonNullable<EncodeJob['part']>): Float32Array {
-  const sign = kind === 'mid' ? 0.5 : -0.5;
-  return Float32Array.from({ length }, (_, i) => samples[(from + i) * 2] * 0.5 + samples[(from + i) * 2 + 1] * sign);
-}
-
-async function encode(job: EncodeJob): Promise<Uint8Array> {
-  const { file, frames, sampleRate, gainDb = 0, trim, part, output, info } = job;
-  const bytes = await readFile(file);
-  // A file that ended sooner than others goes on in silence.
-  const whole = new Float32Array(Math.max(frames * 2, bytes.length / 4));
-  whole.set(new Float32Array(bytes.buffer, bytes.byteOffset, bytes.length / 4));
-  const samples = whole.subarray(0, frames * 2);
-  const [from, to] = kept(samples, sampleRate, trim);
+function encode(job: EncodeJob): Uint8Array {
+  const { file, sampleRate, gainDb = 0, part, output, info } = job;
+  const [from, to] = part ? [part.from, part.from + part.length] : kept(job);
   const gain = gainOf(gainDb);
-  const channels = part
-    ? [midOrSide(samples, part)]
-    : [0, 1].map((channel) =>
-        Float32Array.from({ length: to - from }, (_, i) => samples[(from + i) * 2 + channel] * gain),
-      );
+  const stereo = [
+    [gain, 0],
+    [0, gain],
+  ];
+  /** How much of left and right goes into each channel. */
+  const channels = part ? [[0.5, part.kind === 'mid' ? 0.5 : -0.5]] : stereo;
   const rate = output.sampleRate ?? sampleRate;
-  const [left, right] = resample(channels, sampleRate, rate);
-  if (!right) return encodeWav(left, { sampleRate: rate, channels: 1 }, output);
-  const result = new Float32Array(left.length * 2);
-  for (let i = 0; i < left.length; i++) {
-    result[i * 2] = left[i];
-    result[i * 2 + 1] = right[i];
+  const convert = resampler(sampleRate, rate);
+  const frames = Math.round((to - from) / (sampleRate / rate));
+  const wav = wavOf(frames, { sampleRate: rate, channels: channels.length, info }, output);
+  const add = (sound: Float32Array[]) => {
+    const mixed = new Float32Array((sound[0]?.length ?? 0) * channels.length);
+    for (const [channel, samples] of sound.entries())
+      for (let i = 0; i < samples.length; i++) mixed[i * channels.length + channel] = samples[i];
+    wav.add(mixed);
+  };
+  for (const piece of piecesOf(file, from, to)) {
+    const mix = ([left, right]: number[]) =>
+      Float32Array.from({ length: piece.length / 2 }, (_, i) => piece[i * 2] * left + piece[i * 2 + 1] * right);
+    add(convert(channels.map(mix)));
   }
-  return encodeWav(result, { sampleRate: rate, info }, output);
+  add(convert([], true));
+  return wav.file;
 }
 
-encode(workerData as EncodeJob).then((bytes) => parentPort!.postMessage(bytes, [bytes.buffer as ArrayBuffer]));
+const bytes = encode(workerData as EncodeJob);
+parentPort!.postMessage(bytes, [bytes.buffer as ArrayBuffer]);

@@ -1,9 +1,17 @@
 import { once } from 'node:events';
-import { mkdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { type Command, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
+import {
+  type Context,
+  fileNameOf,
+  inFolder,
+  makeFolderFor,
+  refusal,
+  type Song,
+  type Tool,
+  toolOf,
+} from '../engine/index.ts';
 import { encode } from './encoder.ts';
 import { withRendered } from './rendering.ts';
 
@@ -17,7 +25,7 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
     () => ({ outputs }),
     async ({ files, frames, plan }) => {
       const folder = join(song.folder, 'bounces');
-      await mkdir(folder, { recursive: true });
+      await makeFolderFor(song, folder);
       const path = await inFolder(folder, fileNameOf(song.tables.tracks[id].name, 'Track'), '.wav');
       const output = { bitDepth: '32f' } as const;
       const wav = await encode({ file: files[0], frames, sampleRate: plan.sampleRate, output }, call.signal);

@@ -35,25 +35,26 @@ export const makeDelivery: MakePart = (context) => ({
             ...(dither !== undefined && { dither: dither ? ('tpdf' as const) : ('none' as const) }),
           };
           const wav = await encode({ file: files[0], frames, sampleRate, output }, call.signal);
-          const file = await freePlace(path, '.wav');
+          const file = await freePlace(song, path, '.wav');
           await context.ports.save(file, wav);
           return { path: file };
         },
       );
     },
     'export.midi': async ({ project, path }) => {
-      const { tables } = context.songs.get(project);
-      const file = await freePlace(path, /\.midi$/i.test(path) ? '.midi' : '.mid');
-      await context.ports.save(file, midiFile(tables));
+      const song = context.songs.get(project);
+      const file = await freePlace(song, path, /\.midi$/i.test(path) ? '.midi' : '.mid');
+      await context.ports.save(file, midiFile(song.tables));
       return { path: file };
     },
     'export.credits': async ({ project, path, lang = context.lang() }) => {
-      const { tables } = context.songs.get(project);
+      const song = context.songs.get(project);
+      const { tables } = song;
       const { title } = tables.project._.metadata;
       const recordings = new Set(Object.values(tables.audioClips).map(({ source }) => basename(source.path)));
       const heading = lang === 'en' ? 'Recordings and samples' : '录音和采样';
       const text = [title, '', `${heading}:`, ...[...recordings].sort().map((name) => `- ${name}`), ''].join('\n');
-      const file = await freePlace(path, '.txt');
+      const file = await freePlace(song, path, '.txt');
       await context.ports.save(file, Buffer.from(text));
       return { path: file };
     },

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   DELIVERY_PRESETS,
@@ -9,7 +9,7 @@ import {
   type ReleaseMetadata,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Call, type Context, fileNameOf, inFolder, refusal, toolOf } from '../engine/index.ts';
+import { type Call, type Context, fileNameOf, inFolder, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
@@ -42,8 +42,17 @@ interface Making {
   call: Call;
 }
 
-/** One file of the delivery, still in the working folder. */
-async function make({ context, rendered, trim, info, call }: Making, output: DeliveryOutput, gainDb: number) {
+interface Made {
+  content: Uint8Array;
+  truePeak: number | undefined;
+}
+
+/** One file of the delivery. */
+async function make(
+  { context, rendered, trim, info, call }: Making,
+  output: DeliveryOutput,
+  gainDb: number,
+): Promise<Made> {
   const { files, frames, plan, folder } = rendered;
   const lossy = output.format === 'opus';
   // A lossy format decides for itself what it leaves out, and wants all that there is.
@@ -59,15 +68,14 @@ async function make({ context, rendered, trim, info, call }: Making, output: Del
     },
     call.signal,
   );
+  const truePeak = rendered.loudness[0]!.truePeak + gainDb;
+  if (output.format === 'wav') return { content: wav, truePeak };
   const file = join(folder, `master${ENDINGS[output.format]}`);
-  if (output.format === 'wav') {
-    await writeFile(file, wav);
-    return file;
-  }
   const source = join(folder, 'source.wav');
   await writeFile(source, wav);
-  await convert(findFfmpeg(context), source, file, output, info, call.signal);
-  return file;
+  const ffmpeg = findFfmpeg(context);
+  await convert(ffmpeg, source, file, output, info, call.signal);
+  return { content: await readFile(file), truePeak: lossy ? await truePeakOf(ffmpeg, file, call.signal) : truePeak };
 }
 
 export const masterTool = (context: Context) =>
@@ -126,23 +134,19 @@ export const masterTool = (context: Context) =>
         for (const output of args.dryRun ? [] : outputs) {
           let made = await make(making, output, gainDb);
           let louder = gainDb;
-          let truePeak: number | undefined = measured.truePeak + gainDb;
-          if (output.format === 'opus') {
-            truePeak = await truePeakOf(findFfmpeg(context), made, call.signal);
-            if (args.lossyPeak === 'reencode' && truePeak !== undefined && truePeak > ceiling) {
-              louder -= truePeak - ceiling + 0.1;
-              made = await make(making, output, louder);
-              truePeak = await truePeakOf(findFfmpeg(context), made, call.signal);
-            }
+          const over = (made.truePeak ?? ceiling) - ceiling;
+          if (output.format === 'opus' && args.lossyPeak === 'reencode' && over > 0) {
+            louder -= over + 0.1;
+            made = await make(making, output, louder);
           }
-          await mkdir(folder, { recursive: true });
+          await makeFolderFor(song, folder);
           const path = await inFolder(folder, name, ENDINGS[output.format]);
-          await context.ports.save(path, await readFile(made));
+          await context.ports.save(path, made.content);
           files.push({
             path,
             format: output.format,
             loudness: told(measured.integrated + louder),
-            truePeak: told(truePeak),
+            truePeak: told(made.truePeak),
           });
         }
         return {

@@ -1,8 +1,7 @@
-import { mkdir } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
 import { barStartTick, MASTER, sampleOfTick } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, toolOf } from '../engine/index.ts';
+import { type Context, makeFolderFor, toolOf } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { encode } from './encoder.ts';
 import { told, withRendered } from './rendering.ts';
@@ -52,7 +51,7 @@ export const probeTool = (context: Context) =>
           const relativeTo = (id: string) => against(loudness[strips.indexOf(id)], mix);
           const listen = [];
           const folder = resolve(song.folder, outDir);
-          await mkdir(folder, { recursive: true });
+          await makeFolderFor(song, folder);
           for (const kind of ['mid', 'side'] as const) {
             const length = Math.min(frames, CLIP_SECONDS * plan.sampleRate);
             const from = Math.max(0, Math.floor((frames - length) / 2));

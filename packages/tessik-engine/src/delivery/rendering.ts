@@ -1,8 +1,10 @@
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Call, Context, Song } from '../engine/index.ts';
+import { REFUSALS } from '@lumivane/core/music';
+import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
+import { isWhole } from '../material/index.ts';
 import type { Loudness } from '../signal/index.ts';
-import { type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
+import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
 /** Echoes and long notes may sound on for so long after the last bar. */
 const TAIL_SECONDS = 15;
@@ -22,7 +24,17 @@ export interface Range {
   tailSeconds?: number | undefined;
 }
 
-/** Renders strips of a song, at the version that it has now, and hands over what came of it. */
+/** The cache may be emptied while a song is rendered from it; what was not read yet would be silent. */
+async function isStillThere({ tracks }: SongPlan): Promise<boolean> {
+  const played = tracks.flatMap(({ clips, program }) => [...clips, ...(program?.sampled?.zones ?? [])]);
+  const materials = new Map(played.map(({ material }) => [material.file, material]));
+  return (await Promise.all([...materials.values()].map(isWhole))).every(Boolean);
+}
+
+/**
+ * Renders strips of a song, at the version that it has now, and hands over what came of it. Refuses when a recording that
+ * would be heard is lost: nobody should take the rest for the song.
+ */
 export async function withRendered<Result>(
   context: Context,
   song: Pick<Song, 'folder' | 'tables' | 'version'>,
@@ -39,7 +51,20 @@ export async function withRendered<Result>(
     const files = outputs.map((_, index) => join(folder, `${index}.f32`));
     const { from = 0, to = plan.end, tailSeconds = TAIL_SECONDS } = range;
     const job = { plan, from, to, tailSeconds, outputs: outputs.map((one, index) => ({ ...one, file: files[index] })) };
+    const lost = lostIn(job);
+    if (lost.length > 0)
+      throw refusal(
+        REFUSALS.fileMissing,
+        `有录音不在了，或者读不出来：${lost.join('、')}`,
+        `Recordings are missing or can't be read: ${lost.join(', ')}`,
+      );
     const { frames, loudness } = await render(job, call);
+    if (!(await isStillThere(plan)))
+      throw refusal(
+        REFUSALS.fileMissing,
+        '导出的时候，缓存里的录音被清掉了，请再导出一次',
+        'The cached recordings were cleared during the export: export once more',
+      );
     return await use({ plan, folder, frames, files, loudness });
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -1,8 +1,7 @@
-import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, refusal, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { told, withRendered } from './rendering.ts';
@@ -42,7 +41,7 @@ export const stemsTool = (context: Context) =>
         call,
         () => ({ outputs }),
         async (rendered) => {
-          await mkdir(folder, { recursive: true });
+          await makeFolderFor(song, folder);
           const files = [];
           for (const [index, id] of strips.entries()) {
             const name = tables.tracks[id]?.name ?? tables.strips[id].name ?? id;

@@ -1,8 +1,7 @@
-import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { barStartTick, beatTicks, MASTER, meterAt, secondsAt, tempoSegments } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, type Song, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
 import { withRendered } from './rendering.ts';
@@ -113,7 +112,7 @@ export const syncTool = (context: Context) =>
       const document = syncDocument(song, beats);
       const { tracks: _, ...withoutNotes } = document;
       const folder = resolve(song.folder, outDir);
-      await mkdir(folder, { recursive: true });
+      await makeFolderFor(song, folder);
       const name = fileNameOf(document.title, 'Song');
       const files: { path: string; format: string }[] = [];
       const save = async (format: string, ending: string, content: Uint8Array) => {

@@ -47,19 +47,14 @@ async function copiedInto(folder: string, source: string): Promise<{ path: strin
 }
 
 async function measured(song: Song, path: string, context: Pick<Context, 'ports'>, signal?: AbortSignal) {
-  const materials = materialsOf(context);
-  for (;;) {
-    signal?.throwIfAborted();
-    const found = materials.find(song, { path });
-    if (found === 'missing')
-      throw refusal(
-        REFUSALS.fileFormat,
-        `这个文件里没有能放的声音：${basename(path)}`,
-        `There is no sound in this file that can be played: ${basename(path)}`,
-      );
-    if (found) return { sampleRate: found.sampleRate, lengthSamples: found.frames };
-    await materials.next();
-  }
+  const found = await materialsOf(context).complete(song, signal, (find) => find({ path }));
+  if (found === 'missing')
+    throw refusal(
+      REFUSALS.fileFormat,
+      `这个文件里没有能放的声音：${basename(path)}`,
+      `There is no sound in this file that can be played: ${basename(path)}`,
+    );
+  return { sampleRate: found.sampleRate, lengthSamples: found.frames };
 }
 
 /** The commands with all that they leave out about sound files, which then lie in the project's folder. */

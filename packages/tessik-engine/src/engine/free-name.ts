@@ -1,5 +1,9 @@
 import { access, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { REFUSALS } from '@lumivane/core/music';
+import { leadsInto } from './confine.ts';
+import type { Song } from './contract.ts';
+import { refusal } from './refusal.ts';
 
 const exists = (path: string) =>
   access(path).then(
@@ -16,9 +20,16 @@ export async function freeName(path: string, ending: string): Promise<string> {
   }
 }
 
-/** The same, with the folder that it needs. */
-export async function freePlace(path: string, ending: string): Promise<string> {
-  await mkdir(dirname(path), { recursive: true });
+/** A folder for what leaves a song. The song's own, which may have another name by now, is never begun anew. */
+export async function makeFolderFor({ folder: own }: Pick<Song, 'folder'>, folder: string): Promise<void> {
+  if (leadsInto(own, folder) && !(await exists(own)))
+    throw refusal(REFUSALS.fileMissing, '工程的文件夹不在了', "The project's folder is gone");
+  await mkdir(folder, { recursive: true });
+}
+
+/** A free name, in the folder that it needs. */
+export async function freePlace(song: Pick<Song, 'folder'>, path: string, ending: string): Promise<string> {
+  await makeFolderFor(song, dirname(path));
   return freeName(path, ending);
 }
 

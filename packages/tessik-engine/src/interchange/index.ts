@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, stat } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { open, readFile, stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
+import { decodeText } from '@lumivane/core/text';
 import { strToU8, zip } from 'fflate';
-import { freeName } from '../delivery/index.ts';
-import { issueOf, type MakePart, refusal } from '../engine/index.ts';
+import { freePlace, issueOf, type MakePart, refusal } from '../engine/index.ts';
 import { dawProjectOf, type SoundFormat } from './daw-project.ts';
 import { readUstx, ustxOf } from './ustx.ts';
 
@@ -12,11 +12,6 @@ import { readUstx, ustxOf } from './ustx.ts';
 const MOST_USTX_BYTES = 64 * 2 ** 20;
 /** An archive is put together in memory. */
 const MOST_SOUND_BYTES = 2 ** 30;
-
-async function placeFor(path: string, ending: string): Promise<string> {
-  await mkdir(dirname(path), { recursive: true });
-  return freeName(path, ending);
-}
 
 const HEAD_BYTES = 2 ** 16;
 
@@ -50,8 +45,9 @@ function archived(files: Archive, signal: AbortSignal): Promise<Uint8Array> {
 export const makeInterchange: MakePart = (context) => ({
   methods: {
     'export.ustx': async ({ project, path }) => {
-      const content = ustxOf(context.songs.get(project).tables);
-      const file = await placeFor(path, '.ustx');
+      const song = context.songs.get(project);
+      const content = ustxOf(song.tables);
+      const file = await freePlace(song, path, '.ustx');
       await context.ports.save(file, Buffer.from(content));
       return { path: file };
     },
@@ -61,7 +57,7 @@ export const makeInterchange: MakePart = (context) => ({
         throw refusal(REFUSALS.fileMissing, `找不到文件：${path}`, `The file is not there: ${path}`);
       });
       if (size > MOST_USTX_BYTES) throw refusal(REFUSALS.fileFormat, '文件太大了', 'The file is too large');
-      const content = await readFile(path, 'utf8');
+      const content = decodeText(await readFile(path));
       const { commands, trackIds, notes, remarks } = readUstx(content, song, () => `t${randomUUID().slice(0, 8)}`);
       const label = { zh: '导入 USTX', en: 'Import USTX' }[context.lang()];
       const done = commands.length > 0 ? song.transact(commands, { label, ...(actor && { actor }) }) : undefined;
@@ -96,7 +92,7 @@ export const makeInterchange: MakePart = (context) => ({
         progress((0.8 * Object.keys(archive).length) / (files.size + 2));
       }
       const content = await archived(archive, signal);
-      const file = await placeFor(path, '.dawproject');
+      const file = await freePlace(song, path, '.dawproject');
       await context.ports.save(file, content);
       return { path: file };
     },

@@ -45,6 +45,11 @@ test('sung words go out as USTX and come back as they were', async () => {
   expect(sung(all, back.trackIds[0])).toEqual(sung(all, 'lead'));
   await music.call('project.undo');
   expect((await tables()).tracks).not.toHaveProperty(back.trackIds[0]);
+  const wide = Buffer.from(`\ufeff${await readFile(path, 'utf8')}`, 'utf16le');
+  await writeFile(fileFor('wide.ustx'), wide);
+  const again = await music.call<typeof back>('project.importUstx', { path: fileFor('wide.ustx') });
+  expect(sung(await tables(), again.trackIds[0])).toEqual(sung(all, 'lead'));
+  await music.call('project.undo');
   const far = { resolution: 0, tracks: [{ track_name: 'a\n../b' }] };
   const scattered = [-9, 0, 1e300].map((position) => ({ position, duration: 480, tone: 60, lyric: 'la\nla' }));
   await writeFile(fileFor('far.ustx'), JSON.stringify({ ...far, voice_parts: [{ notes: scattered }] }));

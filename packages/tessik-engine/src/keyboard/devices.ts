@@ -2,7 +2,7 @@ import type { Input } from '@julusian/midi';
 
 /** Where the notes of keyboards go. */
 export interface Player {
-  press(key: string, pitch: number, velocity: number): unknown;
+  press(key: string, pitch: number, velocity: number): Promise<void>;
   release(key: string): void;
   releaseAll(prefix: string): void;
 }
@@ -12,24 +12,52 @@ const LOOK_MS = 2000;
 /** Ports of the system that only lead back to itself. */
 const LOOPS = /midi through|^rtmidi/i;
 
+export interface Connected {
+  inputs: string[];
+  /** Another program has these: some systems lend a keyboard to one at a time. */
+  taken: string[];
+}
+
 /** The MIDI keyboards at this computer. They play the song that asked last. */
 export class Keyboards {
   private readonly open = new Map<string, Input>();
+  private readonly taken = new Set<string>();
+  private readonly onChange: (connected: Connected) => void;
   private player: Player | undefined;
   private timer: NodeJS.Timeout | undefined;
 
+  /** Hears of keyboards that come, go or become free after `start`. */
+  constructor(onChange: (connected: Connected) => void) {
+    this.onChange = onChange;
+  }
+
+  private get connected(): Connected {
+    return { inputs: [...this.open.keys()], taken: [...this.taken] };
+  }
+
   /** Throws when the system has no MIDI. */
-  async start(player: Player): Promise<string[]> {
+  async start(player: Player): Promise<Connected> {
     if (this.player !== player) this.player?.releaseAll('midi/');
     this.player = player;
     const { Input } = await import('@julusian/midi');
     this.look(Input);
-    this.timer ??= setInterval(() => this.look(Input), LOOK_MS).unref();
-    return [...this.open.keys()];
+    this.timer ??= setInterval(() => this.lookAgain(Input), LOOK_MS).unref();
+    return this.connected;
+  }
+
+  private lookAgain(Port: typeof Input): void {
+    const before = JSON.stringify(this.connected);
+    try {
+      this.look(Port);
+    } catch {
+      // The system's MIDI is away, and may come back.
+    }
+    if (JSON.stringify(this.connected) !== before) this.onChange(this.connected);
   }
 
   private look(Port: typeof Input): void {
     const names = Port.getPortNames();
+    for (const name of this.taken) if (!names.includes(name)) this.taken.delete(name);
     for (const [name, input] of this.open) {
       if (names.includes(name)) continue;
       this.open.delete(name);
@@ -39,19 +67,31 @@ export class Keyboards {
     for (const [port, name] of names.entries()) {
       if (this.open.has(name) || LOOPS.test(name)) continue;
       const input = new Port();
-      const keyOf = (pitch: number, channel: number) => `midi/${name}/${channel}/${pitch}`;
-      input.on('noteon', (pitch, velocity, { channel }) => {
-        if (velocity > 0) this.player?.press(keyOf(pitch, channel), pitch, velocity);
-        else this.player?.release(keyOf(pitch, channel));
-      });
-      input.on('noteoff', (pitch, _, { channel }) => this.player?.release(keyOf(pitch, channel)));
-      // All sound off, and all notes off.
-      input.on('cc', (number) => {
-        if (number === 120 || number === 123) this.player?.releaseAll(`midi/${name}/`);
-      });
-      input.openPort(port);
+      try {
+        input.openPort(port);
+      } catch {
+        input.destroy();
+        this.taken.add(name);
+        continue;
+      }
+      this.taken.delete(name);
       this.open.set(name, input);
+      this.hear(name, input);
     }
+  }
+
+  private hear(name: string, input: Input): void {
+    const keyOf = (pitch: number, channel: number) => `midi/${name}/${channel}/${pitch}`;
+    input.on('noteon', (pitch, velocity, { channel }) => {
+      // Without a sound output it is silent; the player says so.
+      if (velocity > 0) this.player?.press(keyOf(pitch, channel), pitch, velocity).catch(() => undefined);
+      else this.player?.release(keyOf(pitch, channel));
+    });
+    input.on('noteoff', (pitch, _, { channel }) => this.player?.release(keyOf(pitch, channel)));
+    // All sound off, and all notes off.
+    input.on('cc', (number) => {
+      if (number === 120 || number === 123) this.player?.releaseAll(`midi/${name}/`);
+    });
   }
 
   /** A song that is closed gets nothing any more. */
@@ -64,5 +104,6 @@ export class Keyboards {
     this.timer = undefined;
     for (const input of this.open.values()) input.destroy();
     this.open.clear();
+    this.taken.clear();
   }
 }

@@ -1,4 +1,5 @@
-import type { MidiStep, ProjectSnapshot } from '@lumivane/core/music';
+import { EventEmitter } from 'node:events';
+import type { MidiStep, ProjectSnapshot, Result } from '@lumivane/core/music';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 
@@ -48,4 +49,37 @@ it('captures overlapping notes on a track of one voice, and forgets none before 
   const { tables } = await engine.call<ProjectSnapshot>('project.snapshot');
   const captured = Object.values(tables.notes).filter(({ clipId }) => tables.clips[clipId].trackId === 'bass');
   expect(captured.map(({ midiPitch }) => midiPitch).sort()).toEqual([60, 62]);
+});
+
+it('says which keyboard another program has, plays the others, and takes it as soon as it is free', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const system = { names: ['Held', 'Free'], held: new Set(['Held']), hasFailed: false };
+  const ports = new Map<string, EventEmitter>();
+  class Input extends EventEmitter {
+    static getPortNames() {
+      if (system.hasFailed) throw new Error('Internal RtMidi error');
+      return system.names;
+    }
+    openPort(port: number) {
+      if (system.held.has(system.names[port])) throw new Error('Internal RtMidi error');
+      ports.set(system.names[port], this);
+    }
+    destroy() {}
+  }
+  vi.doMock('@julusian/midi', () => ({ Input }));
+  onTestFinished(() => void vi.doUnmock('@julusian/midi'));
+  const engine = await startMusicEngine();
+  onTestFinished(engine.stop);
+  const started = await engine.call<Result<'midi.start'>>('midi.start');
+  expect(started).toMatchObject({ inputs: ['Free'], taken: ['Held'], error: expect.stringContaining('Held') });
+
+  system.hasFailed = true;
+  vi.advanceTimersByTime(2000);
+  system.hasFailed = false;
+  system.held.clear();
+  vi.advanceTimersByTime(2000);
+  const told = engine.events.filter((event) => event.ev === 'recording' && event.kind === 'devices');
+  expect(told).toMatchObject([{ data: { kind: 'midi_input', inputs: ['Free', 'Held'] } }]);
+  expect([...ports.keys()]).toEqual(['Free', 'Held']);
 });

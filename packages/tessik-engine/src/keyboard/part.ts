@@ -1,7 +1,7 @@
 import { pitchOfTypingKey, REFUSALS, sampleOfTick, tickOfSample } from '@lumivane/core/music';
 import { type MakePart, refusal, type Song } from '../engine/index.ts';
 import { playbackOf } from '../sound/index.ts';
-import { Keyboards } from './devices.ts';
+import { type Connected, Keyboards } from './devices.ts';
 import { type Played, performanceOf } from './performance.ts';
 import { writeStep } from './step.ts';
 import { type NewNote, writeNotes } from './write-notes.ts';
@@ -15,8 +15,25 @@ function instrumentTrack(song: Song, trackId: string): void {
 
 /** Notes played by hand: on the computer's keys, on MIDI keyboards, and written step by step. */
 export const makeKeyboard: MakePart = (context) => {
-  const keyboards = new Keyboards();
   const text = (zh: string, en: string) => (context.lang() === 'zh' ? zh : en);
+  /** The song that keyboards play. */
+  let played: Song | undefined;
+
+  function told({ inputs, taken }: Connected) {
+    if (taken.length === 0) return { inputs };
+    const names = taken.join(text('、', ', '));
+    const error = text(
+      `打不开 MIDI 键盘：${names}。多半是别的程序正占着，等它放开就会自动接上`,
+      `Can't open ${names}: another program is probably using it. It will play here as soon as it is free`,
+    );
+    return { inputs, taken, error };
+  }
+
+  const keyboards = new Keyboards((connected) => {
+    if (!played) return;
+    const data = { kind: 'midi_input', ...told(connected) };
+    context.ports.emit({ ev: 'recording', project: played.id, kind: 'devices', data });
+  });
 
   /** Where a phrase lies: where it was played if the song ran, else from a tick on. */
   function placed(song: Song, phrase: readonly Played[], atTick: number): NewNote[] {
@@ -42,9 +59,13 @@ export const makeKeyboard: MakePart = (context) => {
           };
         const song = context.songs.get(project);
         const performance = performanceOf(context, song);
-        song.onClose(() => keyboards.leave(performance));
+        song.onClose(() => {
+          keyboards.leave(performance);
+          if (played === song) played = undefined;
+        });
+        played = song;
         try {
-          return { inputs: await keyboards.start(performance) };
+          return told(await keyboards.start(performance));
         } catch (error) {
           const reason = error instanceof Error ? error.message : String(error);
           return { inputs: [], error: text(`用不了 MIDI 键盘：${reason}`, `MIDI keyboards can't be used: ${reason}`) };

@@ -1,4 +1,5 @@
-export { type Material, MaterialReader, readAll } from './material.ts';
+export { isWhole, type Material, MaterialReader, readAll } from './material.ts';
 export { type Found, type MaterialRequest, Materials, materialsOf } from './materials.ts';
-export { resample } from './resample.ts';
+export { resample, resampler } from './resample.ts';
+export { type DecodedSound, decodeFile, decodeWhole } from './sound-file.ts';
 export { stretch } from './stretch.ts';

@@ -15,11 +15,17 @@ const descriptionOf = (stem: string) => `${stem}.json`;
 export const writeDescription = (stem: string, material: Material): Promise<void> =>
   writeFile(descriptionOf(stem), JSON.stringify(material));
 
+/** The cache may be emptied at any time. */
+export const isWhole = ({ file, frames, channels }: Material): Promise<boolean> =>
+  stat(file).then(
+    ({ size }) => size === frames * channels * 4,
+    () => false,
+  );
+
 export async function readDescription(stem: string): Promise<Material | undefined> {
   try {
     const material = JSON.parse(await readFile(descriptionOf(stem), 'utf8')) as Material;
-    const { size } = await stat(material.file);
-    return size === material.frames * material.channels * 4 ? material : undefined;
+    return (await isWhole(material)) ? material : undefined;
   } catch {
     return undefined;
   }
@@ -72,8 +78,10 @@ export class MaterialReader {
   }
 }
 
+const FRAMES_AT_ONCE = 2 ** 20;
+
 export function readAll(material: Material): [left: Float32Array, right: Float32Array] {
-  const reader = new MaterialReader(material, Math.max(material.frames, 1));
+  const reader = new MaterialReader(material, Math.min(Math.max(material.frames, 1), FRAMES_AT_ONCE));
   const left = new Float32Array(material.frames);
   const right = new Float32Array(material.frames);
   reader.read(0, left, right, 0, material.frames);

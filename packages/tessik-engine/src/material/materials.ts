@@ -21,6 +21,19 @@ export interface MaterialRequest {
 /** `missing` when there is no such file, or nothing that can be heard in it. */
 export type Found = Material | 'missing' | undefined;
 
+/** A file may be good, and yet nothing comes of it: the disk is full, for example. */
+type OnFault = (error: Error) => void;
+
+interface Making {
+  made: Promise<void>;
+  hasFailed: boolean;
+  /** When it is made, or may be tried again. */
+  over: Promise<void>;
+}
+
+const RETRY_MS = 5000;
+const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '') && code !== 'ENOENT';
+
 /** After so long without work the thread ends. */
 const IDLE_MS = 20_000;
 
@@ -29,7 +42,7 @@ export class Materials {
   private readonly folder: string;
   private readonly log: (line: string) => void;
   private readonly known = new Map<string, Material | 'missing'>();
-  private readonly making = new Map<string, Promise<void>>();
+  private readonly making = new Map<string, Making>();
   private readonly onsets = new Map<string, Promise<Onset[]>>();
   private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
   private worker: Worker | undefined;
@@ -41,10 +54,14 @@ export class Materials {
     this.log = log;
   }
 
-  /** Undefined while the sound is being made. Paths lie relative to the song's folder. */
+  /**
+   * Undefined while the sound is being made. Paths lie relative to the song's folder. Whoever wants to hear of a fault has it
+   * tried anew.
+   */
   find(
     { folder, tables }: Pick<Song, 'folder' | 'tables'>,
     { path, stretch, ownRate, tuning }: MaterialRequest,
+    onFault?: OnFault,
   ): Found {
     const source = resolve(folder, path);
     const version = versionOf(source);
@@ -57,19 +74,48 @@ export class Materials {
     const known = this.known.get(key);
     // The cache may have been emptied meanwhile.
     if (known === 'missing' || (known && versionOf(known.file))) return known;
-    if (!this.making.has(key)) {
-      const made = this.make(key, source, sampleRate, {
-        ...(stretch && { stretch }),
-        ...(tuning && { tuning }),
-      }).finally(() => this.making.delete(key));
-      this.making.set(key, made);
+    let making = this.making.get(key);
+    if (!making || (onFault && making.hasFailed)) {
+      const changes = { ...(stretch && { stretch }), ...(tuning && { tuning }) };
+      making = this.begin(key, this.make(key, source, sampleRate, changes));
     }
+    if (onFault) making.made.catch(onFault);
     return undefined;
+  }
+
+  private begin(key: string, made: Promise<void>): Making {
+    const pause = () => {
+      making.hasFailed = true;
+      return new Promise<void>((done) => setTimeout(done, RETRY_MS).unref());
+    };
+    const over = made.catch(pause).then(() => {
+      if (this.making.get(key) === making) this.making.delete(key);
+    });
+    const making: Making = { made, hasFailed: false, over };
+    this.making.set(key, making);
+    return making;
   }
 
   /** Resolves when the next piece of what is being made is there, or at once when nothing is. */
   async next(): Promise<void> {
-    if (this.making.size > 0) await Promise.race(this.making.values());
+    if (this.making.size > 0) await Promise.race([...this.making.values()].map(({ over }) => over));
+  }
+
+  /** What `make` gives once it finds all that it looks for. Rejects when that can't be made though its file is there. */
+  async complete<T>(
+    song: Pick<Song, 'folder' | 'tables'>,
+    signal: AbortSignal | undefined,
+    make: (find: (request: MaterialRequest) => Found) => T | undefined,
+  ): Promise<T> {
+    const { promise: failed, reject } = Promise.withResolvers<never>();
+    failed.catch(() => undefined);
+    const find = (request: MaterialRequest) => this.find(song, request, reject);
+    for (;;) {
+      signal?.throwIfAborted();
+      const made = make(find);
+      if (made !== undefined) return made;
+      await Promise.race([this.next(), failed]);
+    }
   }
 
   /** Where sounds begin in it. */
@@ -100,8 +146,9 @@ export class Materials {
       return;
     }
     const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...changes } as const;
-    const found = await this.ask(job).catch((error: Error) => {
+    const found = await this.ask(job).catch((error: NodeJS.ErrnoException) => {
       this.log(`${path}: ${error.message}`);
+      if (isSystemFault(error)) throw error;
       return undefined;
     });
     this.known.set(key, found ?? 'missing');
@@ -114,7 +161,7 @@ export class Materials {
     this.worker.postMessage({ id, job });
     return new Promise((resolve, reject) =>
       this.answers.set(id, (answer) => {
-        if ('error' in answer) reject(new Error(answer.error));
+        if ('error' in answer) reject(Object.assign(new Error(answer.error), { code: answer.code }));
         else resolve(answer.made as Made<Job>);
       }),
     );
@@ -138,7 +185,7 @@ export class Materials {
   private fail(worker: Worker, error: string): void {
     if (this.worker !== worker) return;
     this.worker = undefined;
-    for (const [id, done] of this.answers) done({ id, error });
+    for (const [id, done] of this.answers) done({ id, error, code: 'ENDED' });
     this.answers.clear();
   }
 

@@ -1,12 +1,12 @@
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parentPort } from 'node:worker_threads';
 import type { Retuning } from '@lumivane/core/music';
-import decode from 'audio-decode';
 import { findOnsets, type Onset } from '../signal/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
-import { resample } from './resample.ts';
+import { resample, resampler } from './resample.ts';
 import { retune } from './retune.ts';
+import { decodeFile, decodeWhole } from './sound-file.ts';
 import { stretch } from './stretch.ts';
 
 export interface Decoding {
@@ -24,29 +24,65 @@ export type MaterialJob = Decoding | { do: 'onsets'; material: Material };
 
 export type Made<Job extends MaterialJob> = Job extends Decoding ? Material : { onsets: Onset[] };
 
-export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string });
+/** `code` where it was the system that failed and not the file. */
+export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string; code?: string });
 
-async function decodeInto({ path, sampleRate: wanted, stretch: anchors, tuning, file }: Decoding): Promise<Material> {
-  const sound = await decode(await readFile(path));
-  const sampleRate = wanted ?? sound.sampleRate;
-  const recorded = sound.channelData.slice(0, 2);
-  const tuned = tuning ? retune(recorded, sound.sampleRate, tuning) : recorded;
-  const channels = resample(tuned, sound.sampleRate, sampleRate);
-  const made = anchors ? stretch(channels, anchors) : channels;
-  const [left, right = left] = made;
-  const count = made.length === 1 ? 1 : 2;
+/** The sound as it is to be, piece by piece. */
+async function* made({ path, sampleRate: wanted, stretch: anchors, tuning }: Decoding) {
+  if (anchors || tuning) {
+    const { channelData, sampleRate } = await decodeWhole(path);
+    const tuned = tuning ? retune(channelData, sampleRate, tuning) : channelData;
+    const channels = resample(tuned, sampleRate, wanted ?? sampleRate);
+    yield { channels: anchors ? stretch(channels, anchors) : channels, sampleRate: wanted ?? sampleRate };
+    return;
+  }
+  let convert: ReturnType<typeof resampler> | undefined;
+  let rate = wanted ?? 0;
+  for await (const { channelData, sampleRate } of decodeFile(path)) {
+    rate = wanted ?? sampleRate;
+    convert ??= resampler(sampleRate, rate);
+    yield { channels: convert(channelData), sampleRate: rate };
+  }
+  if (convert) yield { channels: convert([], true), sampleRate: rate };
+}
+
+/** One broken value in a recording would silence every effect after it for good. */
+const sound = (value: number) => (Number.isFinite(value) ? value : 0);
+
+function interleaved([left, right = left]: Float32Array[], count: number): Float32Array {
   const samples = new Float32Array(left.length * count);
   for (let i = 0; i < left.length; i++) {
-    samples[i * count] = left[i];
-    samples[i * count + count - 1] = right[i];
+    samples[i * count] = sound(left[i]);
+    samples[i * count + count - 1] = sound(right[i]);
   }
-  const target = `${file}-${count}.f32`;
-  await mkdir(dirname(target), { recursive: true });
-  await writeFile(`${target}.part`, samples);
-  await rename(`${target}.part`, target);
-  const material: Material = { file: target, channels: count, frames: left.length, sampleRate };
-  await writeDescription(file, material);
-  return material;
+  return samples;
+}
+
+async function decodeInto(job: Decoding): Promise<Material> {
+  const { file } = job;
+  await mkdir(dirname(file), { recursive: true });
+  const part = `${file}.part`;
+  try {
+    const material: Material = { file: '', channels: 1, frames: 0, sampleRate: 0 };
+    {
+      await using output = await open(part, 'w');
+      for await (const { channels, sampleRate } of made(job)) {
+        if (!channels[0]?.length) continue;
+        if (material.frames === 0) material.channels = channels.length === 1 ? 1 : 2;
+        await output.writeFile(interleaved(channels, material.channels));
+        material.frames += channels[0].length;
+        material.sampleRate = sampleRate;
+      }
+    }
+    if (material.frames === 0) throw new Error('no sound');
+    material.file = `${file}-${material.channels}.f32`;
+    await rename(part, material.file);
+    await writeDescription(file, material);
+    return material;
+  } finally {
+    // On a full disk the rest would only take room.
+    await rm(part, { force: true });
+  }
 }
 
 function onsetsIn(material: Material): { onsets: Onset[] } {
@@ -61,7 +97,7 @@ const make = async (job: MaterialJob): Promise<Made<MaterialJob>> =>
 parentPort!.on('message', async ({ id, job }: { id: number; job: MaterialJob }) => {
   const answer = await make(job).then(
     (made) => ({ made }),
-    (error: unknown) => ({ error: String(error) }),
+    (error: NodeJS.ErrnoException) => ({ error: error.message, ...(error.code && { code: error.code }) }),
   );
   parentPort!.postMessage({ id, ...answer } satisfies MaterialAnswer);
 });

@@ -84,18 +84,13 @@ export const makeReferences: MakePart = (context) => {
         const { references = [] } = song.tables.project[PROJECT_ROW].metadata;
         const reference = references.find(({ id }) => id === listen);
         if (!reference) throw refusal(REFUSALS.notFound, '这首参考曲已经不在了', 'This reference no longer exists');
-        const materials = materialsOf(context);
-        let material = materials.find(song, { path: reference.path });
-        while (!material) {
-          await materials.next();
-          call.signal.throwIfAborted();
-          material = materials.find(song, { path: reference.path });
-        }
+        const { path } = reference;
+        const material = await materialsOf(context).complete(song, call.signal, (find) => find({ path }));
         if (material === 'missing')
           throw refusal(
             REFUSALS.fileMissing,
-            `找不到参考曲的文件：${reference.path}`,
-            `The reference's file is not there: ${reference.path}`,
+            `找不到参考曲的文件：${path}`,
+            `The reference's file is not there: ${path}`,
           );
         const region = reference.regions?.find(({ id }) => id === regionId);
         const { sampleRate, frames } = material;

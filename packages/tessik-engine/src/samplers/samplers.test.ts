@@ -55,6 +55,42 @@ test('an SFZ instrument plays every key from its samples', async () => {
   expect(pitchesOf(await heard({ engine: 'sfz', asset: { path: 'tones.sfz' } }))).toEqual(SCALE);
 });
 
+test('an SFZ instrument is read as it is written: variables where they stand, and files by whatever case', async () => {
+  await mkdir(join(music.folder, 'Samples'));
+  for (const [name, pitch] of [
+    ['One', 60],
+    ['Two', 62],
+    ['三', 64],
+  ] as const)
+    await writeTones(`Samples/${name}.wav`, [pitch]);
+  const text = `
+    #define $K 60
+    #define $KEY 62
+    #define $DIR samples
+    <group> ampeg_release=0.05
+    <region> sample=$DIR\\one.WAV key=$K
+    #define $FILE Two
+    #include "PARTS/$DIR.sfz"
+    #define $KEY 64
+    #define $FILE 三
+    #include "PARTS/$DIR.sfz"
+    <region> sample=Samples/One.wav key=65 sw_last=24
+    <region> sample=Samples/Two.wav key=65 sw_last=25
+    <region> sample=Samples/Two.wav key=65 end=-1`;
+  await mkdir(join(music.folder, 'parts'));
+  await writeFile(
+    join(music.folder, 'parts/samples.sfz'),
+    '<region> sample=Samples/$FILE.wav lokey=$KEY hikey=$KEY pitch_keycenter=$KEY',
+  );
+  // 三 as older Chinese systems write it.
+  const bytes = Buffer.concat(
+    text.split('三').flatMap((part, index) => [Buffer.from(index > 0 ? [0xc8, 0xfd] : []), Buffer.from(part)]),
+  );
+  await writeFile(join(music.folder, 'variables.sfz'), bytes);
+  const pitches = pitchesOf(await heard({ engine: 'sfz', asset: { path: 'variables.sfz' } }));
+  expect(pitches.slice(0, 4)).toEqual([60, 62, 64, 60]);
+});
+
 test('one sound becomes an instrument, slices lie on their keys, and a folder becomes a drum kit', async () => {
   await writeTones('pluck.wav', [60], { seconds: 0.38 });
   expect(pitchesOf(await heard({ engine: 'one_shot', asset: { path: 'pluck.wav' } }))).toEqual(SCALE);

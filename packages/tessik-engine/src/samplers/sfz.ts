@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { decodeText } from '@lumivane/core/text';
 import type { ZoneSource } from './zones.ts';
 
 type Opcodes = Record<string, string>;
@@ -11,30 +12,68 @@ const MOST_BYTES = 4 * 1024 * 1024;
 const MOST_REGIONS = 4096;
 const DEEPEST_INCLUDE = 8;
 
-/** The text with everything that it includes, and without comments. */
-function textOf(path: string, root: string, depth = 0): string {
-  if (depth > DEEPEST_INCLUDE || statSync(path).size > MOST_BYTES) return '';
-  const text = readFileSync(path, 'utf8')
-    .replace(/\/\*[\s\S]*?\*\//g, ' ')
-    .replace(/\/\/[^\n]*/g, ' ');
-  return text.replace(/^\s*#include\s+"([^"\n]+)"/gm, (_, name: string) => {
-    try {
-      return textOf(resolve(root, name.replaceAll('\\', '/')), root, depth + 1);
-    } catch {
-      return '';
+type Locate = (name: string) => string;
+
+/** Finds the files that an instrument names. Many were made where upper and lower case are one. */
+function locatorIn(root: string): Locate {
+  const folders = new Map<string, Map<string, string>>();
+  const plain = (name: string) => name.normalize('NFC').toLowerCase();
+  function namesIn(folder: string): Map<string, string> {
+    let names = folders.get(folder);
+    if (!names) {
+      const listed = existsSync(folder) ? readdirSync(folder) : [];
+      names = new Map(listed.map((name) => [plain(name), name]));
+      folders.set(folder, names);
     }
-  });
+    return names;
+  }
+  function existing(path: string): string {
+    const folder = dirname(path);
+    if (folder === path || existsSync(path)) return path;
+    const place = existing(folder);
+    return join(place, namesIn(place).get(plain(basename(path))) ?? basename(path));
+  }
+  return (name) => existing(resolve(root, name.replaceAll('\\', '/')));
 }
 
-function withDefinitions(text: string): string {
-  const known = new Map<string, string>();
-  const rest = text.replace(/#define\s+(\$\w+)\s+(\S+)/g, (_, name: string, value: string) => {
-    known.set(name, value);
-    return '';
-  });
-  // The longest first, since one name may begin another.
-  const names = [...known.keys()].sort((a, b) => b.length - a.length);
-  return names.reduce((done, name) => done.replaceAll(name, known.get(name)!), rest);
+const DIRECTIVE = /#define[ \t]+(\$\w+)[ \t]+(\S+)|#include\s+"([^"\n]+)"|\$\w+/g;
+
+/** The text with everything that it includes, without comments, and with what its variables stand for at each place. */
+function textOf(path: string, locate: Locate): string {
+  const variables = new Map<string, string>();
+  let left = MOST_BYTES;
+
+  /** One name may begin another, and text may follow a name at once: the longest that is known counts. */
+  function standsFor(written: string): string {
+    for (let end = written.length; end > 1; end--) {
+      const value = variables.get(written.slice(0, end));
+      if (value !== undefined) return value + written.slice(end);
+    }
+    return written;
+  }
+  const filled = (text: string) => text.replace(/\$\w+/g, standsFor);
+
+  function read(file: string, depth: number): string {
+    const bytes = depth > DEEPEST_INCLUDE || statSync(file).size > left ? undefined : readFileSync(file);
+    if (!bytes) return '';
+    left -= bytes.length;
+    const text = decodeText(bytes)
+      .replace(/\/\*[\s\S]*?\*\//g, ' ')
+      .replace(/\/\/[^\n]*/g, ' ');
+    return text.replace(DIRECTIVE, (found, name?: string, value?: string, included?: string) => {
+      if (name !== undefined && value !== undefined) {
+        variables.set(name, filled(value));
+        return '';
+      }
+      if (included === undefined) return standsFor(found);
+      try {
+        return read(locate(filled(included)), depth + 1);
+      } catch {
+        return '';
+      }
+    });
+  }
+  return read(path, 0);
 }
 
 /** The regions with all that they inherit. */
@@ -71,20 +110,23 @@ function keyOf(value: string | undefined): number | undefined {
 }
 
 /** Regions that only a pedal, a key switch or a later turn would sound are left out: there is one sound for each note. */
-function sounds(region: Opcodes): boolean {
+function sounds(region: Opcodes, firstSwitch: string | undefined): boolean {
   const { trigger = 'attack', seq_position = '1', lorand = '0', sw_last, sw_default, sample = '' } = region;
   if (!['attack', 'first'].includes(trigger) || Number(seq_position) > 1 || Number(lorand) > 0) return false;
-  if (sw_last !== undefined && keyOf(sw_last) !== keyOf(sw_default ?? sw_last)) return false;
+  if (sw_last !== undefined && keyOf(sw_last) !== keyOf(sw_default ?? firstSwitch)) return false;
   if (Object.entries(region).some(([name, value]) => /^(lo|on_lo)cc\d+$/.test(name) && Number(value) > 0)) return false;
+  // What has no key, and what ends before it begins, is switched off.
+  if (Number(region.hikey) < 0 || Number(region.end) < 0) return false;
   return sample !== '' && !sample.startsWith('*');
 }
 
 /** The samples of an SFZ instrument. Throws when the file can't be read. */
 export function readSfz(path: string): ZoneSource[] {
-  const root = dirname(path);
-  const regions = regionsOf(withDefinitions(textOf(path, root)));
+  const locate = locatorIn(dirname(path));
+  const regions = regionsOf(textOf(path, locate));
+  const firstSwitch = regions.find(({ region }) => region.sw_last !== undefined)?.region.sw_last;
   return regions
-    .filter(({ region }) => sounds(region))
+    .filter(({ region }) => sounds(region, firstSwitch))
     .map(({ region, control }): ZoneSource => {
       const number = (name: string): number | undefined => {
         const value = Number(region[name] ?? Number.NaN);
@@ -97,7 +139,6 @@ export function readSfz(path: string): ZoneSource[] {
       const loopStart = number('loop_start') ?? number('loopstart');
       const loopEnd = number('loop_end') ?? number('loopend');
       const loops = mode?.startsWith('loop_') || (mode === undefined && loopStart !== undefined);
-      const file = `${control.default_path ?? ''}${region.sample}`.replaceAll('\\', '/');
       const group = number('group');
       const sustain = number('ampeg_sustain');
       const end = number('end');
@@ -125,7 +166,7 @@ export function readSfz(path: string): ZoneSource[] {
         choke: group !== undefined && number('off_by') === group ? group : undefined,
       };
       return {
-        path: resolve(root, file),
+        path: locate(`${control.default_path ?? ''}${region.sample}`),
         rootKey: at('pitch_keycenter', 60),
         lowKey: at('lokey', 0),
         highKey: at('hikey', 127),

@@ -7,4 +7,4 @@ export { findOnsets, type Onset } from './onsets.ts';
 export { findPitch, type PitchTrack } from './pitch.ts';
 export { findTempo, type Tempo } from './tempo.ts';
 export { findTestTone, testTone } from './test-tone.ts';
-export { encodeWav, withMarkers } from './wav.ts';
+export { encodeWav, wavOf, withMarkers } from './wav.ts';

@@ -58,39 +58,93 @@ function noiseSource(): () => number {
   return () => next() - next();
 }
 
-/** Rounds to whole steps. Shaped, each error is made good by the samples after it, where the ear hears less of it. */
-function quantise(samples: Float32Array, channels: number, bits: 16 | 24, dither: DeliveryOutput['dither']): Buffer {
+/**
+ * Rounds to whole steps. Shaped, each error is made good by the samples after it, where the ear hears less of it. The
+ * function writes one piece after the other to its place.
+ */
+function quantiser(channels: number, bits: 16 | 24, dither: DeliveryOutput['dither']) {
   const full = 2 ** (bits - 1);
   const step = bits / 8;
-  const bytes = Buffer.alloc(samples.length * step);
   const noise = noiseSource();
   const errors = new Float64Array(channels * 2);
-  for (let i = 0; i < samples.length; i++) {
-    const last = (i % channels) * 2;
-    const shaped = dither === 'shaped' ? 1.5 * errors[last] - 0.6 * errors[last + 1] : 0;
-    const wanted = samples[i] * full - shaped;
-    const value = Math.round(wanted + (dither === 'none' ? 0 : noise()));
-    const written = Math.min(Math.max(value, -full), full - 1);
-    errors[last + 1] = errors[last];
-    errors[last] = Math.min(Math.max(written - wanted, -2), 2);
-    bytes.writeIntLE(written, i * step, step);
-  }
-  return bytes;
+  return (samples: Float32Array, bytes: Buffer, at: number): void => {
+    for (let i = 0; i < samples.length; i++) {
+      const last = (i % channels) * 2;
+      const shaped = dither === 'shaped' ? 1.5 * errors[last] - 0.6 * errors[last + 1] : 0;
+      const wanted = samples[i] * full - shaped;
+      const value = Math.round(wanted + (dither === 'none' ? 0 : noise()));
+      const written = Math.min(Math.max(value, -full), full - 1);
+      errors[last + 1] = errors[last];
+      errors[last] = Math.min(Math.max(written - wanted, -2), 2);
+      bytes.writeIntLE(written, at + i * step, step);
+    }
+  };
 }
 
-/** A WAV file of interleaved sound. What is louder than full scale is cut off, except in floats. */
-export function encodeWav(
-  samples: Float32Array,
-  { sampleRate, channels = 2, info }: { sampleRate: number; channels?: number; info?: ReleaseMetadata | undefined },
-  { bitDepth = 24, dither = bitDepth === 16 ? 'tpdf' : 'none' }: Pick<DeliveryOutput, 'bitDepth' | 'dither'> = {},
-): Uint8Array {
-  const format = formatChunks(channels, samples.length / channels, sampleRate, bitDepth === '32f' ? 32 : bitDepth);
-  const data =
-    bitDepth === '32f'
-      ? Buffer.from(samples.buffer, samples.byteOffset, samples.byteLength)
-      : quantise(samples, channels, bitDepth, dither);
-  const file = chunk('RIFF', Buffer.from('WAVE'), format, infoChunk(info), chunk('data', data));
-  return new Uint8Array(file.buffer, file.byteOffset, file.byteLength);
+function copyFloats(samples: Float32Array, bytes: Buffer, at: number): void {
+  bytes.set(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), at);
+}
+
+/** Sizes of 32 bits end here. */
+const MOST_BYTES = 0xffffffff;
+
+/** All that stands before the sound. Beyond 4 GB the sizes have a chunk of their own (RF64). */
+function headOf(chunks: Buffer, frames: number, dataBytes: number): Buffer {
+  const head = Buffer.alloc(12);
+  const data = Buffer.alloc(8);
+  head.write('RIFF    WAVE', 'latin1');
+  data.write('data', 'latin1');
+  const riffBytes = 4 + chunks.length + 8 + dataBytes + (dataBytes % 2);
+  const isLong = riffBytes > MOST_BYTES;
+  head.writeUInt32LE(isLong ? MOST_BYTES : riffBytes, 4);
+  data.writeUInt32LE(isLong ? MOST_BYTES : dataBytes, 4);
+  if (!isLong) return Buffer.concat([head, chunks, data]);
+  head.write('RF64', 'latin1');
+  const sizes = Buffer.alloc(28);
+  sizes.writeBigUInt64LE(BigInt(riffBytes + 36), 0);
+  sizes.writeBigUInt64LE(BigInt(dataBytes), 8);
+  sizes.writeBigUInt64LE(BigInt(frames), 16);
+  return Buffer.concat([head, chunk('ds64', sizes), chunks, data]);
+}
+
+interface WavSound {
+  sampleRate: number;
+  channels?: number;
+  info?: ReleaseMetadata | undefined;
+}
+
+type Encoding = Pick<DeliveryOutput, 'bitDepth' | 'dither'>;
+
+/**
+ * A WAV file for so many frames, which come piece by piece as interleaved sound. What is louder than full scale is cut off,
+ * except in floats.
+ */
+export function wavOf(
+  frames: number,
+  { sampleRate, channels = 2, info }: WavSound,
+  { bitDepth = 24, dither = bitDepth === 16 ? 'tpdf' : 'none' }: Encoding = {},
+): { file: Uint8Array; add(samples: Float32Array): void } {
+  const bits = bitDepth === '32f' ? 32 : bitDepth;
+  const chunks = Buffer.concat([formatChunks(channels, frames, sampleRate, bits), infoChunk(info)]);
+  const dataBytes = (frames * channels * bits) / 8;
+  const head = headOf(chunks, frames, dataBytes);
+  const file = Buffer.from(new ArrayBuffer(head.length + dataBytes + (dataBytes % 2)));
+  file.set(head);
+  const write = bits === 32 ? copyFloats : quantiser(channels, bits, dither);
+  let at = head.length;
+  return {
+    file: new Uint8Array(file.buffer),
+    add(samples) {
+      write(samples, file, at);
+      at += (samples.length * bits) / 8;
+    },
+  };
+}
+
+export function encodeWav(samples: Float32Array, sound: WavSound, encoding?: Encoding): Uint8Array {
+  const { file, add } = wavOf(samples.length / (sound.channels ?? 2), sound, encoding);
+  add(samples);
+  return file;
 }
 
 /** The file with markers in it, as editors for sound and film show them. */
@@ -106,6 +160,7 @@ export function withMarkers(wav: Uint8Array, markers: readonly { frame: number; 
   const labels = markers.map(({ label }, index) => chunk('labl', numbers(index + 1), Buffer.from(`${label}\0`)));
   const cues = chunk('cue ', numbers(markers.length), ...points);
   const file = Buffer.concat([wav, cues, chunk('LIST', Buffer.from('adtl'), ...labels)]);
+  if (file.length - 8 > MOST_BYTES) throw new RangeError('Markers fit into WAV files of up to 4 GB only');
   file.writeUInt32LE(file.length - 8, 4);
   return file;
 }

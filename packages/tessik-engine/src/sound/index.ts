@@ -5,5 +5,5 @@ export { type ClipPlan, planAudioClip, programOf, type SongPlan } from './plan/i
 export type { Playback } from './playback.ts';
 export { playbackOf } from './playbacks.ts';
 export type { Position } from './player/index.ts';
-export { type Output, render } from './render/index.ts';
+export { lostIn, type Output, render } from './render/index.ts';
 export { locatorOf, plannerOf, songPlan } from './song-plan.ts';

@@ -10,7 +10,7 @@ import {
   type TransportState,
   tickOfSample,
 } from '@lumivane/core/music';
-import { type Context, refusal, type Song } from '../engine/index.ts';
+import { type Context, errorRecord, refusal, type Song } from '../engine/index.ts';
 import { inputOfTrack } from '../inputs/index.ts';
 import { type OutputChange, watchOutputs } from './device-watch.ts';
 import { listDevices } from './devices.ts';
@@ -90,6 +90,8 @@ export class Playback {
   private late = 0;
   private lateMaxMs = 0;
   private lastError: string | undefined;
+  /** Why recordings were silent, as it was told last. */
+  private unheard: string | undefined;
   private reference: ReferencePlan | null = null;
   private layout = { number: 0, key: '' };
   /** The tracks whose inputs are heard, with what each listens to. */
@@ -103,7 +105,7 @@ export class Playback {
   constructor(context: Context, song: Song) {
     this.context = context;
     this.song = song;
-    this.planner = plannerOf(context, song);
+    this.planner = plannerOf(context, song, (error) => this.tellUnheard(error));
     this.endWatch = song.onChange(({ patches, resync, actor }) => {
       const touched = resync ? undefined : touchedBy(patches, song.tables);
       this.touched = touched && this.touched?.union(touched);
@@ -178,6 +180,16 @@ export class Playback {
       tracks: own.map(({ track, channels: chosen }) => ({ id: track.id, mode: track.mode, channels: chosen })),
     }));
     this.post({ do: 'monitor', inputs: devices });
+  }
+
+  /** Once for each time that the song is played. */
+  private tellUnheard(fault: Error): void {
+    const { lang, ports } = this.context;
+    const { code, message } = errorRecord(fault, lang());
+    if (!this.worker || this.unheard === message) return;
+    this.unheard = message;
+    const error = lang() === 'zh' ? `有录音放不出来：${message}` : `A recording can't be played: ${message}`;
+    ports.emit({ ev: 'recording', project: this.song.id, kind: 'error', data: { code, error } });
   }
 
   private tellUnmonitored(reason: string | undefined): void {
@@ -426,6 +438,7 @@ export class Playback {
 
   async play({ countInBars = 0, endless = false } = {}): Promise<void> {
     const attempt = ++this.attempt;
+    this.unheard = undefined;
     await this.start();
     if (this.at.playing || attempt !== this.attempt) return;
     // From the end it begins anew.

@@ -11,22 +11,25 @@ export const locatorOf =
   ({ packId, path }) =>
     resolve(packId ? join(options.libraryRoot, packId) : folder, path);
 
-export function plannerOf(context: Context, song: Pick<Song, 'folder' | 'tables'>): Planner {
+export function plannerOf(
+  context: Context,
+  song: Pick<Song, 'folder' | 'tables'>,
+  onFault?: (error: Error) => void,
+): Planner {
   const materials = materialsOf(context);
-  return new Planner((request) => materials.find(song, request), locatorOf(context, song));
+  return new Planner((request) => materials.find(song, request, onFault), locatorOf(context, song));
 }
 
 /** What a song plays at this version, once all its recordings are decoded. */
-export async function songPlan(
+export function songPlan(
   context: Context,
   song: Pick<Song, 'folder' | 'tables' | 'version'>,
   signal: AbortSignal,
 ): Promise<SongPlan> {
-  const planner = plannerOf(context, song);
-  for (;;) {
-    signal.throwIfAborted();
+  let planner: Planner | undefined;
+  return materialsOf(context).complete(song, signal, (find) => {
+    planner ??= new Planner(find, locatorOf(context, song));
     const { song: plan, waits } = planner.plan(song.tables, song.version);
-    if (waits.length === 0) return plan;
-    await materialsOf(context).next();
-  }
+    return waits.length === 0 ? plan : undefined;
+  });
 }

@@ -23,14 +23,12 @@ export async function soundOfClip(
   clipId: string,
   signal: AbortSignal,
 ): Promise<{ clip: AudioClipRow; pieces: ClipPlan[] } | undefined> {
-  const materials = materialsOf(context);
-  for (;;) {
-    signal.throwIfAborted();
+  const found = await materialsOf(context).complete(song, signal, (find) => {
     const clip = song.tables.audioClips[clipId];
-    if (!clip) return undefined;
+    if (!clip) return null;
     const { ppq } = song.tables.project[PROJECT_ROW].metadata;
-    const pieces = planAudioClip(clip, timeOf(context, song), ppq, (request) => materials.find(song, request));
-    if (pieces) return { clip, pieces };
-    await materials.next();
-  }
+    const pieces = planAudioClip(clip, timeOf(context, song), ppq, find);
+    return pieces && { clip, pieces };
+  });
+  return found ?? undefined;
 }

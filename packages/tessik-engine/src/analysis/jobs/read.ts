@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import decode from 'audio-decode';
+import { decodeWhole } from '../../material/index.ts';
 
 /** A stretch of a file, in seconds; the whole file without one. */
 export interface Place {
@@ -18,15 +17,13 @@ export interface Sound {
 export class Unreadable extends Error {}
 
 export async function readSound({ path, from = 0, to }: Place): Promise<Sound> {
-  const sound = await readFile(path)
-    .then((bytes) => decode(bytes))
-    .catch(() => undefined);
+  const sound = await decodeWhole(path).catch(() => undefined);
   const length = sound?.channelData[0]?.length ?? 0;
   if (!sound || length === 0) throw new Unreadable(basename(path));
   const { sampleRate } = sound;
   const first = Math.min(Math.round(from * sampleRate), length - 1);
   const last = to === undefined ? length : Math.min(length, Math.max(first + 1, Math.round(to * sampleRate)));
-  const channels = sound.channelData.slice(0, 2).map((samples) => samples.subarray(first, last));
+  const channels = sound.channelData.map((samples) => samples.subarray(first, last));
   return { channels, sampleRate, seconds: (last - first) / sampleRate };
 }
 

@@ -24,7 +24,17 @@ import type { Found, MaterialRequest } from '../../material/index.ts';
 import { Samplers } from '../../samplers/index.ts';
 import { planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
-import type { BeatPlan, InsertPlan, Lane, NotePlan, Program, SongPlan, StripPlan, TrackPlan } from './types.ts';
+import type {
+  BeatPlan,
+  InsertPlan,
+  Lane,
+  LostClip,
+  NotePlan,
+  Program,
+  SongPlan,
+  StripPlan,
+  TrackPlan,
+} from './types.ts';
 
 export type FindMaterial = (request: MaterialRequest) => Found;
 
@@ -172,7 +182,9 @@ export class Planner {
     const material = this.findMaterial({ path });
     const found = typeof material === 'object' && { material, length: material.frames };
     const clips = found ? [{ ...found, start: 0, offset: 0, gain: 1, fadeIn: 0, fadeOut: 0 }] : [];
-    return { plan: { id, notes: notePlan([], this.bars, this.time), controllers: [], clips }, waits: !material };
+    const lost = material === 'missing' && { lost: [{ path, start: 0, end: Number.POSITIVE_INFINITY }] };
+    const notes = notePlan([], this.bars, this.time);
+    return { plan: { id, notes, controllers: [], clips, ...lost }, waits: !material };
   }
 
   private planTrack(
@@ -182,7 +194,16 @@ export class Planner {
     lanes: Lane[],
   ): Omit<Kept<TrackPlan>, 'rows'> {
     const sings = track.kind === 'vocal';
-    const clips = audio.map((clip) => planAudioClip(clip, this.time, this.bars.ppq, this.findMaterial));
+    const lost: LostClip[] = [];
+    const clips = audio.map((clip) =>
+      planAudioClip(clip, this.time, this.bars.ppq, (request) => {
+        const found = this.findMaterial(request);
+        const start = sampleOfTick(this.time, clip.startTick);
+        const length = (clip.lengthSamples * this.time.sampleRate) / clip.source.sampleRate;
+        if (found === 'missing') lost.push({ path: request.path, start, end: start + length });
+        return found;
+      }),
+    );
     const plays = track.kind === 'instrument';
     const sampled = plays && track.instrument ? this.samplers.of(track.instrument) : 'font';
     const program = sampled === 'font' ? programOf(track.instrument, this.locate) : sampled && { sampled };
@@ -193,6 +214,7 @@ export class Planner {
       notes: notePlan(sings ? [] : notes, this.bars, this.time),
       controllers: lanes.filter(({ target }) => target.kind === 'controller'),
       clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),
+      ...(lost.length > 0 && { lost }),
     };
     return { plan, waits: clips.includes(undefined) || !sampled };
   }

@@ -38,12 +38,20 @@ export interface ClipPlan {
   fadeOut: number;
 }
 
+/** A recording that is gone, or holds no sound, and where it would be heard. */
+export interface LostClip {
+  path: string;
+  start: number;
+  end: number;
+}
+
 export interface TrackPlan {
   id: string;
   program?: Program;
   notes: NotePlan;
   controllers: Lane[];
   clips: ClipPlan[];
+  lost?: LostClip[];
 }
 
 export interface InsertPlan {

@@ -3,6 +3,7 @@ import type { FromRenderer, Measured, RenderJob, Share } from './job.ts';
 import { sharesOf } from './shares.ts';
 
 export type { Measured, Output, RenderJob } from './job.ts';
+export { lostIn } from './shares.ts';
 
 interface Watch {
   signal: AbortSignal;

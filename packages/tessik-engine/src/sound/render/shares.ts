@@ -36,13 +36,28 @@ function separateTracks({ tracks, strips }: SongPlan): string[] {
 const silent = (strip: StripPlan | undefined) =>
   strip?.mute === true && !strip.lanes.some(({ target }) => target.kind === 'strip' && target.param === 'mute');
 
-/** Divides a render among threads. The last share mixes what the others have played. */
-export function sharesOf(job: RenderJob, cores = availableParallelism()): Share[] {
-  const strips = withoutSolos(job.plan.strips);
+function playedIn(plan: SongPlan): SongPlan {
+  const strips = withoutSolos(plan.strips);
   const byId = new Map(strips.map((strip) => [strip.id, strip]));
   const keys = new Set(strips.flatMap(({ inserts }) => inserts.flatMap(({ sidechain }) => sidechain?.strip ?? [])));
-  const tracks = job.plan.tracks.filter(({ id }) => keys.has(id) || !silent(byId.get(id)));
-  const plan = { ...job.plan, strips, tracks };
+  const tracks = plan.tracks.filter(({ id }) => keys.has(id) || !silent(byId.get(id)));
+  return { ...plan, strips, tracks };
+}
+
+/** The recordings that somebody would miss in what is rendered. */
+export function lostIn({ plan, from, to, outputs }: RenderJob): string[] {
+  const { tracks } = playedIn(plan);
+  const wanted = new Set(outputs.map(({ strip }) => strip));
+  const isMix = [...wanted].some((id) => !plan.tracks.some((track) => track.id === id));
+  const lost = tracks.flatMap(({ id, lost: own = [] }) => (isMix || wanted.has(id) ? own : []));
+  return [...new Set(lost.filter(({ start, end }) => start < to && end > from).map(({ path }) => path))];
+}
+
+/** Divides a render among threads. The last share mixes what the others have played. */
+export function sharesOf(job: RenderJob, cores = availableParallelism()): Share[] {
+  const plan = playedIn(job.plan);
+  const { strips, tracks } = plan;
+  const byId = new Map(strips.map((strip) => [strip.id, strip]));
   const separate = separateTracks(plan);
   const master = byId.get(MASTER);
   const seconds = (job.to - job.from) / plan.sampleRate;

@@ -8,11 +8,16 @@ import { useRecording } from '../state/index.ts';
 
 /** Lets MIDI keyboards play into the song. */
 export async function startMidi(project: ProjectClient): Promise<void> {
-  const { inputs, error = null } = await project
+  const {
+    inputs,
+    taken = [],
+    error = null,
+  } = await project
     .call('midi.start', {})
-    .catch((reason: unknown) => ({ inputs: [], error: String(reason) }));
-  if (currentProject() === project)
-    useRecording.setState({ midiStarted: error === null, midiError: error, midiInputs: inputs });
+    .catch((reason: unknown) => ({ inputs: [], taken: [], error: String(reason) }));
+  if (currentProject() !== project) return;
+  useRecording.setState({ midiStarted: error === null, midiError: error, midiInputs: inputs });
+  if (taken.length > 0 && error) useAppStore.getState().showToast(error);
 }
 
 /** Asks for the microphone where the system wants to be asked. */

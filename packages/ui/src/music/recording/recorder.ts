@@ -6,6 +6,7 @@ import {
   type RecordingEvent,
   type RecordingReport,
   type RecordingStatus,
+  type Result,
   type TimeMap,
   tickOfSample,
 } from '@lumivane/core/music';
@@ -108,6 +109,10 @@ function onEvent(project: ProjectClient, event: RecordingEvent): void {
     tellLive();
   } else if (event.kind === 'finished') onRecordingFinished(project, event.data);
   else if (event.kind === 'error' && event.data.error) toast(event.data.error);
+  else if (event.kind === 'devices' && event.data.kind === 'midi_input') {
+    const { inputs, error = null } = event.data as Result<'midi.start'>;
+    useRecording.setState({ midiStarted: error === null, midiError: error, midiInputs: inputs });
+  }
 }
 
 /** Follows the recordings of the open song. Gives the function that ends this. */

@@ -28,8 +28,14 @@ const deviceOptions = (devices: readonly AudioDevice[]) =>
 
 function MidiLine(): ReactNode {
   const { midiInputs, midiError } = useRecording();
-  if (midiError) return midiError;
-  return midiInputs.length > 0 ? tx('MIDI 键盘：{names}', { names: midiInputs.join(tx('、')) }) : null;
+  const names = midiInputs.length > 0 ? tx('MIDI 键盘：{names}', { names: midiInputs.join(tx('、')) }) : null;
+  return (
+    <>
+      {names}
+      {names && midiError && <br />}
+      {midiError}
+    </>
+  );
 }
 
 /** How the next recording goes. */

@@ -1,0 +1,115 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import decode from 'audio-decode';
+
+export interface DecodedSound {
+  channelData: Float32Array[];
+  sampleRate: number;
+}
+
+const PIECE_BYTES = 2 ** 22;
+/** Instead of a size: whoever wrote the file didn't know it yet, or it took more than 32 bits. */
+const UNKNOWN = 0xffffffff;
+
+interface WavPlan {
+  format: Buffer;
+  start: number;
+  end: number;
+}
+
+async function piece(file: FileHandle, at: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
+  return buffer.subarray(0, bytesRead);
+}
+
+/** Where the sound of a WAV file lies, also of one beyond 4 GB (RF64). Undefined for other files. */
+export async function readWavPlan(file: FileHandle): Promise<WavPlan | undefined> {
+  const head = await piece(file, 0, 12);
+  if (!/^(RIFF|RF64|BW64)....WAVE$/s.test(head.toString('latin1'))) return undefined;
+  const { size } = await file.stat();
+  let format: Buffer | undefined;
+  let data: { start: number; end: number } | undefined;
+  let longSize = 0;
+  for (let at = head.length; !(format && data); ) {
+    const chunk = await piece(file, at, 8);
+    if (chunk.length < 8) return undefined;
+    const name = chunk.toString('latin1', 0, 4);
+    const start = at + 8;
+    let length = chunk.readUInt32LE(4);
+    if (name === 'ds64') longSize = Number((await piece(file, start, 16)).readBigUInt64LE(8));
+    if (name === 'fmt ') format = await piece(file, start, Math.min(length, 64));
+    if (name === 'data') {
+      if (length === UNKNOWN && longSize > 0) length = longSize;
+      const isKnown = length > 0 && length !== UNKNOWN;
+      data = { start, end: isKnown ? Math.min(start + length, size) : size };
+    }
+    at = start + length;
+    // Chunks begin at even places, but not every program keeps to that.
+    if (length % 2 === 1 && (await piece(file, at, 1))[0] === 0) at++;
+  }
+  return { format, ...data };
+}
+
+/** As the decoder wants it: with nothing between the format and the sound. */
+async function* plainWav(file: FileHandle, { format, start, end }: WavPlan): AsyncGenerator<Uint8Array> {
+  const head = Buffer.alloc(28);
+  head.write('RIFF    WAVEfmt ', 'latin1');
+  head.writeUInt32LE(format.length, 16);
+  head.write('data', 20, 'latin1');
+  head.writeUInt32LE(UNKNOWN, 24);
+  yield Buffer.concat([head.subarray(0, 20), format, head.subarray(20)]);
+  for (let at = start; at < end; ) {
+    const bytes = await piece(file, at, Math.min(PIECE_BYTES, end - at));
+    if (bytes.length === 0) return;
+    at += bytes.length;
+    yield bytes;
+  }
+}
+
+/** Where each channel of a surround sound belongs, by their number: left, right or both. The deep one is left out. */
+const SURROUND: Record<number, string> = { 3: 'lrc', 4: 'lrLR', 5: 'lrcLR', 6: 'lrc-LR', 7: 'lrc-CLR', 8: 'lrc-LRLR' };
+const SIDE_GAIN = Math.SQRT1_2;
+
+/** Whatever comes from the middle or from behind is heard, too. */
+function inStereo({ channelData: channels, sampleRate }: DecodedSound): DecodedSound {
+  const places = SURROUND[channels.length];
+  if (!places) return { channelData: channels.slice(0, 2), sampleRate };
+  const mixed = ['l', 'r'].map((side, index) => {
+    const sum = Float32Array.from(channels[index]);
+    for (const [channel, place] of [...places].entries()) {
+      const isHeard = channel > 1 && (place.toLowerCase() === 'c' || place.toLowerCase() === side);
+      if (isHeard) for (let i = 0; i < sum.length; i++) sum[i] += channels[channel][i] * SIDE_GAIN;
+    }
+    return sum;
+  });
+  return { channelData: mixed, sampleRate };
+}
+
+/**
+ * The sound in a file in one channel or two, piece by piece: recordings may be larger than the memory. Throws for a file
+ * without sound.
+ */
+export async function* decodeFile(path: string): AsyncGenerator<DecodedSound> {
+  await using file = await open(path);
+  const wav = await readWavPlan(file);
+  if (!wav) yield inStereo(await decode(await file.readFile()));
+  else for await (const one of decode(plainWav(file, wav), 'wav')) yield inStereo(one);
+}
+
+/** All of it at once. */
+export async function decodeWhole(path: string): Promise<DecodedSound> {
+  const pieces: DecodedSound[] = [];
+  for await (const one of decodeFile(path)) pieces.push(one);
+  const [first] = pieces;
+  if (!first || pieces.length === 1) return first ?? { channelData: [], sampleRate: 0 };
+  const frames = pieces.reduce((sum, { channelData }) => sum + channelData[0].length, 0);
+  const channelData = first.channelData.map((_, channel) => {
+    const whole = new Float32Array(frames);
+    let at = 0;
+    for (const one of pieces) {
+      whole.set(one.channelData[channel], at);
+      at += one.channelData[channel].length;
+    }
+    return whole;
+  });
+  return { channelData, sampleRate: first.sampleRate };
+}
