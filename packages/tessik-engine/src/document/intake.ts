@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Command, REFUSALS } from '@lumivane/core/music';
@@ -38,6 +38,8 @@ async function copiedInto(folder: string, source: string): Promise<{ path: strin
   const part = `${path}.part`;
   try {
     await copyFile(source, part);
+    await using copy = await open(part, 'r+');
+    await copy.sync();
     await rename(part, path);
   } catch (error) {
     await rm(part, { force: true });

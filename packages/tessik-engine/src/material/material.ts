@@ -1,5 +1,6 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import { readFile, stat, writeFile } from 'node:fs/promises';
+import type { SampleLoop } from './sound-file.ts';
 
 /** Decoded sound in the cache folder: interleaved 32-bit floats. */
 export interface Material {
@@ -7,6 +8,8 @@ export interface Material {
   channels: 1 | 2;
   frames: number;
   sampleRate: number;
+  /** Of a sample at its own rate. */
+  loop?: SampleLoop;
 }
 
 const descriptionOf = (stem: string) => `${stem}.json`;

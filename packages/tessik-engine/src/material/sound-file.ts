@@ -1,9 +1,16 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import decode from 'audio-decode';
 
+/** What lies between two frames sounds again and again while a key is held. */
+export interface SampleLoop {
+  start: number;
+  end: number;
+}
+
 export interface DecodedSound {
   channelData: Float32Array[];
   sampleRate: number;
+  loop?: SampleLoop | undefined;
 }
 
 const PIECE_BYTES = 2 ** 22;
@@ -14,6 +21,7 @@ interface WavPlan {
   format: Buffer;
   start: number;
   end: number;
+  loop?: SampleLoop | undefined;
 }
 
 async function piece(file: FileHandle, at: number, length: number): Promise<Buffer> {
@@ -28,25 +36,31 @@ export async function readWavPlan(file: FileHandle): Promise<WavPlan | undefined
   const { size } = await file.stat();
   let format: Buffer | undefined;
   let data: { start: number; end: number } | undefined;
+  let loop: SampleLoop | undefined;
   let longSize = 0;
-  for (let at = head.length; !(format && data); ) {
+  for (let at = head.length; ; ) {
     const chunk = await piece(file, at, 8);
-    if (chunk.length < 8) return undefined;
     const name = chunk.toString('latin1', 0, 4);
+    const isChunk = chunk.length === 8 && /^[ -~]{4}$/.test(name);
+    if (!isChunk) return format && data && { format, ...data, loop };
     const start = at + 8;
     let length = chunk.readUInt32LE(4);
     if (name === 'ds64') longSize = Number((await piece(file, start, 16)).readBigUInt64LE(8));
     if (name === 'fmt ') format = await piece(file, start, Math.min(length, 64));
-    if (name === 'data') {
+    if (name === 'smpl' && length >= 60) {
+      const sampler = await piece(file, start, 60);
+      // The last frame is part of it.
+      if (sampler.readUInt32LE(28) > 0) loop = { start: sampler.readUInt32LE(44), end: sampler.readUInt32LE(48) + 1 };
+    }
+    if (name === 'data' && !data) {
       if (length === UNKNOWN && longSize > 0) length = longSize;
       const isKnown = length > 0 && length !== UNKNOWN;
       data = { start, end: isKnown ? Math.min(start + length, size) : size };
     }
-    at = start + length;
+    at = name === 'data' ? (data?.end ?? size) : start + length;
     // Chunks begin at even places, but not every program keeps to that.
     if (length % 2 === 1 && (await piece(file, at, 1))[0] === 0) at++;
   }
-  return { format, ...data };
 }
 
 /** As the decoder wants it: with nothing between the format and the sound. */
@@ -92,7 +106,7 @@ export async function* decodeFile(path: string): AsyncGenerator<DecodedSound> {
   await using file = await open(path);
   const wav = await readWavPlan(file);
   if (!wav) yield inStereo(await decode(await file.readFile()));
-  else for await (const one of decode(plainWav(file, wav), 'wav')) yield inStereo(one);
+  else for await (const one of decode(plainWav(file, wav), 'wav')) yield { ...inStereo(one), loop: wav.loop };
 }
 
 /** All of it at once. */

@@ -6,7 +6,7 @@ import { findOnsets, type Onset } from '../signal/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
 import { resample, resampler } from './resample.ts';
 import { retune } from './retune.ts';
-import { decodeFile, decodeWhole } from './sound-file.ts';
+import { decodeFile, decodeWhole, type SampleLoop } from './sound-file.ts';
 import { stretch } from './stretch.ts';
 
 export interface Decoding {
@@ -28,7 +28,12 @@ export type Made<Job extends MaterialJob> = Job extends Decoding ? Material : { 
 export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string; code?: string });
 
 /** The sound as it is to be, piece by piece. */
-async function* made({ path, sampleRate: wanted, stretch: anchors, tuning }: Decoding) {
+async function* made({
+  path,
+  sampleRate: wanted,
+  stretch: anchors,
+  tuning,
+}: Decoding): AsyncGenerator<{ channels: Float32Array[]; sampleRate: number; loop?: SampleLoop | undefined }> {
   if (anchors || tuning) {
     const { channelData, sampleRate } = await decodeWhole(path);
     const tuned = tuning ? retune(channelData, sampleRate, tuning) : channelData;
@@ -38,10 +43,10 @@ async function* made({ path, sampleRate: wanted, stretch: anchors, tuning }: Dec
   }
   let convert: ReturnType<typeof resampler> | undefined;
   let rate = wanted ?? 0;
-  for await (const { channelData, sampleRate } of decodeFile(path)) {
+  for await (const { channelData, sampleRate, loop } of decodeFile(path)) {
     rate = wanted ?? sampleRate;
     convert ??= resampler(sampleRate, rate);
-    yield { channels: convert(channelData), sampleRate: rate };
+    yield { channels: convert(channelData), sampleRate: rate, ...(rate === sampleRate && { loop }) };
   }
   if (convert) yield { channels: convert([], true), sampleRate: rate };
 }
@@ -66,12 +71,13 @@ async function decodeInto(job: Decoding): Promise<Material> {
     const material: Material = { file: '', channels: 1, frames: 0, sampleRate: 0 };
     {
       await using output = await open(part, 'w');
-      for await (const { channels, sampleRate } of made(job)) {
+      for await (const { channels, sampleRate, loop } of made(job)) {
         if (!channels[0]?.length) continue;
         if (material.frames === 0) material.channels = channels.length === 1 ? 1 : 2;
         await output.writeFile(interleaved(channels, material.channels));
         material.frames += channels[0].length;
         material.sampleRate = sampleRate;
+        if (loop) material.loop = loop;
       }
     }
     if (material.frames === 0) throw new Error('no sound');

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InstrumentSetting } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -76,7 +76,20 @@ test('an SFZ instrument is read as it is written: variables where they stand, an
     #include "PARTS/$DIR.sfz"
     <region> sample=Samples/One.wav key=65 sw_last=24
     <region> sample=Samples/Two.wav key=65 sw_last=25
-    <region> sample=Samples/Two.wav key=65 end=-1`;
+    <region> sample=Samples/Two.wav key=65 end=-1
+    <region> sample=looped.wav lokey=67 hikey=69 pitch_keytrack=0 pitch_keycenter=67 offset=40000`;
+  // A short tone at another pitch than what follows it, and the loop in the file itself.
+  await writeTones('looped.wav', [69, 40]);
+  const sampler = Buffer.alloc(68);
+  sampler.write('smpl', 'latin1');
+  for (const [at, value] of [
+    [4, 60],
+    [36, 1],
+    [52, 40_000],
+    [56, 44_008],
+  ])
+    sampler.writeUInt32LE(value, at);
+  await appendFile(join(music.folder, 'looped.wav'), sampler);
   await mkdir(join(music.folder, 'parts'));
   await writeFile(
     join(music.folder, 'parts/samples.sfz'),
@@ -88,7 +101,7 @@ test('an SFZ instrument is read as it is written: variables where they stand, an
   );
   await writeFile(join(music.folder, 'variables.sfz'), bytes);
   const pitches = pitchesOf(await heard({ engine: 'sfz', asset: { path: 'variables.sfz' } }));
-  expect(pitches.slice(0, 4)).toEqual([60, 62, 64, 60]);
+  expect(pitches.slice(0, 6)).toEqual([60, 62, 64, 60, 69, 69]);
 });
 
 test('one sound becomes an instrument, slices lie on their keys, and a folder becomes a drum kit', async () => {

@@ -66,7 +66,9 @@ function zoneOf({ path: _, name: __, unit, ...source }: ZoneSource, material: Ma
   const place = (value: number) => Math.round(Math.min(Math.max(value * scale, 0), material.frames));
   const start = place(source.start ?? 0);
   const end = Math.max(start + 1, place(source.end ?? Number.POSITIVE_INFINITY));
-  const loop = source.loop && { ...source.loop, start: place(source.loop.start), end: place(source.loop.end) };
+  const own = source.ownLoop && material.loop;
+  const wanted = own ? { ...source.loop, ...own } : source.loop;
+  const loop = wanted && { ...wanted, start: place(wanted.start), end: place(wanted.end) };
   const oneShot = source.oneShot && end - start <= LONGEST_SHOT_SECONDS * material.sampleRate;
   return {
     ...source,

@@ -155,6 +155,10 @@ export function readSfz(path: string): ZoneSource[] {
               untilRelease: mode === 'loop_sustain',
             }
           : undefined,
+        ownLoop: loopStart === undefined && (mode === undefined || loops) ? true : undefined,
+        fixedPitch: number('pitch_keytrack') === 0 ? true : undefined,
+        cutoffHz: (region.fil_type ?? 'lpf').startsWith('lpf') ? number('cutoff') : undefined,
+        resonanceDb: number('resonance'),
         oneShot: mode === 'one_shot',
         gainDb: number('volume'),
         pan: (number('pan') ?? 0) / 100,

@@ -17,6 +17,8 @@ export interface ZoneSource {
   start?: number;
   end?: number;
   loop?: { start: number; end: number; untilRelease?: boolean };
+  /** The loop that stands in the sample's own file goes before `loop`. */
+  ownLoop?: boolean;
   /** Sounds to its end, however short the note is. */
   oneShot?: boolean;
   gainDb?: number;

@@ -1,4 +1,4 @@
-import { closeSync, ftruncateSync, openSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, ftruncateSync, openSync, writeSync } from 'node:fs';
 import { encodeWav } from '../../signal/index.ts';
 
 /** A WAV file that is whole at every moment, however the recording ends. */
@@ -57,6 +57,8 @@ export class WavWriter {
     this.note();
     try {
       ftruncateSync(this.file, this.head.length + this.frames * 4 * this.channels);
+      // The song names it from now on, and is on the disk at once.
+      fsyncSync(this.file);
     } finally {
       closeSync(this.file);
     }
