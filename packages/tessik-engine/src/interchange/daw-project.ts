@@ -7,6 +7,7 @@ import {
   MASTER,
   PROJECT_ROW,
   type StripRow,
+  secondsAt,
   type Tables,
   tempoSegments,
   tickOf,
@@ -125,6 +126,26 @@ export function dawProjectOf(tables: Tables, formats: ReadonlyMap<string, SoundF
         return tag('Clip', { time: beats(start), duration, playStart: 0 }, tag('Notes', {}, ...written));
       });
 
+  /** A clip for each piece of a take that is heard. */
+  const heardOf = (clip: AudioClipRow): AudioClipRow[] => {
+    if (clip.loopMode?.followTempo) return [clip];
+    const takes = new Map((clip.takes ?? []).map((take) => [take.id, take]));
+    const comp = (clip.comp ?? []).toSorted((a, b) => a.tick - b.tick);
+    const clipEnd = audioClipEndTick(clip, segments, ppq);
+    const secondsBetween = (from: number, to: number) => secondsAt(segments, to, ppq) - secondsAt(segments, from, ppq);
+    const pieces = comp.flatMap(({ tick, takeId }, index): AudioClipRow[] => {
+      const take = takes.get(takeId);
+      const startTick = index === 0 ? clip.startTick : Math.max(clip.startTick, tick);
+      const endTick = Math.min(clipEnd, comp[index + 1]?.tick ?? clipEnd);
+      if (!take || endTick <= startTick) return [];
+      const { path, sampleRate } = take;
+      const offsetSamples = take.offsetSamples + secondsBetween(take.startTick, startTick) * sampleRate;
+      const lengthSamples = secondsBetween(startTick, endTick) * sampleRate;
+      return [{ ...clip, startTick, offsetSamples, lengthSamples, source: { path, sampleRate } }];
+    });
+    return pieces.length > 0 ? pieces : [clip];
+  };
+
   const audioClip = (clip: AudioClipRow): string => {
     const { startTick, offsetSamples, lengthSamples, source, loopMode } = clip;
     const end = audioClipEndTick(clip, segments, ppq);
@@ -155,7 +176,8 @@ export function dawProjectOf(tables: Tables, formats: ReadonlyMap<string, SoundF
 
   const lanes = tracks.map(({ id, kind }) => {
     const sounds = Object.values(tables.audioClips).filter(({ trackId }) => trackId === id);
-    const clips = kind === 'audio' ? sounds.sort((a, b) => a.startTick - b.startTick).map(audioClip) : noteClips(id);
+    const heard = sounds.flatMap(heardOf).sort((a, b) => a.startTick - b.startTick);
+    const clips = kind === 'audio' ? heard.map(audioClip) : noteClips(id);
     return tag('Lanes', { track: idOf('track', id) }, tag('Clips', {}, ...clips));
   });
   const markers = Object.values(tables.sections)

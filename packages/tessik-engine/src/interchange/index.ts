@@ -67,7 +67,8 @@ export const makeInterchange: MakePart = (context) => ({
     'export.dawproject': async ({ project, path }, { signal, progress }) => {
       const song = context.songs.get(project);
       const formats = new Map<string, SoundFormat>();
-      for (const path of new Set(Object.values(song.tables.audioClips).map(({ source }) => source.path))) {
+      const recordings = Object.values(song.tables.audioClips).flatMap(({ source, takes = [] }) => [source, ...takes]);
+      for (const path of new Set(recordings.map((recording) => recording.path))) {
         const format = await wavFormat(resolve(song.folder, path));
         if (format) formats.set(path, format);
       }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFile, writeFile } from 'node:fs/promises';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectSnapshot, Tables } from '@lumivane/core/music';
 import { strFromU8, unzipSync } from 'fflate';
@@ -84,4 +84,26 @@ test('a DAWproject file holds the notes and the recordings', async (context) => 
   expect(xml).toContain('<Note time="1" duration="0.9375" channel="0" key="62"');
   // At 150 beats a minute a second lasts two and a half.
   expect(xml).toContain('<Clip time="1" duration="2.5" contentTimeUnit="seconds" playStart="0">');
+
+  // Of several takes, each is there where it is heard.
+  await copyFile(fileFor('tone.wav'), fileFor('second.wav'));
+  const take = { sampleRate: 44_100, offsetSamples: 0, lengthSamples: 44_100, startTick: 960 };
+  await music.edit({
+    cmd: 'updateAudioClip',
+    audioClipId: Object.keys((await tables()).audioClips)[0],
+    takes: [
+      { ...take, id: 'a', path: 'tone.wav' },
+      { ...take, id: 'b', path: 'second.wav' },
+    ],
+    comp: [
+      { tick: 960, takeId: 'a' },
+      { tick: 1920, takeId: 'b' },
+    ],
+  });
+  const comped = await music.call<{ path: string }>('export.dawproject', { path: fileFor('Song.dawproject') });
+  const both = unzipSync(await readFile(comped.path));
+  expect(Object.keys(both)).toEqual(expect.arrayContaining(['audio/1.wav', 'audio/2.wav']));
+  expect(strFromU8(both['project.xml'])).toContain(
+    '<Clip time="2" duration="1.5" contentTimeUnit="seconds" playStart="0.4">',
+  );
 });

@@ -184,6 +184,22 @@ test('a voice lies on the beat that it was sung to, and each time round is a tak
   expect((await tablesOf(music)).audioClips).toEqual({});
 });
 
+test(
+  'says while it records that a device gives nothing any more, and keeps what there was',
+  inRealTime,
+  async (context) => {
+    const { music } = await withMicrophone(context);
+    await music.call('record.start', { args: {} });
+    await music.until(passed(2400));
+    const told = music.until((event) => event.ev === 'recording' && event.kind === 'error');
+    execFileSync('pactl', ['suspend-source', 'mic', '1']);
+    expect(await told).toMatchObject({ data: { error: expect.stringContaining('The input device is gone: Voice') } });
+    await music.call('record.stop', { args: {} });
+    const [clip] = Object.values((await tablesOf(music)).audioClips);
+    expect(clip.lengthSamples).toBeGreaterThan(0.5 * RATE);
+  },
+);
+
 test('two tracks of one name record from two devices', inRealTime, async (context) => {
   const { music } = await withMicrophone(context);
   execFileSync('pactl', ['load-module', 'module-remap-source', 'master=out.monitor', 'source_name=line']);

@@ -82,9 +82,9 @@ export function createProjects({ vaultRoot, userData, untitled, closeProject, no
   }
 
   /** Takes a free name; the engine writes the project there. */
-  function reserve(title: unknown): MusicOpen & { title: string } {
+  async function reserve(title: unknown): Promise<MusicOpen & { title: string }> {
     const base = slug(title, slug(untitled(), 'Untitled'));
-    mkdirSync(home(), { recursive: true });
+    await makeFolder(home());
     let name = base;
     for (let n = 2; existsSync(join(home(), toDiskName(name))); n += 1) name = `${base} ${n}`;
     const folder = join(home(), toDiskName(name));

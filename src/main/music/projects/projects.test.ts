@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -11,6 +12,8 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { requireFolder } from '../../library/index.ts';
+import { neverMakeAnew } from '../../save/index.ts';
 import { createProjects } from './index.ts';
 import { slug } from './names.ts';
 
@@ -49,9 +52,10 @@ it.each([
   [`${'a'.repeat(179)}夜`, 'a'.repeat(80)],
 ])('names the folder of %j', (title, name) => expect(slug(title, '-')).toBe(name));
 
-it('gives every new project a folder of its own inside the library', () => {
+it('gives every new project a folder of its own inside the library', async () => {
   const { projects, music, data } = computer();
-  const titles = ['夏夜', '夏夜', '夏夜', '../../逃', ''].map((title) => projects.reserve(title).title);
+  const titles = [];
+  for (const title of ['夏夜', '夏夜', '夏夜', '../../逃', '']) titles.push((await projects.reserve(title)).title);
   expect(titles).toEqual(['夏夜', '夏夜 2', '夏夜 3', '逃', '未命名工程']);
   expect(readdirSync(music).sort()).toEqual([...titles].sort());
   const path = join(music, '夏夜', '夏夜.tessik.json');
@@ -61,7 +65,7 @@ it('gives every new project a folder of its own inside the library', () => {
     assetRoots: [join(music, '夏夜')],
   });
   expect(dirname(projects.open(path).cacheDir)).toBe(join(data, 'tessik', 'cache'));
-  const long = projects.reserve('夜'.repeat(80)).path;
+  const long = (await projects.reserve('夜'.repeat(80))).path;
   writeFileSync(long.replace(/json$/, 'history.json'), '{}');
 });
 
@@ -70,7 +74,7 @@ it('lists what was opened, what lies in the library and what the user has picked
   const found = put(join(music, 'Other', 'Found.TESSIK.json'));
   put(join(music, '.hidden', 'x.tessik.json'), join(music, 'direct.tessik.json'));
   utimesSync(found, 1, 0.5);
-  const { path } = projects.reserve('New');
+  const { path } = await projects.reserve('New');
   const outside = put(join(folder, 'Mine.tessik.json'));
   projects.adopt(outside);
   const row = (path: string, title: string, more = {}) => ({ path, title, external: false, missing: false, ...more });
@@ -107,7 +111,7 @@ it('knows no path that it has not given or found itself', async () => {
 
 it('moves a project into the trash once the engine has let go of it', async () => {
   const { library, projects, closeProject, put } = computer();
-  const { path } = projects.reserve('Song');
+  const { path } = await projects.reserve('Song');
   put(path, join(dirname(path), 'recordings', 'a.wav'));
   closeProject.mockImplementation(async () => expect(existsSync(path)).toBe(true));
   const to = await projects.trash(path);
@@ -120,7 +124,7 @@ it('moves a project into the trash once the engine has let go of it', async () =
 
 it('leaves the other arrangements of a song their recordings', async () => {
   const { projects, put } = computer();
-  const { path } = projects.reserve('Song');
+  const { path } = await projects.reserve('Song');
   const folder = dirname(path);
   put(path, join(folder, 'Song.tessik.history.json'), join(folder, 'Slow.tessik.json'), join(folder, 'take.wav'));
   const to = await projects.trash(path);
@@ -136,8 +140,8 @@ it('only forgets a project from elsewhere, and removes the empty folder of one t
   expect(existsSync(outside)).toBe(true);
   expect(closeProject).not.toHaveBeenCalled();
 
-  const made = put(projects.reserve('Made').path);
-  for (const path of [made, projects.reserve('Never').path]) projects.forget(path);
+  const made = put((await projects.reserve('Made')).path);
+  for (const path of [made, (await projects.reserve('Never')).path]) projects.forget(path);
   expect(readdirSync(music)).toEqual(['Made']);
   expect((await projects.list()).map(({ path }) => path)).toEqual([made]);
 });
@@ -147,7 +151,7 @@ it('keeps a copy of a list that it cannot read', async () => {
   const file = join(data, 'music.json');
   writeFileSync(file, '{"projects": [{"path": "/a/Song.tessik.json"');
   expect(await projects.list()).toEqual([]);
-  const { path } = projects.reserve('New');
+  const { path } = await projects.reserve('New');
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ projects: [{ path, title: 'New', opened: 1001 }] });
   expect(readFileSync(`${file}.broken`, 'utf8')).toContain('Song');
 
@@ -155,9 +159,13 @@ it('keeps a copy of a list that it cannot read', async () => {
   expect(await projects.list()).toContainEqual(expect.objectContaining({ title: 'Song', opened: 0, missing: true }));
 });
 
-it('reserves nothing that it cannot note', () => {
-  const { data, music, projects } = computer();
+it('reserves nothing that it cannot note, nor in a library that has gone away', async () => {
+  const { data, library, music, projects } = computer();
   rmSync(data, { recursive: true });
-  expect(() => projects.reserve('New')).toThrow('ENOENT');
+  await expect(projects.reserve('New')).rejects.toThrow('ENOENT');
   expect(readdirSync(music)).toEqual([]);
+  neverMakeAnew(library, requireFolder);
+  renameSync(library, `${library}-renamed`);
+  await expect(projects.reserve('New')).rejects.toThrow(library);
+  expect(existsSync(library)).toBe(false);
 });

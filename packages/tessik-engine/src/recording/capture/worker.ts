@@ -8,6 +8,8 @@ const LEVELS_MS = 50;
 const NOTE_MS = 500;
 /** How long to wait for the last sound when the device is slow. */
 const TAIL_MS = 600;
+/** Some systems don't tell that a device is gone: it only falls silent. */
+const GONE_MS = 4000;
 
 const { sampleRate, inputs: plans } = workerData as CaptureOptions;
 const say = (message: FromCapture) => parentPort!.postMessage(message);
@@ -106,6 +108,7 @@ class Input {
 
   note(): void {
     for (const { writer } of this.files) writer.note();
+    if (clock() - this.heard > GONE_MS) for (const { trackId } of this.files) this.tell(trackId, 'gone');
   }
 
   get startMs(): number {
