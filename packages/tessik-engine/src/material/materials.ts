@@ -32,7 +32,7 @@ interface Making {
 }
 
 const RETRY_MS = 5000;
-const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '') && code !== 'ENOENT';
+const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
 
 /** After so long without work the thread ends. */
 const IDLE_MS = 20_000;
@@ -148,7 +148,7 @@ export class Materials {
     const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...changes } as const;
     const found = await this.ask(job).catch((error: NodeJS.ErrnoException) => {
       this.log(`${path}: ${error.message}`);
-      if (isSystemFault(error)) throw error;
+      if (isSystemFault(error) && versionOf(path)) throw error;
       return undefined;
     });
     this.known.set(key, found ?? 'missing');

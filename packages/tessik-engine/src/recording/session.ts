@@ -70,11 +70,24 @@ function isRunning({ id, pid }: Session, writtenMs: number): boolean {
   }
 }
 
-export async function writeSession(folder: string, session: Session): Promise<void> {
+const writing = new Map<string, Promise<void>>();
+
+/** One after the other: on a busy computer one may take longer than it is until the next. */
+export function writeSession(folder: string, session: Session): Promise<void> {
   running.add(session.id);
   const path = join(folder, FOLDER, nameOf(session.id));
-  await writeFile(`${path}.part`, JSON.stringify(session));
-  await rename(`${path}.part`, path);
+  const content = JSON.stringify(session);
+  const write = async () => {
+    await writeFile(`${path}.part`, content);
+    await rename(`${path}.part`, path);
+  };
+  const written = (writing.get(path) ?? Promise.resolve()).then(write, write);
+  writing.set(path, written);
+  const forget = () => {
+    if (writing.get(path) === written) writing.delete(path);
+  };
+  written.then(forget, forget);
+  return written;
 }
 
 /** The recording is over, whether or not the song has got it. */
