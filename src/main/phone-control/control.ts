@@ -17,6 +17,7 @@ import { routesOf } from './routes.ts';
 
 /** A phone that does not tell its roads by then is not waited for: the conversation begins without them. */
 const LEAD_MS = 2500;
+const STOP_MS = 1000;
 
 export interface PhoneControlPorts {
   hub: Pick<DeviceHub, 'list' | 'call' | 'onChange'>;
@@ -123,10 +124,13 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
       const late = new AbortController();
       const timer = setTimeout(() => late.abort(), LEAD_MS);
       const given = Promise.withResolvers<null>();
-      const giveUp = () => given.resolve(null);
+      let isStarted = false;
+      // One that has begun ends by itself, and tells how far it came.
+      const giveUp = () => void setTimeout(given.resolve, isStarted ? STOP_MS : 0, null);
       late.signal.addEventListener('abort', giveUp);
       signal?.addEventListener('abort', giveUp);
       const started = (app: string) => {
+        isStarted = true;
         clearTimeout(timer);
         onStart?.(app);
       };

@@ -23,6 +23,7 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
     at++;
     return { ...reading(), steps: [{ ok: true, effect: 'big' }] };
   });
+  const cancel = vi.fn(async () => {});
   const native = {
     ensure: async () => ({ ok: true, display: 1 }),
     prepare: async () => ({ w: 1000, h: 1000 }),
@@ -31,6 +32,7 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
     observe: async () => reading(),
     act: acted,
     interrupt: async () => {},
+    cancel,
   } as unknown as PhoneNative;
   const denied = vi.fn<PhoneToolOptions['denied']>();
   const ask = vi.fn<PhoneToolOptions['ask']>(async () => 'allow');
@@ -47,7 +49,7 @@ async function setUp(level: PhoneLevel, ...screens: PhoneEl[][]) {
   };
   await run('phone_launch', { app: 'Shop' });
   return {
-    ...{ acted, ask, denied, runner, routes, store },
+    ...{ acted, ask, denied, cancel, runner, routes, store },
     show: (elements: PhoneEl[]) => void screens.splice(at, 1, elements),
     act: (...steps: object[]) => run('phone_act', { snapshot_id: 1, steps }),
   };
@@ -171,4 +173,36 @@ it('leaves a learned road as soon as the user speaks, and does not blame the roa
   expect(replayed?.note).toContain('The user has said something new');
   await runner.learn('chat', 'show it', { ok: false, answer: '', first: false });
   expect(store.remove).not.toHaveBeenCalled();
+});
+
+const road = (ask: string, target: string): PhoneRoute => ({
+  ...{ id: 'r', app: 'a.shop', asks: [ask], hits: 1, fails: 0, used: 0, at: 0 },
+  steps: [{ action: 'tap', target }],
+});
+
+it('goes no learned road to somebody whose name only begins like the one in the request', async () => {
+  const { acted, runner, routes } = await setUp('pay', [row('Ada Lovelace')]);
+  routes.push(road('write to {v0}', '{v0}'));
+  expect(await runner.replay('chat', 'write to Ada')).toMatchObject({ mode: 'handback', done: 0 });
+  expect(acted).not.toHaveBeenCalled();
+  expect(await runner.replay('chat', 'write to Ada Lovelace')).toMatchObject({ mode: 'done' });
+});
+
+it('tells what may have been done on a learned road that the user has stopped', async () => {
+  const { acted, runner, routes } = await setUp('pay', [next]);
+  routes.push(road('show it', 'Details'));
+  const stop = new AbortController();
+  acted.mockImplementationOnce(() => {
+    stop.abort();
+    return new Promise(() => {});
+  });
+  const replayed = await runner.replay('chat', 'show it', { signal: stop.signal });
+  expect(replayed?.note).toContain('may or may not have been done');
+});
+
+it('calls off what a phone has not answered in time, before it wakes and does it', async () => {
+  const { acted, cancel, act } = await setUp('pay', [next]);
+  acted.mockRejectedValueOnce(new Error('device timeout'));
+  await expect(act({ action: 'tap', target: 'Details' })).rejects.toThrow('may or may not have been done');
+  expect(cancel).toHaveBeenCalledTimes(1);
 });

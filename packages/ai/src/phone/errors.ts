@@ -79,8 +79,8 @@ const FAILURES: readonly [pattern: RegExp, text: (bot: boolean) => string][] = [
     /device gone/i,
     () =>
       mt(
-        '手机断开了。告诉用户：在手机上打开 lumivane 就会重新连上',
-        'The phone has disconnected. Tell the user: opening lumivane on the phone connects it again',
+        '手机断开了，断开时在做的那一步可能做了，也可能没做：连上以后先看界面，别直接重做。告诉用户：在手机上打开 lumivane 就会重新连上',
+        'The phone has disconnected, and what was under way may or may not have been done: look at the screen once it is back, and do not simply repeat it. Tell the user: opening lumivane on the phone connects it again',
       ),
   ],
   [

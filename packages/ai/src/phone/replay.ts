@@ -10,11 +10,13 @@ import {
   buildRoute,
   describeRouteStep,
   failsTooOften,
+  hasSlot,
   mergeRoute,
   type PhoneRecord,
   routeStepToAct,
   turnFailedByAnswer,
 } from './routes.ts';
+import { findElementByText, foldLabel } from './screen/index.ts';
 import type { PhoneReplayed, PhoneRoute, PhoneRouteStore, PhoneToolName, PhoneTurnOutcome } from './types.ts';
 import { stepTookEffect } from './waits.ts';
 
@@ -67,6 +69,13 @@ function hasArrived(last: PhoneRecord | undefined, step: PhoneStep): boolean {
   return isMet && result?.ok === true && (step.action === 'scroll' || stepTookEffect(step, result));
 }
 
+function isNamedExactly({ target = '', action }: PhoneStep, snap?: PhoneSnap): boolean {
+  const element = findElementByText(snap?.elements ?? [], target, action === 'type');
+  return (
+    element !== null && [element.text, element.desc, element.label].some((one) => foldLabel(one) === foldLabel(target))
+  );
+}
+
 export async function replayRoute(
   store: PhoneRouteStore,
   task: string,
@@ -94,6 +103,8 @@ export async function replayRoute(
       if (signal?.aborted) break;
       throwIfSpoken();
       const next = routeStepToAct(step, values);
+      // Nobody watches: what only begins like the name in the request may be somebody else.
+      if (hasSlot(step.target) && !isNamedExactly(next, lane.snap)) break;
       const known = lane.records.length;
       await run('phone_act', () => ({ snapshot_id: lane.seen?.gen, steps: [next] }));
       if (!hasArrived(lane.records[known], next)) {
@@ -114,7 +125,12 @@ export async function replayRoute(
   // The model has seen nothing of it yet.
   lane.fresh = true;
   const ms = Math.round(performance.now() - since);
-  if (signal?.aborted) return { note: '', mode, done, total, ms };
+  // Whoever goes on from here must not do it all again.
+  if (signal?.aborted)
+    reason = mt(
+      '用户停下了，这一步可能做了，也可能没做',
+      'the user stopped it, and this may or may not have been done',
+    );
 
   const name = appName(route.app) ?? route.app;
   const steps = route.steps.slice(0, done).map((step) => `- ${describeRouteStep(step, values)}`);

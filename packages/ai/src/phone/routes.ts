@@ -29,6 +29,8 @@ export type PhoneRecord =
   /** Something beyond the app's own screens. */
   | { kind: 'cross'; tool: string };
 
+export const hasSlot = (text = ''): boolean => SLOT.test(text);
+
 export const failsTooOften = ({ fails, hits }: PhoneRoute): boolean => fails >= 2 && fails > hits;
 
 /** The text by which this very element is found again. */

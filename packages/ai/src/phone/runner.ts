@@ -73,7 +73,10 @@ export function createPhoneRunner(
         return READINGS.includes(name) ? cleanReading(answer as PhoneSnap) : answer;
       } catch (error) {
         if (error instanceof PassThrough) throw error;
-        throw new PhoneFailure(error instanceof Error ? error.message : String(error));
+        const message = error instanceof Error ? error.message : String(error);
+        // A phone that slept gets both when it wakes, and must not press then what has been given up.
+        if (/device timeout/i.test(message)) native.cancel?.({ lane: lane.id }).catch(() => {});
+        throw new PhoneFailure(message);
       } finally {
         signal?.removeEventListener('abort', stop);
         Object.assign(timing, addTiming(timing, name, performance.now() - since, answer));

@@ -82,17 +82,17 @@ interface Lead {
   messages: UserMessage[];
   /** These wait for the turn's end. */
   followUps: Said[];
+  /** The user has stopped it: the model is only to know of it. */
+  isStopped: boolean;
 }
 
-/**
- * Goes the road that has served the same request before. Undefined where there is none; null when the user has stopped it.
- */
+/** Goes the road that has served the same request before. Undefined where there is none. */
 export async function replayLead(
   { sid, signal, arrivedAt }: Turn,
   { text, options }: Prompt,
   message: UserMessage,
   emit: (event: AgentEvent) => void,
-): Promise<Lead | null | undefined> {
+): Promise<Lead | undefined> {
   // A skill's text is nobody's request.
   const isPlain = text.trim() !== '' && textOf(message).trim() === text.trim();
   const plan = planFor(sid);
@@ -113,16 +113,15 @@ export async function replayLead(
   leads.delete(sid);
   if (isStarted) emit({ type: 'tool_end', id, name, isError: !replayed?.note, ...(replayed && { ms: replayed.ms }) });
   if (replayed) alog(sid, 'phone-replay', replayed.mode, `${replayed.done}/${replayed.total}`, `${replayed.ms}ms`);
-  if (signal.aborted) {
-    turn.task = undefined;
-    return null;
-  }
-  if (!replayed?.note && inbox.length === 0) return undefined;
+  const isStopped = signal.aborted;
+  if (isStopped) turn.task = undefined;
+  else if (!replayed?.note && inbox.length === 0) return undefined;
 
   const images = (Array.isArray(message.content) ? message.content : []).filter(
     (block): block is ImageBlock => block.type === 'image',
   );
   const first = replayed?.note ? phoneReplayMessage(text, images, replayed, message.lumivane) : message;
+  if (isStopped) return { messages: [first], followUps: [], isStopped };
   const steered = inbox.filter(({ interjection }) => interjection.mode === 'steer');
   for (const { interjection } of steered) {
     if (!interjection.auto) phones.resetGuards(sid);
@@ -131,5 +130,6 @@ export async function replayLead(
   return {
     messages: [first, ...steered.map((said) => said.message)],
     followUps: inbox.filter(({ interjection }) => interjection.mode !== 'steer'),
+    isStopped,
   };
 }

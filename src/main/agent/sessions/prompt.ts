@@ -112,11 +112,11 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   );
 
   const lead = await replayLead(turn, request, message, emit);
-  if (lead === null) {
-    if (turnOf(sid) === turn) replaceHistory(sid, [...(historyOf(sid) ?? []), message]);
+  const { messages = [message], followUps = [], isStopped } = lead ?? {};
+  if (isStopped) {
+    if (turnOf(sid) === turn) replaceHistory(sid, [...(historyOf(sid) ?? []), ...messages]);
     return;
   }
-  const { messages = [message], followUps = [] } = lead ?? {};
   await run(turn, loop, messages, () => {
     for (const said of followUps) loop.steer(said.interjection.id, said.message, 'followUp');
   });

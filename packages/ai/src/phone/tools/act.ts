@@ -129,9 +129,11 @@ async function lookAgain(
     // An element is gone.
   }
   const risky = (list: JudgedStep[]) => list.filter(isRisky);
+  const labels = (list: JudgedStep[]) => list.map(({ element }) => element && labelOf(element)).join('\n');
   if (
     again &&
     linesOf(again, true) === linesOf(judged, true) &&
+    labels(again) === labels(judged) &&
     (!again.some(isRisky) ||
       meanTheSame({ judged: risky(judged), snap: before }, { judged: risky(again), snap: now }, call.screen()))
   ) {
