@@ -100,6 +100,8 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
   let flooded = false;
   let challenge: Challenge | undefined;
   let tools: McpTool[] = [];
+  let isListing = false;
+  let isStale = false;
   /** Requests whose answers are arriving. */
   const owed = new Set<unknown>();
   /** Marks the answer that we give in place of a server whose own was cut off. */
@@ -201,6 +203,20 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     if (method !== 'elicitation/create') throw new McpError(ErrorCode.MethodNotFound, 'Method not found');
     return setup.elicit(elicitationOf(def.label ?? key, params), extra.signal);
   };
+  /** Its tools may change with a sign-in, or with what was opened there. */
+  async function listAgain(): Promise<void> {
+    isStale = true;
+    if (isListing) return;
+    isListing = true;
+    while (isStale && !closed) {
+      isStale = false;
+      tools = await listTools(client, setup).catch(() => tools);
+    }
+    isListing = false;
+  }
+  client.fallbackNotificationHandler = async ({ method }) => {
+    if (method === 'notifications/tools/list_changed') void listAgain();
+  };
   client.onclose = () => {
     closed = true;
     setup.onClose();
@@ -220,7 +236,13 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     await within(CONNECT_MS, signal, (limit) => client.connect(transport, { timeout: CONNECT_MS, signal: limit }));
     tools = await within(CONNECT_MS, signal, (limit) => listTools(client, { ...setup, signal: limit }));
     if (def.url) client.onerror = checkAlive;
-    return { tools, call, close };
+    return {
+      get tools() {
+        return tools;
+      },
+      call,
+      close,
+    };
   } catch (error) {
     const failure = verdict(error);
     if (failure.needsAuth && challenge && lacksScope(error)) setup.onChallenge(challenge);

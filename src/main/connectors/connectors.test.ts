@@ -48,12 +48,13 @@ const fs = require('fs');
 const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
 const say = (id, text) => send({ id, result: { content: [{ type: 'text', text }] } });
 const flood = (text) => process.stdout.write(text.repeat(1e5), () => flood(text));
+const more = [];
 console.log('Starting up');
 require('readline').createInterface(process.stdin).on('line', (line) => {
   const { id, method, params, result } = JSON.parse(line);
   if (result) return say(id, result.action);
   if (method === 'initialize') send({ id, result: { ...params, capabilities: { tools: {} }, serverInfo: params.clientInfo } });
-  if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids', inputSchema: { type: 'array', properties: { a: null }, required: true } }] } });
+  if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids', inputSchema: { type: 'array', properties: { a: null }, required: true } }, ...more] } });
   if (method !== 'tools/call') return;
   ({ pids: () => say(id, process.pid + ' ' + child.pid),
      hang: () => fs.writeFileSync('hanging', ''),
@@ -62,6 +63,7 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
      flood: () => flood('x'),
      chatter: () => flood('x\\n'),
      silent: () => send({ id, result: { isError: true } }),
+     grow: () => (more.push({ name: 'new' }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
      progress: () => say(id, String('progressToken' in params._meta)),
      ask: () => send({ id, method: 'elicitation/create', params: { message: 'Sure?' } }),
   })[params.name]();
@@ -120,6 +122,14 @@ describe('a program', () => {
     await mcp.shutdownMcp();
     await eventually(() => expect(`${first} ${last} ${calm}`.split(' ').filter(isAlive)).toEqual([]));
   });
+});
+
+it('offers a tool that a server has only by now', async () => {
+  const { mcp, text } = await setUp({ growing: { command: process.execPath, args: ['-e', UNRULY] } });
+  const names = async () => (await mcp.mcpTools()).map(({ name }) => name);
+  expect(await names()).toEqual(['pids']);
+  await text('growing', 'grow');
+  await eventually(async () => expect(await names()).toEqual(['pids', 'new']));
 });
 
 it('waits once for a server that does not answer, and says so', async () => {
