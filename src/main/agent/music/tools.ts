@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { musicToolClass, type PermCall } from '@lumivane/ai/guard';
@@ -17,6 +16,7 @@ import {
   TessikError,
 } from '@lumivane/core/music';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
+import { makeFolder } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { availableMusicTools, type ClientRunner, cachedMusicToolSpecs, musicToolSpecs } from './specs.ts';
 
@@ -193,7 +193,7 @@ function agentTool(decl: MusicDecl, confine: boolean, held: Held, opts: MusicToo
       { tool: name, ...text },
       signal,
     );
-    if (name === 'tessik_bounce_and_probe') mkdirSync(join(dir, 'bounces'), { recursive: true });
+    if (name === 'tessik_bounce_and_probe') await makeFolder(join(dir, 'bounces'));
     const confinePaths = confine && pathParams.length > 0 && pathsInProject(args, pathParams, dir);
     try {
       const called = client(async (engine) => {

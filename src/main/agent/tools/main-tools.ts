@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
@@ -6,6 +5,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { requireFolder, sandboxSettings } from '../../commands/index.ts';
 import { approveCall, argumentsText, askDecision, onTrustEnd, permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
+import { makeFolder } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { quickRoot } from '../prompts/index.ts';
 import { commandTools } from './commands.ts';
@@ -102,9 +102,9 @@ const noRoot = (sid: string) =>
     : mt('还没有工作区', 'There is no workspace yet');
 
 /** A write would make a moved project's folder anew, and put the file where nobody looks for it. */
-function requireWorkingFolder(root: string): void {
+async function requireWorkingFolder(root: string): Promise<void> {
   // A chat's own folder is not synced, so on another computer it begins empty.
-  if (isInside(resolve(root), quickRoot())) mkdirSync(root, { recursive: true });
+  if (isInside(resolve(root), quickRoot())) await makeFolder(root);
   requireFolder(root);
 }
 
@@ -120,7 +120,7 @@ export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
       const context = { ...scope, root: scope.root(), signal };
       if (tool.needsRoot && !context.root) throw new Error(noRoot(scope.sid));
       if (tool.needsRoot) {
-        requireWorkingFolder(context.root);
+        await requireWorkingFolder(context.root);
         refuseStrayPlace(tool, args as Args);
       }
       const sandbox = await admit(tool, args as Args, context);

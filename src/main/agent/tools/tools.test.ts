@@ -1,14 +1,15 @@
 import fs from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { textOf } from '@lumivane/ai/messages';
 import { describeContext } from '@lumivane/ai/plan';
 import type { Approval, Decision, SessionConfig } from '@lumivane/core/channels';
 import { setLang } from '@lumivane/core/i18n';
 import { type AppWindow, type RequestHandler, setFolder, wrapHandlers } from '@lumivane/runtime';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { changePermRule, configs, registerApprovals, winOf } from '../../guard/index.ts';
+import { neverMakeAnew } from '../../save/index.ts';
 import { checkpoints } from '../checkpoints/index.ts';
 import { quickRoot, systemFor } from '../prompts/index.ts';
 import { type Asker, bareInfo, forgetTools, makeTools, setBareConfig } from './index.ts';
@@ -56,6 +57,17 @@ function chat(config: Partial<SessionConfig>, answers: Decision[] = [], sid = `.
 }
 
 describe('a call', () => {
+  it('does not begin a library anew whose disk is away', async () => {
+    const library = dirname(quickRoot());
+    neverMakeAnew(library, () => {
+      throw new Error('away');
+    });
+    onTestFinished(() => neverMakeAnew(library, () => {}));
+    const { call } = chat({ root: join(quickRoot(), 'a'), perm: 'edits' });
+    await expect(call('write_file', { path: 'b', content: 'x' })).rejects.toThrow('away');
+    expect(fs.existsSync(quickRoot())).toBe(false);
+  });
+
   it('shows its change on the card, and leaves no trace when denied', async () => {
     const root = folderWith({ a: 'one\ntwo\n' });
     const { sid, call, cards } = chat({ root }, ['deny', 'allow']);
