@@ -5,15 +5,35 @@ import { expect, it, onTestFinished } from 'vitest';
 import { loadHelper } from './helper.ts';
 import { launchWith } from './instance.ts';
 
-it('runs the worker of this version, not the one that the profile remembers', { timeout: 60_000 }, async () => {
+function newProfile(): string {
   const profile = mkdtempSync(join(tmpdir(), 'helper-'));
   onTestFinished(() => rmSync(profile, { recursive: true, maxRetries: 5 }));
-  const flags = ['--headless=new', '--no-sandbox', '--remote-debugging-pipe', '--enable-unsafe-extension-debugging'];
+  return profile;
+}
+
+const flags = ['--headless=new', '--no-sandbox', '--remote-debugging-pipe', '--enable-unsafe-extension-debugging'];
+const open = (profile: string) => launchWith(profile, [`--user-data-dir=${profile}`, ...flags, 'about:blank']);
+
+it('runs the worker of this version, not the one that the profile remembers', { timeout: 60_000 }, async () => {
+  const profile = newProfile();
   for (const version of ['old', 'new']) {
-    const browser = launchWith(profile, [`--user-data-dir=${profile}`, ...flags, 'about:blank']);
+    const browser = open(profile);
     const files = { 'worker.js': `globalThis.version = '${version}';` };
     const helper = await loadHelper(browser, profile, () => {}, { manifest: {}, files });
     await expect.poll(() => helper.evaluate('globalThis.version')).toBe(version);
     await browser.close();
   }
+});
+
+it('comes up also when a busy computer has kept its worker waiting', { timeout: 60_000 }, async () => {
+  const profile = newProfile();
+  const browser = open(profile);
+  onTestFinished(() => browser.close());
+  let kept = 0;
+  const send: typeof browser.send = (method, ...rest) => {
+    const answer = browser.send(method, ...rest);
+    return method === 'Runtime.addBinding' && kept++ === 0 ? new Promise(() => {}) : answer;
+  };
+  const helper = await loadHelper({ ...browser, send }, profile, () => {});
+  expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
 });

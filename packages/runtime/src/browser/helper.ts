@@ -38,6 +38,7 @@ interface Worker {
 
 /** How long a worker may take to start at the first try. There is no news of one that breaks down before it is found. */
 const START_TIME = 3000;
+const LONGEST_START = 60_000;
 
 /** The worker has taken an order with it, carried out or not. */
 export class HelperLost extends Error {}
@@ -62,10 +63,23 @@ export async function loadHelper(
   let current: Worker | undefined;
   async function start(patience = START_TIME): Promise<Worker> {
     const { id } = await protocol.send('Extensions.loadUnpacked', { path });
+    const late = AbortSignal.timeout(patience);
+    while (!late.aborted) {
+      try {
+        return await greet(id, late);
+      } catch (error) {
+        if (!(error instanceof HelperLost)) throw error;
+        // Loaded again, it breaks down once more at that, and comes back by itself.
+        if (patience === START_TIME) break;
+      }
+    }
+    return start(Math.min(2 * patience, LONGEST_START));
+  }
+  async function greet(id: string, late: AbortSignal): Promise<Worker> {
     const { promise: lost, reject } = Promise.withResolvers<never>();
     lost.catch(() => {});
     const lose = () => reject(new HelperLost('The browser’s helper broke down. Please try again.'));
-    const timer = setTimeout(lose, patience);
+    late.addEventListener('abort', lose);
     const send: Protocol['send'] = (...order) => Promise.race([protocol.send(...order), lost]);
     try {
       const worker = { session: await attachToWorker(send, id), isUp: false, lost, lose };
@@ -75,11 +89,8 @@ export async function loadHelper(
       while (!(await ask(worker, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
       worker.isUp = true;
       return worker;
-    } catch (error) {
-      if (error instanceof HelperLost) return start(2 * patience);
-      throw error;
     } finally {
-      clearTimeout(timer);
+      late.removeEventListener('abort', lose);
     }
   }
   const ask = ({ session, lost }: Worker, expression: string) =>
