@@ -149,6 +149,8 @@ export function fakeHost(file: object | string = SAVED) {
       useAppStore,
       sync,
       handlers,
+      /** Other pages hear nothing of it any more. */
+      close: () => pages.delete(handlers),
       session: (key = KEY) => chat.sessionOf(key),
       texts: (key = KEY) => chat.sessionOf(key).messages.map(({ text }) => text),
       toast: () => useAppStore.getState().toast?.text,

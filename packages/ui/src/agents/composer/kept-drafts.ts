@@ -66,15 +66,15 @@ export function followKeptTexts(show: (key: string, text: string) => void): void
 export async function takeOrphanedText(key: string): Promise<string | undefined> {
   const { held = [] } = (await navigator.locks?.query()) ?? {};
   if (!isUnbegun(key) || sessionOf(key).side) return undefined;
-  const [orphan, kept] =
-    allKept().find(
-      ([other, { owner }]) =>
-        owner &&
-        splitKey(other).collection === splitKey(key).collection &&
-        // Under its own name this page has kept only what was typed while the locks were asked for.
-        (other === key ? owner !== ownLock : !(other in useChatStore.getState().sessions)) &&
-        (owner === ownLock || !held.some(({ name }) => name === owner)),
-    ) ?? [];
+  const orphans = allKept().filter(
+    ([other, { owner }]) =>
+      owner &&
+      splitKey(other).collection === splitKey(key).collection &&
+      // Under its own name this page has kept only what was typed while the locks were asked for.
+      (other === key ? owner !== ownLock : !(other in useChatStore.getState().sessions)) &&
+      (owner === ownLock || !held.some(({ name }) => name === owner)),
+  );
+  const [orphan, kept] = orphans.find(([other]) => other === key) ?? orphans[0] ?? [];
   if (orphan) localStorage.removeItem(PREFIX + orphan);
   return kept?.text;
 }

@@ -4,7 +4,10 @@ import { conversationPlaces, registerNavSource } from '../../frame/history/index
 import { ErrorBoundary } from '../../kit/controls/index.ts';
 import {
   isHubChat,
+  isUnbegun,
+  lastVibeChat,
   openChat,
+  ownVibeChat,
   restoreVibeChat,
   sessionOf,
   setActiveChat,
@@ -46,11 +49,18 @@ function install(): void {
   );
 }
 
-/** Brings back the chats that showed last. A pane whose chat has no file gets an empty one. */
+/**
+ * Brings back the chats that showed last. One that was not begun keeps its id, and so what was written for it; a pane whose
+ * chat is gone or can't be read gets an empty one.
+ */
 async function restoreChats(): Promise<void> {
   const { panes, focus } = useVibeSplitStore.getState();
-  await Promise.all(panes.map((key) => openChat(VIBE, splitKey(key).chatId, true)));
-  if (activeChat() === undefined && panes[focus] && sessionOf(panes[focus]).loaded) setActiveChat(VIBE, panes[focus]);
+  const isThere = async (key: string) => (await openChat(VIBE, splitKey(key).chatId, true)) || (await isUnbegun(key));
+  const there = await Promise.all(panes.map(isThere));
+  const { project } = ownVibeChat() ?? lastVibeChat.get();
+  // All together, or the first one would take for its own what was written in another.
+  for (const [at, key] of panes.entries()) if (there[at] && !sessionOf(key).loaded) blankChat(key, { project });
+  if (activeChat() === undefined && there[focus]) setActiveChat(VIBE, panes[focus]!);
   await restoreVibeChat();
   // Under a new key: the old one may belong to a file that could not be read.
   useVibeSplitStore.setState((split) => ({

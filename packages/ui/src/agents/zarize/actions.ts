@@ -3,6 +3,7 @@ import { isQuickFolder } from '@lumivane/core/projects';
 import { exporting, fileNameOf, saveBytes, useAppStore } from '../../frame/app/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
 import {
+  type ChatSession,
   defaultPerm,
   deleteChat,
   isHubChat,
@@ -56,12 +57,13 @@ export function startChat(project?: string | null): void {
   enterChat(begun ?? newVibeChat(target ?? null));
 }
 
-/** An empty chat like the open one, which does not become the active one. */
-export function blankChat(): string {
-  const key = sessionKey(VIBE, newChatId());
-  const open = sessionOf(activeChat() ?? '');
-  const { model, effort, vibeMode } = open;
-  patchSession(key, { loaded: true, project: chosenProject(open), model, effort, vibeMode, perm: defaultPerm.get() });
+/** An empty chat with the options of another, by default the open one, which does not become the active one. */
+export function blankChat(
+  key = sessionKey(VIBE, newChatId()),
+  like: Partial<ChatSession> = sessionOf(activeChat() ?? ''),
+): string {
+  const { model, effort, vibeMode } = like;
+  patchSession(key, { loaded: true, project: chosenProject(like), model, effort, vibeMode, perm: defaultPerm.get() });
   return key;
 }
 

@@ -1,3 +1,4 @@
+export * from './beginning.ts';
 export * from './fields.ts';
 export * from './file.ts';
 export * from './messages.ts';

@@ -1,5 +1,6 @@
 import {
   chatPath,
+  dropBeginning,
   isHubChat,
   liveTurn,
   platform,
@@ -27,6 +28,7 @@ export function forgetChat(key: string): void {
   turns.get(key)?.ended.resolve();
   turns.delete(key);
   storedMessages.delete(key);
+  dropBeginning(key);
   // Should it come back from another computer, its events are numbered anew.
   lastSeqs.delete(key);
   forgetHistory(key);

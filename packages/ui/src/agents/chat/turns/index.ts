@@ -35,7 +35,7 @@ export {
   transferCardMessage,
 } from './hub-copies.ts';
 export { handOverHistory, loadChat, readHistory } from './load.ts';
-export { copyChat, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
+export { copyChat, isUnbegun, newChat, newVibeChat, openChat, restoreVibeChat } from './open.ts';
 export { chooseEngine, sendConfig, sessionConfigOf, setChatOptions, useStormInstall } from './options.ts';
 export { usePhoneCopies } from './phone-copies.ts';
 export {

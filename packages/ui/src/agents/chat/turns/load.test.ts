@@ -161,6 +161,35 @@ it('shows the end of a very large conversation until all of it is read, and keep
   expect(state()).toEqual([undefined, KEY, ['one', 'first']]);
 });
 
+it.each(['goes on', 'has ended', 'never began'])(
+  'brings back what was sent first in a conversation before its first save, when its turn %s',
+  async (turn) => {
+    const host = fakeHost();
+    await host.fs.remove(PATH);
+    const page = await host.openPage();
+    expect(page.newVibeChat('/project', 'chat1')).toBe(KEY);
+    host.agent.saveChat.mockReturnValueOnce(new Promise(() => {}));
+    if (turn === 'never began') host.agent.prompt.mockReturnValueOnce(new Promise(() => {}));
+    void page.sendTurn(KEY, 'My first words');
+    await vi.waitUntil(() => host.agent.prompt.mock.calls.length > 0);
+    if (turn === 'has ended') Object.assign(host.state, { running: false }).history!.push(replied('Done'));
+
+    page.close();
+    const reloaded = await host.openPage();
+    if (turn === 'goes on') reloaded.emit({ type: 'delta', text: 'ne' });
+    await reloaded.restoreVibeChat();
+    if (turn === 'goes on') {
+      host.state.history!.push(replied('Done'));
+      reloaded.emit({ type: 'done' });
+    }
+    const answer = turn === 'never began' ? '' : 'Done';
+    await vi.waitFor(() => expect(reloaded.texts()).toEqual(['My first words', answer]));
+    expect(reloaded.session().project).toBe('/project');
+    await vi.waitFor(async () => expect((await host.file())?.messages[0].text).toBe('My first words'));
+    expect(sessionStorage.getItem(`kq:begun:${KEY}`)).toBeNull();
+  },
+);
+
 it('returns to the last conversation, or for an empty one to its project', async () => {
   const host = fakeHost();
   await host.openChat();

@@ -2,6 +2,7 @@ import type { Message } from '@lumivane/ai/messages';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import {
+  beginningOf,
   type ChatMessage,
   chatPath,
   EMPTY_SESSION,
@@ -132,7 +133,8 @@ async function readIntoStore(key: string): Promise<void> {
     return true;
   }
   const front = await readChatFront(key);
-  const stored = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
+  const filed = front ?? (await readChatThere(key)) ?? (await readChatFile(key));
+  const stored = filed ?? beginningOf(key);
   if (!stored) throw new MissingChat(tx('找不到这段会话'));
   const { fields, transcript, foreignLevel } = stored;
   if (foreignLevel)
@@ -163,7 +165,7 @@ async function readIntoStore(key: string): Promise<void> {
     requestState(key);
     platform().agent.repeatAnswer(key).catch(console.warn);
   } else if (!queuePaused) void returnLeftQueue(key);
-  if (!running && isNewer) void saveChat(key);
+  if (!running && (isNewer || !filed)) void saveChat(key);
   void runHooks(loadHooks, key);
 }
 

@@ -1,6 +1,7 @@
 import { isQuickFolder } from '@lumivane/core/projects';
 import { wordComposed } from '../../../kit/controls/index.ts';
 import {
+  beginningOf,
   type ChatSession,
   closeAnswer,
   cutTranscript,
@@ -139,7 +140,8 @@ async function isElsewhere(key: string): Promise<boolean> {
  * Whether a conversation that was left before its first message can go on under its id. All is asked at once: a phone
  * would otherwise look for its file in several ways, one after another.
  */
-async function isUnbegun(key: string): Promise<boolean> {
+export async function isUnbegun(key: string): Promise<boolean> {
+  if (beginningOf(key)) return false;
   const [hasFile, elsewhere] = await Promise.all([hasChatFile(key).catch(() => true), isElsewhere(key)]);
   return !hasFile && !elsewhere;
 }

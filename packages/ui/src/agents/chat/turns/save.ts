@@ -7,6 +7,7 @@ import {
   type ChatSession,
   chatPath,
   deriveTitle,
+  dropBeginning,
   encodeList,
   joinParagraphs,
   newChatId,
@@ -104,6 +105,7 @@ async function saveChatFile(key: string): Promise<boolean> {
   const title = session.title || deriveTitle(session);
   const version = await write(key, { ...session, ...stamps, title }, keepHistory, mayWrite);
   if (!version) return false;
+  if (!session.created) dropBeginning(key);
   const now = sessionOf(key);
   if (!now.loaded) return true;
   storedMessages.set(key, { version, messages: session.messages });

@@ -5,9 +5,11 @@ import {
   type ChatMessage,
   type ChatSession,
   chatPath,
+  dropBeginning,
   type ImageData,
   isHubChat,
   joinParagraphs,
+  keepBeginning,
   liveTurn,
   openAnswer,
   patchSession,
@@ -52,6 +54,7 @@ function markUnsent(key: string, question: ChatMessage): void {
 function forgetTurn(key: string, turn: Turn, question: ChatMessage): void {
   turns.delete(key);
   turn.ended.resolve();
+  dropBeginning(key);
   const { messages } = sessionOf(key);
   withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
 }
@@ -139,6 +142,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
   // The others would take over a conversation that lacks what they have said meanwhile.
   if (mayHaveMissed) withoutPublishing(begin);
   else begin();
+  if (!viaRemote && !session.created) keepBeginning(key);
   // The window may close before the engine has answered. A phone has kept the message already.
   if (!viaRemote) saveBeforeClosing(key);
   // A phone may send it again after a crash, and the shell must not get it twice.
