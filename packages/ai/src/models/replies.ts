@@ -58,6 +58,12 @@ function isWhole({ content }: AssistantMessage, isDone: boolean): boolean {
   return hasArguments && (calls.length > 0 || content.some((block) => block.type === 'text' && block.text.trim()));
 }
 
+/** Some models write `null` where a tool takes nothing. */
+function mendCalls({ content }: AssistantMessage): void {
+  for (const block of content)
+    if (block.type === 'toolCall' && /\n\s*null\s*$/.test(block.argumentsError ?? '')) delete block.argumentsError;
+}
+
 /** Sends a request, and takes a reply for whole that ends without a reason, where that is the server's way. */
 export async function* readReply<Options extends StreamOptions>(
   model: ChatModel,
@@ -78,6 +84,7 @@ export async function* readReply<Options extends StreamOptions>(
 
   for await (const event of send({ ...options, fetch: stream.fetch } as Options)) {
     if (event.type === 'done' && event.message.rawStopReason) givesReasons.set(server, true);
+    if (event.type === 'done') mendCalls(event.message);
     if (event.type !== 'error' || !isOver(event.error)) yield event;
     else {
       const reason = event.error.content.some((block) => block.type === 'toolCall') ? 'toolUse' : 'stop';

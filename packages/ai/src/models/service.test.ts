@@ -152,6 +152,13 @@ describe('a request', () => {
     expect(await send({ text: 'half', end: 'cut' })).toEqual(['error', 1]);
   });
 
+  it.each(['', 'null'])('takes a call whose arguments are %j for one without any', async (args) => {
+    const models = await service({ env: fake.env }).models();
+    fake.reply({ tools: [{ name: 'look', args }] });
+    const { content } = await models.completeSimple(models.getModel('mock', 'mock-coder')!, { messages: [] });
+    expect(content).toEqual([{ type: 'toolCall', id: expect.any(String), name: 'look', arguments: {} }]);
+  });
+
   it('goes on where the length limit has cut its reply, unless that leads nowhere', async () => {
     const core = service({ env: fake.env });
     fake.reply({ text: 'One, tw', finish: 'length' }, { text: 'o, three', finish: 'length' }, ' and four.');

@@ -62,6 +62,8 @@ type Request = Parameters<StreamFn>;
 interface Outcome {
   reply: AssistantMessage;
   stalled?: boolean;
+  /** Not even the beginning of an answer has come. */
+  silent?: boolean;
   accepted?: boolean;
   retryAfterMs?: number;
 }
@@ -111,6 +113,7 @@ async function attempt(
   let isOver = false;
   let askedWait: number | undefined;
   let accepted = false;
+  let silent = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function finish(result: Outcome): void {
@@ -129,10 +132,13 @@ async function attempt(
     if (isOver) return;
     timer = setTimeout(() => {
       const message = tx('模型超过 {n} 秒没有响应', { n: Math.ceil(ms / 1000) });
-      giveUp({ reply: cutShort(partial, 'error', message), stalled: true });
+      giveUp({ reply: cutShort(partial, 'error', message), stalled: true, silent });
     }, ms);
   }
-  const alive = () => expectWithin(isDeep ? limits.deepMs : limits.quietMs);
+  function alive(): void {
+    silent = false;
+    expectWithin(isDeep ? limits.deepMs : limits.quietMs);
+  }
 
   async function read(): Promise<void> {
     const fetch = watchFetch(options?.fetch, alive, (response) => {
@@ -189,6 +195,7 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
     /** What the reader has been given. It stays until a later attempt has something to put in its place. */
     let shown = emptyReply(request);
     let shownBy = 0;
+    let { firstMs } = limits;
     out.push({ type: 'start', partial: shown });
 
     function forward(event: AssistantMessageEvent): void {
@@ -206,9 +213,17 @@ export function createStreamGuard(stream: StreamFn, ports: GuardPorts): StreamGu
       const startedAt = Date.now();
       const cut = new AbortController();
       inFlight = cut;
-      const outcome = await attempt(stream, request, limits, joinSignals([signal, cut.signal]), forward);
+      const outcome = await attempt(
+        stream,
+        request,
+        { ...limits, firstMs },
+        joinSignals([signal, cut.signal]),
+        forward,
+      );
       if (resends > 0) spentMs += Date.now() - startedAt;
       if (cut.signal.aborted) continue;
+      // Some proxies hold a reply back until it is whole, and each further request would be paid for nothing.
+      if (outcome.silent) firstMs = Math.max(limits.firstMs, Math.min(limits.firstMs * 2, limits.budgetMs - spentMs));
 
       // By another clock than the provider's, the moment that it names may have passed.
       const waitMs = Math.max(outcome.retryAfterMs ?? 0, limits.backoffMs * 2 ** resends);

@@ -116,6 +116,21 @@ it('waits ever longer between re-sends, also where the provider names a moment t
   vi.useRealTimers();
 });
 
+it('waits longer for a reply that a proxy holds back until it is whole', async () => {
+  vi.useFakeTimers();
+  const stream = vi.fn<StreamFn>(async (_model, _context, options) => {
+    const events = createAssistantMessageEventStream();
+    const whole = { type: 'done' as const, reason: 'stop' as const, message: reply(text('Whole')) };
+    const timer = setTimeout(() => events.push(whole), 200_000);
+    options?.signal?.addEventListener('abort', () => clearTimeout(timer));
+    return events;
+  });
+  const result = (await createStreamGuard(stream, { log() {} }).streamFn({} as never, {} as never)).result();
+  await vi.runAllTimersAsync();
+  expect([textOf(await result), stream.mock.calls.length]).toEqual(['Whole', 2]);
+  vi.useRealTimers();
+});
+
 it('sends again what broke off in the middle of an event or went wrong by chance, but nothing that was refused', async () => {
   vi.useFakeTimers();
   let errorMessage = '';
