@@ -1,5 +1,7 @@
+import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completions.lazy';
 import { expect, it, vi } from 'vitest';
-import { streamFetch } from './replies.ts';
+import { readReply, streamFetch } from './replies.ts';
+import type { ChatModel } from './vendors.ts';
 
 it('fails with the words of a gateway that refuses with status 200, and reads any true stream', async () => {
   const read = async (pieces: string[], type = 'text/event-stream') => {
@@ -28,4 +30,49 @@ it('keeps no copy of a stream, which would hold the connection open', async () =
   await reader?.read();
   await reader?.cancel();
   expect(cancel).toHaveBeenCalledOnce();
+});
+
+it.each([
+  [
+    'numbers them alike',
+    [
+      [0, 'a', 'x', '{}'],
+      [0, 'b', 'y', '{'],
+      [0, '', '', '}'],
+    ],
+  ],
+  [
+    'gives each piece an id',
+    [
+      [0, 'a', 'x', '{'],
+      [0, 'b', '', '}'],
+      [1, 'c', 'y', '{}'],
+    ],
+  ],
+  [
+    'sends arguments unwritten',
+    [
+      [0, 'a', 'x', {}],
+      [1, 'b', 'y', {}],
+    ],
+  ],
+])('keeps several calls apart of a server that %s', async (_, pieces) => {
+  const chunk = (delta: object, finish_reason: string | null = null) =>
+    `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
+  const sent = pieces.map(([index, id, name, args]) =>
+    chunk({ tool_calls: [{ index, id, function: { name, arguments: args } }] }),
+  );
+  const fetch = async () => new Response([...sent, chunk({}, 'tool_calls')].join(''));
+  const model = { id: 'm', api: 'openai-completions', provider: 'p', baseUrl: 'http://p.test', input: [], cost: {} };
+  const chat = { ...model, contextWindow: 9e5, maxTokens: 9 } as unknown as ChatModel;
+  const events = readReply(chat, { fetch, apiKey: 'k' }, (options) =>
+    openAICompletionsApi().streamSimple(chat, { messages: [] } as never, options),
+  );
+  const ended = [];
+  for await (const event of events)
+    if (event.type === 'toolcall_end') ended.push([event.toolCall.name, event.toolCall.argumentsError]);
+  expect(ended).toEqual([
+    ['x', undefined],
+    ['y', undefined],
+  ]);
 });

@@ -58,6 +58,33 @@ function isWhole({ content }: AssistantMessage, isDone: boolean): boolean {
   return hasArguments && (calls.length > 0 || content.some((block) => block.type === 'text' && block.text.trim()));
 }
 
+interface CallPiece {
+  index?: number;
+  id?: string | null;
+  function?: { name?: string | null; arguments?: unknown };
+}
+
+/** Mends, before they are read, pieces of calls in which servers depart from the format. */
+function createPieceMender(): (event: unknown) => void {
+  const ids = new Map<number, string>();
+  /** Where a call really stands whose server numbers each one alike. */
+  const places = new Map<number, number>();
+  return (event) => {
+    const [choice] = (event as { choices?: { delta?: { tool_calls?: CallPiece[] } }[] } | null)?.choices ?? [];
+    for (const call of choice?.delta?.tool_calls ?? []) {
+      const given = call.function?.arguments;
+      if (call.function && typeof given === 'object' && given) call.function.arguments = JSON.stringify(given);
+      if (call.index === undefined) continue;
+      const place = places.get(call.index) ?? call.index;
+      // Others give each piece of one call an id of its own.
+      const isOther = call.id && call.function?.name && (ids.get(place) ?? call.id) !== call.id;
+      if (isOther) places.set(call.index, Math.max(...ids.keys()) + 1);
+      call.index = places.get(call.index) ?? call.index;
+      if (call.id) ids.set(call.index, call.id);
+    }
+  };
+}
+
 /** Some models write `null` where a tool takes nothing. */
 function mendCalls({ content }: AssistantMessage): void {
   for (const block of content)
@@ -82,9 +109,19 @@ export async function* readReply<Options extends StreamOptions>(
     return isUsual && isWhole(reply, isDone);
   }
 
-  for await (const event of send({ ...options, fetch: stream.fetch } as Options)) {
+  const mendPiece = createPieceMender();
+  const asked = {
+    ...options,
+    fetch: stream.fetch,
+    onProviderStreamEvent(event: unknown, from: ChatModel) {
+      mendPiece(event);
+      return options?.onProviderStreamEvent?.(event, from);
+    },
+  };
+  for await (const event of send(asked as Options)) {
     if (event.type === 'done' && event.message.rawStopReason) givesReasons.set(server, true);
     if (event.type === 'done') mendCalls(event.message);
+    if (event.type === 'error') mendCalls(event.error);
     if (event.type !== 'error' || !isOver(event.error)) yield event;
     else {
       const reason = event.error.content.some((block) => block.type === 'toolCall') ? 'toolUse' : 'stop';

@@ -20,5 +20,5 @@ export const dropBeginning = (key: string): void => sessionStorage.removeItem(PR
 /** What an earlier page has kept, in the form of the file that it could not write any more. */
 export function beginningOf(key: string): ChatFile | null {
   const kept = sessionStorage.getItem(PREFIX + key);
-  return kept && parseChatFile(new TextEncoder().encode(kept), splitKey(key).chatId);
+  return kept ? parseChatFile(new TextEncoder().encode(kept), splitKey(key).chatId) : null;
 }
