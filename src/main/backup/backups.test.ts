@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -13,7 +14,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
 import { createBackups } from './backups.ts';
@@ -125,6 +126,18 @@ it('follows a folder that is renamed meanwhile, and fails for a library that goe
   await archiveWhileRenaming('one.zip', 'library/读书');
   expect(String(execFileSync('unzip', ['-p', at('one.zip')]))).toContain('多年的笔记');
   await expect(archiveWhileRenaming('two.zip', 'library')).rejects.toThrow('找不到书库');
+});
+
+it.runIf(existsSync('/dev/shm'))('writes none into the empty folder that its disk has left', async () => {
+  const disk = mkdtempSync('/dev/shm/kq-');
+  onTestFinished(() => rmSync(disk, { recursive: true }));
+  rmSync(at('disk'), { recursive: true });
+  symlinkSync(disk, at('disk'));
+  await backups().backupNow();
+  rmSync(at('disk'));
+  mkdirSync(at('disk'));
+  await expect(backups().backupNow()).rejects.toThrow('找不到备份位置');
+  expect(readdirSync(at('disk'))).toEqual([]);
 });
 
 it('takes in a file that is dated before 1970', async () => {

@@ -4,6 +4,7 @@ import { isAbsolute, join, relative, sep } from 'node:path';
 import type { BackupEntry, BackupSettings, BackupStatus } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { isMounted } from '../regular-files/index.ts';
 import { flushFolder, makeFolder } from '../save/index.ts';
 
 export interface BackupPorts {
@@ -76,11 +77,11 @@ export function createBackups(ports: BackupPorts) {
     return root;
   }
 
+  const missing = (dir: string) => new Error(tx('找不到备份位置 {dir}，请检查那个磁盘是否连着', { dir }));
+
   async function checkLocation(candidate: string): Promise<void> {
     const real = await realpath(candidate).catch((error) => {
-      throw error.code === 'ENOENT'
-        ? new Error(tx('找不到备份位置 {dir}，请检查那个磁盘是否连着', { dir: candidate }))
-        : error;
+      throw error.code === 'ENOENT' ? missing(candidate) : error;
     });
     const way = relative(await realpath(library()), real);
     if (!isAbsolute(way) && way.split(sep)[0] !== '..') throw new Error(tx('请选择书库以外的备份位置'));
@@ -89,6 +90,9 @@ export function createBackups(ports: BackupPorts) {
   async function write(dir: string, signal: AbortSignal, report: (share: number) => void): Promise<string> {
     const [root, folder] = [library(), folderIn(dir)];
     await checkLocation(dir);
+    const { isDisk } = ports.stored() as { isDisk?: true };
+    if (isDisk && !isMounted(dir)) throw missing(dir);
+    if (!isDisk && isMounted(dir)) store({ isDisk: true });
     await makeFolder(folder);
     await checkLocation(folder);
     const file = join(folder, `lumivane-书库-${stamp(new Date())}-${newId(root)}.zip`);
@@ -160,7 +164,7 @@ export function createBackups(ports: BackupPorts) {
     cancel: () => running?.stop.abort(),
     async choose(dir: string): Promise<void> {
       await checkLocation(dir);
-      store({ dir });
+      store({ dir, isDisk: undefined });
       void backupNow().catch(() => {});
     },
     set(change: unknown): void {

@@ -11,11 +11,8 @@ import { createBackups } from './backups.ts';
 const FIRST_CHECK = 20_000;
 const CHECK_EVERY = 3_600_000;
 
-/** While the chosen library's disk is away another one stands in, whose backups must not push out the real ones. */
-function library(): string | null {
-  const root = resolvedVaultRoot();
-  return existsSync(root) && !missingLibrary() ? root : null;
-}
+/** None while the library's disk is away: backups of what is there instead would push out the real ones. */
+const library = (): string | null => (missingLibrary() ? null : resolvedVaultRoot());
 
 export function registerBackup(): void {
   const backups = createBackups({

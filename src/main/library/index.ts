@@ -116,11 +116,7 @@ function follow(root: string): void {
   });
 }
 
-/** The library that the user chose, while its folder can't be found and another one stands in. */
-export function missingLibrary(): string | undefined {
-  const { vaultPath } = loadConfig();
-  return vaultPath && resolve(vaultPath) !== roots.resolved() ? vaultPath : undefined;
-}
+export const missingLibrary = roots.missing;
 
 /** An empty shelf alone would look as if all notes were lost. */
 function tellOfMissing(window: Sender['window'], path: string): void {
@@ -144,10 +140,10 @@ async function openCurrent(sender: Sender): Promise<string> {
   if (!roots.knows(page)) window?.on('closed', () => roots.forget(page));
   const former = roots.current();
   const root = roots.open(sender);
-  const missing = former === null && missingLibrary();
-  if (missing) tellOfMissing(window, missing);
   if (roots.isBehind(sender)) return root;
   await makeFolder(root);
+  const missing = former === null && missingLibrary();
+  if (missing) tellOfMissing(window, missing);
   follow(root);
   // Its disk is back, and another library stood in for it until now.
   if (former !== null && former !== root) leaveFormer(sender, root);

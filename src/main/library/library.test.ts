@@ -179,7 +179,7 @@ describe('library files', () => {
     rmSync(own);
     mkdirSync(own);
     await expect(files.writeText(a, 'set/b.md', 'new')).rejects.toThrow('找不到书库文件夹');
-    expect(readdirSync(own)).toEqual([]);
+    expect([readdirSync(own), roots.missing()]).toEqual([[], own]);
     const atNextStart = startAnew();
     expect(atNextStart.open(a)).toBe(standard);
     rmdirSync(own);

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import { namesIn, statOf } from '../regular-files/index.ts';
+import { isMounted, namesIn, statOf } from '../regular-files/index.ts';
 
 export interface RootPorts {
   /** The folder that the user chose, from the settings. */
@@ -40,9 +40,6 @@ const isWithin = (path: string, root: string) =>
 
 /** False also for the folder of a network drive whose server is gone. */
 const isFolder = (path: string) => statOf(path)?.isDirectory() === true;
-
-/** Whether another disk shows in this place than in the folder above. */
-const isMounted = (root: string) => statOf(root)?.dev !== statOf(dirname(root))?.dev;
 
 const hasSets = (root: string) => namesIn(root)?.some((name) => existsSync(join(root, name, '.set.json'))) === true;
 
@@ -97,6 +94,13 @@ export function createRoots(ports: RootPorts) {
     current: () => current,
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
+    /** The user's library while its folder can't be found, whether or not another one stands in. */
+    missing(): string | undefined {
+      const path = chosen();
+      const root = current ?? stored();
+      if (path && resolve(path) !== root) return path;
+      return isAway(root) ? root : undefined;
+    },
     /** Gives a page the stored root, which becomes that of the process. Who has one already goes on with it. */
     open: (asker: PageLoad) => givenTo(asker) ?? firstFor(asker),
     choose: (asker: PageLoad, root: string) => give(asker, root),
@@ -131,10 +135,11 @@ export function noteDisk(root: string): boolean {
   return mounted.has(root);
 }
 
+const isAway = (root: string) => !isFolder(root) || (mounted.has(root) && !isMounted(root));
+
 /** Throws for a library whose folder was renamed or deleted, or whose disk is away. */
 export function requireFolder(root: string): void {
-  if (!isFolder(root) || (mounted.has(root) && !isMounted(root)))
-    throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
+  if (isAway(root)) throw new Error(tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path: root }));
 }
 
 const outside = (rel: string) => new Error(tx('路径越界：{rel}', { rel }));

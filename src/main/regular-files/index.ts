@@ -16,6 +16,7 @@ import {
   statSync,
 } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import { mt, tx } from '@lumivane/core/i18n';
 
@@ -148,6 +149,9 @@ export function statOf(path: string): Stats | undefined {
     return undefined;
   }
 }
+
+/** Whether another disk shows in this place than in the folder above. While it is away, an empty folder often stays. */
+export const isMounted = (path: string): boolean => statOf(path)?.dev !== statOf(dirname(path))?.dev;
 
 /** Nothing for what is no readable folder. */
 export function namesIn(folder: string): string[] | undefined {

@@ -51,7 +51,7 @@ function device({ request }: Drive, inBrowser: (address: URL) => Promise<unknown
     clouds,
     dataFolder,
     root: () => inLibrary(''),
-    missingRoot: () => null,
+    missingRoot: () => undefined,
     tellWindows() {},
     stopTransfers() {},
   };

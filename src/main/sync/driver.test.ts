@@ -48,7 +48,7 @@ async function setUp({ auto = false } = {}) {
     request: () => Promise.reject(new Error('No network')),
     changed() {},
     root: () => library.root,
-    missingRoot: () => null,
+    missingRoot: () => undefined,
     stopTransfers,
   });
   const states = () => JSON.parse(readFileSync(join(dataFolder, 'sync-state.json'), 'utf8'));

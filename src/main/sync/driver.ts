@@ -22,8 +22,8 @@ export interface DriverPorts extends CloudHost {
   dataFolder: string;
   /** The library in use. */
   root(): string;
-  /** The folder that the user chose, when it is away and another library stands in for it. */
-  missingRoot(): string | null;
+  /** The user's library while its folder can't be found. */
+  missingRoot(): string | undefined;
   tellWindows(paths: string[]): void;
   sourceMoved?(set: string, from: string, to: string): void;
   releaseSong?(path: string): Promise<void>;

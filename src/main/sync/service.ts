@@ -1,9 +1,8 @@
-import { resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { decryptStored, encryptString, getFolder, KeychainRefused, openOutside } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
-import { broadcastChanged, resolvedVaultRoot } from '../library/index.ts';
+import { broadcastChanged, missingLibrary, resolvedVaultRoot } from '../library/index.ts';
 import { createClouds } from './clouds.ts';
 import { createDriver } from './driver.ts';
 import { createSecrets } from './secrets.ts';
@@ -32,10 +31,7 @@ export function createSyncService(quietly: (tell: () => void) => void, releaseSo
     clouds: createClouds(host, openOutside),
     dataFolder,
     root: resolvedVaultRoot,
-    missingRoot() {
-      const { vaultPath } = loadConfig();
-      return vaultPath && resolve(vaultPath) !== resolvedVaultRoot() ? vaultPath : null;
-    },
+    missingRoot: missingLibrary,
     stopTransfers,
     releaseSong,
     sourceMoved: (...move) => broadcast('vault:sourceMoved', ...move),
