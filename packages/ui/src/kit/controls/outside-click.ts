@@ -88,7 +88,11 @@ export function useOutsideClick(
       },
       options,
     );
-    document.addEventListener('pointercancel', () => (press = null), options);
+    const forget = ({ isTrusted }: Event) => {
+      // Not by what another popover tells those beneath.
+      if (isTrusted) press = null;
+    };
+    document.addEventListener('pointercancel', forget, options);
     document.addEventListener(
       'pointerup',
       (event) => {
@@ -99,6 +103,8 @@ export function useOutsideClick(
         if (moved > MOST_MOVEMENT || event.timeStamp - began.at > LONGEST_PRESS || !isOutside(event.target)) return;
         if (selectedText().some((end, index) => end !== began.selected[index])) return;
         event.stopPropagation();
+        // What lies there has heard the press, and would wait for its end.
+        event.target?.dispatchEvent(new PointerEvent('pointercancel', event));
         swallowClickAfterPress();
         latest.current();
       },

@@ -50,19 +50,22 @@ function Popover({ onOutside }: { onOutside: () => void }) {
 
 describe('useOutsideClick', () => {
   it.each([
-    ['a tap beside it', { x: 10, time: 600 }, 1, 0],
-    ['a drag', { x: 11, time: 600 }, 0, 1],
-    ['a long press', { x: 0, time: 601 }, 0, 1],
-  ])('%s', (_, release, closes, clicks) => {
-    const onOutside = vi.fn();
-    const clicked = vi.fn();
+    ['a tap beside it', { x: 10, time: 600 }, 1, ['pointerdown', 'pointercancel']],
+    ['a drag', { x: 11, time: 600 }, 0, ['pointerdown', 'pointerup', 'click']],
+    ['a long press', { x: 0, time: 601 }, 0, ['pointerdown', 'pointerup', 'click']],
+  ])('%s', (_, release, closes, reach) => {
+    const closed = [vi.fn(), vi.fn()];
     const root = createRoot(document.body.appendChild(document.createElement('div')));
-    act(() => root.render(createElement(Popover, { onOutside })));
-    under().addEventListener('click', clicked);
+    act(() => root.render(closed.map((onOutside, key) => createElement(Popover, { key, onOutside }))));
+    const heard = new Set<string>();
+    for (const type of ['pointerdown', 'pointerup', 'pointercancel', 'click'])
+      under().addEventListener(type, () => heard.add(type));
     pointer('pointerdown');
     pointer('pointerup', release);
     under().click();
-    expect([onOutside.mock.calls.length, clicked.mock.calls.length]).toEqual([closes, clicks]);
+    expect(closed.map(({ mock }) => mock.calls.length)).toEqual([closes, closes]);
+    expect([...heard]).toEqual(reach);
+    vi.runAllTimers();
     act(() => root.unmount());
   });
 });

@@ -152,8 +152,9 @@ export function panAndZoom(stage: HTMLElement, camera: Camera, options: PanZoomO
     if (moving && event.type === 'pointerup' && event.pointerType === 'touch' && event.timeStamp - at < 50)
       glide(speed);
   };
-  stage.addEventListener('pointerup', end, { signal });
-  stage.addEventListener('pointercancel', end, { signal });
+  // Whatever lies over the stage may keep the end of a press to itself.
+  window.addEventListener('pointerup', end, { signal, capture: true });
+  window.addEventListener('pointercancel', end, { signal, capture: true });
   signal.addEventListener('abort', () => cancelAnimationFrame(flick));
   return () => listening.abort();
 }

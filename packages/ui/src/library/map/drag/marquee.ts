@@ -20,7 +20,8 @@ export function marquee(
   let from: (Point & { id: number; shown: boolean }) | null = null;
   let chosen = '';
 
-  const end = () => {
+  const end = ({ pointerId }: PointerEvent) => {
+    if (from?.id !== pointerId) return;
     from = null;
     frame.style.display = 'none';
   };
@@ -62,7 +63,7 @@ export function marquee(
     },
     { signal },
   );
-  stage.addEventListener('pointerup', end, { signal });
-  stage.addEventListener('pointercancel', end, { signal });
+  window.addEventListener('pointerup', end, { signal, capture: true });
+  window.addEventListener('pointercancel', end, { signal, capture: true });
   return () => listening.abort();
 }

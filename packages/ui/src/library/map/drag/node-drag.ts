@@ -102,7 +102,7 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onDrop }
     },
     { signal },
   );
-  stage.addEventListener(
+  window.addEventListener(
     'pointerup',
     (event) => {
       if (drag?.id !== event.pointerId) return;
@@ -121,7 +121,7 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onDrop }
       cancelAnimationFrame(frame);
       void onDrop(record.target, record, place).finally(letGo);
     },
-    { signal },
+    { signal, capture: true },
   );
 
   const cancel = (): void => {
@@ -132,7 +132,10 @@ export function nodeDrag({ stage, camera, scene, finder, marks, nodeAt, onDrop }
     marks.clear();
     letGo();
   };
-  stage.addEventListener('pointercancel', cancel, { signal });
+  window.addEventListener('pointercancel', ({ pointerId }) => pointerId === drag?.id && cancel(), {
+    signal,
+    capture: true,
+  });
   signal.addEventListener('abort', cancel);
   return { cancel, busy: () => drag?.moving === true, stop: () => listening.abort() };
 }
