@@ -102,6 +102,34 @@ it.each(['map', 'note'] as const)('loses no key of what is typed card after card
   expect((await page.evaluate(() => window.maps.written())).replace(' )', ')')).toBe(typed);
 });
 
+it('takes cells of a spreadsheet as their text, and a copied picture as a picture', async () => {
+  const copy = (isPicture: boolean) =>
+    page.evaluate(async (isPicture) => {
+      const canvas = new OffscreenCanvas(4, 4);
+      canvas.getContext('2d')!.fillRect(0, 0, 4, 4);
+      const html = isPicture ? '<img src="a.png">' : '<table><tr><td>Rose<td>3</table>';
+      await navigator.clipboard.write([
+        new ClipboardItem({
+          'image/png': await canvas.convertToBlob(),
+          'text/html': html,
+          ...(!isPicture && { 'text/plain': 'Rose\t3' }),
+        }),
+      ]);
+    }, isPicture);
+  await page.evaluate(() => window.maps.open([{ title: '甲' }]));
+  await card('甲').click();
+  await copy(false);
+  await page.keyboard.press('Control+v');
+  await becomes('纸与墨(甲(Rose\t3))');
+  await page.locator('.map-stage').click({ button: 'right', position: { x: 1200, y: 700 } });
+  await page.getByRole('menuitem', { name: '在这里粘贴' }).click();
+  await becomes('纸与墨(甲(Rose\t3)) | Rose\t3');
+  await copy(true);
+  await card('甲').click();
+  await page.keyboard.press('Control+v');
+  await page.locator('.map-node img').waitFor();
+});
+
 it('takes copied cards as cards and any other text as a new one', async () => {
   await page.evaluate(() => window.maps.open([{ title: '甲', below: [{ title: '乙' }] }, { title: '丙' }]));
   await card('甲').click();

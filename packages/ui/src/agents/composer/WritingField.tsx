@@ -9,7 +9,7 @@ import {
   useId,
   useState,
 } from 'react';
-import { IconButton } from '../../kit/controls/index.ts';
+import { IconButton, isCopiedText } from '../../kit/controls/index.ts';
 import { RunningBorder } from '../../kit/glass/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
@@ -69,8 +69,7 @@ export function WritingField(props: WritingFieldProps) {
   };
   const onPaste = (event: ClipboardEvent) => {
     const { files, types } = event.clipboardData;
-    // Office programs put a picture of the copied text beside the text itself.
-    if (files.length === 0 || !props.onFiles || (types.includes('text/plain') && types.includes('text/html'))) return;
+    if (files.length === 0 || !props.onFiles || isCopiedText(types)) return;
     event.preventDefault();
     props.onFiles(files);
   };

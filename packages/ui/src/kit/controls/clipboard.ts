@@ -21,3 +21,7 @@ function copyBySelection(text: string): boolean {
   if (former instanceof HTMLElement) former.focus({ preventScroll: true });
   return copied;
 }
+
+/** Office programs put a picture of the copied text beside the text itself; a copied picture has no plain text. */
+export const isCopiedText = (types: readonly string[]): boolean =>
+  types.includes('text/plain') && types.includes('text/html');

@@ -2,6 +2,7 @@ import { cardKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
+import { isCopiedText } from '../../kit/controls/index.ts';
 import { orSay, revealAdded } from './add-card.ts';
 import { pasteCards, useCardClipboard } from './clipboard.ts';
 import { addNodeAt, newCardPlace } from './placement.ts';
@@ -38,7 +39,7 @@ export const pasteAsCard = (map: string, { image, text }: { image?: Blob; text?:
 
 async function clipboardImage(): Promise<Blob | undefined> {
   for (const item of await navigator.clipboard.read()) {
-    const type = item.types.find((each) => each.startsWith('image/'));
+    const type = isCopiedText(item.types) ? undefined : item.types.find((each) => each.startsWith('image/'));
     if (type) return item.getType(type);
   }
   return undefined;

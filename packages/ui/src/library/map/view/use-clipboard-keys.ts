@@ -1,7 +1,7 @@
 import { findNode } from '@lumivane/core/library';
 import { type RefObject, useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { hasOpenLayer } from '../../../kit/controls/index.ts';
+import { hasOpenLayer, isCopiedText } from '../../../kit/controls/index.ts';
 import { copyCards, pasteAsCard, pasteCards, useCardClipboard } from '../../cards/index.ts';
 import { openEditor } from '../card/open-editor.ts';
 
@@ -11,9 +11,12 @@ const HOLD_OFF = 250;
 
 const app = useAppStore.getState;
 
-const imageIn = (data: DataTransfer | null): File | undefined =>
-  [...(data?.items ?? [])].find(({ kind, type }) => kind === 'file' && type.startsWith('image/'))?.getAsFile() ??
-  undefined;
+function imageIn(data: DataTransfer | null): File | undefined {
+  if (!data || isCopiedText(data.types)) return undefined;
+  return (
+    [...data.items].find(({ kind, type }) => kind === 'file' && type.startsWith('image/'))?.getAsFile() ?? undefined
+  );
+}
 
 /** Some systems hand a text back with other line ends than it was given. */
 const isClipText = (text: string): boolean => text.replaceAll('\r\n', '\n') === useCardClipboard.getState().clip?.text;
