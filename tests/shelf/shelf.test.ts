@@ -53,6 +53,30 @@ it('brings a deleted set back to its place, also after a reload', async () => {
   await expect.poll(() => shelf(page)).toEqual(['Optics']);
 });
 
+it('moves no set by its menu button, which a hand may not hold still', async () => {
+  const page = await openShelf('en-GB');
+  await page.getByRole('button', { name: 'New empty collection' }).click();
+  await page.keyboard.type('Optics');
+  await page.keyboard.press('Enter');
+  await page.locator('.tb-back').click();
+  await newSet(page, 'Music');
+  const tile = (name: string) => page.locator('.tile', { hasText: name });
+  const drag = async (x: number, y: number) => {
+    await tile('Music').hover();
+    const from = (await tile('Music').locator('.tile-more').boundingBox())!;
+    await page.mouse.move(from.x + 8, from.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(from.x + 14, from.y + 12, { steps: 3 });
+    await page.mouse.move(x || from.x + 16, y || from.y + 14, { steps: 5 });
+    await page.mouse.up();
+  };
+  const { x, y } = (await tile('Optics').boundingBox())!;
+  await drag(x + 50, y + 50);
+  expect([await shelf(page), await page.getByRole('menu').count()]).toEqual([['Music', 'Optics'], 0]);
+  await drag(0, 0);
+  await page.getByRole('menuitem', { name: 'Move to' }).waitFor();
+});
+
 it('takes dropped files into a new set, whose order is changed by dragging', async () => {
   const page = await openShelf('en-GB');
   await page.locator('.first-start').waitFor();

@@ -14,6 +14,9 @@ let dragged: SetKey[] = [];
 export const draggedKey = (key: SetKey) => ({
   draggable: true,
   onDragStart: (event: DragEvent) => {
+    const pressed = document.elementFromPoint(event.clientX, event.clientY);
+    // A press on its menu button means the menu, though the hand may not hold still.
+    if (pressed?.closest('[aria-haspopup]')) return event.preventDefault();
     const { picked } = useShelfStore.getState();
     dragged = picked.includes(key) ? [...picked] : [key];
     event.dataTransfer.setData(TYPE, key);
