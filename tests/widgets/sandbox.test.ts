@@ -208,5 +208,5 @@ it('the next page gets a frame that has loaded already, and another one when tha
   await crashed;
   await ask(`[...document.querySelectorAll('.vibe-row-open')].find((row) => row.innerText.includes('Three')).click()`);
   const shown = `[...document.querySelectorAll('.gw')].map((each) => each.innerText + each.querySelector('.gw-page')?.dataset.ready).join()`;
-  await expect.poll(() => ask(shown), { timeout: 20_000 }).toMatch(/Third\s*true/);
+  await expect.poll(() => ask(shown), { timeout: 6000 }).toMatch(/Third\s*true/);
 });

@@ -46,6 +46,9 @@ const limiter = new WidgetRunLimiter(() => (matchMedia('(pointer: coarse)').matc
 /** A page that loads itself anew without end is answered no more often than this. */
 const GREETING_MS = 500;
 
+/** A frame that has waited for a page answers within a few milliseconds, unless its process has ended meanwhile. */
+const ANSWER_MS = 700;
+
 /** A page has the computer for itself while it starts. */
 const SPARE_AFTER_MS = 500;
 
@@ -82,6 +85,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   let greeting = false;
   let greetedAt = Number.NEGATIVE_INFINITY;
   let pings = 0;
+  let asked: ReturnType<typeof setTimeout> | undefined;
 
   const post = (message: object) => frame.contentWindow?.postMessage({ ...message, nonce }, '*');
   const running: RunningFrame = { visible: true, seen: performance.now(), evict: () => options.onEnd('evicted') };
@@ -91,7 +95,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     stop() {
       // It may share the stuck process.
       dropSpareFrame();
-      options.onEnd(greeted && !ready ? 'lost' : 'stuck');
+      options.onEnd('stuck');
     },
   };
 
@@ -130,6 +134,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   }
 
   function answer(): void {
+    clearTimeout(asked);
     watched.missedPings = 0;
     if (!greeting) greet();
   }
@@ -183,7 +188,13 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
   const unwatch = watchFrame(watched);
   const delay = recoveryDelay();
   const starting = delay > 0 ? setTimeout(placeFrame, delay, frame, host) : void placeFrame(frame, host);
-  if (greeted) answer();
+  if (greeted) {
+    frame.contentWindow?.postMessage({ t: 'hello' }, '*');
+    // After a pause of the chat itself, the answer is read first.
+    asked = setTimeout(() => {
+      asked = setTimeout(options.onEnd, 0, 'lost');
+    }, ANSWER_MS);
+  }
   limiter.claim(running);
 
   return {
@@ -198,6 +209,7 @@ export function startFrame(host: HTMLElement, options: FrameOptions): Frame {
     },
     dispose() {
       clearTimeout(starting);
+      clearTimeout(asked);
       window.removeEventListener('message', receive);
       unfollowTheme();
       unwatch();
