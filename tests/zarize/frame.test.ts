@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -38,6 +38,23 @@ async function fromRowMenu(page: Page, title: string, action: string): Promise<v
   await row(page, title).click({ button: 'right' });
   await item(page, action).click();
 }
+
+it('keeps what is typed right after the click on a very large chat', async () => {
+  const { page, inVibe } = await start('Tea', 'Tulips');
+  const path = inVibe('.ai/chats/Tulips.json');
+  const chat = JSON.parse(readFileSync(path, 'utf8'));
+  const old = Array.from({ length: 4000 }, () => ({ ...chat.messages[1], thinkText: 'x'.repeat(2000) }));
+  writeFileSync(path, JSON.stringify({ ...chat, messages: [...old, ...chat.messages], transcript: [] }));
+  await row(page, 'Tulips').click();
+  for (const letter of 'Go on') await page.keyboard.press(letter);
+  await page.locator('.vibe-row.on', { hasText: 'Tulips' }).waitFor();
+  await expect.poll(() => composer(page).inputValue(), soon).toBe('Go on');
+  await page.keyboard.type('!');
+  expect(await composer(page).inputValue()).toBe('Go on!');
+  await row(page, 'Tea').click();
+  await page.locator('.vibe-row.on', { hasText: 'Tea' }).waitFor();
+  expect(await composer(page).inputValue()).toBe('');
+});
 
 it('makes the text larger from the menu of a chat, and in a narrow window leads to its turns', async () => {
   const { page } = await start('Tea');

@@ -14,6 +14,7 @@ export function ChatEndPane({ title, ...end }: ChatEnd) {
   useLayoutEffect(() => {
     const box = field.current!;
     if (mayTakeFocus()) box.focus({ preventScroll: true });
+    box.setSelectionRange(box.value.length, box.value.length);
     return () => {
       // Another chat may have asked for it by now.
       if (document.activeElement === box) useFocusRequest.setState(({ key }) => ({ key: key ?? sessionKey }));
