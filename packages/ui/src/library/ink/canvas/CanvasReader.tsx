@@ -157,8 +157,10 @@ function useCanvasGestures(stage: RefObject<HTMLElement | null>, world: RefObjec
   const [camera, setCamera] = useState<Camera | null>(null);
   useLayoutEffect(() => {
     const made = new Camera(stage.current!, world.current!, MOST_ZOOM);
-    const mayPan = (event: PointerEvent) =>
-      event.button <= 1 && !drawsWith(event) && !(event.target as Element).closest('.ink-own, .ink-text, .ink-area');
+    const mayPan = (event: PointerEvent) => {
+      const held = event.pointerType === 'touch' ? '.ink-own, .ink-area' : '.ink-own, .ink-text, .ink-area';
+      return event.button <= 1 && !drawsWith(event) && !(event.target as Element).closest(held);
+    };
     const end = panAndZoom(stage.current!, made, { mayPan, wheel: FINE_WHEEL });
     setCamera(made);
     return () => {

@@ -85,6 +85,7 @@ export function InkLayer(props: InkLayerProps) {
             box={box}
             base={base}
             editing={box.id === editing?.id}
+            byFinger={tool === 'text'}
             onEditing={(on) => setEditing(on ? box : null)}
             onChange={(changed, label, before) => props.onEdit(putText(changed, before), label)}
           />

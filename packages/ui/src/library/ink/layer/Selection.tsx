@@ -86,14 +86,10 @@ export function Selection({ target, ids, content, unit }: SelectionProps) {
       }}
       onMouseDown={(event) => event.stopPropagation()}
       onPointerDown={(down) =>
-        dragInLayer(
-          down,
-          (offset) => preview(target, move(offset)(target.content)),
-          (offset) => {
-            if (offset) target.edit(move(offset), tx('移动手写'));
-            preview(target, null);
-          },
-        )
+        dragInLayer(down, {
+          show: (offset) => preview(target, offset && move(offset)(target.content)),
+          drop: (offset) => target.edit(move(offset), tx('移动手写')),
+        })
       }
     >
       <div

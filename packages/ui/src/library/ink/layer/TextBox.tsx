@@ -15,33 +15,38 @@ interface TextBoxProps {
   /** Pixels of one unit, before the boxes are scaled with their page. */
   base: number;
   editing: boolean;
+  /** A finger holds it too, and does not scroll. */
+  byFinger: boolean;
   onEditing: (editing: boolean) => void;
   /** `before` are the texts that the field has held, the one that new words were typed into last. */
   onChange: (box: InkText, label: string, before?: string[]) => void;
 }
 
 /** Typed words among the handwriting: a click edits them, a drag moves them, the right edge sets their width. */
-export function TextBox({ set, box, base, editing, onEditing, onChange }: TextBoxProps) {
+export function TextBox({ set, box, base, editing, byFinger, onEditing, onChange }: TextBoxProps) {
   const [dragged, setDragged] = useState<InkText | null>(null);
-  const drag = (change: (dx: number, dy: number) => Partial<InkText>) => (down: PointerEvent<HTMLElement>) =>
-    dragInLayer(
-      down,
-      (offset) => setDragged({ ...box, ...change(...offset) }),
-      (offset) => {
-        setDragged(null);
-        if (offset) onChange({ ...box, ...change(...offset) }, tx('移动文本框'));
-        else onEditing(true);
-      },
-    );
+  const scrolls = (pointerType: string) => pointerType === 'touch' && !byFinger;
+  const drag = (change: (dx: number, dy: number) => Partial<InkText>) => (down: PointerEvent<HTMLElement>) => {
+    if (scrolls(down.pointerType)) return;
+    dragInLayer(down, {
+      show: (offset) => setDragged(offset && { ...box, ...change(...offset) }),
+      drop: (offset) => onChange({ ...box, ...change(...offset) }, tx('移动文本框')),
+      click: () => onEditing(true),
+    });
+  };
   const move = drag((dx, dy) => ({ x: rounded(box.x + dx), y: rounded(box.y + dy) }));
   const resize = drag((dx) => ({ w: rounded(Math.max(LEAST_WIDTH, box.w + dx)) }));
   const { x, y, w } = dragged ?? box;
   return (
+    // biome-ignore lint/a11y: boxes lie among handwriting, which is a matter of the pointer
     <div
       className={editing ? 'ink-text ink-own' : 'ink-text'}
       data-ink-text={box.id}
       style={{ left: x * base, top: y * base, width: w * base }}
       onPointerDown={editing ? (event) => event.stopPropagation() : move}
+      onClick={({ nativeEvent }) =>
+        !editing && scrolls((nativeEvent as globalThis.PointerEvent).pointerType) && onEditing(true)
+      }
     >
       {editing ? (
         <TextEditor

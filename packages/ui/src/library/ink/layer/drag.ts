@@ -3,15 +3,16 @@ import { inkTargets, keptOn, locator, type Offset, toUnits } from './targets.ts'
 
 const THRESHOLD = 3;
 
-/**
- * Follows a press on something in a layer, in the layer's units, as far as that stays on its page. `dropped` gets null
- * when it was only a click.
- */
-export function dragInLayer(
-  down: ReactPointerEvent<HTMLElement>,
-  moved: (offset: Offset) => void,
-  dropped: (offset: Offset | null) => void,
-): void {
+export interface LayerDrag {
+  /** Shows it there; null puts it back, and ends every drag. */
+  show(offset: Offset | null): void;
+  drop(offset: Offset): void;
+  /** It was not moved. */
+  click?(): void;
+}
+
+/** Follows a press on something in a layer, in the layer's units, as far as that stays on its page. */
+export function dragInLayer(down: ReactPointerEvent<HTMLElement>, { show, drop, click }: LayerDrag): void {
   const target = inkTargets.get(down.currentTarget.closest<HTMLElement>('.ink-layer')?.dataset.inkTarget ?? '');
   if (down.button !== 0 || !target) return;
   down.stopPropagation();
@@ -27,12 +28,14 @@ export function dragInLayer(
     const to = pointerId === down.pointerId && (offset || !isNear) && locator(target)(clientX, clientY);
     if (!to) return;
     offset = keptOn(target, [x, y, width / unit, height / unit], [to[0] - fromX, to[1] - fromY]);
-    moved(offset);
+    show(offset);
   };
-  const end = ({ pointerId }: PointerEvent) => {
+  const end = ({ type, pointerId }: PointerEvent) => {
     if (pointerId !== down.pointerId) return;
     listening.abort();
-    dropped(offset);
+    if (type === 'pointerup' && offset) drop(offset);
+    else if (type === 'pointerup') click?.();
+    show(null);
   };
   window.addEventListener('pointermove', move, options);
   window.addEventListener('pointerup', end, options);

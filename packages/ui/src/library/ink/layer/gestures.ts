@@ -4,6 +4,7 @@ import {
   insidePolygon,
   roundStroke,
   type Stroke,
+  strokeBounds,
   strokeHit,
   strokeOutline,
   thinPoints,
@@ -35,6 +36,16 @@ const THINNING = 0.15;
 /** The marker's path is stroked at its full size, so it needs no width of its own. */
 const MARKER_PRESSURE = 0.01;
 
+/** In pixels: what a tap slips. */
+const SLIP = 3;
+
+/** A tap has no time to press, and leaves a dot as wide as the pen all the same. */
+function withDots(pts: number[], size: number, pixel: number): number[] {
+  const [left, top, right, bottom] = strokeBounds({ pts });
+  const isDot = Math.hypot(right - left, bottom - top) <= Math.max(size, SLIP * pixel);
+  return isDot ? pts.map((value, at) => (at % 3 === 2 ? 1 : value)) : pts;
+}
+
 /** Takes the steps out of a line of whole pixels; its ends stay, and so does all that is larger than a step. */
 const smoothed = (pts: number[], pixel: number): number[] =>
   pts.map((value, at) => {
@@ -64,8 +75,11 @@ export function draw({ target, trace, pixel }: Sheet, tool: 'pen' | 'marker', st
       }
       trace.setAttribute('d', strokeOutline({ pts: line(), size }));
     },
-    finish: () =>
-      pts.length > 0 && addStroke(target, roundStroke({ id: newId(), tool, color, size, pts: line() }, DIGITS)),
+    finish() {
+      if (pts.length === 0) return;
+      const drawn = tool === 'pen' ? withDots(line(), size, pixel) : line();
+      addStroke(target, roundStroke({ id: newId(), tool, color, size, pts: drawn }, DIGITS));
+    },
   };
 }
 

@@ -8,8 +8,11 @@ import { type InkTarget, locator, preview, select, slicesOf, toUnits } from './t
 const ERASER_BUTTON = 5;
 const MOUSE_PRESSURE = 0.75;
 
+/** In pixels: what has come so far is a stroke, and not the first of two fingers. */
+const STROKE = 30;
+
 /** The press under way in this window; there is one at a time. */
-let press: { type: string; cancel(): void } | undefined;
+let press: { type: string; isStroke: boolean; cancel(): void } | undefined;
 
 export const isWriting = (): boolean => press !== undefined;
 
@@ -63,7 +66,9 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
       : tool === 'eraser'
         ? erase(sheet, state)
         : encircle(sheet);
+  const own = { type: down.pointerType, isStroke: false, cancel: () => end(false) };
   const move = (event: PointerEvent) => {
+    own.isStroke ||= Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) > STROKE;
     const locate = locator(target);
     const all = event.getCoalescedEvents?.() ?? [];
     const points = (all.length > 0 ? all : [event]).flatMap((one): InkPoint[] => {
@@ -83,25 +88,42 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
   };
   // The stroke shows in the document before its trace goes.
   const lifted = (keep: boolean) => flushSync(() => end(keep));
-  const own = (handle: (event: PointerEvent) => void) => (event: PointerEvent) =>
+  const ofPress = (handle: (event: PointerEvent) => void) => (event: PointerEvent) =>
     event.pointerId === down.pointerId && handle(event);
-  window.addEventListener('pointermove', own(move), options);
+  window.addEventListener('pointermove', ofPress(move), options);
   window.addEventListener(
     'pointerup',
-    own(() => lifted(true)),
+    ofPress(() => lifted(true)),
     options,
   );
   // A finger is taken away for scrolling; what a pen wrote until then was meant.
   window.addEventListener(
     'pointercancel',
-    own(() => lifted(down.pointerType !== 'touch')),
+    ofPress(() => lifted(down.pointerType !== 'touch')),
     options,
   );
   window.addEventListener('keydown', (event) => event.key === 'Escape' && end(false), options);
   ended.addEventListener('abort', () => end(true), { signal: listening.signal });
-  press = { type: down.pointerType, cancel: () => end(false) };
+  press = own;
   area.setPointerCapture(down.pointerId);
   move(down);
+}
+
+/** Where one finger writes, two scroll. A canvas does that by itself. */
+function scrollByTwo(area: HTMLElement, signal: AbortSignal): void {
+  let last: { x: number; y: number } | undefined;
+  const middle = ({ touches: [one, other] }: TouchEvent) =>
+    one && other && !press && useInkStore.getState().finger
+      ? { x: (one.clientX + other.clientX) / 2, y: (one.clientY + other.clientY) / 2 }
+      : undefined;
+  const follow = (event: TouchEvent) => {
+    const now = middle(event);
+    if (event.type === 'touchmove' && last && now)
+      area.closest('.read-view')?.scrollBy({ left: last.x - now.x, top: last.y - now.y, behavior: 'instant' });
+    last = now;
+  };
+  for (const type of ['touchstart', 'touchmove', 'touchend'] as const)
+    area.addEventListener(type, follow, { signal, passive: true });
 }
 
 /** Lets mouse, pen and finger write on a target, by presses on `area`. Gives the function that ends it. */
@@ -116,8 +138,9 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
 
   function pressed(event: PointerEvent): void {
     const { pointerType, target } = event;
-    // The hand that rests on the screen neither draws nor scrolls. A second finger, or the pen, takes over from the first.
-    if (press && press.type !== 'touch') {
+    // The hand that rests on the screen neither draws nor scrolls. The pen takes over from a finger, and so does a second
+    // finger from one that has hardly moved.
+    if (press && (press.type !== 'touch' || (press.isStroke && pointerType === 'touch'))) {
       take(event);
       return;
     }
@@ -160,6 +183,7 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
     ...options,
     passive: false,
   });
+  scrollByTwo(area, signal);
   area.addEventListener('contextmenu', (event) => press && take(event), options);
   return () => listening.abort();
 }

@@ -59,7 +59,11 @@ export function zoomByGesture(reader: Reader, view: HTMLElement): () => void {
   let apart = 0;
   const spread = ({ touches: [one, other] }: TouchEvent) =>
     one && other ? Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY) : 0;
-  view.addEventListener('touchstart', (event) => (apart = spread(event)), { ...options, passive: true });
+  // A hand that rests while one writes is kept from all that it would do.
+  view.addEventListener('touchstart', (event) => (apart = event.defaultPrevented ? 0 : spread(event)), {
+    ...options,
+    passive: true,
+  });
   view.addEventListener(
     'touchmove',
     (event) => {
