@@ -31,6 +31,10 @@ globalThis.window?.addEventListener('pointerdown', onPointerDown, true);
  */
 export const mayTakeFocus = (): boolean => !(isWriting && document.activeElement?.matches(FIELD));
 
+/** Whether a field is left only because its window is: when the user comes back to that, the field has the focus again. */
+export const isWindowLeft = ({ currentTarget }: { currentTarget: EventTarget }): boolean =>
+  currentTarget === document.activeElement;
+
 /** What the Tab key reaches inside an element, in order. */
 export const focusable = (root: Element): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);

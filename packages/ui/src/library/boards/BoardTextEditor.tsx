@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useSaveAtRest, useSaveOnLeaving } from '../../frame/app/index.ts';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 
 interface BoardTextEditorProps {
@@ -57,7 +57,7 @@ export function BoardTextEditor({ initial, oneLine, onDone, onRest }: BoardTextE
         typed();
         rests();
       }}
-      onBlur={finish}
+      onBlur={(event) => isWindowLeft(event) || finish()}
       onKeyDown={onKeyDown}
     />
   );

@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 import { findFormulas, InlineMarkdown } from '../../text/markdown/index.ts';
 import { useSaveTitle } from '../cards/index.ts';
 
@@ -81,8 +81,9 @@ function TitleField({ card, value, placeholder, autoFocus, onSave, onEdit, onLea
         onEdit();
         noteTyped();
       }}
-      onBlur={() => {
+      onBlur={(event) => {
         save();
+        if (isWindowLeft(event)) return;
         passage.current = {};
         onLeave();
       }}

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 
 interface InlineNameInputProps {
   placeholder: string;
@@ -40,7 +40,7 @@ export function InlineNameInput({ placeholder, initial, onDone }: InlineNameInpu
         event.currentTarget.setSelectionRange(0, dot > 0 ? dot : value.length);
       }}
       onKeyDown={onKeyDown}
-      onBlur={(event) => end(event.currentTarget.value)}
+      onBlur={(event) => isWindowLeft(event) || end(event.currentTarget.value)}
     />
   );
 }

@@ -32,6 +32,8 @@ it.each([
   const field = document.querySelector('textarea')!;
   field.value = 'The red fox runs';
   act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+  // Another window has the focus for a while.
+  act(() => void field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   act(() => void window.dispatchEvent(new Event('pagehide')));
   expect(content.texts).toEqual([{ ...box, text: 'The red fox runs' }]);
   content = { ink: [], texts: [{ ...box, text: stored }] };

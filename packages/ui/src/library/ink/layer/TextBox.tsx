@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { InkText } from '@lumivane/core/ink';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useSaveAtRest, useSaveOnLeaving } from '../../../frame/app/index.ts';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { rounded } from './content.ts';
 import { dragInLayer } from './drag.ts';
@@ -98,7 +98,8 @@ function TextEditor({ initial, onSave, onLeave }: TextEditorProps) {
         rests();
       }}
       onMouseDown={(event) => event.stopPropagation()}
-      onBlur={() => {
+      onBlur={(event) => {
+        if (isWindowLeft(event)) return;
         save();
         onLeave();
       }}

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
 import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { useSaveTitle } from '../../cards/index.ts';
 import { caretIndexAtX } from './caret-index.ts';
@@ -96,7 +96,7 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
       onInput={typed}
       onKeyDown={onKeyDown}
       onPointerUp={onPointerUp}
-      onBlur={(event) => end(event.currentTarget.value.trim())}
+      onBlur={(event) => (isWindowLeft(event) ? rest() : end(event.currentTarget.value.trim()))}
       onPointerDown={stop}
       onMouseDown={stop}
       onClick={stop}

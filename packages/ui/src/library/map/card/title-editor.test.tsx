@@ -82,6 +82,14 @@ describe('NodeTitleEditor', () => {
     expect(done).toHaveBeenCalledExactlyOnceWith('新主题');
   });
 
+  it('goes on after a look at another window', () => {
+    const field = edit('纸');
+    field.value = '纸与';
+    act(() => void field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+    expect(rested).toHaveBeenCalledExactlyOnceWith('纸与');
+    expect(done).not.toHaveBeenCalled();
+  });
+
   it.each([
     ['', 'Escape', null],
     ['', 'Enter', null],

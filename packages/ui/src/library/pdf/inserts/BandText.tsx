@@ -3,7 +3,7 @@ import type { Band } from '@lumivane/core/ink';
 import { mergeTexts } from '@lumivane/core/text';
 import { type ClipboardEvent, useEffect, useRef } from 'react';
 import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { storePicture } from '../../boards/index.ts';
 import { useReader, useReaderState } from '../state/reader.ts';
@@ -141,10 +141,9 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
         spellCheck={false}
         onInput={onInput}
         onPaste={pastePicture}
-        onBlur={() => {
+        onBlur={(event) => {
           save();
-          // Turning to another window does not end the writing.
-          if (document.activeElement !== field.current) reader.store.setState({ editedBand: null });
+          if (!isWindowLeft(event)) reader.store.setState({ editedBand: null });
         }}
         onKeyDown={(event) => {
           const isDone = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
