@@ -2,7 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { useRef } from 'react';
 import { useSaveOnLeaving } from '../../frame/app/index.ts';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 
 interface TagChipsProps {
   tags: readonly string[];
@@ -43,7 +43,7 @@ export function TagChips({ tags, onChange }: TagChipsProps) {
         aria-label={tx('加标签')}
         autoComplete="off"
         onInput={typed}
-        onBlur={add}
+        onBlur={(event) => isWindowLeft(event) || add()}
         onKeyDown={(event) => {
           if (isComposing(event)) return;
           if (event.key === 'Enter' || event.key === ',') {

@@ -52,6 +52,9 @@ it('adds, refuses and removes tags', () => {
   type('打字');
   press('Enter', { isComposing: true });
   press('Backspace');
+  // A look at another window ends nothing.
+  act(() => field().focus());
+  act(() => void field().dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   expect(changes).toEqual([
     ['a', 'b', 'new'],
     ['a', 'b', 'two words'],

@@ -2,7 +2,7 @@ import type { PermRuleChange, PermRules } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { IconButton, isComposing, PickerRow, Section, SwitchRow } from '../../../kit/controls/index.ts';
+import { IconButton, isComposing, isWindowLeft, PickerRow, Section, SwitchRow } from '../../../kit/controls/index.ts';
 import { defaultPerm } from '../../chat/index.ts';
 import { permLevels } from '../../composer/index.ts';
 import { useAnswer } from './use-answer.ts';
@@ -50,7 +50,7 @@ function PermRuleList({ kind, name, rules, example, onChange }: PermRuleListProp
           value={text}
           onChange={(event) => setText(event.currentTarget.value)}
           onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && add()}
-          onBlur={add}
+          onBlur={(event) => isWindowLeft(event) || add()}
         />
       </label>
     </div>
