@@ -156,7 +156,9 @@ async function gateMode(conn: Conn, session: AcpSession, level: unknown): Promis
   if (noModeSelection && !showsModes(session.cfg)) {
     if (normalizePerm(level) === 'bypass') return;
     if (wish === 'plan') throw new Error(planFailText());
-    throw new Error(tx('{name} 没有审批模式，没法保证每次操作先问你；请把权限切到「完全访问」再用', { name }));
+    throw new Error(
+      tx('{name} 没有审批模式，没法保证每次操作先问你；请把权限切到完全访问（「跳过权限确认」）再用', { name }),
+    );
   }
   const choice: ModeSet | null =
     wish === 'default' && defaultMode

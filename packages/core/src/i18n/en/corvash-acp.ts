@@ -15,7 +15,7 @@ export default {
   '{name} 无法进入计划模式': '{name} can’t enter plan mode',
   '{name} 无法确认审批模式': '{name} did not confirm a mode that asks for approval',
   '{name} 拒绝了这个请求': '{name} refused this request',
-  '{name} 没有审批模式，没法保证每次操作先问你；请把权限切到「完全访问」再用':
+  '{name} 没有审批模式，没法保证每次操作先问你；请把权限切到完全访问（「跳过权限确认」）再用':
     '{name} has no approval mode, so it may act without asking you. To use it, switch the permission level to “Bypass permissions”',
   '外壳未确认所选设置：{cat} = {want}': 'The shell did not confirm the chosen setting: {cat} = {want}',
   '（本机工具没能接上，这一轮不带它照常进行）':

@@ -72,9 +72,9 @@ export default {
   ' 等': ' and others',
   '{time} 同步时发现的，同步先停下了，两边的文件都没动。涉及：{sets}{v2}。':
     'Found {time} while syncing. Syncing has stopped, and no files were touched on either side. Concerned: {sets}{v2}.',
-  '如果不是你在别的设备上删的，多半是那台设备同步出了岔子，选「补回来」。':
-    'If you did not delete them on another device, its syncing has probably gone wrong: bring them back.',
-  '如果不是你在这台设备上删的，选「补回来」。': 'If you did not delete them on this device, bring them back.',
+  '如果不是你在别的设备上删的，多半是那台设备同步出了岔子，选「{restore}」。':
+    'If you did not delete them on another device, its syncing has probably gone wrong: choose “{restore}”.',
+  '如果不是你在这台设备上删的，选「{restore}」。': 'If you did not delete them on this device, choose “{restore}”.',
   '把这台设备上的传回{remoteName}': 'Send them back to {remoteName}',
   '从{remoteName}取回这台设备': 'Fetch them from {remoteName}',
   照删: 'Delete them too',

@@ -38,9 +38,12 @@ export function SyncGuardNotice({ guard, time, remoteName, hasTrash = true, onRe
     sets,
     v2: guard.groups.length >= MOST_GROUPS ? tx(' 等') : '',
   });
+  const restore = here
+    ? tx('把这台设备上的传回{remoteName}', { remoteName })
+    : tx('从{remoteName}取回这台设备', { remoteName });
   const advice = here
-    ? tx('如果不是你在别的设备上删的，多半是那台设备同步出了岔子，选「补回来」。')
-    : tx('如果不是你在这台设备上删的，选「补回来」。');
+    ? tx('如果不是你在别的设备上删的，多半是那台设备同步出了岔子，选「{restore}」。', { restore })
+    : tx('如果不是你在这台设备上删的，选「{restore}」。', { restore });
   const question = here
     ? [
         tx('照{remoteName}删掉这台设备上的 {n} 个文件？', { remoteName, n }),
@@ -67,9 +70,7 @@ export function SyncGuardNotice({ guard, time, remoteName, hasTrash = true, onRe
       </p>
       <div className="sync-guard-actions">
         <button type="button" className="btn p" onClick={() => onResolve('restore')}>
-          {here
-            ? tx('把这台设备上的传回{remoteName}', { remoteName })
-            : tx('从{remoteName}取回这台设备', { remoteName })}
+          {restore}
         </button>
         <button type="button" className="btn s" onClick={() => setAsking(true)}>
           {tx('照删')}

@@ -17,7 +17,7 @@ it.each([
 it.each([
   ['local', 8, '云盘上少了 9 个文件，这台设备上还有', ' 等。', '把这台设备上的传回云盘'],
   ['remote', 3, '这台设备上少了 9 个文件，云盘上还有', '个。', '从云盘取回这台设备'],
-] as const)('names the side that lacks files: %s', (where, count, title, end, restore) => {
+] as const)('names the side that lacks files and what brings them back: %s', (where, count, title, end, restore) => {
   const groups = Array.from({ length: count }, (_, index) => ({ name: `s${index}`, n: 1 }));
   const guard = { where, n: 9, groups };
   const text = renderToString(
@@ -25,4 +25,5 @@ it.each([
   ).replace(/<[^>]*>/g, '');
   for (const part of [title, `「s${count - 1}」1 个${end}`.replace('个个', '个'), restore])
     expect(text).toContain(part);
+  expect(text).toContain(`选「${restore}」`);
 });
