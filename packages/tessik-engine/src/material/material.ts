@@ -1,5 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs';
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { readFile, stat, utimes, writeFile } from 'node:fs/promises';
 import type { SampleLoop } from './sound-file.ts';
 
 /** Decoded sound in the cache folder: interleaved 32-bit floats. */
@@ -28,7 +28,10 @@ export const isWhole = ({ file, frames, channels }: Material): Promise<boolean> 
 export async function readDescription(stem: string): Promise<Material | undefined> {
   try {
     const material = JSON.parse(await readFile(descriptionOf(stem), 'utf8')) as Material;
-    return (await isWhole(material)) ? material : undefined;
+    if (!(await isWhole(material))) return undefined;
+    const now = new Date();
+    await utimes(descriptionOf(stem), now, now).catch(() => undefined);
+    return material;
   } catch {
     return undefined;
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW, type Retuning } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
@@ -47,6 +47,7 @@ export class Materials {
   private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
   private worker: Worker | undefined;
   private rest: NodeJS.Timeout | undefined;
+  private tidied: Promise<unknown> | undefined;
   private last = 0;
 
   constructor(cacheFolder: string, log: (line: string) => void) {
@@ -152,6 +153,10 @@ export class Materials {
       return undefined;
     });
     this.known.set(key, found ?? 'missing');
+    // Not before somebody has waited for the first sound.
+    this.tidied ??= this.ask({ do: 'tidy', folder: dirname(this.folder) }).catch((error) =>
+      this.log(`cache: ${error}`),
+    );
   }
 
   private ask<Job extends MaterialJob>(job: Job): Promise<Made<Job>> {

@@ -8,6 +8,7 @@ import { resample, resampler } from './resample.ts';
 import { retune } from './retune.ts';
 import { decodeFile, decodeWhole, type SampleLoop } from './sound-file.ts';
 import { stretch } from './stretch.ts';
+import { tidy } from './tidy.ts';
 
 export interface Decoding {
   do: 'decode';
@@ -20,9 +21,13 @@ export interface Decoding {
   file: string;
 }
 
-export type MaterialJob = Decoding | { do: 'onsets'; material: Material };
+export type MaterialJob = Decoding | { do: 'onsets'; material: Material } | { do: 'tidy'; folder: string };
 
-export type Made<Job extends MaterialJob> = Job extends Decoding ? Material : { onsets: Onset[] };
+export type Made<Job extends MaterialJob> = Job extends Decoding
+  ? Material
+  : Job extends { do: 'onsets' }
+    ? { onsets: Onset[] }
+    : undefined;
 
 /** `code` where it was the system that failed and not the file. */
 export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string; code?: string });
@@ -97,8 +102,12 @@ function onsetsIn(material: Material): { onsets: Onset[] } {
   return { onsets: findOnsets(mono, material.sampleRate) };
 }
 
-const make = async (job: MaterialJob): Promise<Made<MaterialJob>> =>
-  job.do === 'decode' ? decodeInto(job) : onsetsIn(job.material);
+async function make(job: MaterialJob): Promise<Made<MaterialJob>> {
+  if (job.do === 'decode') return decodeInto(job);
+  if (job.do === 'onsets') return onsetsIn(job.material);
+  await tidy(job.folder);
+  return undefined;
+}
 
 parentPort!.on('message', async ({ id, job }: { id: number; job: MaterialJob }) => {
   const answer = await make(job).then(
