@@ -185,6 +185,19 @@ test('an export is whole or says what it lacks, and is whole again once that is 
   expect(await isHeard()).toBe(false);
 });
 
+test.runIf(process.platform === 'linux')('stems that can’t all be written leave none', async () => {
+  await music.edit({ cmd: 'addTrack', track: { id: 'long', name: 'x'.repeat(170), kind: 'instrument' } });
+  // So deep that only the name of the first file still fits.
+  const rest = 4000 - music.folder.length;
+  const outDir = join(
+    music.folder,
+    ...Array.from({ length: rest / 200 }, () => 'd'.repeat(199)),
+    'e'.repeat(rest % 200),
+  );
+  await expect(tool('tessik_export_stems', { outDir })).rejects.toThrow('ENAMETOOLONG');
+  expect(await readdir(outDir)).toEqual([]);
+});
+
 test('nothing is exported into the place that a song’s folder has left', async () => {
   const away = `${music.folder}-renamed`;
   await rename(music.folder, away);

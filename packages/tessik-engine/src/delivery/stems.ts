@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
@@ -42,21 +43,32 @@ export const stemsTool = (context: Context) =>
         () => ({ outputs }),
         async (rendered) => {
           await makeFolderFor(song, folder);
-          const files = [];
-          for (const [index, id] of strips.entries()) {
-            const name = tables.tracks[id]?.name ?? tables.strips[id].name ?? id;
-            const { sampleRate } = rendered.plan;
-            const job = {
-              file: rendered.files[index],
-              frames: rendered.frames,
-              sampleRate,
-              output: { bitDepth: 24 },
-            } as const;
-            const number = String(index + 1).padStart(2, '0');
-            const path = await inFolder(folder, `${number} ${fileNameOf(name, 'Track')}`, '.wav');
-            await context.ports.save(path, await encode(job, call.signal));
-            const { integrated, truePeak } = rendered.loudness[index]!;
-            files.push({ path, format: 'wav', loudness: told(integrated), truePeak: told(truePeak) });
+          const files: {
+            path: string;
+            format: string;
+            loudness?: number | undefined;
+            truePeak?: number | undefined;
+          }[] = [];
+          try {
+            for (const [index, id] of strips.entries()) {
+              const name = tables.tracks[id]?.name ?? tables.strips[id].name ?? id;
+              const { sampleRate } = rendered.plan;
+              const job = {
+                file: rendered.files[index],
+                frames: rendered.frames,
+                sampleRate,
+                output: { bitDepth: 24 },
+              } as const;
+              const number = String(index + 1).padStart(2, '0');
+              const path = await inFolder(folder, `${number} ${fileNameOf(name, 'Track')}`, '.wav');
+              await context.ports.save(path, await encode(job, call.signal));
+              const { integrated, truePeak } = rendered.loudness[index]!;
+              files.push({ path, format: 'wav', loudness: told(integrated), truePeak: told(truePeak) });
+            }
+          } catch (error) {
+            // Whoever finds some of the stems would take them for all.
+            for (const { path } of files) await rm(path, { force: true });
+            throw error;
           }
           return { outDir: folder, files, credits: creditsOf(song.tables) };
         },
