@@ -198,6 +198,18 @@ test.runIf(process.platform === 'linux')('stems that can’t all be written leav
   expect(await readdir(outDir)).toEqual([]);
 });
 
+test('an export tells of instruments that are missing in it', async () => {
+  await exportMix({});
+  await music.edit({
+    cmd: 'updateTrack',
+    trackId: 'flute',
+    instrument: { engine: 'sfz', asset: { path: 'gone.sfz' } },
+  });
+  await exportMix({});
+  const told = music.events.filter((event) => event.ev === 'recording');
+  expect(told).toMatchObject([{ kind: 'error', data: { error: expect.stringMatching(/missing.*: Flute$/) } }]);
+});
+
 test('nothing is exported into the place that a song’s folder has left', async () => {
   const away = `${music.folder}-renamed`;
   await rename(music.folder, away);

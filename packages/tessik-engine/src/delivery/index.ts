@@ -6,7 +6,7 @@ import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
-import { withRendered } from './rendering.ts';
+import { tellMissingInstruments, withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
@@ -37,6 +37,7 @@ export const makeDelivery: MakePart = (context) => ({
           const wav = await encode({ file: files[0], frames, sampleRate, output }, call.signal);
           const file = await freePlace(song, path, '.wav');
           await context.ports.save(file, wav);
+          tellMissingInstruments(context, song);
           return { path: file };
         },
       );

@@ -14,7 +14,7 @@ import type { Loudness } from '../signal/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
-import { type Rendered, told, withRendered } from './rendering.ts';
+import { type Rendered, tellMissingInstruments, told, withRendered } from './rendering.ts';
 
 const ENDINGS = { wav: '.wav', flac: '.flac', opus: '.opus' } as const;
 
@@ -149,6 +149,7 @@ export const masterTool = (context: Context) =>
             truePeak: told(made.truePeak),
           });
         }
+        if (files.length > 0) tellMissingInstruments(context, song);
         return {
           outDir: folder,
           files,

@@ -1,10 +1,11 @@
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
 import { isWhole } from '../material/index.ts';
 import type { Loudness } from '../signal/index.ts';
-import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
+import { locatorOf, lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
 /** Echoes and long notes may sound on for so long after the last bar. */
 const TAIL_SECONDS = 15;
@@ -69,6 +70,23 @@ export async function withRendered<Result>(
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** A song can be exported without all of its instruments, but not without a word. */
+export function tellMissingInstruments(context: Context, { id, folder, tables }: Song): void {
+  const locate = locatorOf(context, { folder });
+  const { tracks, strips } = tables;
+  const missing = Object.values(tracks).filter(({ id: track, kind, instrument }) => {
+    const asset = kind === 'instrument' && !strips[track]?.mute && instrument?.engine !== 'synth' && instrument?.asset;
+    return asset && !existsSync(locate(asset));
+  });
+  if (missing.length === 0) return;
+  const names = missing.map(({ name }) => name);
+  const error = {
+    zh: `这些轨的乐器文件找不到了，导出里没有声音或者换成了别的音色：${names.join('、')}`,
+    en: `The instruments of these tracks are missing. In the export they are silent, or others play: ${names.join(', ')}`,
+  }[context.lang()];
+  context.ports.emit({ ev: 'recording', project: id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
 }
 
 /** Levels as replies carry them: to a tenth, and absent where there is nothing to hear. */

@@ -5,7 +5,7 @@ import Type from 'typebox';
 import { type Context, fileNameOf, inFolder, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
-import { told, withRendered } from './rendering.ts';
+import { tellMissingInstruments, told, withRendered } from './rendering.ts';
 
 /** Tracks in their order, then buses. */
 function stripsOf({ tracks, strips, project }: Tables): string[] {
@@ -70,6 +70,7 @@ export const stemsTool = (context: Context) =>
             for (const { path } of files) await rm(path, { force: true });
             throw error;
           }
+          tellMissingInstruments(context, song);
           return { outDir: folder, files, credits: creditsOf(song.tables) };
         },
       );
