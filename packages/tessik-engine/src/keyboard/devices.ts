@@ -82,14 +82,30 @@ export class Keyboards {
 
   private hear(name: string, input: Input): void {
     const keyOf = (pitch: number, channel: number) => `midi/${name}/${channel}/${pitch}`;
+    /** Keys that were let go of while the pedal was down. */
+    const sustained = new Set<string>();
+    let isPedalDown = false;
+    const release = (key: string) => {
+      if (isPedalDown) sustained.add(key);
+      else this.player?.release(key);
+    };
+    const movePedal = (isDown: boolean) => {
+      isPedalDown = isDown;
+      if (isDown) return;
+      for (const key of sustained) this.player?.release(key);
+      sustained.clear();
+    };
     input.on('noteon', (pitch, velocity, { channel }) => {
+      const key = keyOf(pitch, channel);
+      if (velocity > 0) sustained.delete(key);
       // Without a sound output it is silent; the player says so.
-      if (velocity > 0) this.player?.press(keyOf(pitch, channel), pitch, velocity).catch(() => undefined);
-      else this.player?.release(keyOf(pitch, channel));
+      if (velocity > 0) this.player?.press(key, pitch, velocity).catch(() => undefined);
+      else release(key);
     });
-    input.on('noteoff', (pitch, _, { channel }) => this.player?.release(keyOf(pitch, channel)));
-    // All sound off, and all notes off.
-    input.on('cc', (number) => {
+    input.on('noteoff', (pitch, _, { channel }) => release(keyOf(pitch, channel)));
+    input.on('cc', (number, value) => {
+      if (number === 64) movePedal(value >= 64);
+      // All sound off, and all notes off.
       if (number === 120 || number === 123) this.player?.releaseAll(`midi/${name}/`);
     });
   }

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { MidiStep, ProjectSnapshot, Result } from '@lumivane/core/music';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+import { Keyboards } from './devices.ts';
 
 it('writes steps one after another, with chords, rests and held notes, into a clip that grows with them', async () => {
   const engine = await startMusicEngine();
@@ -51,10 +52,9 @@ it('captures overlapping notes on a track of one voice, and forgets none before 
   expect(captured.map(({ midiPitch }) => midiPitch).sort()).toEqual([60, 62]);
 });
 
-it('says which keyboard another program has, plays the others, and takes it as soon as it is free', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const system = { names: ['Held', 'Free'], held: new Set(['Held']), hasFailed: false };
+/** The system's MIDI, as the library gives it. */
+function fakeSystem(...names: string[]) {
+  const system = { names, held: new Set<string>(), hasFailed: false };
   const ports = new Map<string, EventEmitter>();
   class Input extends EventEmitter {
     static getPortNames() {
@@ -69,6 +69,38 @@ it('says which keyboard another program has, plays the others, and takes it as s
   }
   vi.doMock('@julusian/midi', () => ({ Input }));
   onTestFinished(() => void vi.doUnmock('@julusian/midi'));
+  return { system, ports };
+}
+
+it('lets notes sound for as long as the pedal is down', async () => {
+  const { ports } = fakeSystem('Piano');
+  const heard: string[] = [];
+  const keyboards = new Keyboards(() => undefined);
+  onTestFinished(() => keyboards.close());
+  await keyboards.start({
+    press: async (key) => void heard.push(`+${key}`),
+    release: (key) => void heard.push(`-${key}`),
+    releaseAll: () => undefined,
+  });
+  const piano = ports.get('Piano')!;
+  const on = (pitch: number, velocity = 90) => piano.emit('noteon', pitch, velocity, { channel: 0 });
+  on(60);
+  piano.emit('cc', 64, 127, { channel: 0 });
+  piano.emit('noteoff', 60, 0, { channel: 0 });
+  on(64);
+  on(64, 0);
+  on(64);
+  piano.emit('cc', 64, 0, { channel: 0 });
+  on(64, 0);
+  const keys = heard.map((one) => one.replace('midi/Piano/0/', ''));
+  expect(keys).toEqual(['+60', '+64', '+64', '-60', '-64']);
+});
+
+it('says which keyboard another program has, plays the others, and takes it as soon as it is free', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { system, ports } = fakeSystem('Held', 'Free');
+  system.held.add('Held');
   const engine = await startMusicEngine();
   onTestFinished(engine.stop);
   const started = await engine.call<Result<'midi.start'>>('midi.start');
