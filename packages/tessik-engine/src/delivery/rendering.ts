@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
-import { isWhole } from '../material/index.ts';
+import { isWhole, materialsOf } from '../material/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { locatorOf, lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
@@ -43,12 +43,13 @@ export async function withRendered<Result>(
   choose: (plan: SongPlan) => { outputs: Omit<Output, 'file'>[]; range?: Range; plan?: SongPlan },
   use: (rendered: Rendered) => Promise<Result>,
 ): Promise<Result> {
-  const whole = await songPlan(context, song, call.signal);
-  const { outputs, range = {}, plan = whole } = choose(whole);
   const { cacheFolder } = context.ports;
   await mkdir(cacheFolder, { recursive: true });
   const folder = await mkdtemp(join(cacheFolder, 'render-'));
+  const letGo = materialsOf(context).holdAll();
   try {
+    const whole = await songPlan(context, song, call.signal);
+    const { outputs, range = {}, plan = whole } = choose(whole);
     const files = outputs.map((_, index) => join(folder, `${index}.f32`));
     const { from = 0, to = plan.end, tailSeconds = TAIL_SECONDS } = range;
     const job = { plan, from, to, tailSeconds, outputs: outputs.map((one, index) => ({ ...one, file: files[index] })) };
@@ -68,6 +69,7 @@ export async function withRendered<Result>(
       );
     return await use({ plan, folder, frames, files, loudness });
   } finally {
+    letGo();
     await rm(folder, { recursive: true, force: true });
   }
 }

@@ -12,7 +12,7 @@ export interface Material {
   loop?: SampleLoop;
 }
 
-const descriptionOf = (stem: string) => `${stem}.json`;
+export const descriptionOf = (stem: string) => `${stem}.json`;
 
 /** Notes that material is whole, so that a later start of the engine finds it. */
 export const writeDescription = (stem: string, material: Material): Promise<void> =>

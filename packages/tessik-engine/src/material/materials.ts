@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { PROJECT_ROW, type Retuning } from '@lumivane/core/music';
+import { PROJECT_ROW, type Retuning, type Tables } from '@lumivane/core/music';
 import type { Context, Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
-import { type Material, readDescription } from './material.ts';
+import { descriptionOf, type Material, readDescription } from './material.ts';
 import type { Made, MaterialAnswer, MaterialJob } from './worker.ts';
 
 /** Sound as a song needs it: a file at the song's rate, or a loop bent to its tempo. */
@@ -16,6 +17,8 @@ export interface MaterialRequest {
   /** Leaves it at the rate at which it was recorded. */
   ownRate?: boolean;
   tuning?: Retuning[];
+  /** The clip for which a recording is bent: what it had before is needed no longer. */
+  clip?: string;
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
@@ -32,6 +35,8 @@ interface Making {
 }
 
 const RETRY_MS = 5000;
+/** So many former versions of bent recordings stay for undo; each is as large as its recording. */
+const MOST_FORMER = 8;
 const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
 
 /** After so long without work the thread ends. */
@@ -46,6 +51,12 @@ export class Materials {
   private readonly onsets = new Map<string, Promise<Onset[]>>();
   private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
   private worker: Worker | undefined;
+  /** The key of each clip's bent recording, and keys that no clip has any more, the oldest first. */
+  private readonly bent = new Map<string, string>();
+  private readonly former = new Set<string>();
+  private readonly songs = new WeakMap<Tables, number>();
+  private lastSong = 0;
+  private exports = 0;
   private rest: NodeJS.Timeout | undefined;
   private tidied: Promise<unknown> | undefined;
   private last = 0;
@@ -61,7 +72,7 @@ export class Materials {
    */
   find(
     { folder, tables }: Pick<Song, 'folder' | 'tables'>,
-    { path, stretch, ownRate, tuning }: MaterialRequest,
+    { path, stretch, ownRate, tuning, clip }: MaterialRequest,
     onFault?: OnFault,
   ): Found {
     const source = resolve(folder, path);
@@ -72,6 +83,7 @@ export class Materials {
       .update(JSON.stringify([source, version, sampleRate, stretch, tuning]))
       .digest('hex')
       .slice(0, 32);
+    if (clip !== undefined) this.noteBent(`${this.numberOf(tables)}/${clip}`, key);
     const known = this.known.get(key);
     // The cache may have been emptied meanwhile.
     if (known === 'missing' || (known && versionOf(known.file))) return known;
@@ -82,6 +94,42 @@ export class Materials {
     }
     if (onFault) making.made.catch(onFault);
     return undefined;
+  }
+
+  /** Copies of a song have clips of the same ids. */
+  private numberOf(tables: Tables): number {
+    const number = this.songs.get(tables) ?? ++this.lastSong;
+    this.songs.set(tables, number);
+    return number;
+  }
+
+  private noteBent(clip: string, key: string): void {
+    const before = this.bent.get(clip);
+    if (before === key) return;
+    this.bent.set(clip, key);
+    this.former.delete(key);
+    if (before !== undefined && !this.bent.values().some((one) => one === before)) this.former.add(before);
+    this.forgetFormer();
+  }
+
+  private forgetFormer(): void {
+    for (const key of this.former) {
+      if (this.exports > 0 || this.former.size <= MOST_FORMER) return;
+      this.former.delete(key);
+      const material = this.known.get(key);
+      this.known.delete(key);
+      const files = typeof material === 'object' ? [material.file, descriptionOf(join(this.folder, key))] : [];
+      for (const file of files) void rm(file, { force: true }).catch(() => undefined);
+    }
+  }
+
+  /** While something is exported, all stays that a version of the song needs. Gives the function that ends it. */
+  holdAll(): () => void {
+    this.exports++;
+    return () => {
+      this.exports--;
+      this.forgetFormer();
+    };
   }
 
   private begin(key: string, made: Promise<void>): Making {

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PeakTile, Reply, Result } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
@@ -46,6 +46,27 @@ it('draws a recording as it sounds in the song: trimmed, at its gain, near and f
   await edit({ cmd: 'updateAudioClip', audioClipId: 'take', startTick: 0 });
   const [moved] = (await peaks(0, 10 * PART, PART / 2)).tiles;
   expect(moved.key).toBe(trimmed.tiles[0].key);
+  await stop();
+});
+
+it('keeps only the latest versions of a voice that is retuned again and again', async () => {
+  const { folder, call, edit, stop } = await startMusicEngine();
+  await writeFile(join(folder, 'voice.wav'), steps());
+  await edit({ cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } });
+  await edit({ cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 0, path: 'voice.wav' });
+  const tunings = Array.from({ length: 14 }, (_, cents) => [{ startSeconds: 0, endSeconds: 0.1, cents: cents + 1 }]);
+  for (const tuning of tunings) {
+    await edit({ cmd: 'updateAudioClip', audioClipId: 'take', tuning });
+    const peaks = await call<{ tiles: PeakTile[] }>('peaks.audioClip', {
+      audioClip: 'take',
+      start: 0,
+      end: PART,
+      samplesPerPixel: 512,
+    });
+    expect(peaks.tiles).toHaveLength(1);
+  }
+  const kept = async () => (await readdir(join(folder, 'sound'))).filter((name) => name.endsWith('.f32')).length;
+  await expect.poll(kept).toBe(1 + 1 + 8);
   await stop();
 });
 

@@ -65,7 +65,12 @@ function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number): { request: Ma
   });
   const rounded = needed.map(([result, source]): [number, number] => [Math.round(result), Math.round(source)]);
   return {
-    request: { path: clip.source.path, stretch: rounded, ...(clip.tuning && { tuning: clip.tuning }) },
+    request: {
+      path: clip.source.path,
+      stretch: rounded,
+      clip: clip.id,
+      ...(clip.tuning && { tuning: clip.tuning }),
+    },
     length: rounded.at(-1)![0],
   };
 }
@@ -88,7 +93,7 @@ export function planAudioClip(
     return [{ material, start: Math.round(start), length, offset: 0, gain, fadeIn: fade, fadeOut: fade }];
   }
   const pieces = piecesOf(clip, start, time);
-  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && { tuning }) }));
+  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && { tuning, clip: clip.id }) }));
   if (found.includes(undefined)) return undefined;
   return pieces.flatMap((piece, index): ClipPlan[] => {
     const material = found[index];
