@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { cleanName } from '@lumivane/core/library';
 import { download } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
@@ -29,5 +30,5 @@ export async function exporting(work: () => Promise<void>): Promise<void> {
   }
 }
 
-/** A title as a file name. */
-export const fileNameOf = (title: string): string => title.replace(/[\\/:*?"<>|]/g, '-').trim() || tx('脑图');
+/** A title as a file name, in one line and with room for an extension. */
+export const fileNameOf = (title: string): string => cleanName(title.replace(/[\s\p{Cc}]+/gu, ' ')) || tx('脑图');
