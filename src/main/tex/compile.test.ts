@@ -33,6 +33,7 @@ it.for(['latexmk', 'pdflatex'] as const)(
       'parts/deep/one.tex': 'One',
     });
     expect(String(pdf?.subarray(0, 5))).toBe('%PDF-');
+    expect((await compileIn(test, engine, { 'OLD.TEX': article('Hello') })).ok).toBe(true);
     const failed = await compileIn(test, engine, { 'a.tex': article('One page\\newpage\n\\oops') });
     expect(failed).toEqual({ ok: false, engine, log: expect.stringContaining('l.4 \\oops') });
   },

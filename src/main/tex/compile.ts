@@ -107,7 +107,7 @@ export async function compile(
     for (const args of passesOf(engine.name, name, output, xelatex))
       if (last.code === 0 && !last.stopped)
         last = await runPass(...lineOf(engine.path, args), dirname(file), confined?.env ?? process.env, cancel);
-    const pdf = last.stopped ? null : await readFile(join(output, name.replace(/\.tex$/, '.pdf'))).catch(() => null);
+    const pdf = last.stopped ? null : await readFile(join(output, name.replace(/\.tex$/i, '.pdf'))).catch(() => null);
     if (pdf) return { ok: true, pdf, log: last.log, engine: engine.name };
     if (xelatex && engine.name !== 'tectonic' && !which('xelatex', EXTRA_PATHS))
       return failure(tx('这份文档要用 XeLaTeX 编译。请先安装它（Debian：texlive-xetex 和 texlive-lang-chinese）。'));

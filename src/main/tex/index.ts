@@ -18,7 +18,7 @@ function setOf(file: string): string {
 
 async function compileSource(path: string, forPhone: boolean): Promise<TexResult> {
   const file = resolveBelowVault(path);
-  if (!file.endsWith('.tex')) throw new Error(tx('路径不在书库内'));
+  if (!/\.tex$/i.test(file)) throw new Error(tx('路径不在书库内'));
   const job = new AbortController();
   running.set(job, path);
   try {

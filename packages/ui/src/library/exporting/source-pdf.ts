@@ -87,7 +87,7 @@ export function exportSourcePdf(set: string, source: SourceEntry): Promise<void>
     const bytes = await vault?.readSource(set, path);
     if (!bytes) showToast(tx('找不到原文文件'));
     if (!bytes || kind === 'pdf') return bytes ?? null;
-    const pdf = name.endsWith('.tex') ? await compiled(joinPath(set, path), job) : null;
+    const pdf = /\.tex$/i.test(name) ? await compiled(joinPath(set, path), job) : null;
     return pdf ?? pageToPdf(await printableDocument(set, source, job), { title, rules }, job);
   });
 }

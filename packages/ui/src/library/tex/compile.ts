@@ -26,7 +26,7 @@ export async function filePdf(vault: Vault, source: SourceEntry, pdf: Uint8Array
     ? await vault.writeSource(set, former, pdf)
     : await vault.importSource(
         set,
-        source.name.replace(/\.tex$/, '.pdf'),
+        source.name.replace(/\.tex$/i, '.pdf'),
         pdf,
         folder?.includes('/') ? undefined : folder,
       );
@@ -74,7 +74,7 @@ export function useCompiling(source: SourceEntry, edited: EditedSource<string>):
   return {
     isRunning,
     log,
-    start: tex && source.name.endsWith('.tex') ? () => void compileTexSource() : undefined,
+    start: tex && /\.tex$/i.test(source.name) ? () => void compileTexSource() : undefined,
     cancel() {
       if (job.current) job.current.isCancelled = true;
       void tex?.cancel(edited.key).catch(() => {});
