@@ -71,7 +71,9 @@ async function readPart(root: string, path: string, offset: number, isHidden?: I
   }
 }
 
-const DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--ignore-submodules=all'];
+/** In the usual form, whatever the user likes to see in a terminal. */
+const FORM = ['--no-color', '--src-prefix=a/', '--dst-prefix=b/'];
+const DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--ignore-submodules=all', ...FORM];
 
 async function diffText(root: string, staged: boolean, isHidden?: IsHidden, signal?: AbortSignal): Promise<string> {
   const args = [...DIFF, ...(staged ? ['--cached'] : [])];

@@ -24,12 +24,16 @@ function repository(files: Record<string, string> = { 'a.txt': 'one\n' }): strin
 
 it('tells staged from unstaged changes, and shows no file that a rule hides', async () => {
   const root = repository({ 'a.txt': 'one\n', '.env': 'old\n' });
+  for (const [key, value] of Object.entries({ 'color.ui': 'always', 'diff.noprefix': 'true' }))
+    git(root, 'config', key, value);
   writeFileSync(join(root, 'a.txt'), 'two\n');
   git(root, 'add', '.');
   writeFileSync(join(root, 'a.txt'), 'three\n');
   writeFileSync(join(root, '.env'), 'hunter2\n');
   const tools = reviewTools(root, async (path) => path === '.env');
-  expect(await call(tools, 'project_diff', { staged: true })).toMatch(/-one\n\+two/);
+  expect(await call(tools, 'project_diff', { staged: true })).toMatch(
+    /^diff --git a\/a.txt b\/a.txt\n[\s\S]*\n-one\n\+two\n/,
+  );
   const unstaged = await call(tools, 'project_diff', { staged: false });
   expect(unstaged).toMatch(/-two\n\+three/);
   expect(unstaged).not.toContain('hunter2');
