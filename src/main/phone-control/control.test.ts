@@ -105,6 +105,19 @@ it('forgets all about a phone when it goes, and what was allowed there', () => {
   expect(runners).toHaveLength(2);
 });
 
+it('goes on in the same turn with a phone whose line has broken and come back', async () => {
+  const { hub, runners, phones, connect } = setUp();
+  const offer = (id: string) => hub.offer(id, 'device one', { name: 'one', kind: 'phone' }, () => {});
+  offer('one');
+  const [tool] = phones.tools({ sid: 'chat' } as Parameters<typeof phones.tools>[0]);
+  hub.withdraw('one');
+  connect('other');
+  const running = tool!.execute('call', {});
+  offer('two');
+  expect(await running).toBe('apps');
+  expect(runners).toHaveLength(2);
+});
+
 it('begins without a road when the phone does not tell of one in time, and waits for one that is being gone', async () => {
   vi.useFakeTimers();
   const { runner, phones, connect } = setUp();

@@ -18,6 +18,8 @@ import { routesOf } from './routes.ts';
 /** A phone that does not tell its roads by then is not waited for: the conversation begins without them. */
 const LEAD_MS = 2500;
 const STOP_MS = 1000;
+/** A line that breaks off comes back in seconds, or not soon. */
+const BACK_MS = 8000;
 
 export interface PhoneControlPorts {
   hub: Pick<DeviceHub, 'list' | 'call' | 'onChange'>;
@@ -86,6 +88,23 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
       throw new PassThrough(mt('用户关掉了手机操作', 'The user has switched phone control off'));
   }
 
+  /** The connection by which a phone can be reached now. It has a new one after each break. */
+  async function connectionOf({ id, device }: OfferedDevice, signal?: AbortSignal): Promise<string> {
+    const find = () => hub.list().find((one) => one.id === id) ?? usable().find((one) => one.device === device);
+    const found = find();
+    if (found) return found.id;
+    const { promise: back, resolve } = Promise.withResolvers<void>();
+    const stopWaiting = hub.onChange(() => find() && resolve());
+    const timer = setTimeout(resolve, BACK_MS);
+    const end = () => resolve();
+    signal?.addEventListener('abort', end);
+    await back;
+    stopWaiting();
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', end);
+    return find()?.id ?? id;
+  }
+
   return {
     usable,
     connectedPhone,
@@ -102,7 +121,11 @@ export function createPhoneControl({ hub, createRunner, isOn, mayOperate, chosen
           ...tool,
           async execute(...call) {
             refuseWithdrawn(phone.id, isOn());
-            return tool.execute(...call);
+            const id = await connectionOf(phone, call[2]);
+            if (id === phone.id) return tool.execute(...call);
+            refuseWithdrawn(id, isOn());
+            const same = runnerOf(id).tools(options);
+            return same.find(({ name }) => name === tool.name)!.execute(...call);
           },
         }));
     },
