@@ -185,7 +185,10 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       if (stop?.aborted || isAnswer) throw error;
       const failure = verdict(error);
       if (failure.needsAuth && challenge) setup.onChallenge(challenge, name);
-      if (failure.needsAuth || isGone(error)) await close();
+      // One tool that wants more rights must not end the others' calls.
+      const isOnlyScope = lacksScope(error);
+      if (isOnlyScope && typeof auth === 'object') auth.pending = undefined;
+      if ((failure.needsAuth && !isOnlyScope) || isGone(error)) await close();
       const isHarmless = isUntouched(error) || tools.some((tool) => tool.name === name && tool.readOnly);
       const unknown = mt(
         '（不知道这次调用有没有生效：先查清楚，再决定要不要重做）',

@@ -197,12 +197,14 @@ describe('a server on the network', () => {
 
   it('offers a new sign-in when one tool wants more rights, and asks for those', async () => {
     const server = await startMcpServer(
-      { ...hello, write: { scope: 'write', run: () => 'written' } },
+      { ...hello, write: { scope: 'write', run: () => 'written' }, slow: { run: () => sleep(1500, 'done') } },
       { guarded: true },
     );
     const { mcp, text } = await setUp({ web: { url: server.url } });
     await mcp.login('web');
+    const slow = text('web', 'slow');
     await expect(text('web', 'write')).rejects.toThrow('需要登录');
+    expect(await slow).toBe('done');
     expect(await text('web', 'hello')).toBe('hi');
     expect(await mcp.list(true)).toMatchObject([{ needsAuth: true }]);
     expect(await mcp.login('web')).toBeNull();
