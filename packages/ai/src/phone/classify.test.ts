@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { callDetail } from '../bots/cards/index.ts';
 import { classifyPhoneAction, type PhoneFacts } from './classify.ts';
 import type { PhoneEl } from './native.ts';
 
@@ -50,6 +51,14 @@ it.each([
   ],
   ['a point that nothing tells of', [{ action: 'tap', at: [500, 900] }], 'desktop_commit', 'high'],
 ])('judges %s', (_, steps, effect, risk) => expect(act(steps)).toMatchObject({ effect, risk }));
+
+it('tells the owner to whom a message goes, and what it says', () => {
+  const heading: PhoneEl = { i: 8, text: '妈妈', b: [0, 10, 300, 50] };
+  const screen = [heading, { ...button(12, '晚安', 'e') }, button(14, '发送')];
+  const action = act([{ action: 'tap', target: '发送' }], phoneWith(screen));
+  expect(callDetail(action, { steps: [{}] })).toBe('Shop\n1. 点 「发送」（按字找）\n屏幕最上面：妈妈\n写着：「晚安」');
+  expect(act([{ action: 'tap', target: '妈妈' }], phoneWith(screen)).about).toBeUndefined();
+});
 
 it('lets a chat allow an app, but nothing that it could not know', () => {
   expect(act([{ action: 'tap', ref: 'e0' }])).toMatchObject({

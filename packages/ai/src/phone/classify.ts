@@ -11,9 +11,9 @@ import {
   onFloor,
   type PermAction,
 } from '../guard/index.ts';
-import type { PhoneSnap } from './native.ts';
 import { describePhoneStep } from './screen/index.ts';
-import { type JudgedStep, judge, stepsOf } from './tools/index.ts';
+import { aboutScreen, type JudgedStep, judge, standingTexts, stepsOf } from './tools/index.ts';
+import type { KnownScreen } from './types.ts';
 
 type Input = Record<string, unknown>;
 
@@ -23,7 +23,7 @@ export interface PhoneFacts {
   /** The paired device. What is allowed on one holds for no other. */
   device?: string;
   /** The reading of this number, if it is still the current one. */
-  snap(gen: number): (PhoneSnap & { appName?: string; screen: { width: number; height: number } }) | null;
+  snap(gen: number): KnownScreen | null;
   appName(pkg: string): string | undefined;
 }
 
@@ -87,7 +87,9 @@ function classifySteps(input: Input, phone: PhoneFacts): { classification: Class
   const facts = judged.map(({ element }) =>
     fingerprint([element?.i, element?.cls, element?.text, element?.desc, element?.label, element?.id, element?.f]),
   );
-  const common = { family: familyOf(app), target };
+  const screen = { snap, size: snap.screen, shared: snap.shared };
+  const about = level > 0 && [aboutScreen(screen, judged), standingTexts(screen, judged)].filter(Boolean).join('\n');
+  const common = { family: familyOf(app), target, ...(about && { about }) };
   return { classification: { ...common, ...meaningOfLevel(level, judged, app) }, seen: [...facts, levels].join('\n') };
 }
 

@@ -397,10 +397,10 @@ export function createPhoneRunner(
     },
     resetGuards,
     snapshot(sid, gen) {
-      const snap = lanes.get(sid)?.seen;
+      const { seen: snap, shared } = lanes.get(sid) ?? {};
       if (snap?.gen !== gen || !facts.size) return null;
       const name = snap.app ? appName(snap.app) : undefined;
-      return { ...snap, ...(name && { appName: name }), screen: facts.size };
+      return { ...snap, ...(name && { appName: name }), screen: facts.size, ...(shared && { shared }) };
     },
     appName,
     allowed: () => [...trusted].flatMap(([sid, apps]) => [...apps.values()].map((app) => ({ sid, app }))),

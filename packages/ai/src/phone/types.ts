@@ -102,6 +102,14 @@ export interface PhoneRouteStore {
   remove(id: string): Promise<unknown>;
 }
 
+/** A reading, with what its phone has told besides. */
+export interface KnownScreen extends PhoneSnap {
+  appName?: string;
+  screen: { width: number; height: number };
+  /** The text that was last shared to the app. */
+  shared?: string;
+}
+
 export interface PhoneRunnerOptions {
   /** The user sits at a computer, not at the phone. */
   remote?: boolean;
@@ -151,10 +159,7 @@ export interface PhoneRunner {
   timing(sid: string, callId: string): PhoneTiming | undefined;
   resetGuards(sid: string): void;
   /** The reading to which refs of this number belong, if it is still the current one. */
-  snapshot(
-    sid: string,
-    gen: number,
-  ): (PhoneSnap & { appName?: string; screen: { width: number; height: number } }) | null;
+  snapshot(sid: string, gen: number): KnownScreen | null;
   appName(pkg: string): string | undefined;
   /** What the user has allowed for a whole conversation, by the apps' names. */
   allowed(): { sid: string; app: string }[];

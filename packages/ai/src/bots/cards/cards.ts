@@ -44,14 +44,15 @@ function stepsDetail({ command, app, steps = [] }: NonNullable<PermAction['targe
 }
 
 /** Everything that the owner must see to judge a call: what it is about, then each argument that isn't there already. */
-export function callDetail({ tool, effect, target = {} }: PermAction, args: Args): string {
+export function callDetail({ tool, effect, about, target = {} }: PermAction, args: Args): string {
   if (tool === 'bot_create') {
     const duties = typeof args.instructions === 'string' && args.instructions.trim();
     return [duties || tx('（没有写职责说明）'), typeof args.label === 'string' && args.label]
       .filter(Boolean)
       .join('\n');
   }
-  if (tool === 'desktop_act' && target.steps && Array.isArray(args.steps)) return stepsDetail(target, args.steps);
+  if (['desktop_act', 'phone_act'].includes(tool) && target.steps && Array.isArray(args.steps))
+    return [stepsDetail(target, args.steps), about].filter(Boolean).join('\n');
   if (tool === 'zarize_start') return delegationDetail(args);
   if (tool === 'zarize_control' && effect === 'delegate') {
     const { message: task, ...others } = args;

@@ -69,6 +69,8 @@ export interface PermAction {
   /** `floor` needs the owner's confirmation every time: no rule, grant or earlier answer covers it. */
   risk: 'low' | 'medium' | 'high' | 'floor';
   target?: ActionTarget;
+  /** What the owner must know besides, such as to whom it goes. */
+  about?: string;
   reversible: boolean;
   leavesComputer: boolean;
   /** Risky once the run has read outside content. */

@@ -3,44 +3,26 @@ import { onOneLine } from '../../desktop/index.ts';
 import { choice, flag, list, number, parameters, text } from '../../tool-schema/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
 import { guardNotes, noteScreen } from '../guards.ts';
-import {
-  PHONE_STEP_ACTIONS,
-  type PhoneEl,
-  type PhoneSnap,
-  type PhoneStepAction,
-  type PhoneStepResult,
-} from '../native.ts';
-import {
-  describePhoneStep,
-  hasFlag,
-  LONGEST_STEP_TEXT,
-  labelOf,
-  phoneSnapDiff,
-  SCROLL_DIRECTION_TEXT,
-} from '../screen/index.ts';
+import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepAction, type PhoneStepResult } from '../native.ts';
+import { describePhoneStep, hasFlag, labelOf, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
 import { askFirstText, carryOut, isCovered, mayAsk, needsPicture, secretText, vaguelyPaid } from './carry-out.ts';
 import { refuseBlocked, resultOf, textArg } from './result.ts';
-import { amountsOf, headingOf, meanTheSame } from './same-words.ts';
-import { type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
+import { meanTheSame } from './same-words.ts';
+import { isRisky, type JudgedStep, judge, MAX_STEPS, stepsOf } from './steps.ts';
+import { aboutScreen, longTexts, standingTexts } from './told.ts';
 
 /** A card that was answered sooner has changed nothing. */
 const NOTICEABLE = 300;
 /** They press nothing. */
 const HARMLESS: readonly PhoneStepAction[] = ['wait', 'back', 'scroll'];
-/** They leave the screen as it is. */
-const STAYING: readonly PhoneStepAction[] = ['type', 'wait'];
 const LONGEST_LINE = 200;
-const LONGEST_TITLE = 60;
-const MOST_WORDS = 4;
 /** A shorter text stands in too many labels to say what it means. */
 const SHORTEST_TARGET = 2;
 
 type Steps = ReturnType<typeof stepsOf>;
-
-const isRisky = ({ risk, unknown }: JudgedStep) => risk.risk === 'risky' || unknown;
 
 function linesOf(judged: readonly JudgedStep[], marked: boolean): string {
   const line = (one: JudgedStep, index: number) => {
@@ -66,32 +48,6 @@ function refuseVague(judged: readonly JudgedStep[]): void {
   );
 }
 
-/** What would go out, whole: the texts that stand in fields, were shared to the app, or are too long for a step's line. */
-function writtenTexts({ lane }: PhoneCall, judged: JudgedStep[]): string {
-  const fields = lane.snap!.elements.filter(({ f, text }) => f?.includes('e') && !f.includes('p') && text?.trim());
-  const typed = judged.map(({ step }) => step.text);
-  const shown = [lane.shared, ...fields.map(({ text }) => text)].filter((text) => text && !typed.includes(text));
-  const long = typed.filter((text) => text && text.length > LONGEST_STEP_TEXT);
-  return [...shown, ...long].map((text) => tx('写着：「{text}」', { text: onOneLine(text!) })).join('\n');
-}
-
-/** Whom it goes to and what it costs, as far as the screen tells: the words at its top, and for a payment the amounts. */
-function aboutScreen(call: PhoneCall, judged: JudgedStep[], pays: boolean): string {
-  const size = call.screen();
-  const before = judged.slice(0, judged.findIndex(isRisky));
-  const stays = before.every(
-    ({ step, element }) => STAYING.includes(step.action) || (element && hasFlag(element, 'e')),
-  );
-  if (!size || !stays) return '';
-  const wordsOf = (found: PhoneEl[]) =>
-    [...new Set(found.map((one) => onOneLine(labelOf(one)).slice(0, LONGEST_TITLE)))].slice(0, MOST_WORDS).join(' · ');
-  const top = wordsOf(headingOf(call.lane.snap!, size));
-  const amounts = pays ? wordsOf(amountsOf(call.lane.snap!).reverse()) : '';
-  return [top && tx('屏幕最上面：{text}', { text: top }), amounts && tx('屏幕上的金额：{text}', { text: amounts })]
-    .filter(Boolean)
-    .join('\n');
-}
-
 async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Promise<void> {
   const level = call.options.level();
   const pays = judged.some(({ risk }) => risk.pay);
@@ -104,9 +60,15 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
   const why = isBlind
     ? tx('按位置点到的是什么看不出来，所以每次都要你确认。')
     : tx('这一步可能不能撤销，每次都要你确认。');
-  const detail = [aboutScreen(call, judged, pays), linesOf(judged, true), writtenTexts(call, judged), why]
-    .filter(Boolean)
-    .join('\n');
+  const screen = { snap: call.lane.snap!, size: call.screen(), shared: call.lane.shared };
+  const lines = [
+    aboutScreen(screen, judged),
+    linesOf(judged, true),
+    standingTexts(screen, judged),
+    longTexts(judged),
+    why,
+  ];
+  const detail = lines.filter(Boolean).join('\n');
   await askUser(call, { tool: 'phone_act', title, detail, allLabel: null });
 }
 

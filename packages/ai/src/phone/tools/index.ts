@@ -22,3 +22,4 @@ export const PHONE_TOOL_DECLS = () =>
   }));
 
 export { type JudgedStep, judge, stepsOf } from './steps.ts';
+export { aboutScreen, standingTexts } from './told.ts';

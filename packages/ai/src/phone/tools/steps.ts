@@ -106,6 +106,8 @@ export interface JudgedStep {
   secret: boolean;
 }
 
+export const isRisky = ({ risk, unknown }: JudgedStep): boolean => risk.risk === 'risky' || unknown;
+
 /** A name that covers a good part of the screen tells nothing of a single point in it. */
 function namedPoint(elements: PhoneEl[], [x, y]: PhonePoint, { width, height }: ScreenSize): PhoneEl | null {
   const element = elementAtPoint(elements, x, y);
