@@ -183,8 +183,9 @@ it('answers a signed request once, and only as it was signed', async () => {
 
 it('refuses what was signed before this start, and strangers without telling why', async () => {
   const phone = await pair();
-  const early = signature(phone, 'GET', '/check', door.login.since - 1);
-  expect(await ask('/check', { headers: early })).toMatchObject({ status: 401, json: {} });
+  const early = signature(phone, 'GET', '/check', door.login.since() - 500);
+  // The reason lets the phone sign once more, by the computer's clock.
+  expect(await ask('/check', { headers: early })).toMatchObject({ status: 401, json: { error: 'skew' } });
   const stranger = { ...phone, device: 'f'.repeat(16) };
   expect(await ask('/check', { headers: signature(stranger, 'GET', '/check') })).toMatchObject({
     status: 401,
@@ -196,6 +197,12 @@ it('refuses what was signed before this start, and strangers without telling why
   for (let tries = 0; tries < 12 && last.status !== 429; tries++)
     last = await ask('/check', { headers: { authorization: 'JX2 junk' } });
   expect(Number(last.headers['retry-after'])).toBeGreaterThanOrEqual(1);
+});
+
+it('knows its phones after the computer’s clock was set back', async () => {
+  const phone = await pair();
+  ahead = -3_600_000;
+  expect((await ask('/check', { headers: signature(phone, 'GET', '/check') })).status).toBe(200);
 });
 
 it('tells an idle and a removed device what became of them, and proves itself to both', async () => {

@@ -63,7 +63,9 @@ const isOn = (name: string) => process.env[name] === '1';
 
 /** Finds out which paired device is behind a request. Strangers learn nothing but that they are refused. */
 export function createLogin({ settings, devices, ipOf, isForwarded, now }: LoginPorts) {
-  const since = now();
+  const startedAt = performance.now();
+  /** When this process began, by the clock of now: the computer's may have been set since. */
+  const since = () => Math.floor(now() - (performance.now() - startedAt));
   const decoySecret = randomBytes(32);
   const replays = createReplayCache({ now });
   const tickets = createTickets(now);
@@ -107,8 +109,10 @@ export function createLogin({ settings, devices, ipOf, isForwarded, now }: Login
     const { key, device, tomb, hostId } = keyOf(d);
     if (!ctEqual(macOf(key, messageFor(hostId)), s) || !(device ?? tomb)) return bad(source);
     if (Math.abs(now() - t) > SKEW_MS) return { ok: false, why: 'skew', t: now() };
-    // What was signed before this start may have been answered by the process before it.
-    if (t < since || replays.has(d, n)) return bad(source);
+    // What was signed before this start may have been answered by the process before it. A phone that only took the
+    // clock for a little slower asks again; without a reason it would forget the pairing.
+    if (t < since()) return { ok: false, why: 'skew', t: now() };
+    if (replays.has(d, n)) return bad(source);
     if (!device) return { ok: false, why: 'revoked' };
     if (devices.isExpired(device)) return { ok: false, why: 'expired' };
     if (!replays.add(d, n, t)) return bad(source);
