@@ -30,6 +30,7 @@ const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 30_000;
 /** So long a request waits for a line to come back. */
 const PATIENCE_MS = 30_000;
+const MOST_REFUSALS = 3;
 const SILENCE_MS = 3 * WS_BEAT_MS;
 const SOCKET_OPEN = 1;
 
@@ -95,6 +96,7 @@ export function createBotClient(options: BotClientOptions) {
   let ready = false;
   let seeking = false;
   let retries = 0;
+  let refusals = 0;
   let requests = 0;
   let typed = 0;
   /** When the host was last heard. */
@@ -219,7 +221,8 @@ export function createBotClient(options: BotClientOptions) {
       else if (data instanceof ArrayBuffer || ArrayBuffer.isView(data)) show(data);
     };
     made.onclose = ({ code }) => {
-      if (code === WS_REVOKED) revoke();
+      // The host refuses in the same way while somebody behind the same address is guessing. `url` learns the truth.
+      if (code === WS_REVOKED && ++refusals === MOST_REFUSALS) revoke();
       else drop(state.online ? 'closed' : (state.error ?? 'unreachable'));
     };
     made.onerror = () => {};
@@ -292,6 +295,7 @@ export function createBotClient(options: BotClientOptions) {
     ready = true;
     typed = 0;
     retries = 0;
+    refusals = 0;
     for (const request of [...waiting.values()])
       if (!remembers && mayHaveHappened(request)) fail(request, failure('unsure'));
     const open = [...waiting.values()];

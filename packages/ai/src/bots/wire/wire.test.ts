@@ -1,4 +1,4 @@
-import type { HostEvent, InputEvent, RpcRequest, RpcResponse } from '@lumivane/core/bots';
+import { type HostEvent, type InputEvent, type RpcRequest, type RpcResponse, WS_REVOKED } from '@lumivane/core/bots';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createDeviceHub } from '../devices/index.ts';
@@ -25,7 +25,8 @@ function setUp({ key = 'rv' as string | undefined } = {}) {
     perm: 'approve' as DevicePerm,
     reachable: true as boolean | 'revoked',
     slow: false,
-    cut: () => {},
+    refuses: false,
+    cut: (_code?: number) => {},
     say: (_: string) => {},
   };
   const recorded: string[] = [];
@@ -61,7 +62,7 @@ function setUp({ key = 'rv' as string | undefined } = {}) {
       binaryType: '',
       send(text) {
         recorded.push(text);
-        if (text.includes('"auth"')) return accept();
+        if (text.includes('"auth"')) return world.refuses ? world.cut(WS_REVOKED) : accept();
         connection?.message(text);
       },
       close: () => end(),
@@ -85,11 +86,11 @@ function setUp({ key = 'rv' as string | undefined } = {}) {
       connection = server.connect(sink, 'remote:d', { ...(key && { key }), perm: () => world.perm });
     };
     world.say = (text) => connection?.message(text);
-    world.cut = () => {
+    world.cut = (code = 1006) => {
       const { onclose } = page;
       page.onmessage = null;
       end();
-      onclose?.({ code: 1006 });
+      onclose?.({ code });
     };
     setTimeout(() => page.onopen?.());
     return page;
@@ -225,6 +226,18 @@ it('stops for good when the host has removed the device', async () => {
   await pass(60_000);
   expect(client.state()).toMatchObject({ revoked: true, online: false });
   await expect(client.rpc('host.snapshot')).rejects.toThrow('revoked: ');
+});
+
+it('believes a refusal only when it comes again, for the host refuses everybody behind an address that guesses', async () => {
+  const { client, world } = setUp();
+  await pass(10);
+  world.cut(WS_REVOKED);
+  await pass(5000);
+  expect(client.state()).toMatchObject({ revoked: false, online: true });
+  world.refuses = true;
+  world.cut(WS_REVOKED);
+  await pass(60_000);
+  expect(client.state()).toMatchObject({ revoked: true, online: false });
 });
 
 it('gives each event to the page, and asks only for those it missed', async () => {
