@@ -32,6 +32,21 @@ it('keeps no copy of a stream, which would hold the connection open', async () =
   expect(cancel).toHaveBeenCalledOnce();
 });
 
+/** What is read of a chat completion that comes in these pieces. */
+async function readPieces(...deltas: object[]) {
+  const chunk = (delta: object, finish_reason: string | null = null) =>
+    `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
+  const sent = deltas.map((delta, at) => chunk(delta, at === deltas.length - 1 ? 'stop' : null));
+  const fetch = async () => new Response(sent.join(''));
+  const model = { id: 'm', api: 'openai-completions', provider: 'p', baseUrl: 'http://p.test', input: [], cost: {} };
+  const chat = { ...model, contextWindow: 9e5, maxTokens: 9 } as unknown as ChatModel;
+  const events = readReply(chat, { fetch, apiKey: 'k' }, (options) =>
+    openAICompletionsApi().streamSimple(chat, { messages: [] } as never, options),
+  );
+  for await (const event of events) if (event.type === 'done') return event.message.content;
+  return undefined;
+}
+
 it.each([
   [
     'numbers them alike',
@@ -57,22 +72,25 @@ it.each([
     ],
   ],
 ])('keeps several calls apart of a server that %s', async (_, pieces) => {
-  const chunk = (delta: object, finish_reason: string | null = null) =>
-    `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
-  const sent = pieces.map(([index, id, name, args]) =>
-    chunk({ tool_calls: [{ index, id, function: { name, arguments: args } }] }),
-  );
-  const fetch = async () => new Response([...sent, chunk({}, 'tool_calls')].join(''));
-  const model = { id: 'm', api: 'openai-completions', provider: 'p', baseUrl: 'http://p.test', input: [], cost: {} };
-  const chat = { ...model, contextWindow: 9e5, maxTokens: 9 } as unknown as ChatModel;
-  const events = readReply(chat, { fetch, apiKey: 'k' }, (options) =>
-    openAICompletionsApi().streamSimple(chat, { messages: [] } as never, options),
-  );
-  const ended = [];
-  for await (const event of events)
-    if (event.type === 'toolcall_end') ended.push([event.toolCall.name, event.toolCall.argumentsError]);
-  expect(ended).toEqual([
-    ['x', undefined],
-    ['y', undefined],
+  const deltas = pieces.map(([index, id, name, args]) => ({
+    tool_calls: [{ index, id, function: { name, arguments: args } }],
+  }));
+  const call = { type: 'toolCall', id: expect.any(String), arguments: {} };
+  expect(await readPieces(...deltas)).toEqual([
+    { ...call, name: 'x' },
+    { ...call, name: 'y' },
   ]);
+});
+
+it.each([
+  [['<think>', '\nhm', '</think>', '\n\nYes'], 'hm', 'Yes'],
+  [['\n<th', 'ink>a </', 'b></thi', 'nk> Yes <think>'], 'a </b>', 'Yes <think>'],
+  [['<think>never ending</thi'], 'never ending</thi', undefined],
+  [['<', 'b>Yes'], undefined, '<b>Yes'],
+  [['<'], undefined, '<'],
+])('parts the thoughts from the words of %j', async (pieces, thought, words) => {
+  const content = (await readPieces(...pieces.map((content) => ({ content })))) ?? [];
+  const said = (type: string) =>
+    content.map((block) => ({ thinking: '', text: '', ...block })).find((block) => block.type === type);
+  expect([said('thinking')?.thinking.trim(), said('text')?.text.trim()]).toEqual([thought, words]);
 });

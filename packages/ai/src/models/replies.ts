@@ -1,4 +1,5 @@
 import type { AssistantMessage, AssistantMessageEvent, StreamOptions } from '@earendil-works/pi-ai';
+import { createPieceMender } from './pieces.ts';
 import type { ChatModel } from './vendors.ts';
 
 type FetchFunction = typeof fetch;
@@ -56,33 +57,6 @@ function isWhole({ content }: AssistantMessage, isDone: boolean): boolean {
     (call) => !call.argumentsError && (isDone || Object.keys(call.arguments).length > 0),
   );
   return hasArguments && (calls.length > 0 || content.some((block) => block.type === 'text' && block.text.trim()));
-}
-
-interface CallPiece {
-  index?: number;
-  id?: string | null;
-  function?: { name?: string | null; arguments?: unknown };
-}
-
-/** Mends, before they are read, pieces of calls in which servers depart from the format. */
-function createPieceMender(): (event: unknown) => void {
-  const ids = new Map<number, string>();
-  /** Where a call really stands whose server numbers each one alike. */
-  const places = new Map<number, number>();
-  return (event) => {
-    const [choice] = (event as { choices?: { delta?: { tool_calls?: CallPiece[] } }[] } | null)?.choices ?? [];
-    for (const call of choice?.delta?.tool_calls ?? []) {
-      const given = call.function?.arguments;
-      if (call.function && typeof given === 'object' && given) call.function.arguments = JSON.stringify(given);
-      if (call.index === undefined) continue;
-      const place = places.get(call.index) ?? call.index;
-      // Others give each piece of one call an id of its own.
-      const isOther = call.id && call.function?.name && (ids.get(place) ?? call.id) !== call.id;
-      if (isOther) places.set(call.index, Math.max(...ids.keys()) + 1);
-      call.index = places.get(call.index) ?? call.index;
-      if (call.id) ids.set(call.index, call.id);
-    }
-  };
 }
 
 /** Some models write `null` where a tool takes nothing. */
