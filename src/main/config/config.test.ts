@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
@@ -24,6 +24,16 @@ it('reads what an editor has saved with a byte-order mark', () => {
   expect(readConfig(path)).toEqual({ vaultPath: '/a' });
   write({ ...readConfig(path), lightsY: 3 });
   expect(readdirSync(folder)).toEqual(['config.json']);
+});
+
+it('keeps all settings when the file could not be read for a moment', () => {
+  const { path, write } = configFile();
+  symlinkSync(path, path);
+  const record = readConfig(path);
+  rmSync(path);
+  writeFileSync(path, '{"vaultPath":"/a","sync":{}}');
+  write({ ...record, lightsY: 3 });
+  expect(readConfig(path)).toEqual({ vaultPath: '/a', sync: {}, lightsY: 3 });
 });
 
 it('takes only text for the place of the library', () => {

@@ -22,8 +22,13 @@ function read(path: string): Config | null | 'unreadable' {
   }
 }
 
+/** Files that could not be read when somebody last asked, as while another program holds them. */
+const missed = new Set<string>();
+
 export const readConfig = (path: string): Config => {
   const record = read(path);
+  if (record === 'unreadable') missed.add(path);
+  else missed.delete(path);
   if (record === null || record === 'unreadable') return {};
   // Nothing would open without the library.
   if (typeof record.vaultPath !== 'string') delete record.vaultPath;
@@ -31,7 +36,10 @@ export const readConfig = (path: string): Config => {
 };
 
 export function writeConfig(path: string, record: Config, { saveFileNow, setAside }: Saving): void {
-  if (read(path) === 'unreadable') setAside(path);
+  const present = read(path);
+  if (present === 'unreadable') setAside(path);
+  // Whoever made this record then knew nothing of the others.
+  const others = missed.delete(path) && present !== 'unreadable' ? present : null;
   // The variables and headers of MCP servers often hold keys.
-  saveFileNow(path, JSON.stringify(record, null, 2), { mode: 0o600 });
+  saveFileNow(path, JSON.stringify({ ...others, ...record }, null, 2), { mode: 0o600 });
 }
