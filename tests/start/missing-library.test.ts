@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
 
-it('says so when the chosen library is away, and opens it again when it is back', async () => {
+it('says so when the chosen library is away, and asks before it leaves what was written meanwhile', async () => {
   const sandbox = createSandbox();
   sandbox.write({
     'disk/Sky/.set.json': '{"name":"Sky"}',
@@ -29,10 +29,11 @@ it('says so when the chosen library is away, and opens it again when it is back'
         .map((page) => page.locator('body').innerText()),
     );
   await vi.waitFor(async () => expect((await shown()).join()).toContain(`找不到书库文件夹 ${sandbox.path('disk')}`));
-  await application.quit();
-
+  const { page } = application;
+  await page.evaluate(() => window.kq.fs.writeText('Moon/sources/a.md', 'Written meanwhile'));
   renameSync(sandbox.path('away'), sandbox.path('disk'));
-  const { page } = await application.restart();
+  const question = await page.context().waitForEvent('page');
+  await question.getByRole('button', { name: '打开原来的书库' }).click();
   await page.locator('main').getByText('Sky').first().waitFor();
 });
 
@@ -52,7 +53,7 @@ it.runIf(existsSync('/dev/shm'))('begins no library in the empty folder that its
 
   rmSync(place);
   mkdirSync(place);
-  const { page, windows } = await application.restart();
+  const { page, windows, newWindow } = await application.restart();
   const pages = () =>
     Promise.all(
       page
@@ -64,9 +65,8 @@ it.runIf(existsSync('/dev/shm'))('begins no library in the empty folder that its
   expect(readdirSync(place)).toEqual([]);
   for (const one of page.context().pages()) if (one !== page) await one.getByRole('button', { name: '关闭' }).click();
 
+  await newWindow();
   rmdirSync(place);
   symlinkSync(disk, place);
-  // The first window goes along.
-  await page.evaluate(() => void window.kq.newWindow());
   for (const one of await windows(2)) await showsSky(one);
 });

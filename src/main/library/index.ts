@@ -1,14 +1,6 @@
 import { join, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
-import {
-  allWindows,
-  getFolder,
-  type Sender,
-  showInFolder,
-  showMessage,
-  showOpenDialog,
-  windowOfPage,
-} from '@lumivane/runtime';
+import { allWindows, getFolder, type Sender, showInFolder, showOpenDialog, windowOfPage } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
@@ -18,6 +10,7 @@ import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
+import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
 import { createRoots, noteDisk, requireFolder } from './roots.ts';
 
@@ -118,17 +111,6 @@ function follow(root: string): void {
 
 export const missingLibrary = roots.missing;
 
-/** An empty shelf alone would look as if all notes were lost. */
-function tellOfMissing(window: Sender['window'], path: string): void {
-  showMessage(window ?? null, {
-    message: tx('找不到书库文件夹 {path}。它所在的磁盘接上了吗？', { path }),
-    detail: tx(
-      '现在打开的是本机书库，原来的书库没有动过。接上磁盘后重新启动 Lumivane；文件夹换了名字或地方的话，在设置的「书库位置」里重新选它。',
-    ),
-    buttons: [tx('关闭')],
-  }).catch((error) => console.error(error));
-}
-
 /** Has all other windows open the library that this one has now. */
 function leaveFormer(sender: Sender, root: string): void {
   for (const other of allWindows()) if (other.id !== sender.page && !isUnseen(other)) reloadWhenSaved(other);
@@ -143,7 +125,7 @@ async function openCurrent(sender: Sender): Promise<string> {
   if (roots.isBehind(sender)) return root;
   await makeFolder(root);
   const missing = former === null && missingLibrary();
-  if (missing) tellOfMissing(window, missing);
+  if (missing) standIn(window, missing, roots, changeNews.on);
   follow(root);
   // Its disk is back, and another library stood in for it until now.
   if (former !== null && former !== root) leaveFormer(sender, root);

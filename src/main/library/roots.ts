@@ -94,6 +94,8 @@ export function createRoots(ports: RootPorts) {
     current: () => current,
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
+    /** Whether the next page that opens gets another library, as the disk of the chosen one has come back. */
+    hasReturned: () => current !== null && resolve(stored()) !== current,
     /** The user's library while its folder can't be found, whether or not another one stands in. */
     missing(): string | undefined {
       const path = chosen();

@@ -23,8 +23,12 @@ export default {
   '{target} 正被别的程序占用': 'Another program is using {target}',
   尚未打开书库: 'No library is open yet',
   '找不到书库文件夹 {path}。它所在的磁盘接上了吗？': 'The library folder {path} can’t be found. Is its disk connected?',
-  '现在打开的是本机书库，原来的书库没有动过。接上磁盘后重新启动 Lumivane；文件夹换了名字或地方的话，在设置的「书库位置」里重新选它。':
-    'The library on this computer is open instead; yours is untouched. Connect its disk and start Lumivane again, or, if the folder was renamed or moved, choose it again under “Where the library is” in the settings.',
+  '书库 {path} 又在了': 'The library {path} is back',
+  '刚才写的内容留在本机书库里：{root}': 'What you have written meanwhile stays in the library on this computer: {root}',
+  打开原来的书库: 'Open it',
+  留在本机书库: 'Stay here',
+  '现在打开的是本机书库，原来的书库没有动过。接上磁盘，它就会自己打开；文件夹换了名字或地方的话，在设置的「书库位置」里重新选它。':
+    'The library on this computer is open instead; yours is untouched. It opens by itself once its disk is connected. If the folder was renamed or moved, choose it again under “Where the library is” in the settings.',
   '路径越界：{rel}': 'This path leaves the library: {rel}',
   选择书库位置: 'Choose Where the Library Is Kept',
   用作书库: 'Use as Library',
