@@ -11,7 +11,7 @@ export {
 export { alignParts, followPart, type PartVersions } from './card-parts.ts';
 export { withMovedSources } from './citations.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
-export { isUnreadableFile } from './items.ts';
+export { cardIn, isUnreadableFile } from './items.ts';
 export {
   cardsShown,
   changeNodes,

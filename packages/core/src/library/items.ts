@@ -28,7 +28,8 @@ export interface ItemRef {
   path: string;
 }
 
-const FILE = /^([^/]+)\/(?:cards\/([^/]+)\.md|maps\/([^/]+)\.map\.json)$/;
+/** Not the hidden files that systems and editors put beside their own. */
+const FILE = /^([^/]+)\/(?:cards\/([^/.][^/]*)\.md|maps\/([^/.][^/]*)\.map\.json)$/;
 
 /** The card or map that a library path holds; undefined for any other file. */
 export function itemAt(path: string): ItemRef | undefined {
@@ -54,6 +55,12 @@ function parse({ kind, set, id }: ItemRef, text: string): Item | null {
   const item = kind === 'card' ? parseCard(text, set) : parseMapJson(text, set);
   // The file's name decides, so that a copied file is an item of its own.
   return item && item.id !== id ? { ...item, id } : item;
+}
+
+/** The card in the text of its file. */
+export function cardIn(path: string, text: string): Card | null {
+  const ref = itemAt(path);
+  return ref?.kind === 'card' ? (parse(ref, text) as Card | null) : null;
 }
 
 /** Whether a text is of no use as the set file, card or map that its path stands for. */

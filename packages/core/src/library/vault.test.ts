@@ -32,6 +32,12 @@ const hangUp =
 
 const nodesIn = (where: Vault): string[] => where.map(key)?.root.children.map((child) => child.node) ?? [];
 
+test('the hidden files that some disks get beside each file are no cards or maps', async () => {
+  for (const file of [`cards/._${map.root.card.slice('Reading/'.length)}.md`, `maps/._${map.id}.map.json`])
+    await fs.writeText(`Reading/${file}`, '\0\x05\x16\x07\0\x02\0\0Mac OS X');
+  expect((await openAgain()).unreadable.size).toBe(0);
+});
+
 describe('edits', () => {
   test('of one passage of typing are one step, unless another stands between them', async () => {
     const card = cardKey(await vault.edit('Add', hangUp('a')));

@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
-import type { Card } from '../formats/index.ts';
+import { type Card, cardToMarkdown } from '../formats/index.ts';
+import { MemoryFS } from '../library/index.ts';
 import { plainText } from '../text/index.ts';
 import { chunksOf } from './chunks.ts';
 import { cardItems, noteItems, noteText, pageItems } from './items.ts';
+import { setChunks } from './set-chunks.ts';
 
 const card = (fields: Partial<Card>): Card => ({
   id: 'c',
@@ -48,6 +50,15 @@ it.each([
   ],
   [{ title: 'T', tags: ['rare'] }, [{ extra: 'rare' }]],
 ])('makes the items of the card %j', (fields, items) => expect(cardItems(card(fields))).toMatchObject(items));
+
+it('takes the copy of a card’s file for a card of its own, as the library does', async () => {
+  const fs = new MemoryFS();
+  await fs.writeText('S/cards/c.md', cardToMarkdown(card({ title: 'One' })));
+  await fs.writeText('S/cards/c 2.md', cardToMarkdown(card({ title: 'Two' })));
+  const options = { known: new Map(), onDocument: () => {}, readNote: async () => undefined, pace: () => {} };
+  const { items } = await setChunks(fs, 'S', options);
+  expect(Object.fromEntries(items.map(({ card, title }) => [card, title]))).toEqual({ 'S/c': 'One', 'S/c 2': 'Two' });
+});
 
 it('takes pages without words as pictures, and keeps the end of a long page for keywords', () => {
   const texts = ['only four words here, 1234567890 1234567890', `${`${long}\n`.repeat(110)}last`];

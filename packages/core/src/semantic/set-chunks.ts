@@ -1,5 +1,4 @@
-import { parseCard } from '../formats/index.ts';
-import { joinPath, type SourceEntry, scanSources, type VaultFS } from '../library/index.ts';
+import { cardIn, joinPath, type SourceEntry, scanSources, type VaultFS } from '../library/index.ts';
 import { decodeText } from '../text/index.ts';
 import type { Pace } from './engine.ts';
 import { cardImageItems, cardItems, type IndexItem, isNoteLike, needsReader, noteItems, noteText } from './items.ts';
@@ -40,7 +39,7 @@ async function readCards(fs: ReadingFS, set: string, { known, pace }: ChunkOptio
     const texts = await (fs.readTexts?.(batch) ?? Promise.all(batch.map((path) => fs.readText(path))));
     for (const [at, text] of texts.entries()) {
       if (text === null) continue;
-      const card = parseCard(text, set);
+      const card = cardIn(batch[at]!, text);
       known.set(batch[at]!, card ? [...cardItems(card), ...cardImageItems(card)] : []);
       await pace();
     }
