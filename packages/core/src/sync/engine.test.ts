@@ -462,6 +462,17 @@ it('leaves conflict copies of sets that differ in case only in the folders that 
   expect([one, other].map(({ files }) => files.size)).toEqual([13, 13]);
 });
 
+it('takes a disk that keeps local time for no restored backup when the clocks change', async () => {
+  const { one, other } = await inStep();
+  for (const [path, file] of [...one.files]) one.files.set(path, { ...file, mtime: file.mtime + 3_600_000 });
+  one.files.delete('A/cards/3.md');
+  one.save('A/cards/4.md', 'A 4\nedited\n');
+  other.save('A/cards/4.md', 'other\nA 4\n');
+  for (const device of [other, one, other]) expect((await device.sync()).conflicts).toEqual([]);
+  for (const { files } of [one, other]) expect(files.has('A/cards/3.md')).toBe(false);
+  expect(other.texts()['A/cards/4.md']).toBe('other\nA 4\nedited\n');
+});
+
 it('joins two sets that devices began under names that are one on their disks', async () => {
   const { one, other } = await inStep({}, { ignoresCase: true });
   for (const [device, set] of [

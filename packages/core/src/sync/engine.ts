@@ -12,6 +12,7 @@ import {
   deletedSets,
   type Entry,
   followCase,
+  followClock,
   guardFor,
   inTheWay,
   isEmptied,
@@ -234,6 +235,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     const isRespelled = await respellSets(found.entries);
     const { entries, unusable } = isRespelled ? joinTrees(await local.walk(), there, records) : found;
     followCase(entries, records);
+    followClock(entries, records);
     await origins.survey(entries);
     for (const path of unusable) report(`${path} — ${tx('这个名字用不了，没有同步')}`);
     // Before the comparison, whose checkpoints remove the signs of it.

@@ -8,6 +8,9 @@ import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } fro
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
+/** So few may go without asking, unless they are all there is. */
+const FEW = 4;
+
 export type Side = 'local' | 'remote';
 export const SIDES: Side[] = ['local', 'remote'];
 
@@ -121,6 +124,28 @@ export function planFor(entries: readonly Entry[]): Plan {
   return plan;
 }
 
+const QUARTER = 900_000;
+/** Between the farthest time zones, in quarters of an hour. */
+const MOST_QUARTERS = 26 * 4;
+
+/**
+ * USB sticks mostly keep local time. With summer time, or on a journey, all their files then seem to be written anew, each
+ * by the same quarters of an hour. Only their content tells then.
+ */
+export function followClock(entries: readonly Entry[], records: Map<string, FileRecord>): void {
+  const alike = entries.filter(
+    ({ record, local }) => local && record && record.mtime !== null && local.stat.size === record.size,
+  );
+  const shiftOf = ({ record, local }: Entry) => (local!.stat.mtime - record!.mtime!) / QUARTER;
+  const groups = Map.groupBy(alike, (entry) => Math.round(shiftOf(entry)));
+  const [shift, shifted] = [...groups].find(([, { length }]) => length * 2 > alike.length) ?? [0, []];
+  if (shift === 0 || Math.abs(shift) > MOST_QUARTERS || shifted.length <= FEW) return;
+  for (const entry of shifted) {
+    entry.record = { ...entry.record!, mtime: null };
+    records.set(entry.key, entry.record);
+  }
+}
+
 /** On many disks a folder that is renamed in case only takes all that it holds along. Then their records follow. */
 export function followCase(entries: readonly Entry[], records: Map<string, FileRecord>): void {
   // Two devices that each go back to their own letters would delete the file under both names.
@@ -202,9 +227,6 @@ export function annotatedMeanwhile(entries: readonly Entry[]): Entry[] {
     return writing && !(writing.local && writing.remote) && writing[local ? 'local' : 'remote']?.changed;
   });
 }
-
-/** So few may go without asking, unless they are all there is. */
-const FEW = 4;
 
 /**
  * The sides on which most files were written anew at their old size, as when a backup is put back, or an emptied
