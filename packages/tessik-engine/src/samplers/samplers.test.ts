@@ -74,6 +74,7 @@ test('an SFZ instrument is read as it is written: variables where they stand, an
     #define $KEY 64
     #define $FILE 三
     #include "PARTS/$DIR.sfz"
+    ${'<region> sample=Samples/Two.wav key=65 seq_position=2\n'.repeat(5000)}
     <region> sample=Samples/One.wav key=65 sw_last=24
     <region> sample=Samples/Two.wav key=65 sw_last=25
     <region> sample=Samples/Two.wav key=65 end=-1

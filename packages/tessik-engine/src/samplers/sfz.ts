@@ -9,6 +9,8 @@ const HEADERS = ['control', 'global', 'master', 'group', 'region'] as const;
 type Header = (typeof HEADERS)[number];
 
 const MOST_BYTES = 4 * 1024 * 1024;
+/** In the file, and of those what sounds: large instruments have many turns and layers for each key. */
+const MOST_READ = 2 ** 16;
 const MOST_REGIONS = 4096;
 const DEEPEST_INCLUDE = 8;
 
@@ -82,7 +84,7 @@ function regionsOf(text: string): { region: Opcodes; control: Opcodes }[] {
   const regions: { region: Opcodes; control: Opcodes }[] = [];
   for (const [, name, body] of text.matchAll(/<(\w+)>([^<]*)/g)) {
     const header = HEADERS.find((one) => one === name);
-    if (!header || regions.length >= MOST_REGIONS) continue;
+    if (!header || regions.length >= MOST_READ) continue;
     const opcodes: Opcodes = {};
     // A value reaches to the next opcode, since file names may have spaces.
     for (const [, key, value] of body.matchAll(/(\w+)=(.*?)(?=\s+\w+=|\s*[\r\n]|\s*$)/g)) opcodes[key] = value.trim();
@@ -127,6 +129,7 @@ export function readSfz(path: string): ZoneSource[] {
   const firstSwitch = regions.find(({ region }) => region.sw_last !== undefined)?.region.sw_last;
   return regions
     .filter(({ region }) => sounds(region, firstSwitch))
+    .slice(0, MOST_REGIONS)
     .map(({ region, control }): ZoneSource => {
       const number = (name: string): number | undefined => {
         const value = Number(region[name] ?? Number.NaN);
@@ -157,8 +160,6 @@ export function readSfz(path: string): ZoneSource[] {
           : undefined,
         ownLoop: loopStart === undefined && (mode === undefined || loops) ? true : undefined,
         fixedPitch: number('pitch_keytrack') === 0 ? true : undefined,
-        cutoffHz: (region.fil_type ?? 'lpf').startsWith('lpf') ? number('cutoff') : undefined,
-        resonanceDb: number('resonance'),
         oneShot: mode === 'one_shot',
         gainDb: number('volume'),
         pan: (number('pan') ?? 0) / 100,
