@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ExportOptions, OpenProject, ProjectSnapshot, Reply } from '@lumivane/core/music';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { pitchAt, SCALE, SCALE_BEAT, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { needPeer } from '../../../../tests/harness/peers.ts';
 import { soundFile } from '../../../../tests/harness/sound-file.ts';
@@ -175,6 +175,12 @@ test('an export is whole or says what it lacks, and is whole again once that is 
   await rm(cache, { recursive: true });
   await writeFile(cache, '');
   await expect(exportMix({})).rejects.toThrow('EEXIST');
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const told = music.until((event) => event.ev === 'recording' && event.kind === 'error');
+  await music.call('transport.play');
+  expect(await told).toMatchObject({ data: { error: expect.stringContaining("A recording can't be played") } });
+  await music.call('audio.stop');
   await rm(cache);
   expect(await isHeard()).toBe(true);
 
