@@ -37,6 +37,11 @@ export class WavWriter {
     }
   }
 
+  /** Silence that is never written: a computer may have slept for hours. */
+  skip(frames: number): void {
+    if (this.problem === undefined) this.bytes += frames * 4 * this.channels;
+  }
+
   /** Notes in the file how much it holds. */
   note(): void {
     if (this.noted === this.bytes) return;

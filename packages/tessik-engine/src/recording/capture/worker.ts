@@ -80,7 +80,7 @@ class Input {
     const { channels } = this.plan;
     if (missing > 0) {
       this.gaps.push({ frame: this.frames, frames: missing });
-      for (const file of this.files) file.writer.write(new Float32Array(missing * file.channels.length));
+      for (const { writer } of this.files) writer.skip(missing);
     }
     const frames = samples.length / channels;
     for (const { writer, channels: chosen, trackId } of this.files) {
