@@ -26,6 +26,7 @@ class Input {
   private source: Source | undefined;
   private frames = 0;
   private heard = 0;
+  private silentNotes = 0;
   private lost: string | undefined;
   private begin: () => void = () => undefined;
   private fail: (error: Error) => void = () => undefined;
@@ -67,6 +68,7 @@ class Input {
 
   private hear(samples: Float32Array): void {
     this.heard = clock();
+    this.silentNotes = 0;
     const { channels } = this.plan;
     for (let i = 0; i < samples.length; i++) {
       const level = Math.abs(samples[i]);
@@ -108,7 +110,9 @@ class Input {
 
   note(): void {
     for (const { writer } of this.files) writer.note();
-    if (clock() - this.heard > GONE_MS) for (const { trackId } of this.files) this.tell(trackId, 'gone');
+    // Counted, since a computer that wakes up has heard nothing for hours.
+    this.silentNotes++;
+    if (this.silentNotes * NOTE_MS > GONE_MS) for (const { trackId } of this.files) this.tell(trackId, 'gone');
   }
 
   get startMs(): number {
