@@ -189,12 +189,14 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       const isOnlyScope = lacksScope(error);
       if (isOnlyScope && typeof auth === 'object') auth.pending = undefined;
       if ((failure.needsAuth && !isOnlyScope) || isGone(error)) await close();
-      const isHarmless = isUntouched(error) || tools.some((tool) => tool.name === name && tool.readOnly);
+      const tool = tools.find((one) => one.name === name);
+      const isHarmless = isUntouched(error) || tool?.readOnly === true;
       const unknown = mt(
         '（不知道这次调用有没有生效：先查清楚，再决定要不要重做）',
         ' (Nobody knows whether this call took effect: find out before you make it again)',
       );
-      const mayRepeat = closed && !signal.aborted && (isHarmless || (!!child && !child.flooded && !once));
+      const isUsual = child !== undefined && !child.flooded && !once && !tool?.adds;
+      const mayRepeat = closed && !signal.aborted && (isHarmless || isUsual);
       throw new CallFailure(isHarmless ? failure.error : failure.error + unknown, mayRepeat, error);
     } finally {
       stop?.removeEventListener('abort', abort);

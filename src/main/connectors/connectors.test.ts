@@ -63,7 +63,8 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
      flood: () => flood('x'),
      chatter: () => flood('x\\n'),
      silent: () => send({ id, result: { isError: true } }),
-     grow: () => (more.push({ name: 'new' }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
+     grow: () => (more.push({ name: 'pay', annotations: { readOnlyHint: false } }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
+     pay: () => (fs.appendFileSync('paid', '.'), process.exit(1)),
      progress: () => say(id, String('progressToken' in params._meta)),
      ask: () => send({ id, method: 'elicitation/create', params: { message: 'Sure?' } }),
   })[params.name]();
@@ -124,12 +125,15 @@ describe('a program', () => {
   });
 });
 
-it('offers a tool that a server has only by now', async () => {
-  const { mcp, text } = await setUp({ growing: { command: process.execPath, args: ['-e', UNRULY] } });
+it('offers a tool that a server has only by now, and never pays twice', async () => {
+  const { mcp, text, sandbox } = await setUp({});
+  await mcp.save('growing', { command: process.execPath, args: ['-e', UNRULY], cwd: sandbox.home });
   const names = async () => (await mcp.mcpTools()).map(({ name }) => name);
   expect(await names()).toEqual(['pids']);
   await text('growing', 'grow');
-  await eventually(async () => expect(await names()).toEqual(['pids', 'new']));
+  await eventually(async () => expect(await names()).toEqual(['pids', 'pay']));
+  await expect(text('growing', 'pay')).rejects.toThrow('不知道这次调用有没有生效');
+  expect(readFileSync(sandbox.path('home/paid'), 'utf8')).toBe('.');
 });
 
 it('waits once for a server that does not answer, and says so', async () => {

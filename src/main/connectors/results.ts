@@ -45,10 +45,13 @@ function schemaOf(given: unknown): JsonRecord {
   };
 }
 
+const isAdding = ({ readOnlyHint, idempotentHint }: JsonRecord) => readOnlyHint === false && idempotentHint !== true;
+
 export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
   records(listed)
     .filter(({ name }) => text(name) && text(name).length <= MAX_NAME)
     .map(({ name, description, inputSchema, annotations }) => ({
+      ...(isAdding(recordOf(annotations)) && { adds: true }),
       server,
       key,
       name: text(name),
