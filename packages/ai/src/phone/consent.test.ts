@@ -188,6 +188,15 @@ it('goes no learned road to somebody whose name only begins like the one in the 
   expect(await runner.replay('chat', 'write to Ada Lovelace')).toMatchObject({ mode: 'done' });
 });
 
+it('names the button that a shorter text has found, and goes no learned road over it', async () => {
+  const { acted, ask, runner, routes, act } = await setUp('all', [{ ...remove, text: 'Delete all' }]);
+  routes.push(road('clean up', 'Delete'));
+  await runner.replay('chat', 'clean up');
+  expect(acted).not.toHaveBeenCalled();
+  await act({ action: 'tap', target: 'Delete' });
+  expect(ask.mock.lastCall![0].detail).toContain('「Delete」 (by text): 「Delete all」');
+});
+
 it('tells what may have been done on a learned road that the user has stopped', async () => {
   const { acted, runner, routes } = await setUp('pay', [next]);
   routes.push(road('show it', 'Details'));

@@ -16,7 +16,7 @@ import {
   routeStepToAct,
   turnFailedByAnswer,
 } from './routes.ts';
-import { findElementByText, foldLabel } from './screen/index.ts';
+import { findElementByText, isNamed } from './screen/index.ts';
 import type { PhoneReplayed, PhoneRoute, PhoneRouteStore, PhoneToolName, PhoneTurnOutcome } from './types.ts';
 import { stepTookEffect } from './waits.ts';
 
@@ -69,11 +69,9 @@ function hasArrived(last: PhoneRecord | undefined, step: PhoneStep): boolean {
   return isMet && result?.ok === true && (step.action === 'scroll' || stepTookEffect(step, result));
 }
 
-function isNamedExactly({ target = '', action }: PhoneStep, snap?: PhoneSnap): boolean {
+function isThere({ target = '', action }: PhoneStep, snap?: PhoneSnap): boolean {
   const element = findElementByText(snap?.elements ?? [], target, action === 'type');
-  return (
-    element !== null && [element.text, element.desc, element.label].some((one) => foldLabel(one) === foldLabel(target))
-  );
+  return element !== null && isNamed(element, target);
 }
 
 export async function replayRoute(
@@ -103,8 +101,9 @@ export async function replayRoute(
       if (signal?.aborted) break;
       throwIfSpoken();
       const next = routeStepToAct(step, values);
-      // Nobody watches: what only begins like the name in the request may be somebody else.
-      if (hasSlot(step.target) && !isNamedExactly(next, lane.snap)) break;
+      // Nobody watches: what only begins like the name in the request, or like "Delete", may be something else.
+      const mustBeExact = step.target && (hasSlot(step.target) || step.risk !== 'normal');
+      if (mustBeExact && !isThere(next, lane.snap)) break;
       const known = lane.records.length;
       await run('phone_act', () => ({ snapshot_id: lane.seen?.gen, steps: [next] }));
       if (!hasArrived(lane.records[known], next)) {

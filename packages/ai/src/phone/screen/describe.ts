@@ -1,7 +1,7 @@
 import { mt } from '@lumivane/core/i18n';
 import type { PhoneDirection, PhoneEl, PhoneStep } from '../native.ts';
 import { inBrackets, nameOf } from './elements.ts';
-import { textTarget } from './find.ts';
+import { isNamed, textTarget } from './find.ts';
 
 /** What a step types is cut to this in its line. */
 export const LONGEST_STEP_TEXT = 80;
@@ -18,7 +18,11 @@ export const sideText = (direction: PhoneDirection = 'down'): string => mt(SIDES
 
 function objectOf(step: PhoneStep, element: PhoneEl | null | undefined): string {
   const target = textTarget(step);
-  if (target) return inBrackets(target) + mt('（按字找）', ' (by text)');
+  if (target) {
+    // "Delete" may have found "Delete all".
+    const found = element && !isNamed(element, target) ? `: ${inBrackets(nameOf(element))}` : '';
+    return inBrackets(target) + mt('（按字找）', ' (by text)') + found;
+  }
   if (element) return inBrackets(nameOf(element) || `e${element.i}`);
   if (step.at) return `@${step.at.slice(0, 2).map(Math.round).join()}`;
   return step.ref ?? '';

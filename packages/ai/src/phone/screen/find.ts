@@ -7,6 +7,10 @@ export const foldLabel = (text = ''): string =>
     .normalize('NFKC')
     .replace(/[\s\p{Z}\p{Cf}]+/gu, '')
     .toLowerCase();
+/** Whether a text is all of one of its labels. */
+export const isNamed = ({ text, desc, label }: PhoneEl, wanted: string): boolean =>
+  [text, desc, label].some((one) => foldLabel(one) === foldLabel(wanted));
+
 const only = <T>(list: readonly T[]): T | null => (list.length === 1 ? list[0]! : null);
 const isField = (element: PhoneEl) => hasFlag(element, 'e') && !hasFlag(element, 'd');
 

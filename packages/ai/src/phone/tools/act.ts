@@ -4,7 +4,7 @@ import { choice, flag, list, number, parameters, text } from '../../tool-schema/
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
 import { guardNotes, noteScreen } from '../guards.ts';
 import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepAction, type PhoneStepResult } from '../native.ts';
-import { describePhoneStep, hasFlag, labelOf, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
+import { describePhoneStep, hasFlag, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
@@ -91,11 +91,9 @@ async function lookAgain(
     // An element is gone.
   }
   const risky = (list: JudgedStep[]) => list.filter(isRisky);
-  const labels = (list: JudgedStep[]) => list.map(({ element }) => element && labelOf(element)).join('\n');
   if (
     again &&
     linesOf(again, true) === linesOf(judged, true) &&
-    labels(again) === labels(judged) &&
     (!again.some(isRisky) ||
       meanTheSame({ judged: risky(judged), snap: before }, { judged: risky(again), snap: now }, call.screen()))
   ) {

@@ -4,7 +4,7 @@ import type { PhoneCall } from '../call.ts';
 import { PassThrough, PhoneFailure } from '../errors.ts';
 import { noteActed } from '../guards.ts';
 import type { PhoneEl, PhoneSnap, PhoneStep, PhoneStepResult } from '../native.ts';
-import { centreOf, foldLabel, hasFlag, isBlindScreen, labelOf, textTarget } from '../screen/index.ts';
+import { centreOf, hasFlag, isBlindScreen, isNamed, labelOf, textTarget } from '../screen/index.ts';
 import { amountsOf } from './same-words.ts';
 import { type JudgedStep, judgeStep, nativeSteps } from './steps.ts';
 
@@ -37,8 +37,7 @@ export function isCovered(asked: JudgedStep, { risk, unknown, element }: JudgedS
 export function vaguelyPaid({ step, element, risk }: JudgedStep): string | undefined {
   const target = textTarget(step);
   if (!target || !element || !(risk.pay || risk.security)) return undefined;
-  const isExact = [element.text, element.desc, element.label].some((label) => foldLabel(label) === foldLabel(target));
-  return isExact ? undefined : labelOf(element);
+  return isNamed(element, target) ? undefined : labelOf(element);
 }
 
 async function send(call: PhoneCall, judged: JudgedStep): Promise<PhoneStepResult> {
