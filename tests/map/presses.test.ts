@@ -43,3 +43,20 @@ it('moves under one finger after a tap that has closed a popover', async () => {
   expect([moved.width, moved.x]).toEqual([root.width, root.x].map((n) => expect.closeTo(n, 0)));
   expect(moved.y).toBeLessThan(root.y - 30);
 });
+
+it('gives a card its size back when the system takes the finger away', async () => {
+  await node('First').click();
+  const before = await node('First').boundingBox();
+  const grip = (await page.locator('.grip').boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchCancel', by?: number) =>
+    session.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: by === undefined ? [] : [{ x: grip.x + 5 + by, y: grip.y + 5 + by }],
+    });
+  await touch('touchStart', 0);
+  for (const by of [30, 60]) await touch('touchMove', by);
+  await expect.poll(async () => (await node('First').boundingBox())!.width).toBeGreaterThan(before!.width + 30);
+  await touch('touchCancel');
+  await expect.poll(() => node('First').boundingBox()).toEqual(before);
+});

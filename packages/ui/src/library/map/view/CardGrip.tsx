@@ -20,6 +20,8 @@ interface Hold {
   scale: number;
   tall: boolean;
   wide: boolean;
+  /** Puts the card's size back. */
+  undo: () => void;
 }
 
 /** The corner by which one card gets a size of its own; a double click gives it the set's again. */
@@ -42,7 +44,14 @@ export function CardGrip({ map, id, box }: CardGripProps) {
     event.currentTarget.setPointerCapture(event.pointerId);
     const { offsetWidth: w, offsetHeight: h } = box.current;
     const scale = box.current.getBoundingClientRect().width / w;
-    hold.current = { x: event.clientX, y: event.clientY, w, h, scale, tall: false, wide: false };
+    const [outer, inner] = [(box.current.parentElement as HTMLElement).style, box.current.style];
+    const { width } = outer;
+    const { height } = inner;
+    const undo = () => {
+      outer.width = width;
+      inner.height = height;
+    };
+    hold.current = { x: event.clientX, y: event.clientY, w, h, scale, tall: false, wide: false, undo };
   };
   const onPointerMove = (event: PointerEvent) => {
     if (!hold.current || !box.current) return;
@@ -56,6 +65,10 @@ export function CardGrip({ map, id, box }: CardGripProps) {
     hold.current = null;
     if (size.w !== undefined || size.h !== undefined) void resizeNode(map, id, size);
   };
+  const onPointerCancel = () => {
+    hold.current?.undo();
+    hold.current = null;
+  };
   return (
     // biome-ignore lint/a11y: sizes are a matter of the pointer
     <span
@@ -64,6 +77,7 @@ export function CardGrip({ map, id, box }: CardGripProps) {
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={onPointerUp}
+      onPointerCancel={onPointerCancel}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => {
         event.stopPropagation();
