@@ -272,6 +272,28 @@ it('shows a card that is out of sight before Delete takes it, and then counts ea
   await disk({ delay: 0 });
 });
 
+it('deletes and adds one card for a key that is held a moment too long', async () => {
+  const { keyboard } = page;
+  await page.evaluate(() => window.maps.open('甲乙丙丁戊'.split('').map((title) => ({ title }))));
+  await card('乙').click();
+  for (let times = 0; times < 4; times++) {
+    await keyboard.down('Delete');
+    await page.waitForTimeout(100);
+  }
+  await keyboard.up('Delete');
+  await becomes('纸与墨(甲 丙 丁 戊)');
+  await card('甲').click();
+  for (let times = 0; times < 6; times++) {
+    await keyboard.down('Enter');
+    await page.waitForTimeout(100);
+  }
+  await keyboard.up('Enter');
+  await page.locator('.title-edit:focus').waitFor();
+  await keyboard.type('己');
+  await keyboard.press('Enter');
+  await becomes('纸与墨(甲 己 丙 丁 戊)');
+});
+
 it('stays with the same card while the heights of a large map become known', async () => {
   /** How far the card in the middle of the view, or the given one, moves within three seconds. */
   const watch = (given?: { id: string; x: number; y: number }) =>

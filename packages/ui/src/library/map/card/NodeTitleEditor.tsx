@@ -69,6 +69,8 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     keepTyping(event);
     if (isComposing(event)) return;
+    // The key that has opened the editor may still be held.
+    if (event.key === 'Enter' && event.repeat) return event.preventDefault();
     if (event.key === 'Enter') end(event.currentTarget.value.trim());
     else if (event.key === 'Escape') end(null);
     else return;
