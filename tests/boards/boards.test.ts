@@ -105,7 +105,10 @@ it('makes, moves, resizes and undoes with mouse and keys', async () => {
   await items(page, 'sticky').dblclick();
   await page.keyboard.type('!');
   await drag(page, [380, 380], [300, 250]);
-  await page.keyboard.press('Control+d');
+  // Held for a moment, the key comes again.
+  for (const key of ['Control', 'd', 'd', 'd']) await page.keyboard.down(key);
+  for (const key of ['d', 'Control']) await page.keyboard.up(key);
+  expect(await items(page, 'sticky').count()).toBe(2);
   await expect.poll(() => storedItems().map(({ data }) => data.text), soon).toEqual(['a fad!', undefined, 'a fad!']);
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');

@@ -47,7 +47,7 @@ function commandOf(board: Board, event: KeyboardEvent): (() => void) | undefined
     if (shiftKey) return undefined;
     if (letter === 'A')
       return () => view.setState({ selection: board.doc().items?.map(({ id }) => id) ?? [], tool: 'select' });
-    return letter === 'D' && selection.length > 0 ? () => duplicateSelection(board) : undefined;
+    return letter === 'D' && selection.length > 0 ? () => event.repeat || duplicateSelection(board) : undefined;
   }
   if (key === 'Backspace' || key === 'Delete') return () => deleteSelection(board);
   if (key === 'Escape') return () => view.setState({ selection: [], tool: 'select', grid: false });
