@@ -1,6 +1,7 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
+import { TIME_GRAIN } from './files.ts';
 import type { LocalStat } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
@@ -136,10 +137,14 @@ export function followClock(entries: readonly Entry[], records: Map<string, File
   const alike = entries.filter(
     ({ record, local }) => local && record && record.mtime !== null && local.stat.size === record.size,
   );
-  const shiftOf = ({ record, local }: Entry) => (local!.stat.mtime - record!.mtime!) / QUARTER;
-  const groups = Map.groupBy(alike, (entry) => Math.round(shiftOf(entry)));
-  const [shift, shifted] = [...groups].find(([, { length }]) => length * 2 > alike.length) ?? [0, []];
-  if (shift === 0 || Math.abs(shift) > MOST_QUARTERS || shifted.length <= FEW) return;
+  function shiftOf({ record, local }: Entry): number {
+    const passed = local!.stat.mtime - record!.mtime!;
+    const shift = Math.round(passed / QUARTER);
+    return Math.abs(passed - shift * QUARTER) <= TIME_GRAIN ? shift : Number.NaN;
+  }
+  const groups = [...Map.groupBy(alike, shiftOf)];
+  const [shift, shifted] = groups.find(([, { length }]) => length * 2 > alike.length) ?? [0, []];
+  if (!shift || Math.abs(shift) > MOST_QUARTERS || shifted.length <= FEW) return;
   for (const entry of shifted) {
     entry.record = { ...entry.record!, mtime: null };
     records.set(entry.key, entry.record);
