@@ -313,6 +313,9 @@ it('goes on while the phone is locked, and tells it that something waits, but no
   expect(await phone.getByRole('link', { name: '在 ntfy 里订阅' }).getAttribute('href')).toMatch(
     /^ntfy:\/\/127\.0\.0\.1:\d+\/jxo/,
   );
+  // What only the computer may change is not offered. It would come with an answer that the page has by then.
+  await phone.evaluate(() => window.kq.agent.corvash.privacyGet());
+  expect(await phone.getByRole('switch').count()).toBe(0);
   await phone.keyboard.press('Escape');
 
   const { browse, begin } = through(phone);

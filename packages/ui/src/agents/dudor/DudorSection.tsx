@@ -1,6 +1,7 @@
 import './dudor.css';
 import type { ProInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { useAppStore } from '../../frame/app/index.ts';
 import { Row, Section } from '../../kit/controls/index.ts';
 import { useAnswer } from '../zarize/index.ts';
 
@@ -31,6 +32,7 @@ function Choices({ label, extensions, onChange }: ChoicesProps) {
 export default function DudorSection() {
   const [info, askInfo] = useAnswer((agent) => agent.proInfo());
   const [bare, askBare] = useAnswer((agent) => agent.bareConfig());
+  const onComputer = useAppStore((app) => !app.platform?.viaRemote);
   if (!info?.available || !bare) return null;
   const { extensions, paths } = bare.config;
 
@@ -57,11 +59,15 @@ export default function DudorSection() {
         extensions={info.extensions.map((one) => ({ ...one, on: extensions.includes(one.id) }))}
         onChange={(id, on) => changeList('extensions', id, on)}
       />
-      <Row label={tx('Reruvovid 在 Pi 上用的自己的插件')}>
-        <button type="button" className="btn s" onClick={() => askBare((agent) => agent.addBarePlugin())}>
-          {tx('添加插件…')}
-        </button>
-      </Row>
+      {(onComputer || paths.length > 0) && (
+        <Row label={tx('Reruvovid 在 Pi 上用的自己的插件')}>
+          {onComputer && (
+            <button type="button" className="btn s" onClick={() => askBare((agent) => agent.addBarePlugin())}>
+              {tx('添加插件…')}
+            </button>
+          )}
+        </Row>
+      )}
       {paths.map((path) => (
         <Row key={path} label={<span className="folder-path">{path}</span>}>
           <button type="button" className="btn s red" onClick={() => changeList('paths', path, false)}>

@@ -6,5 +6,6 @@ registerSettingsSection({
   id: 'privacy',
   order: 70,
   component: lazy(() => import('./PrivacySection.tsx')),
-  when: ({ platform }) => platform?.agent !== undefined,
+  // Only the computer's own windows may change these.
+  when: ({ platform }) => platform?.agent !== undefined && !platform.viaRemote,
 });
