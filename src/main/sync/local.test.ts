@@ -201,6 +201,16 @@ it.runIf(existsSync('/dev/shm'))(
   },
 );
 
+it('takes no file for deleted that iCloud Drive has taken off the disk', async () => {
+  const { local } = library('S/cards/.a.md.icloud');
+  // One that an earlier version has sent says nothing elsewhere.
+  expect((await local.walk()).size).toBe(0);
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  await expect(local.walk()).rejects.toThrow('S/cards/a.md');
+});
+
 /** Puts a link to itself in a file's place: it is there, and reading it fails. */
 function makeUnreadable(place: string): void {
   rmSync(place);

@@ -17,6 +17,9 @@ import { downloader, hashFile, isAsExpected, localStat, uploader } from './trans
 const BASES = '.sync/bases';
 const INCOMING = '.sync/incoming';
 
+/** What older systems leave of a file that iCloud Drive has taken off the disk. It must not read as deleted. */
+const ELSEWHERE = /^\.(.+)\.icloud$/;
+
 const reasonOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? (error as Error).message;
 const isMissing = (error: unknown) => reasonOf(error) === 'ENOENT' || reasonOf(error) === 'ENOTDIR';
 
@@ -35,6 +38,13 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
     const values = { v0: folder || tx('书库'), v1: reasonOf(error) };
     throw new Error(tx('读不了本机的文件夹「{v0}」（{v1}），这次先不同步', values));
   });
+  const [, missing] = found.map(({ name }) => ELSEWHERE.exec(name)).find(Boolean) ?? [];
+  if (missing && process.platform === 'darwin')
+    throw new Error(
+      tx('「{rel}」现在只在 iCloud 云盘里，这次先不同步。在访达里右键点书库文件夹，选「立即下载」', {
+        rel: joinPath(folder, missing),
+      }),
+    );
   const entries = found
     .map((entry) => ({ entry, rel: (folder && `${folder}/`) + fromDiskName(entry.name) }))
     .filter(({ rel }) => !ignored(rel));

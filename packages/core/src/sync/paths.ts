@@ -8,7 +8,7 @@ const OWN = /^(?:\.trash|\.sync|\.bots-local|\.vibe\/(?:\.ai\/chats|files|projec
 
 /** A repository that is merged file by file breaks, and another device must not finish a rename of this one. */
 const NAMES =
-  /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|[^/]*\.partial)(?:\/|$)/i;
+  /(?:^|\/)(?:node_modules|bower_components|\.pnpm-store|\.venv|__pycache__|\.git|\.moving\.json|\.DS_Store|Thumbs\.db|desktop\.ini|\._[^/]*|\.[^/]+\.icloud|[^/]*\.partial)(?:\/|$)/i;
 
 /** Whether a file, or a folder with all in it, stays out of the sync. In any case: some disks know no difference. */
 export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(path);

@@ -61,6 +61,8 @@ export default {
     'The folder “{folder}” on the drive holds another library. Syncing mixes the contents of both, on all devices. To keep them apart, stop automatic sync, and then choose another folder on the drive in the sync settings.',
   '打开它，停掉自动同步': 'Open, stop syncing',
   '打开它，合成一个': 'Open and join',
+  '「{rel}」现在只在 iCloud 云盘里，这次先不同步。在访达里右键点书库文件夹，选「立即下载」':
+    '“{rel}” is only in iCloud Drive at present; skipping this sync. In the Finder, right-click the library’s folder and choose “Download Now”',
   '找不到书库文件夹 {path}，这次先不同步。它所在的磁盘接上了吗？':
     'The library folder {path} can’t be found; skipping this sync. Is its disk connected?',
   '「{path}」是一个链接，同步不会经过它读写文件': '“{path}” is a link, and sync neither reads nor writes through links',
