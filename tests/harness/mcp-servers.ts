@@ -71,10 +71,13 @@ function authorization(accessTokens: Set<string>, grants: string[], granted: Set
   };
 }
 
-/** A server over streamable HTTP that lists one tool a page; with `guarded`, behind the library's OAuth router. */
+/**
+ * A server over streamable HTTP that lists one tool a page; with `guarded`, behind the library's OAuth router. `onCall` may
+ * answer a call in its place, and then returns true.
+ */
 export async function startMcpServer(
   tools: Record<string, FakeTool>,
-  { guarded = false, onCall }: { guarded?: boolean; onCall?(reply: ServerResponse): void } = {},
+  { guarded = false, onCall }: { guarded?: boolean; onCall?(reply: ServerResponse): unknown } = {},
 ) {
   const app = createMcpExpressApp();
   const http = createServer(app).listen(0, '127.0.0.1');
@@ -129,7 +132,7 @@ export async function startMcpServer(
   app.all('/mcp', async (...[request, response]: Parameters<StreamableHTTPServerTransport['handleRequest']>) => {
     const id = request.headers['mcp-session-id'];
     const transport = id ? sessions.get(id) : await newSession();
-    if ((request as { body?: { method?: string } }).body?.method === 'tools/call') onCall?.(response);
+    if ((request as { body?: { method?: string } }).body?.method === 'tools/call' && onCall?.(response)) return;
     if (transport) await transport.handleRequest(request, response, (request as { body?: unknown }).body);
     else response.writeHead(404).end('Session not found');
   });

@@ -59,7 +59,12 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 /** The server has turned the request down, or never got it. */
 function isUntouched(error: unknown): boolean {
   if (error instanceof UnauthorizedError) return true;
-  if (error instanceof StreamableHTTPError) return Math.floor((error.code ?? 0) / 100) === 4 && error.code !== 408;
+  if (error instanceof StreamableHTTPError) {
+    const { code = 0, message } = error;
+    // Some tell so of a failure in the middle.
+    if (code === 400) return /session|initiali[sz]ed/i.test(message);
+    return code > 400 && code < 500 && code !== 408;
+  }
   const { code } = Object(Object(error).cause);
   return UNREACHED.includes(code);
 }

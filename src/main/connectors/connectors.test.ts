@@ -179,6 +179,13 @@ describe('a server on the network', () => {
     expect(run).toHaveBeenCalledTimes(1);
   });
 
+  it('makes no second call after a refusal that may have come in the middle', async () => {
+    const onCall = vi.fn((reply: ServerResponse) => Boolean(reply.writeHead(400).end('Limit reached')));
+    const { text } = await setUp({ web: { url: (await startMcpServer(hello, { onCall })).url } });
+    await expect(text('web', 'hello')).rejects.toThrow('不知道这次调用有没有生效');
+    expect(onCall).toHaveBeenCalledTimes(1);
+  });
+
   it('signs in, renews its token, and gives it to no other host', async () => {
     const [server, other] = [await startMcpServer(hello, { guarded: true }), await startMcpServer(hello)];
     const { mcp, text, file, openInBrowser } = await setUp({ web: { url: server.url } });
