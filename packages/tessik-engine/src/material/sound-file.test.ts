@@ -35,6 +35,11 @@ it.each<[string, Buffer, number[][]]>([
   ],
   ['an odd chunk without padding', wav(format(1, 16), chunk('LIST', title), data), [[0.5, -0.5, 0.25]]],
   ['a size that was never written', wav(format(1, 16), chunk('data', frames(0.5, -0.5), 0)), [[0.5, -0.5]]],
+  [
+    'samples of 20 bits in three bytes',
+    wav(format(1, 20, false, 3), chunk('data', Buffer.from([0, 0, 0x40, 0, 0, 0xc0]))),
+    [[0.5, -0.5]],
+  ],
   ['surround sound', wav(format(6, 16), chunk('data', frames(0, 0, 0.5, 0.5, 0.25, 0))), [[0.53], [0.35]]],
 ])('reads a WAV file with %s', async (_, content, expected) => {
   const path = join(folderWith({}), 'a.wav');

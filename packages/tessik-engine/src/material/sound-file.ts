@@ -63,20 +63,38 @@ export async function readWavPlan(file: FileHandle): Promise<WavPlan | undefined
   }
 }
 
-/** As the decoder wants it: with nothing between the format and the sound. */
-async function* plainWav(file: FileHandle, { format, start, end }: WavPlan): AsyncGenerator<Uint8Array> {
-  const head = Buffer.alloc(28);
-  head.write('RIFF    WAVEfmt ', 'latin1');
-  head.writeUInt32LE(format.length, 16);
-  head.write('data', 20, 'latin1');
-  head.writeUInt32LE(UNKNOWN, 24);
-  yield Buffer.concat([head.subarray(0, 20), format, head.subarray(20)]);
+async function* soundBytes(file: FileHandle, { start, end }: WavPlan): AsyncGenerator<Uint8Array> {
   for (let at = start; at < end; ) {
     const bytes = await piece(file, at, Math.min(PIECE_BYTES, end - at));
     if (bytes.length === 0) return;
     at += bytes.length;
     yield bytes;
   }
+}
+
+const PCM = 1;
+const MP3 = 0x55;
+const EXTENSIBLE = 0xfffe;
+
+/** What kind of sound it is; the general format names the real one further on. */
+function codecOf(format: Buffer): number {
+  const named = format.readUInt16LE(0);
+  return named === EXTENSIBLE && format.length >= 26 ? format.readUInt16LE(24) : named;
+}
+
+/** As the decoder wants it: with nothing between the format and the sound. */
+async function* plainWav(file: FileHandle, plan: WavPlan): AsyncGenerator<Uint8Array> {
+  const format = Buffer.from(plan.format);
+  // Samples of 20 or 24 bits may stand in the upper part of larger ones.
+  const bits = (format.readUInt16LE(12) * 8) / format.readUInt16LE(2);
+  if (codecOf(format) === PCM && Number.isInteger(bits)) format.writeUInt16LE(bits, 14);
+  const head = Buffer.alloc(28);
+  head.write('RIFF    WAVEfmt ', 'latin1');
+  head.writeUInt32LE(format.length, 16);
+  head.write('data', 20, 'latin1');
+  head.writeUInt32LE(UNKNOWN, 24);
+  yield Buffer.concat([head.subarray(0, 20), format, head.subarray(20)]);
+  yield* soundBytes(file, plan);
 }
 
 /** Where each channel of a surround sound belongs, by their number: left, right or both. The deep one is left out. */
@@ -105,8 +123,13 @@ function inStereo({ channelData: channels, sampleRate }: DecodedSound): DecodedS
 export async function* decodeFile(path: string): AsyncGenerator<DecodedSound> {
   await using file = await open(path);
   const wav = await readWavPlan(file);
-  if (!wav) yield inStereo(await decode(await file.readFile()));
-  else for await (const one of decode(plainWav(file, wav), 'wav')) yield { ...inStereo(one), loop: wav.loop };
+  if (!wav) {
+    yield inStereo(await decode(await file.readFile()));
+    return;
+  }
+  const isMp3 = codecOf(wav.format) === MP3;
+  const pieces = isMp3 ? decode(soundBytes(file, wav), 'mp3') : decode(plainWav(file, wav), 'wav');
+  for await (const one of pieces) yield { ...inStereo(one), loop: wav.loop };
 }
 
 /** All of it at once. */
