@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { connectParent } from '@lumivane/runtime/utility';
 import { type HostParent, runHost } from '@lumivane/tessik-client/host';
 import type { CreateEngine } from '@lumivane/tessik-engine';
-import { inOrder } from '../save/index.ts';
+import { createEngineSave } from './engine-saves.ts';
 import { CACHE_VARIABLE, openingOf } from './opening.ts';
 
 const parent = connectParent() as HostParent | null;
@@ -31,10 +31,7 @@ runHost({
         emit,
         cacheFolder: cacheRoot,
         log: (line) => console.error(line),
-        async save(path, content, options) {
-          await inOrder([path], ({ save }) => save(path, content, options));
-          parent.postMessage({ t: 'saved', path });
-        },
+        save: createEngineSave((path) => parent.postMessage({ t: 'saved', path })),
       });
   },
 });
