@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import {
+  type AudioDevice,
   barAt,
   barStartTick,
   type Command,
@@ -139,6 +140,7 @@ export class Recorder {
     if (inputs.length === 0)
       throw refusal(REFUSALS.notAvailable, '没有找到声音输入设备', 'No device for sound input was found');
     const heard = audio.map((track, index) => {
+      this.tellOtherInput(track, inputs);
       // Tracks may have one name, also those that listen to different devices.
       const file = `${safeName(track.name)} ${id}${index > 0 ? ` ${index + 1}` : ''}.wav`;
       return { trackId: track.id, path: join(this.song.folder, FOLDER, file), ...inputOfTrack(track, inputs)! };
@@ -148,6 +150,18 @@ export class Recorder {
       channels: device.channels,
       files: own.map(({ trackId, path, channels }) => ({ trackId, path, channels })),
     }));
+  }
+
+  /** A whole take from the wrong microphone would be found out too late. */
+  private tellOtherInput(track: TrackRow, inputs: readonly AudioDevice[]): void {
+    const wanted = track.record?.inputDevice;
+    const { name } = inputOfTrack(track, inputs)!.device;
+    if (wanted === undefined || inputs.some(({ id }) => id === wanted)) return;
+    const error = this.text(
+      `${track.name}：选的输入设备不在，改用“${name}”录音`,
+      `${track.name}: the chosen input is not connected, and “${name}” is recorded instead`,
+    );
+    this.emit({ kind: 'error', data: { code: REFUSALS.notFound, error } });
   }
 
   async start(args: StartArgs = {}): Promise<{ recordFromSample: number }> {

@@ -189,7 +189,10 @@ test(
   inRealTime,
   async (context) => {
     const { music } = await withMicrophone(context);
+    await music.edit({ cmd: 'setTrackRecord', trackId: 'voice', inputDevice: 'unplugged' });
+    const other = music.until((event) => event.ev === 'recording' && event.kind === 'error');
     await music.call('record.start', { args: {} });
+    expect(await other).toMatchObject({ data: { error: expect.stringContaining('“mic” is recorded instead') } });
     await music.until(passed(2400));
     const told = music.until((event) => event.ev === 'recording' && event.kind === 'error');
     execFileSync('pactl', ['suspend-source', 'mic', '1']);
