@@ -3,6 +3,7 @@ import { type InkNotebook, type InkPage, paperSizeFactor } from '@lumivane/core/
 import { Ellipsis } from 'lucide-react';
 import type { UpdateInk } from '../document/use-ink-doc.ts';
 import { type InkMark, InkMarks } from '../excerpt/marks.tsx';
+import type { InkChange } from '../layer/content.ts';
 import { InkLayer } from '../layer/InkLayer.tsx';
 import { paperStyle } from '../paper/paper.ts';
 
@@ -10,6 +11,13 @@ export const changePage = (id: string, change: (page: InkPage) => Partial<InkPag
   ...book,
   pages: book.pages.map((page) => (page.id === id ? { ...page, ...change(page) } : page)),
 });
+
+/** A page that was deleted elsewhere while somebody writes on it comes back with what is written. */
+const writeOn = (page: InkPage, index: number, change: InkChange) => (book: InkNotebook) => {
+  const isThere = book.pages.some(({ id }) => id === page.id);
+  const pages = isThere ? book.pages : book.pages.toSpliced(index, 0, page);
+  return changePage(page.id, change)({ ...book, pages });
+};
 
 interface InkPaperPageProps {
   set: string;
@@ -55,7 +63,7 @@ export function InkPaperPage({
           texts={page.texts}
           width={width}
           sizeFactor={sizeFactor}
-          onEdit={(change, label) => update(changePage(page.id, change), label)}
+          onEdit={(change, label) => update(writeOn(page, number - 1, change), label)}
         />
       </div>
       <footer>
