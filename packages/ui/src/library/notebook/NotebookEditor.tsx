@@ -23,7 +23,8 @@ interface NotebookEditorProps {
 
 /** The cells of a notebook, to edit and to run. */
 export default function NotebookEditor({ vault, source: { set, path }, onDone }: NotebookEditorProps) {
-  const kernels = useAppStore((app) => app.platform?.kernel);
+  // The computer runs nothing for a phone.
+  const kernels = useAppStore(({ platform }) => (platform?.viaRemote ? undefined : platform?.kernel));
   const edited = EditedSource.of(vault, set, path, notebookFormat);
   const runner = kernels && Runner.of(edited, kernels);
   const actions = useMemo(() => createCellActions(edited, runner), [edited, runner]);

@@ -9,6 +9,7 @@ import { attempt } from '../../composer/index.ts';
 import {
   agentBridge,
   Caret,
+  isPhonePage,
   pathInProject,
   resolveInRoot,
   Spinner,
@@ -42,7 +43,7 @@ export const openInSystem = (path: string): void => void attempt(() => agentBrid
 /** The first click takes the row away, so the second one of a double click is caught wherever it lands. */
 function previewFile(chatKey: string, path: string, click: MouseEvent): void {
   openInSidePanel({ kind: 'file', target: path, chatKey });
-  if (click.detail !== 1) return;
+  if (click.detail !== 1 || isPhonePage()) return;
   const cover = Object.assign(document.createElement('div'), { className: 'second-click' });
   Object.assign(cover.style, { left: `${click.clientX}px`, top: `${click.clientY}px` });
   cover.onclick = ({ detail }) => detail === 2 && openInSystem(path);
