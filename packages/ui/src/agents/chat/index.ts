@@ -1,6 +1,7 @@
 export type * from './state/index.ts';
 export {
   autoApply,
+  begunChatIn,
   chatFolder,
   chatPath,
   chatRowStatus,

@@ -17,6 +17,13 @@ export function keepBeginning(key: string): void {
 
 export const dropBeginning = (key: string): void => sessionStorage.removeItem(PREFIX + key);
 
+/** The id of such a conversation of a collection. */
+export const begunChatIn = (collection: string): string | undefined =>
+  Object.keys(sessionStorage)
+    .filter((name) => name.startsWith(PREFIX))
+    .map((name) => splitKey(name.slice(PREFIX.length)))
+    .find((key) => key.collection === collection)?.chatId;
+
 /** What an earlier page has kept, in the form of the file that it could not write any more. */
 export function beginningOf(key: string): ChatFile | null {
   const kept = sessionStorage.getItem(PREFIX + key);
