@@ -202,7 +202,9 @@ async function live(opinion: string, mayAlways: boolean): Promise<Record<string,
   const make = async (name: string) => (await process.ask('bots.create', { name })) as BotListEntry;
   const { bot, config } = await make('Ada');
   await make('Ben');
-  const spec = { kind: 'daily', time: '08:00' } as const;
+  // An hour before the day ends here: by leaps of a day, a run that begins earlier seems to take too long.
+  const time = new Date(world.clock.now() - 3_600_000).toTimeString().slice(0, 5);
+  const spec = { kind: 'daily', time } as const;
   const allow = { hosts: ['news.example'], sets: ['s1'] };
   await process.ask('routines.create', { botId: bot.id, name: 'News', prompt: 'Read the news', spec, allow });
   const asked: Record<string, number> = {};
