@@ -138,3 +138,15 @@ it('is not sent without a record, nor by a bot that has lost the server', async 
   await answer('discard');
   expect(await draftOf(process)).toBeUndefined();
 });
+
+it('keeps the messages that wait for their owner when they could not be read at a start', async () => {
+  const { process: before } = await writeMail(async () => sent);
+  const draft = await draftOf(before);
+  before.die();
+  world.spoil('/drafts');
+  const process = await world.start();
+  world.spoil('');
+  world.clock.advance(60_000);
+  await settle();
+  expect(await draftOf(process)).toEqual(draft);
+});

@@ -285,7 +285,8 @@ async function sendDraft(
 
 /** Brings back what waited when the application ended, or while a bot was away. */
 export async function restoreDrafts(library: VaultState, bot?: BotId): Promise<void> {
-  const all = await library.vs.drafts.get().catch(() => []);
+  // Rejects for what can't be read: the next draft would replace all others.
+  const all = await library.vs.drafts.get();
   const stored = bot === undefined ? all : all.filter(({ botId }) => botId === bot);
   for (const old of stored) {
     const { botId, chatId, card } = old;
@@ -296,7 +297,12 @@ export async function restoreDrafts(library: VaultState, bot?: BotId): Promise<v
     const live = library.chats.get(chatId);
     const isOpen = card.kind === 'draft' && (card.status === 'pending' || card.status === 'sending');
     if (!isOpen || !live || !library.bots.get(botId)?.mine) continue;
-    const lines = await library.vs.chats.events(live.chat.botId, chatId).catch(() => []);
+    const lines = await library.vs.chats.events(live.chat.botId, chatId).catch(() => null);
+    // It may have been sent. Only the chat tells.
+    if (!lines) {
+      library.drafts.set(card.id, old);
+      continue;
+    }
     const shown = lines.find((line) => line.t === 'card' && line.card.id === card.id);
     const patches = lines.flatMap((line) => (line.t === 'card_update' && line.cardId === card.id ? line.patch : []));
     const now = Object.assign({}, card, shown?.t === 'card' && shown.card, ...patches) as DraftCard;

@@ -96,7 +96,7 @@ async function hideWork(library: VaultState, id: BotId): Promise<void> {
 
 async function showWork(library: VaultState, id: BotId): Promise<void> {
   await showWaiting(library, id);
-  await restoreDrafts(library, id);
+  await restoreDrafts(library, id).catch((error) => library.host.ports.log('bot-drafts', id, String(error)));
   refreshDue(library, await library.vs.routines());
   await resumeWork(library, id);
   for (const { chat } of [...library.chats.values()]) if (chat.botId === id) wakeChat(library, chat.id);

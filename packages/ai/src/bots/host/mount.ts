@@ -143,7 +143,7 @@ async function loadState(library: VaultState): Promise<void> {
   const { log } = host.ports;
   // Without it, a bot that was handed over would run on two computers.
   library.released = await vs.released.get();
-  library.lineage = await vs.lineage.get().catch(() => ({}));
+  library.lineage = await vs.lineage.get();
   library.edits = await vs.edits();
   library.inbox = await vs.inbox.get();
   const ids = await defs.list();
