@@ -19,7 +19,12 @@ export const liesIn = (area: Rect, window: Rect | undefined): boolean =>
   window !== undefined && contains(area, centreOf(window));
 
 const LEAST_SIDE = 40;
+/** Windows keeps minimised windows at -32000, fewer where the display is scaled, with a size that says nothing. */
+const PARKED = -16_000;
+
+export const isMinimised = ({ bounds }: { bounds?: Rect }): boolean =>
+  bounds !== undefined && bounds.x < PARKED && bounds.y < PARKED;
 
 /** Menu-bar extras and invisible helpers have such windows. */
 export const isTiny = ({ bounds }: { bounds?: Rect }): boolean =>
-  Boolean(bounds && (bounds.width < LEAST_SIDE || bounds.height < LEAST_SIDE));
+  Boolean(bounds && (bounds.width < LEAST_SIDE || bounds.height < LEAST_SIDE || isMinimised({ bounds })));

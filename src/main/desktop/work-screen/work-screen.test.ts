@@ -211,3 +211,10 @@ it('asks the driver again after it has failed', async () => {
   const none = desktop([], { driver: null });
   await expect(none.screen.moveIn('k', { app: 'x' })).rejects.toThrow('这台电脑上开不了工作屏');
 });
+
+it('leaves a minimised window of Windows alone, whose place and size say nothing', async () => {
+  const { screen, saved } = desktop([window('w-1', rect(-32_000, -32_000, 320, 56))], { platform: 'win32' });
+  for (const wanted of [{ window_id: 'w-1' }, { app: '计算器' }])
+    await expect(screen.moveIn('k', wanted)).rejects.toThrow('「计算器」 没有能挪的窗口');
+  expect(saved()).toEqual([]);
+});

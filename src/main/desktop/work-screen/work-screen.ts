@@ -3,7 +3,7 @@ import { type AdWindow, appKey, quoted } from '@lumivane/ai/desktop';
 import type { ScreenDisplay, WorkScreenStatus } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import type { Moved, ScreenSel, WorkScreen, WorkScreenOptions } from '../ports.ts';
-import { isTiny, liesIn } from '../rects.ts';
+import { isMinimised, isTiny, liesIn } from '../rects.ts';
 import { createRecord, isSameWindow } from './record.ts';
 import { createWindows, mainOf } from './windows.ts';
 
@@ -250,7 +250,7 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
   async function targetsOf({ window_id, app }: ScreenSel): Promise<AdWindow[]> {
     const [all, own] = await Promise.all([windows(), ownProcesses()]);
     const others = all.filter(({ pid }) => !pid || !own.includes(pid));
-    const found = window_id
+    const meant = window_id
       ? others.filter(({ id }) => id === window_id)
       : others
           .filter(
@@ -261,13 +261,16 @@ export function createWorkScreen(options: WorkScreenOptions): WorkScreen {
               !isTiny(window),
           )
           .slice(0, MOST_WINDOWS);
+    // The place and size of a minimised one say nothing of where it belongs.
+    const found = meant.filter((window) => !isMinimised(window));
     if (found.length > 0) return found;
+    const name = quoted(app ?? meant[0]?.app_name ?? '');
     throw new Error(
-      window_id
+      window_id && meant.length === 0
         ? mt(`没找到窗口 ${window_id}：用 desktop_apps 看看`, `Window ${window_id} not found: check with desktop_apps`)
         : mt(
-            `${quoted(app!)} 没有能挪的窗口（没开窗口，或者最小化了）`,
-            `${quoted(app!)} has no window that can be moved (no window open, or minimized)`,
+            `${name} 没有能挪的窗口（没开窗口，或者最小化了）`,
+            `${name} has no window that can be moved (no window open, or minimized)`,
           ),
     );
   }
