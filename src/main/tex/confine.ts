@@ -81,7 +81,7 @@ export async function confineTo(folder: string, output: string, engine: string):
       '(version 1)',
       '(allow default)',
       `(deny file-read-data ${quoted(['/Users', '/Volumes', '/private', home])})`,
-      `(allow file-read-data ${quoted([...readable, '/private/etc/ssl', '/private/var/db'])})`,
+      `(allow file-read-data ${quoted([...readable, '/private/etc/ssl', '/private/var/db', '/private/var/select'])})`,
       '(deny file-write*)',
       `(allow file-write* ${quoted(writable)} (literal "/dev/null"))`,
     ].join('\n');

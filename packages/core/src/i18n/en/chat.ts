@@ -2,6 +2,8 @@ export default {
   '找不到图片：{path}': 'The picture is missing: {path}',
   已发送: 'Already sent',
   已停止: 'Stopped',
+  '回答到了长度上限，还没有写完。说「继续」就会接着写。':
+    'The answer reached the length limit and is not complete. Say “continue” and it goes on.',
   继续: 'Continue',
   '设置没有生效：{why}': 'The setting didn’t take effect: {why}',
   找不到这段会话: 'Can’t find this session',

@@ -71,8 +71,8 @@ export const answerKinds: EventKinds = {
     },
   },
   assistant_end: {
-    inTurn(session, { usage, t }) {
-      const turn = { request: t, thinkingSince: undefined };
+    inTurn(session, { usage, t, stopReason }) {
+      const turn = { request: t, thinkingSince: undefined, cut: stopReason === 'length' };
       if (!usage) return { turn };
       const ctx = usage.input + usage.cacheRead + usage.cacheWrite + usage.output;
       const counted = answer(session, (message) => ({

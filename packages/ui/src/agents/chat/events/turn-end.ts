@@ -19,7 +19,8 @@ const noReplyText = ({ vibeMode = 'full', engine }: ChatSession): string =>
       )
     : tx('这一轮没有收到模型的回复（模型什么都没返回）。可以点重试，或换个模型试试。');
 
-export function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMessage[] {
+/** `cut`: the model has reached its length limit, and again when it was told to go on. */
+export function withFinalAnswer(session: ChatSession, stopped: boolean, cut = false): ChatMessage[] {
   const { messages } = session;
   const last = messages.at(-1);
   if (last?.role !== 'assistant' || last.transfer) return messages;
@@ -27,8 +28,10 @@ export function withFinalAnswer(session: ChatSession, stopped: boolean): ChatMes
   if (isEmpty && last.follow) return messages.slice(0, -1);
   // A shell's turn does not begin when the user cancels the card that comes before it.
   const declined = isEmpty && isHubChat(session) && last.approvals?.length;
-  const remark = stopped || declined ? { note: tx('已停止') } : isEmpty && { error: noReplyText(session) };
-  return messages.with(-1, { ...finishAnswer(last), ...remark });
+  const remark = isEmpty
+    ? { error: noReplyText(session) }
+    : cut && { note: tx('回答到了长度上限，还没有写完。说「继续」就会接着写。') };
+  return messages.with(-1, { ...finishAnswer(last), ...(stopped || declined ? { note: tx('已停止') } : remark) });
 }
 
 /** The conversation without its last question, which never left the computer. */

@@ -98,6 +98,8 @@ export interface Turn {
   /** The model request that ended last, until a tool call takes its timing. */
   request?: { ms: number; ttft: number };
   thinkingSince?: number;
+  /** The last reply ended at the model's length limit. */
+  cut?: boolean;
   /** How long cards have waited for the user since the last tool call ended. */
   userMs: number;
   /** The user kept its message from going to an outside shell. */

@@ -74,7 +74,7 @@ export async function endTurn(key: string): Promise<void> {
   const session = sessionOf(key);
   const [withheld, final] = turn.withheld
     ? takeBack(session)
-    : [undefined, { messages: withFinalAnswer(session, stopped) }];
+    : [undefined, { messages: withFinalAnswer(session, stopped, turn.cut && !onHub) }];
   const closed = onHub && closeHubTurn({ ...session, ...final });
   patchSession(key, { running: false, reconnecting: undefined, ...final, ...closed });
   const isRouted = turn.routed && localRouteHooks.size > 0;

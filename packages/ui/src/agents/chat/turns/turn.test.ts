@@ -73,6 +73,20 @@ it.each([
   expect(page.session().messages[3]).toMatchObject(remark);
 });
 
+it.each(['length', 'stop'])(
+  'says of an answer whose last reply ended by %s whether it is whole',
+  async (stopReason) => {
+    const host = fakeHost();
+    const page = await host.openChat();
+    await host.begin(page);
+    page.emit(delta('Half'), { type: 'assistant_end', stopReason: 'length' }, delta(' more'));
+    page.emit({ type: 'assistant_end', stopReason }, done);
+    const note = stopReason === 'length' ? expect.stringContaining('长度上限') : undefined;
+    const answer = page.session().messages[3];
+    expect([answer?.text, answer?.note]).toEqual(['Half more', note]);
+  },
+);
+
 it('saves a message with the window that closes before the engine has answered', async () => {
   const host = fakeHost();
   const isRunning = vi.spyOn(host.agent, 'running');
