@@ -110,7 +110,7 @@ function PrivacyPill({ sessionKey }: ChatViewProps) {
       warns
       actions={[
         !block && { label: tx('照常发送'), run: decide('send') },
-        { label: tx('这一轮改用本机模型'), run: decide('local') },
+        !isPhonePage() && { label: tx('这一轮改用本机模型'), run: decide('local') },
         { label: tx('撤回来修改'), run: decide('cancel') },
       ]}
     >
@@ -204,11 +204,15 @@ function GoalBar({ sessionKey }: ChatViewProps) {
   return (
     <Pill
       icon={Target}
-      actions={[
-        status === 'active' && action('pause', tx('暂停')),
-        ['paused', 'blocked', 'usageLimited'].includes(status) && action('resume', tx('继续')),
-        action('clear', tx('清除')),
-      ]}
+      actions={
+        isPhonePage()
+          ? []
+          : [
+              status === 'active' && action('pause', tx('暂停')),
+              ['paused', 'blocked', 'usageLimited'].includes(status) && action('resume', tx('继续')),
+              action('clear', tx('清除')),
+            ]
+      }
     >
       <b title={objective}>{objective}</b>
       {states[status]} · {tokens} token · {fmtDuration(timeUsedSeconds * 1000)}

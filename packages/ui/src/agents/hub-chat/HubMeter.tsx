@@ -5,7 +5,7 @@ import { MenuLayer } from '../../kit/controls/index.ts';
 import { useSession } from '../chat/index.ts';
 import type { ChatViewProps, UsageMenuProps } from '../chat-places/index.ts';
 import { attempt, useMinute } from '../composer/index.ts';
-import { compactNumber } from '../thread/index.ts';
+import { compactNumber, isPhonePage } from '../thread/index.ts';
 import { useShell } from './choice.ts';
 import { compactHubChat, orThrow } from './operations.ts';
 import { quotaWindows, type Tone, usageRingModel } from './status.ts';
@@ -91,7 +91,7 @@ export function UsageMenu({ sessionKey, x, y, up, onClose }: UsageMenuProps) {
         />
       ))}
       {actual && <UsageRow label={tx('模型')} value={actual} tone="ok" />}
-      {shell?.caps.compact && (
+      {shell?.caps.compact && !isPhonePage() && (
         <>
           <hr className="menu-sep" />
           <button

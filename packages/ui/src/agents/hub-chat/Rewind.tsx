@@ -8,6 +8,7 @@ import type { ChatViewProps } from '../chat-places/index.ts';
 import { corvash } from '../hub/index.ts';
 import {
   focusComposer,
+  isPhonePage,
   type MessageSlotProps,
   OthersChoice,
   parseUnifiedDiff,
@@ -170,7 +171,7 @@ export function CutRestorePill({ sessionKey: k }: ChatViewProps) {
   const close = () => setClosed(true);
   const run = () => undoRewind({ k, cpUndo: listed.interrupted, messages: [] }).then(close);
   return (
-    <Pill icon={Undo2} warns actions={[{ label: tx('撤销'), run }]} onClose={close}>
+    <Pill icon={Undo2} warns actions={[!isPhonePage() && { label: tx('撤销'), run }]} onClose={close}>
       {tx('上次还原文件时被打断了，文件可能只还原了一部分')}
     </Pill>
   );
