@@ -75,7 +75,7 @@ export class Materials {
     { path, stretch, ownRate, tuning, clip }: MaterialRequest,
     onFault?: OnFault,
   ): Found {
-    const source = resolve(folder, path);
+    const source = placeOf(folder, path);
     const version = versionOf(source);
     if (!version) return 'missing';
     const sampleRate = ownRate ? undefined : tables.project[PROJECT_ROW].metadata.sampleRate;
@@ -246,6 +246,12 @@ export class Materials {
     void this.worker?.terminate();
     this.worker = undefined;
   }
+}
+
+/** On its way between computers a name like "é" may have got its other form. */
+function placeOf(folder: string, path: string): string {
+  const forms = [path, path.normalize('NFC'), path.normalize('NFD')].map((form) => resolve(folder, form));
+  return forms.find(versionOf) ?? forms[0];
 }
 
 function versionOf(path: string): string | undefined {

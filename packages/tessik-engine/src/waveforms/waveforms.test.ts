@@ -49,6 +49,17 @@ it('draws a recording as it sounds in the song: trimmed, at its gain, near and f
   await stop();
 });
 
+it('finds a recording whose name has come from another computer', async () => {
+  const { folder, call, edit, stop } = await startMusicEngine();
+  await writeFile(join(folder, 'Café.wav'.normalize('NFD')), steps());
+  const sound = { path: 'Café.wav'.normalize('NFC'), sampleRate: RATE, lengthSamples: 3 * PART };
+  await edit({ cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } });
+  await edit({ cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 0, ...sound });
+  const range = { start: 0, end: PART, samplesPerPixel: 512 };
+  expect((await call<{ tiles: PeakTile[] }>('peaks.audioClip', { audioClip: 'take', ...range })).tiles).toHaveLength(1);
+  await stop();
+});
+
 it('keeps only the latest versions of a voice that is retuned again and again', async () => {
   const { folder, call, edit, stop } = await startMusicEngine();
   await writeFile(join(folder, 'voice.wav'), steps());
