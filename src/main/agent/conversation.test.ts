@@ -287,6 +287,21 @@ describe('a request that goes wrong', () => {
     expect([model.requests.length, chat.kinds()]).toEqual([1, ['error', 'run_metrics', 'done']]);
   });
 
+  it('is sent again by Dudor for want of a reason only to a server that gives reasons', async () => {
+    const chat = await openChat({ engine: 'pro' });
+    const unexplained: Reply = { text: ['A whole', ' answer'], end: 'unexplained' };
+    const requestsFor = async (...replies: (Reply | string)[]) => {
+      const before = model.requests.length;
+      model.reply(...replies);
+      await chat.say('hi');
+      return model.requests.length - before;
+    };
+    expect(await requestsFor(unexplained)).toBe(1);
+    expect(await requestsFor('With a reason')).toBe(1);
+    expect(await requestsFor(unexplained, 'Again')).toBe(2);
+    expect(chat.all('error')).toEqual([]);
+  });
+
   it.each([
     ['cut off', 'write_file', '{"path": "a.txt", "content": "hal'],
     ['no JSON', 'write_file', 'path=a.txt'],

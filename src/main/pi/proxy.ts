@@ -3,10 +3,12 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { PassThrough } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { tx } from '@lumivane/core/i18n';
 import { Agent, fetch, Headers, type Response } from 'undici';
+import { withReason } from './reply-end.ts';
 
 export interface ProxyAuth {
   key: string;
@@ -62,7 +64,7 @@ function outgoingHeaders({ headers }: IncomingMessage, { key, headers: extra = {
 }
 
 /** A vendor's error or redirect may quote what it was sent. */
-async function passBack(reply: Response, response: ServerResponse, fake: string, key: string): Promise<void> {
+async function passBack(reply: Response, response: ServerResponse, { fake, host }: Route, key: string): Promise<void> {
   const masked = (text: string) =>
     key.length < LEAST_SECRET ? text : text.split(encodeURIComponent(key)).join(fake).split(key).join(fake);
   const headers = [...reply.headers].filter(([name]) => !DROP_BACK.includes(name));
@@ -70,7 +72,8 @@ async function passBack(reply: Response, response: ServerResponse, fake: string,
     reply.status,
     headers.flatMap(([name, value]) => [name, reply.ok ? value : masked(value)]),
   );
-  if (reply.ok && reply.body) await pipeline(reply.body, response);
+  const isChat = new URL(reply.url).pathname.endsWith('/chat/completions');
+  if (reply.ok && reply.body) await pipeline(reply.body, isChat ? withReason(host) : new PassThrough(), response);
   else response.end(masked(await reply.text()));
 }
 
@@ -111,7 +114,7 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
       .then(send)
       .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
   });
-  await passBack(reply, response, route.fake, auth.key);
+  await passBack(reply, response, route, auth.key);
 }
 
 async function listen(): Promise<Server> {
