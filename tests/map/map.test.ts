@@ -112,7 +112,7 @@ it('takes cells of a spreadsheet as their text, and a copied picture as a pictur
         new ClipboardItem({
           'image/png': await canvas.convertToBlob(),
           'text/html': html,
-          ...(!isPicture && { 'text/plain': 'Rose\t3' }),
+          'text/plain': isPicture ? 'https://garden.test/a.png' : 'Rose\t3',
         }),
       ]);
     }, isPicture);

@@ -68,8 +68,9 @@ export function WritingField(props: WritingFieldProps) {
     else field.current?.blur();
   };
   const onPaste = (event: ClipboardEvent) => {
-    const { files, types } = event.clipboardData;
-    if (files.length === 0 || !props.onFiles || isCopiedText(types)) return;
+    const { files } = event.clipboardData;
+    const [plain, html] = ['text/plain', 'text/html'].map((type) => event.clipboardData.getData(type));
+    if (files.length === 0 || !props.onFiles || isCopiedText(plain!, html!)) return;
     event.preventDefault();
     props.onFiles(files);
   };

@@ -22,6 +22,9 @@ function copyBySelection(text: string): boolean {
   return copied;
 }
 
-/** Office programs put a picture of the copied text beside the text itself; a copied picture has no plain text. */
-export const isCopiedText = (types: readonly string[]): boolean =>
-  types.includes('text/plain') && types.includes('text/html');
+/**
+ * Whether a text was copied. Office programs put a picture of it beside the text itself, and some browsers an address
+ * beside a copied picture.
+ */
+export const isCopiedText = (plain: string, html: string): boolean =>
+  plain.trim() !== '' && new DOMParser().parseFromString(html, 'text/html').body.textContent.trim() !== '';

@@ -39,8 +39,10 @@ export const pasteAsCard = (map: string, { image, text }: { image?: Blob; text?:
 
 async function clipboardImage(): Promise<Blob | undefined> {
   for (const item of await navigator.clipboard.read()) {
-    const type = isCopiedText(item.types) ? undefined : item.types.find((each) => each.startsWith('image/'));
-    if (type) return item.getType(type);
+    const type = item.types.find((each) => each.startsWith('image/'));
+    const read = async (text: string) => (item.types.includes(text) ? (await item.getType(text)).text() : '');
+    const plain = await read('text/plain');
+    if (type && !(plain && isCopiedText(plain, await read('text/html')))) return item.getType(type);
   }
   return undefined;
 }

@@ -12,7 +12,7 @@ const HOLD_OFF = 250;
 const app = useAppStore.getState;
 
 function imageIn(data: DataTransfer | null): File | undefined {
-  if (!data || isCopiedText(data.types)) return undefined;
+  if (!data || isCopiedText(data.getData('text/plain'), data.getData('text/html'))) return undefined;
   return (
     [...data.items].find(({ kind, type }) => kind === 'file' && type.startsWith('image/'))?.getAsFile() ?? undefined
   );
