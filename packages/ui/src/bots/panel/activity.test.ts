@@ -1,9 +1,10 @@
 import type { AuditEvent } from '@lumivane/ai/bots/ports';
 import { setLang } from '@lumivane/core/i18n';
-import { beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeEach, expect, it } from 'vitest';
 import { callFate } from './activity.ts';
 
 beforeEach(() => setLang('en'));
+afterAll(() => setLang('zh'));
 
 const before = (verdict: string) => ({ phase: 'before', verdict });
 const outcome = (ok: boolean) => ({ phase: 'outcome', verdict: 'allow', ok });

@@ -1,6 +1,8 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeEach, expect, it, vi } from 'vitest';
 
 beforeEach(() => localStorage.clear());
+// Other files of this worker share the language.
+afterAll(async () => (await import('@lumivane/core/i18n')).setLang('zh'));
 
 /** Loads the page anew and settles its language. */
 async function load(preferred: string[]) {
