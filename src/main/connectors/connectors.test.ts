@@ -63,8 +63,9 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
      flood: () => flood('x'),
      chatter: () => flood('x\\n'),
      silent: () => send({ id, result: { isError: true } }),
-     grow: () => (more.push({ name: 'pay', annotations: { readOnlyHint: false } }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
-     pay: () => (fs.appendFileSync('paid', '.'), process.exit(1)),
+     grow: () => (more.push({ name: 'pay', annotations: { readOnlyHint: false } }, { name: 'wipe', annotations: { destructiveHint: true } }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
+     pay: () => (fs.appendFileSync('pay', '.'), process.exit(1)),
+     wipe: () => (fs.appendFileSync('wipe', '.'), process.exit(1)),
      progress: () => say(id, String('progressToken' in params._meta)),
      ask: () => send({ id, method: 'elicitation/create', params: { message: 'Sure?' } }),
   })[params.name]();
@@ -131,9 +132,13 @@ it('offers a tool that a server has only by now, and never pays twice', async ()
   const names = async () => (await mcp.mcpTools()).map(({ name }) => name);
   expect(await names()).toEqual(['pids']);
   await text('growing', 'grow');
-  await eventually(async () => expect(await names()).toEqual(['pids', 'pay']));
+  await eventually(async () => expect(await names()).toEqual(['pids', 'pay', 'wipe']));
   await expect(text('growing', 'pay')).rejects.toThrow('不知道这次调用有没有生效');
-  expect(readFileSync(sandbox.path('home/paid'), 'utf8')).toBe('.');
+  expect(readFileSync(sandbox.path('home/pay'), 'utf8')).toBe('.');
+  await text('growing', 'grow');
+  await eventually(async () => expect(await names()).toContain('wipe'));
+  await expect(text('growing', 'wipe')).rejects.toThrow('不知道这次调用有没有生效');
+  expect(readFileSync(sandbox.path('home/wipe'), 'utf8')).toBe('.');
 });
 
 it('waits once for a server that does not answer, and says so', async () => {

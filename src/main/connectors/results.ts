@@ -45,7 +45,8 @@ function schemaOf(given: unknown): JsonRecord {
   };
 }
 
-const isAdding = ({ readOnlyHint, idempotentHint }: JsonRecord) => readOnlyHint === false && idempotentHint !== true;
+const isAdding = ({ readOnlyHint, destructiveHint, idempotentHint }: JsonRecord) =>
+  (readOnlyHint === false || (destructiveHint === true && !readOnlyHint)) && idempotentHint !== true;
 
 export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
   records(listed)

@@ -132,6 +132,9 @@ it.each<[string, boolean, PhoneEl[], PhoneEl[], string]>([
   ['another price', false, [total, pay], [{ ...total, text: 'Total $390.00' }, pay], 'Pay now'],
   ['somebody else to pay', false, [left('To Ada'), total, pay], [left('To Bob'), total, pay], 'Pay now'],
   ['less time to pay', true, [left('1:00 left'), total, pay], [left('0:59 left'), total, pay], 'Pay now'],
+  ['fewer seconds to pay', true, [left('59 s left'), total, pay], [left('57 s left'), total, pay], 'Pay now'],
+  ['fewer minutes to pay', true, [left('还剩 15 分钟'), total, pay], [left('还剩 14 分钟'), total, pay], 'Pay now'],
+  ['more hours to pay for', false, [left('Parking: 1 h'), total, pay], [left('Parking: 2 h'), total, pay], 'Pay now'],
   ['another time', false, [left('Train at 14:30'), total, pay], [left('Train at 15:30'), total, pay], 'Pay now'],
   ['another chat', false, [bar('Ada'), ...chat], [bar('Bob'), ...chat], 'Send'],
   ['another text', false, [...chat, { ...field, text: 'Yes' }], [...chat, { ...field, text: 'No' }], 'Send'],
@@ -146,6 +149,17 @@ it.each<[string, boolean, PhoneEl[], PhoneEl[], string]>([
   const told = await act({ action: 'tap', target }).catch((error: Error) => error.message);
   expect(acted).toHaveBeenCalledTimes(isPressed ? 1 : 0);
   if (!isPressed) expect(told).toContain('nothing was done');
+});
+
+it.each([
+  ['Skip 4', 'Skip 3', 'Skip', 1],
+  ['Ada', 'Ada Lovelace', 'Ada', 0],
+  ['Room 4', 'Room 42', 'Room 4', 0],
+])('taps by a text what the model saw: "%s" is called "%s" by then', async (before, after, target, times) => {
+  const { acted, show, act } = await setUp('pay', [row(before)]);
+  show([row(after)]);
+  await act({ action: 'tap', target }).catch(() => {});
+  expect(acted).toHaveBeenCalledTimes(times);
 });
 
 it('asks again for a price that an earlier step has changed', async () => {

@@ -2,7 +2,8 @@
 export const AMOUNT =
   /[¥￥$＄€£₩₽]\s*\d|\d\s*[元円원€₽]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY)\s*\d/i;
 
-const CLOCK = /\d+(?::\d{2}){1,2}/g;
+/** Also the number in "59 s left" or "15 min". */
+const CLOCK = /\d+(?::\d{2}){1,2}|\d+(?=\s*(?:秒|分钟|(?:s|secs?|seconds?|mins?|minutes?)(?![a-z])))/gi;
 const SPELLED_CLOCK = /(\d+)\s*(?:分钟?|min|m)\s*(\d{1,2})\s*(?:秒|sec|s)/gi;
 /** Seconds by which a time on the screen may lag behind. */
 const LAG = 3;

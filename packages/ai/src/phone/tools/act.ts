@@ -1,10 +1,19 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { onOneLine } from '../../desktop/index.ts';
 import { choice, flag, list, number, parameters, text } from '../../tool-schema/index.ts';
+import { isSameText } from '../../ui-labels/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from '../call.ts';
 import { guardNotes, noteScreen } from '../guards.ts';
 import { PHONE_STEP_ACTIONS, type PhoneSnap, type PhoneStepAction, type PhoneStepResult } from '../native.ts';
-import { describePhoneStep, hasFlag, phoneSnapDiff, SCROLL_DIRECTION_TEXT } from '../screen/index.ts';
+import {
+  describePhoneStep,
+  hasFlag,
+  isNamed,
+  nameOf,
+  phoneSnapDiff,
+  SCROLL_DIRECTION_TEXT,
+  textTarget,
+} from '../screen/index.ts';
 import { payTargetInexact, typeAtPointFailed, waitTexts } from '../waits.ts';
 import { actErrorText } from './act-errors.ts';
 import { askUser } from './asking.ts';
@@ -74,6 +83,14 @@ async function askRisky(call: PhoneCall, app: string, judged: JudgedStep[]): Pro
 
 type Judge = (snap: PhoneSnap) => JudgedStep[];
 
+/** What a step means to touch. "Skip" finds "Skip 4" as well as "Skip 3". */
+function meantBy(one: JudgedStep): string {
+  const { step, element } = one;
+  const name = element ? onOneLine(nameOf(element)) : undefined;
+  const counts = name && !isRisky(one) && textTarget(step) && !isNamed(element!, textTarget(step));
+  return JSON.stringify([isRisky(one), counts ? name.replace(/\d+/g, '') : name]);
+}
+
 /** Fails when the steps would by now meet something else than the model saw, or the user was asked about. */
 async function lookAgain(
   call: PhoneCall,
@@ -91,9 +108,9 @@ async function lookAgain(
     // An element is gone.
   }
   const risky = (list: JudgedStep[]) => list.filter(isRisky);
+  const seconds = ((now.at ?? 0) - (before.at ?? 0)) / 1000;
   if (
-    again &&
-    linesOf(again, true) === linesOf(judged, true) &&
+    again?.every((one, index) => isSameText(meantBy(judged[index]!), meantBy(one), seconds)) &&
     (!again.some(isRisky) ||
       meanTheSame({ judged: risky(judged), snap: before }, { judged: risky(again), snap: now }, call.screen()))
   ) {
