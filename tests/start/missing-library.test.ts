@@ -13,29 +13,32 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
 
-it('says so when the chosen library is away, and asks before it leaves what was written meanwhile', async () => {
-  const sandbox = createSandbox();
-  sandbox.write({
-    'disk/Sky/.set.json': '{"name":"Sky"}',
-    'data/config.json': JSON.stringify({ vaultPath: sandbox.path('disk') }),
-  });
-  renameSync(sandbox.path('disk'), sandbox.path('away'));
-  const application = await startApplication({ sandbox });
-  const shown = () =>
-    Promise.all(
-      application.page
-        .context()
-        .pages()
-        .map((page) => page.locator('body').innerText()),
-    );
-  await vi.waitFor(async () => expect((await shown()).join()).toContain(`找不到书库文件夹 ${sandbox.path('disk')}`));
-  const { page } = application;
-  await page.evaluate(() => window.kq.fs.writeText('Moon/sources/a.md', 'Written meanwhile'));
-  renameSync(sandbox.path('away'), sandbox.path('disk'));
-  const question = await page.context().waitForEvent('page');
-  await question.getByRole('button', { name: '打开原来的书库' }).click();
-  await page.locator('main').getByText('Sky').first().waitFor();
-});
+it.each(['Moon/sources/a.md', '.vibe/.ai/chats/chat1.json'])(
+  'says so when the chosen library is away, and asks before it leaves %s',
+  async (written) => {
+    const sandbox = createSandbox();
+    sandbox.write({
+      'disk/Sky/.set.json': '{"name":"Sky"}',
+      'data/config.json': JSON.stringify({ vaultPath: sandbox.path('disk') }),
+    });
+    renameSync(sandbox.path('disk'), sandbox.path('away'));
+    const application = await startApplication({ sandbox });
+    const shown = () =>
+      Promise.all(
+        application.page
+          .context()
+          .pages()
+          .map((page) => page.locator('body').innerText()),
+      );
+    await vi.waitFor(async () => expect((await shown()).join()).toContain(`找不到书库文件夹 ${sandbox.path('disk')}`));
+    const { page } = application;
+    await page.evaluate((path) => window.kq.fs.writeText(path, '{}'), written);
+    renameSync(sandbox.path('away'), sandbox.path('disk'));
+    const question = await page.context().waitForEvent('page');
+    await question.getByRole('button', { name: '打开原来的书库' }).click();
+    await page.locator('main').getByText('Sky').first().waitFor();
+  },
+);
 
 it.runIf(existsSync('/dev/shm'))('begins no library in the empty folder that its disk has left', async () => {
   const sandbox = createSandbox();

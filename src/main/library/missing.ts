@@ -20,6 +20,9 @@ const tell = (window: AppWindow | null, path: string) =>
     buttons: [tx('关闭')],
   });
 
+/** What somebody has written, also in a chat. The other hidden files change by themselves. */
+const isOwners = (path: string) => !path.startsWith('.') || path.startsWith('.vibe/.ai/chats/');
+
 /** Who has written here meanwhile would look for it in vain. */
 async function mayOpen(path: string, root: string): Promise<boolean> {
   const answer = await showMessage(realWindows()[0] ?? null, {
@@ -42,7 +45,7 @@ export function standIn(
 ): void {
   let isWritten = false;
   const stopListening = onChange(({ paths }) => {
-    isWritten ||= paths.some((changed) => !changed.startsWith('.'));
+    isWritten ||= paths.some(isOwners);
   });
 
   async function awaitReturn(): Promise<void> {

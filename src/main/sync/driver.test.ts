@@ -180,3 +180,12 @@ it('goes on after a stop from where it was', async () => {
   await driver.syncNow();
   expect((await driver.status()).last).toMatchObject({ ok: true, uploaded: 1, downloaded: 0, conflicts: [] });
 });
+
+it('knows a library that belongs to another folder of the drive', async () => {
+  const { driver, library } = await setUp();
+  await driver.syncNow();
+  const belongsElsewhere = () => Promise.all([library.root, `${library.root} 2`].map(driver.belongsElsewhere));
+  expect(await belongsElsewhere()).toEqual([false, false]);
+  await driver.configure({ folder: 'other' });
+  expect(await belongsElsewhere()).toEqual([true, false]);
+});

@@ -70,10 +70,10 @@ export function createDriver(ports: DriverPorts) {
 
   const isAutomatic = () => settings.read().auto && isConfigured();
 
-  function stateKey(): string {
+  function stateKey(root = ports.root()): string {
     const { provider, url, user, folder } = settings.read();
     const account = provider === 'webdav' ? [url, user] : [provider, settings.cloud(provider).account?.id ?? ''];
-    return [ports.root(), ...account, folder].join('|');
+    return [root, ...account, folder].join('|');
   }
 
   function markRefused({ provider }: StoredSettings, isRefused: boolean): void {
@@ -175,6 +175,11 @@ export function createDriver(ports: DriverPorts) {
   return {
     syncNow,
     isConfigured,
+    /** Whether a library has only synced with another place than the one that is set now. */
+    async belongsElsewhere(root: string): Promise<boolean> {
+      const keys = await states.agreed();
+      return !keys.includes(stateKey(root)) && keys.some((key) => key.startsWith(`${root}|`));
+    },
     syncing: (): boolean => current !== null,
     cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),
 

@@ -8,8 +8,8 @@ import { LAST_RUN } from './memory.ts';
 
 /** One folder on the drive holds one library: a second one that syncs there becomes one with it. */
 export async function askBeforeJoining(driver: Driver, window: AppWindow | null, root: string): Promise<boolean> {
-  const isKnown = resolve(root) === resolvedVaultRoot() || existsSync(join(root, LAST_RUN));
-  if (isKnown || !driver.isConfigured()) return true;
+  if (resolve(root) === resolvedVaultRoot() || !driver.isConfigured()) return true;
+  if (existsSync(join(root, LAST_RUN)) && !(await driver.belongsElsewhere(resolve(root)))) return true;
   const { folder } = await driver.status();
   const answer = await showMessage(window, {
     message: tx('「{name}」要和网盘上的书库合成一个吗？', { name: basename(root) }),

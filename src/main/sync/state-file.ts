@@ -29,6 +29,12 @@ export function stateFile(file: string) {
   return {
     read: async (key: string): Promise<StoredState> => (await inOrder([file], readAll))[key] ?? { files: {} },
 
+    /** The keys under which files were agreed on. */
+    async agreed(): Promise<string[]> {
+      const all = Object.entries(await inOrder([file], readAll));
+      return all.flatMap(([key, { files }]) => (Object.keys(files).length > 0 ? key : []));
+    },
+
     async last(key: string): Promise<SyncRun | null> {
       const found = await stat(file).catch(() => null);
       const version = `${found?.ino} ${found?.size} ${found?.mtimeMs}`;

@@ -50,8 +50,9 @@ function post(send: (args: Record<string, unknown>) => Promise<McpResult>): McpP
 }
 const sent = { content: [{ type: 'text' as const, text: 'Accepted' }], isError: false };
 
-const draftOf = async ({ ask }: Process): Promise<PendingCard | undefined> =>
-  ((await ask('host.snapshot')) as HostSnapshot).pending[0];
+const pendingIn = async ({ ask }: Process): Promise<PendingCard[]> =>
+  ((await ask('host.snapshot')) as HostSnapshot).pending;
+const draftOf = async (process: Process): Promise<PendingCard | undefined> => (await pendingIn(process))[0];
 
 async function writeMail(send: (args: Record<string, unknown>) => Promise<McpResult>) {
   const replies = [calls('send_mail', { to: 'eve@example.org' }), says('It waits for you.')];
@@ -149,4 +150,17 @@ it('keeps the messages that wait for their owner when they could not be read at 
   world.clock.advance(60_000);
   await settle();
   expect(await draftOf(process)).toEqual(draft);
+});
+
+it.each(['bot', 'chat'])('keeps a message while its %s can’t be read', async (part) => {
+  const { process: before, botId, chatId } = await writeMail(async () => sent);
+  const draft = await draftOf(before);
+  before.die();
+  world.spoil(part === 'bot' ? `${botId}/bot.md` : `chat-records/${botId}/${chatId}`);
+  // Another one is stored beside it.
+  const { process: spoiled } = await writeMail(async () => sent);
+  expect(await pendingIn(spoiled)).toHaveLength(1);
+  spoiled.die();
+  world.spoil('');
+  expect(await pendingIn(await world.start())).toContainEqual(draft);
 });

@@ -290,13 +290,16 @@ export async function restoreDrafts(library: VaultState, bot?: BotId): Promise<v
   const stored = bot === undefined ? all : all.filter(({ botId }) => botId === bot);
   for (const old of stored) {
     const { botId, chatId, card } = old;
-    if (library.bots.get(botId)?.handover === 'given') {
+    const entry = library.bots.get(botId);
+    const live = library.chats.get(chatId);
+    // A bot or chat that is there but could not be read comes with a later start.
+    const isUnread = entry ? entry.mine && !live : await library.defs.has(`${botId}/bot.md`).catch(() => true);
+    if (entry?.handover === 'given' || isUnread) {
       library.drafts.set(card.id, old);
       continue;
     }
-    const live = library.chats.get(chatId);
     const isOpen = card.kind === 'draft' && (card.status === 'pending' || card.status === 'sending');
-    if (!isOpen || !live || !library.bots.get(botId)?.mine) continue;
+    if (!isOpen || !live || !entry?.mine) continue;
     const lines = await library.vs.chats.events(live.chat.botId, chatId).catch(() => null);
     // It may have been sent. Only the chat tells.
     if (!lines) {
