@@ -46,6 +46,7 @@ export function RangeSlider(props: RangeSliderProps) {
       aria-label={props['aria-label'] ?? title}
       onChange={(event) => onChange(Number(event.currentTarget.value))}
       onPointerUp={commit}
+      onPointerCancel={commit}
       onKeyUp={commit}
       onDoubleClick={onDoubleClick}
     />

@@ -2,7 +2,7 @@ import { act, createElement, useRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { useActionSheet } from './action-sheet.ts';
-import { installHaptics, openSelectSheet, swallowNextClick, useOutsideClick } from './index.ts';
+import { installHaptics, openSelectSheet, RangeSlider, swallowNextClick, useOutsideClick } from './index.ts';
 
 (globalThis as { IS_REACT_ACT_ENVIRONMENT?: boolean }).IS_REACT_ACT_ENVIRONMENT = true;
 
@@ -68,6 +68,15 @@ describe('useOutsideClick', () => {
     vi.runAllTimers();
     act(() => root.unmount());
   });
+});
+
+it('a slider keeps what it shows when the browser takes the finger away to scroll', () => {
+  const committed = vi.fn();
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  act(() => root.render(createElement(RangeSlider, { value: 3, min: 0, max: 9, onChange() {}, onCommit: committed })));
+  act(() => pointer('pointercancel', {}, document.querySelector('input[type=range]')!));
+  expect(committed).toHaveBeenCalledExactlyOnceWith(3);
+  act(() => root.unmount());
 });
 
 describe('haptics', () => {
