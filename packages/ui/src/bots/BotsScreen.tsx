@@ -46,6 +46,7 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
   const chats = useBotsStore((bots) => bots.chats);
   const { title = '', archived } = chats[chatId] ?? {};
   const own = chatsOf(chats, botId).slice(0, 12);
+  const mayChange = useMayDo('operate');
   const items = (): MenuItem[] => [
     ...own.map((chat) => ({
       id: chat.id,
@@ -55,13 +56,18 @@ function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
       run: () => selectBot(botId, chat.id),
     })),
     { separator: true },
-    { id: 'new', label: tx('新对话'), icon: <SquarePen size={15} />, run: () => void newBotChat(botId) },
+    ...(mayChange
+      ? [{ id: 'new', label: tx('新对话'), icon: <SquarePen size={15} />, run: () => void newBotChat(botId) }]
+      : []),
     {
       id: 'context',
       label: tx('上下文'),
       icon: <Layers size={15} />,
       run: () => openContextInspector(`bot:${botId}:${chatId}`, () => askBots('chat.context', { chatId })),
     },
+    ...(mayChange ? changes() : []),
+  ];
+  const changes = (): MenuItem[] => [
     { id: 'rename', label: tx('重命名…'), run: () => setAsking('rename') },
     {
       id: 'archive',

@@ -261,7 +261,7 @@ export function BotSidebar() {
             <Gauge size={15} aria-hidden />
           </IconButton>
         )}
-        {status === 'ok' && Object.keys(bots).length > 0 && (
+        {mayWrite && status === 'ok' && Object.keys(bots).length > 0 && (
           <IconButton label={tx('全部暂停')} onClick={() => void tryEverywhere('host.stopAll')}>
             <Pause size={15} aria-hidden />
           </IconButton>
@@ -270,9 +270,11 @@ export function BotSidebar() {
       {status !== 'ok' && (
         <div className="vibe-warning bot-stopped" role="alert">
           <span>{status === 'safe-mode' ? tx('程序连续崩溃过，Bot 都停下了') : tx('Bot 全部暂停中')}</span>
-          <button type="button" className="dial" onClick={() => void tryEverywhere('host.resumeAll')}>
-            {tx('恢复')}
-          </button>
+          {mayCreate && (
+            <button type="button" className="dial" onClick={() => void tryEverywhere('host.resumeAll')}>
+              {tx('恢复')}
+            </button>
+          )}
         </div>
       )}
       {Object.keys(chats).length > 0 && (

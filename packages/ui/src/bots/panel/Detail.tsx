@@ -5,8 +5,9 @@ import { mergeTexts } from '@lumivane/core/text';
 import { ChevronRight, Plus, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { ExactText, spellOutHidden } from '../../agents/thread/index.ts';
-import { keepSaving, useSaveOnLeaving } from '../../frame/app/index.ts';
+import { keepSaving, useMayDo, useSaveOnLeaving } from '../../frame/app/index.ts';
 import { IconButton, isComposing } from '../../kit/controls/index.ts';
+import { ApproversNote } from '../ApproversOnly.tsx';
 import { money } from '../money.ts';
 import { askBots, botErrorText, botsState, tryBots, useBotsStore } from '../store/index.ts';
 import { ActivityList } from './Activity.tsx';
@@ -19,6 +20,7 @@ interface PartProps {
 
 /** Shown while an edit from outside the application waits for the owner. */
 export function EditedElsewhere({ entry: { bot }, onLook }: { entry: BotListEntry; onLook?: () => void }) {
+  const mayConfirm = useMayDo('approve');
   if (!bot.externalEdit) return null;
   const { file, hash } = bot.externalEdit;
   return (
@@ -30,13 +32,15 @@ export function EditedElsewhere({ entry: { bot }, onLook }: { entry: BotListEntr
           {tx('查看')}
         </button>
       )}
-      <button
-        type="button"
-        className="dial"
-        onClick={() => void tryBots('bots.confirmEdit', { id: bot.id, seen: { [file]: hash } })}
-      >
-        {tx('确认')}
-      </button>
+      {mayConfirm && (
+        <button
+          type="button"
+          className="dial"
+          onClick={() => void tryBots('bots.confirmEdit', { id: bot.id, seen: { [file]: hash } })}
+        >
+          {tx('确认')}
+        </button>
+      )}
     </div>
   );
 }
@@ -219,9 +223,11 @@ function BotSpend({ botId, runs }: { botId: string; runs: number }) {
 export function DetailTab({ entry }: { entry: BotListEntry }) {
   const [open, setOpen] = useState(false);
   const { bot, mine, state } = entry;
-  const part = { entry, readOnly: !mine };
+  const mayChange = useMayDo('approve');
+  const part = { entry, readOnly: !mine || !mayChange };
   return (
     <>
+      {mine && <ApproversNote />}
       <EditedElsewhere entry={entry} />
       <RoutinesSection {...part} />
       <DutySection {...part} />

@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { specOf, WhenFields, whenOf } from '../../agents/schedules/index.ts';
+import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton } from '../../kit/controls/index.ts';
 import { RoutineTargetFields, RoutineTargets } from '../settings/index.ts';
 import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
@@ -115,7 +116,15 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
   );
 }
 
-function RoutineDetail({ routine, readOnly }: { routine: BotRoutine; readOnly: boolean }) {
+interface RoutineDetailProps {
+  routine: BotRoutine;
+  /** Whether this computer runs it. */
+  mine: boolean;
+  readOnly: boolean;
+}
+
+function RoutineDetail({ routine, mine, readOnly }: RoutineDetailProps) {
+  const mayOperate = useMayDo('operate');
   const [editing, setEditing] = useState(false);
   const [removing, setRemoving] = useState(false);
   const { id, botId, runs, prompt, allow } = routine;
@@ -128,14 +137,16 @@ function RoutineDetail({ routine, readOnly }: { routine: BotRoutine; readOnly: b
     <div className="bot-routine-detail">
       <p>{prompt}</p>
       <RoutineTargets allow={allow} />
-      {!readOnly && (
+      {mine && mayOperate && (
         <div className="card-actions">
           <button type="button" className="btn s" onClick={() => void tryBots('routines.runNow', { id, test: true })}>
             {tx('现在跑一次')}
           </button>
-          <button type="button" className="btn s" onClick={() => setEditing(true)}>
-            {tx('编辑')}
-          </button>
+          {!readOnly && (
+            <button type="button" className="btn s" onClick={() => setEditing(true)}>
+              {tx('编辑')}
+            </button>
+          )}
           <button type="button" className="btn s red" onClick={() => setRemoving(true)}>
             {tx('删除')}
           </button>
@@ -234,7 +245,7 @@ export function RoutinesSection({ entry, readOnly }: { entry: BotListEntry; read
                 }
               />
             </div>
-            {open === id && <RoutineDetail routine={routine} readOnly={readOnly} />}
+            {open === id && <RoutineDetail routine={routine} mine={entry.mine} readOnly={readOnly} />}
           </div>
         );
       })}

@@ -9,8 +9,9 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { effortLabel } from '../../agents/models/index.ts';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { ApproversNote } from '../ApproversOnly.tsx';
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { AvatarPicker } from '../list/index.ts';
 import { PermissionsRow } from '../PermissionsRow.tsx';
@@ -86,7 +87,8 @@ function FoldersSection({ config: { botId, workspace, extraRead }, set }: Folder
 export function SettingsTab({ entry }: { entry: BotListEntry }) {
   const { bot, mine } = entry;
   const [config, setConfig] = useState(entry.config);
-  const available = useBotModels(bot.id);
+  const { models: available, defaultModel, defaultEffort } = useBotModels(bot.id);
+  const mayChange = useMayDo('approve');
   const hasScreens = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('screens-v1'));
   const operatesPhones = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('phone-v1'));
   const operatesPrograms = useBotsStore((bots) => hostOf(bots, bot.id)?.caps.includes('desktop-v1'));
@@ -112,10 +114,14 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
     const [provider, model] = JSON.parse(value) as [string, string];
     return { provider, model };
   };
-  const levels = available.find(({ provider, id }) => JSON.stringify([provider, id]) === chosen)?.levels ?? [];
+  const own = available.find(({ provider, id }) => JSON.stringify([provider, id]) === chosen);
+  const levels = (chosen ? own : defaultModel)?.levels ?? [];
+  const followed = (name?: string) => (name ? tx('跟随 Zarize（{name}）', { name }) : tx('跟随 Zarize'));
+  const followedEffort = chosen || !defaultEffort ? undefined : effortLabel(defaultEffort);
   const tools = config?.tools ?? {};
   return (
-    <fieldset className="bot-settings" disabled={!mine}>
+    <fieldset className="bot-settings" disabled={!mine || !mayChange}>
+      {mine && <ApproversNote />}
       <Section title={tx('名片')}>
         <Row label={tx('名字')}>
           <InlineTextInput
@@ -186,15 +192,15 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
             <PickerRow
               label={tx('模型')}
               value={chosen}
-              options={[{ value: '', label: tx('自动') }, ...models]}
+              options={[{ value: '', label: followed(defaultModel?.name) }, ...models]}
               onChange={(value) => void set({ model: refOf(value), effort: null })}
             />
             {levels.length > 0 && (
               <PickerRow
                 label={tx('推理强度')}
-                value={config.effort ?? ''}
+                value={levels.find((level) => level === config.effort) ?? ''}
                 options={[
-                  { value: '', label: tx('默认') },
+                  { value: '', label: followed(followedEffort) },
                   ...levels.map((level) => ({ value: level as string, label: effortLabel(level) })),
                 ]}
                 onChange={(effort) => void set({ effort: effort || null })}

@@ -5,17 +5,24 @@ import { askHost, LOCAL_HOST, useHostOfBot } from '../store/index.ts';
 
 type Offered = Pick<AvailableModel, 'provider' | 'id' | 'name' | 'levels'>;
 
+interface Catalog {
+  models?: readonly Offered[];
+  /** What Zarize works with there, and so does a bot that has no model of its own. */
+  defaultModel?: Omit<Offered, 'levels'> & Partial<Offered>;
+  defaultEffort?: string;
+}
+
 /** The models that are set up on the computer which runs the bot. */
-export function useBotModels(botId: string): readonly Offered[] {
+export function useBotModels(botId: string): Required<Pick<Catalog, 'models'>> & Catalog {
   const host = useHostOfBot(botId);
   const here = useAiStatus()?.available;
-  const [there, setThere] = useState<readonly Offered[]>([]);
+  const [catalog, setCatalog] = useState<Catalog>({});
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another set of models may bring another one to follow
   useEffect(() => {
-    if (host === LOCAL_HOST) return;
     askHost(host, 'catalog.get').then(
-      (catalog) => setThere((catalog as { models?: Offered[] }).models ?? []),
+      (found) => setCatalog(found as Catalog),
       () => {},
     );
-  }, [host]);
-  return (host === LOCAL_HOST ? here : there) ?? [];
+  }, [host, here]);
+  return { ...catalog, models: (host === LOCAL_HOST ? here : catalog.models) ?? [] };
 }

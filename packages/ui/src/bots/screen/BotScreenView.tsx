@@ -6,6 +6,7 @@ import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { ExactText } from '../../agents/thread/index.ts';
 import { forwardInput } from '../../browser/guest/index.ts';
+import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton, useFocusInside, useLayer } from '../../kit/controls/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { isAwake, isHeldHere, newestFrame, tryBots, useBotsStore } from '../store/index.ts';
@@ -69,6 +70,7 @@ function OpenView({ entry }: { entry: BotListEntry }) {
     const asked = pending.find(({ botId, card }) => botId === id && card.kind === 'computer')?.card;
     return asked?.kind === 'computer' ? asked.task : '';
   });
+  const mayWake = useMayDo('operate');
   const [isDrawn, setDrawn] = useState(() => newestFrame(id) !== undefined);
   useLayer(box, true, closeScreenView);
   useFocusInside(box);
@@ -99,7 +101,7 @@ function OpenView({ entry }: { entry: BotListEntry }) {
         <div className={isHeld ? 'screen-picture held' : 'screen-picture'}>
           <ScreenCanvas botId={id} wish={WISH} onDrawn={() => setDrawn(true)} />
           {isHeld && <Hands botId={id} />}
-          {isAwake(state) ? (
+          {isAwake(state) || !mayWake ? (
             <ScreenVeil state={state} drawn={isDrawn} />
           ) : (
             <button type="button" className="screen-wake" onClick={() => void tryBots('screen.wake', { botId: id })}>

@@ -1,6 +1,7 @@
 import type { BotId } from '@lumivane/core/bots';
 import { langTag, tx } from '@lumivane/core/i18n';
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { mayDo } from '../../frame/app/index.ts';
 import { isAwake, newestFrame, tryBots, useBotsStore } from '../store/index.ts';
 import { ScreenCanvas, ScreenVeil } from './ScreenCanvas.tsx';
 
@@ -26,7 +27,7 @@ export function ScreenThumb({ botId, onOpen, style, flag }: ScreenThumbProps) {
   }, []);
 
   async function open(): Promise<void> {
-    if (state && !isAwake(state)) await tryBots('screen.wake', { botId });
+    if (state && !isAwake(state) && mayDo('operate')) await tryBots('screen.wake', { botId });
     else onOpen();
   }
   const status = state?.status;

@@ -2,8 +2,9 @@ import type { UsageReport } from '@lumivane/ai/bots/usage';
 import { type BotCard, type BotLimits, type HostSettings, inAllWords } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
+import { ApproversOnly } from '../ApproversOnly.tsx';
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
@@ -131,6 +132,7 @@ function PermissionsSection({ host }: { host: string }) {
 /** How the chosen computer runs its bots. */
 export function BotHostSettings() {
   const host = useChosenComputer();
+  const mayChange = useMayDo('approve');
   const name = useBotsStore(({ hosts }) => hosts[host]?.name);
   const { answer, error, retry, change } = useHostAnswer<HostAnswer>(host, () => askHost(host, 'host.settings.get'));
   if (!answer) return <HostError error={error} retry={retry} />;
@@ -144,57 +146,62 @@ export function BotHostSettings() {
     <SwitchRow
       label={label}
       checked={settings.notify[key]}
+      disabled={!mayChange}
       onChange={(on) => void save({ settings: { notify: { ...settings.notify, [key]: on } } })}
     />
   );
   return (
     <>
-      <PermissionsSection host={host} />
+      <ApproversOnly>
+        <PermissionsSection host={host} />
+      </ApproversOnly>
       <Section title={tx('通知')}>
         {notify('needsYou', tx('需要你'))}
         {notify('result', tx('有新结果'))}
         {notify('problem', tx('出问题'))}
         {isHere && <LockScreenRows />}
       </Section>
-      <Section
-        title={isHere ? tx('这台电脑') : name || tx('电脑')}
-        note={tx(
-          'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
-        )}
-      >
-        <Row label={tx('名字')} note={tx('别的电脑这样称呼它')}>
-          <span className="bot-host-name">
-            <InlineTextInput
-              label={tx('名字')}
-              value={settings.name}
-              maxLength={40}
-              required
-              onSave={(name) => void save({ settings: { name } })}
-            />
-          </span>
-        </Row>
-        <SwitchRow
-          label={tx('当 Bot 主机')}
-          note={tx('不睡眠，关掉窗口以后也一直在后台运行')}
-          checked={settings.dedicated}
-          onChange={(dedicated) => void save({ settings: { dedicated } })}
-        />
-        {isHere && <KeepAliveRow />}
-        <PickerRow
-          label={tx('你不在时的询问')}
-          value={String(limits.approvalExpiryMin)}
-          options={choices([10, 15, 30, 60, 120], limits.approvalExpiryMin, (n) => tx('{n} 分钟后作废', { n }))}
-          onChange={(value) => void save({ limits: { approvalExpiryMin: Number(value) } })}
-        />
-        <PickerRow
-          label={tx('活动记录保留')}
-          value={String(settings.auditDays)}
-          options={choices([7, 30, 90, 180, 365], settings.auditDays, (n) =>
-            n === 365 ? tx('1 年') : tx('{n} 天', { n }),
+      <ApproversOnly>
+        <Section
+          title={isHere ? tx('这台电脑') : name || tx('电脑')}
+          note={tx(
+            'Linux 和 Windows 上没有命令沙箱：Bot 运行每条命令都先问你。你允许的命令能做你自己能做的一切，也能联网，能读你的文件。',
           )}
-          onChange={(value) => void save({ settings: { auditDays: Number(value) } })}
-        />
-      </Section>
+        >
+          <Row label={tx('名字')} note={tx('别的电脑这样称呼它')}>
+            <span className="bot-host-name">
+              <InlineTextInput
+                label={tx('名字')}
+                value={settings.name}
+                maxLength={40}
+                required
+                onSave={(name) => void save({ settings: { name } })}
+              />
+            </span>
+          </Row>
+          <SwitchRow
+            label={tx('当 Bot 主机')}
+            note={tx('不睡眠，关掉窗口以后也一直在后台运行')}
+            checked={settings.dedicated}
+            onChange={(dedicated) => void save({ settings: { dedicated } })}
+          />
+          {isHere && <KeepAliveRow />}
+          <PickerRow
+            label={tx('你不在时的询问')}
+            value={String(limits.approvalExpiryMin)}
+            options={choices([10, 15, 30, 60, 120], limits.approvalExpiryMin, (n) => tx('{n} 分钟后作废', { n }))}
+            onChange={(value) => void save({ limits: { approvalExpiryMin: Number(value) } })}
+          />
+          <PickerRow
+            label={tx('活动记录保留')}
+            value={String(settings.auditDays)}
+            options={choices([7, 30, 90, 180, 365], settings.auditDays, (n) =>
+              n === 365 ? tx('1 年') : tx('{n} 天', { n }),
+            )}
+            onChange={(value) => void save({ settings: { auditDays: Number(value) } })}
+          />
+        </Section>
+      </ApproversOnly>
       <UsageSection host={host} />
     </>
   );

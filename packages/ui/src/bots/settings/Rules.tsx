@@ -12,6 +12,7 @@ import { Plus, TriangleAlert } from 'lucide-react';
 import { type FormEvent, Fragment, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog, Modal, Picker, Section } from '../../kit/controls/index.ts';
+import { ApproversNote, ApproversOnly } from '../ApproversOnly.tsx';
 import { askHost, botErrorText, tryHost, useBotsStore } from '../store/index.ts';
 import { HostError, SettingsHost, useBotsOf, useChosenComputer, useHostAnswer, useSettingsHost } from './computer.tsx';
 import { effectLabel, formOf, type MatchForm, matchOf, matchPills, type ObjectKind, RULE_EFFECTS } from './matches.ts';
@@ -413,10 +414,13 @@ export function BotRules() {
       <HostError error={error} retry={retry} />
       {view && (
         <Fragment key={host}>
-          <BrokenRulesBanner view={view} reload={retry} />
-          <RuleTable list="ask" view={view} />
-          <RuleTable list="allow" view={view} />
-          <PendingRules view={view} reload={retry} />
+          <ApproversNote />
+          <ApproversOnly>
+            <BrokenRulesBanner view={view} reload={retry} />
+            <RuleTable list="ask" view={view} />
+            <RuleTable list="allow" view={view} />
+            <PendingRules view={view} reload={retry} />
+          </ApproversOnly>
         </Fragment>
       )}
     </SettingsHost>
