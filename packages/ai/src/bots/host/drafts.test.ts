@@ -141,12 +141,16 @@ it('is not sent without a record, nor by a bot that has lost the server', async 
 });
 
 it('keeps the messages that wait for their owner when they could not be read at a start', async () => {
-  const { process: before } = await writeMail(async () => sent);
+  const { process: before, chatId } = await writeMail(async () => sent);
   const draft = await draftOf(before);
   before.die();
   world.spoil('/drafts');
-  const process = await world.start();
+  const replies = [calls('send_mail', { to: 'bob@example.org' }), says('It waits for you.')];
+  const process = await world.start({ replies, gateway: drafting, mcp: post(async () => sent) });
   world.spoil('');
+  // Until then nobody works there: another message would take the place of this one.
+  await process.answer('chat.send', { chatId, text: 'Write to Bob' });
+  await settle();
   world.clock.advance(60_000);
   await settle();
   expect(await draftOf(process)).toEqual(draft);

@@ -15,7 +15,7 @@ import { createClients, type HostClient } from './clients.ts';
 import { delegationOwnerChanged } from './delegations.ts';
 import type { Engine } from './engine.ts';
 import { remindOwner } from './expiry.ts';
-import { mountLibrary, quitLibrary } from './mount.ts';
+import { leaveLibrary, mountLibrary, quitLibrary } from './mount.ts';
 import { createNotices } from './notices.ts';
 import type { HostOptions } from './options.ts';
 import { createPhonePushes, pushPhones } from './push.ts';
@@ -114,6 +114,8 @@ export function createBotHost(options: HostOptions): BotHost {
       if (host.failure === undefined) ports.notify.show({ kind: 'problem', title, body });
       host.failure = reason;
       clock.after(RETRY, () => wanted === library && void mount(library));
+      // Whoever worked on in it would write over what could not be read.
+      await mounting(() => leaveLibrary(host, library)).catch((error) => log('bot-mount', String(error).slice(0, 300)));
     }
   }
 

@@ -194,13 +194,17 @@ async function fetchReports(library: VaultState): Promise<void> {
   }
 }
 
+/** Ends all work in the library that is in use, even if it was not wholly mounted. */
+export async function leaveLibrary(host: Engine, next: VaultRef): Promise<void> {
+  const old = host.current;
+  host.current = undefined;
+  if (old) await closeLibrary(old, next);
+}
+
 /** Makes a library the one whose bots work here. */
 export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   const { ports } = host;
-  const old = host.current;
-  host.current = undefined;
-  if (old) await closeLibrary(old, ref);
-
+  await leaveLibrary(host, ref);
   const library = createState(host, ref, safeStore(host, ref).store, ports.defs(ref));
   const { rt, vs, defs, closing } = library;
   const attempt = (tag: string, step: Promise<unknown>) =>
