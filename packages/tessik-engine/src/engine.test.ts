@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type {
@@ -222,7 +222,7 @@ test('dropped sound is copied into the project once, and lies there with its own
     new: song,
   });
   const dropped = join(folder, 'rain.wav');
-  await writeFile(dropped, tone(44_100));
+  await writeFile(dropped, tone(44_100), { mode: 0o444 });
   await writeFile(join(folder, 'text.wav'), 'no sound');
   await call('project.transact', { project, commands: [{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }] });
   const drop = (path: string, actor = 'human') =>
@@ -233,6 +233,8 @@ test('dropped sound is copied into the project once, and lies there with its own
   expect(await drop(join(folder, 'text.wav'))).toMatchObject({ error: { code: 'file.format' } });
   expect(await drop(join(folder, 'gone.wav'))).toMatchObject({ error: { code: 'file.missing' } });
   expect((await readdir(join(folder, 'song', 'audio'))).sort()).toEqual(['rain.wav']);
+  // Else nobody but root could flush the copy.
+  expect((await stat(join(folder, 'song/audio/rain.wav'))).mode & 0o200).toBe(0o200);
   const { tables } = await call<ProjectSnapshot>('project.snapshot', { project });
   const [first, second] = Object.values(tables.audioClips);
   expect(first.source.path).toBe('audio/rain.wav');

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type Command, REFUSALS } from '@lumivane/core/music';
@@ -38,6 +38,8 @@ async function copiedInto(folder: string, source: string): Promise<{ path: strin
   const part = `${path}.part`;
   try {
     await copyFile(source, part);
+    // A read-only file's copy could not be flushed. Some network drives let nobody change permissions.
+    await chmod(part, (await stat(part)).mode | 0o600).catch(() => {});
     await using copy = await open(part, 'r+');
     await copy.sync();
     await rename(part, path);
