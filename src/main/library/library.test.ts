@@ -185,7 +185,9 @@ describe('library files', () => {
     rmdirSync(own);
     symlinkSync(disk, own);
     expect(await files.writeText(a, 'set/b.md', 'new')).toBe(true);
-    expect(atNextStart.open(b)).toBe(own);
+    expect([atNextStart.open(b), atNextStart.hasReturned()]).toEqual([standard, true]);
+    atNextStart.goBack();
+    expect(atNextStart.open({ ...b, load: 2 })).toBe(own);
     rmSync(own);
     mkdirSync(join(own, 'set'), { recursive: true });
     writeFileSync(join(own, 'set/.set.json'), '{}');

@@ -56,6 +56,7 @@ export function standIn(
       await stat(path).catch(() => {});
     } while (!roots.hasReturned());
     if (isWritten && !(await mayOpen(path, roots.resolved()))) return;
+    roots.goBack();
     const [first] = realWindows();
     // The others follow it.
     if (first) reloadWhenSaved(first);

@@ -47,6 +47,7 @@ const hasSets = (root: string) => namesIn(root)?.some((name) => existsSync(join(
 export function createRoots(ports: RootPorts) {
   const { chosen, hadDisk = () => false, standard, toDiskPath, staysInside = () => false } = ports;
   let current: string | null = null;
+  let mayReturn = false;
   /**
    * The root that each load of a page was given. When the user chooses another library, the last saves of the other
    * windows arrive while they reload, and they belong to the former one.
@@ -73,7 +74,8 @@ export function createRoots(ports: RootPorts) {
   function firstFor(asker: PageLoad): string {
     const root = resolve(stored());
     if (current !== null && current !== root && root === resolve(standard())) requireFolder(current);
-    return give(asker, root);
+    // Who writes in a library that stands in for another is asked first, also when a phone connects meanwhile.
+    return give(asker, current === null || mayReturn ? root : current);
   }
 
   function rootFor(asker?: PageLoad): string {
@@ -94,8 +96,12 @@ export function createRoots(ports: RootPorts) {
     current: () => current,
     /** Where the library is, also before any window has opened it. */
     resolved: () => current ?? stored(),
-    /** Whether the next page that opens gets another library, as the disk of the chosen one has come back. */
+    /** Whether the disk of the chosen library has come back, while another one stands in for it. */
     hasReturned: () => current !== null && resolve(stored()) !== current,
+    /** Lets the next page that opens have it. */
+    goBack(): void {
+      mayReturn = true;
+    },
     /** The user's library while its folder can't be found, whether or not another one stands in. */
     missing(): string | undefined {
       const path = chosen();
