@@ -136,6 +136,7 @@ it.each<[string, boolean, PhoneEl[], PhoneEl[], string]>([
   ['fewer minutes to pay', true, [left('还剩 15 分钟'), total, pay], [left('还剩 14 分钟'), total, pay], 'Pay now'],
   ['more hours to pay for', false, [left('Parking: 1 h'), total, pay], [left('Parking: 2 h'), total, pay], 'Pay now'],
   ['another time', false, [left('Train at 14:30'), total, pay], [left('Train at 15:30'), total, pay], 'Pay now'],
+  ['a later time', false, [{ ...remove, text: 'Delete 14:30' }], [{ ...remove, text: 'Delete 14:31' }], 'Delete'],
   ['another chat', false, [bar('Ada'), ...chat], [bar('Bob'), ...chat], 'Send'],
   ['another text', false, [...chat, { ...field, text: 'Yes' }], [...chat, { ...field, text: 'No' }], 'Send'],
   ['a new message', true, [...chat, message(1, 'Hi')], [...chat, message(0, 'Hi'), message(2, 'There?')], 'Send'],
@@ -155,6 +156,7 @@ it.each([
   ['Skip 4', 'Skip 3', 'Skip', 1],
   ['Ada', 'Ada Lovelace', 'Ada', 0],
   ['Room 4', 'Room 42', 'Room 4', 0],
+  ['Send again (29s)', 'Send again (27s)', 'Send again', 1],
 ])('taps by a text what the model saw: "%s" is called "%s" by then', async (before, after, target, times) => {
   const { acted, show, act } = await setUp('pay', [row(before)]);
   show([row(after)]);

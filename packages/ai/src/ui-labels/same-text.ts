@@ -10,14 +10,19 @@ const LAG = 3;
 
 const inUnits = (clock: string) => clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
 
-/** Equal, but for clocks that have gone on, and for the time that is left to pay. */
-export function isSameText(before: string, now: string, seconds: number): boolean {
+/**
+ * Equal, but for clocks that have gone on, and for the time that is left to pay. A button's own name may only count down: a
+ * later time on it is another train.
+ */
+export function isSameText(before: string, now: string, seconds: number, isOwnName = false): boolean {
   const [was, is] = [before, now].map((text) => text.replace(SPELLED_CLOCK, '$1:$2')) as [string, string];
   if (was === is) return true;
   if (was.replace(CLOCK, '') !== is.replace(CLOCK, '')) return false;
   const clocks = is.match(CLOCK) ?? [];
   return (was.match(CLOCK) ?? []).every((clock, index) => {
-    const gone = Math.abs(inUnits(clocks[index] ?? '') - inUnits(clock));
+    const later = inUnits(clocks[index] ?? '') - inUnits(clock);
+    if (isOwnName && later > 0) return false;
+    const gone = Math.abs(later);
     return gone === 0 || Math.abs(gone - seconds) <= LAG || Math.abs(gone - seconds / 60) <= 1;
   });
 }

@@ -28,19 +28,21 @@ import { batchDialog, UNKNOWN, type Views } from './views.ts';
 /** A command line on Windows ends soon after. */
 const LONGEST_BATCH = 24_000;
 
-const named = (element?: DesktopElement) => element && JSON.stringify([element.role, element.name]);
-
 /**
  * Where an element is now, if it is still there under its name and in its place. Of several "Delete" only what stands
  * beside them tells which one it is, and one neighbour may have changed by itself.
  */
-function placeNow(asked: DesktopElement, before: DesktopElement[], now: DesktopElement[]): number | undefined {
-  const like = (all: DesktopElement[]) => [...all.keys()].filter((index) => named(all[index]) === named(asked));
+function placeNow(asked: DesktopElement, { shown: before, at: since }: Snap, { shown: now, at: until }: Snap) {
+  const isLike = (one?: DesktopElement, other?: DesktopElement) =>
+    one && other
+      ? one.role === other.role && isSameText(one.name ?? '', other.name ?? '', (until - since) / 1000, true)
+      : one === other;
+  const like = (all: DesktopElement[]) => [...all.keys()].filter((index) => isLike(asked, all[index]));
   const [old, found] = [like(before), like(now)];
   const at = before.indexOf(asked);
   const index = found[old.indexOf(at)];
   if (index === undefined || found.length < old.length) return undefined;
-  return [-1, 1].some((side) => named(before[at + side]) === named(now[index + side])) ? index : undefined;
+  return [-1, 1].some((side) => isLike(before[at + side], now[index + side])) ? index : undefined;
 }
 
 const textOf = ({ name = '', value = '', secure }: DesktopElement) => (secure ? name : `${name}\n${value}`);
@@ -50,7 +52,7 @@ function meansTheSame(asked: DesktopElement, before: Snap, now: Snap, pays: bool
   const seconds = (now.at - before.at) / 1000;
   const isSame = (one?: DesktopElement, other?: DesktopElement) =>
     one && other ? isSameText(textOf(one), textOf(other), seconds) : one === other;
-  const [at, index] = [before.shown.indexOf(asked), placeNow(asked, before.shown, now.shown)!];
+  const [at, index] = [before.shown.indexOf(asked), placeNow(asked, before, now)!];
   // In a chat messages come and go close by.
   const sides = isChatApp(before.app) ? [-1, 1] : [-2, -1, 1, 2];
   const amounts = ({ shown }: Snap) => shown.filter((element) => AMOUNT.test(textOf(element)));
@@ -160,7 +162,7 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       // Its user may have switched it off meanwhile.
       await health.gate();
       const snap = ownedSnap(state, snapIdOf(snapshot));
-      const { app, window, surface, shown } = snap;
+      const { app, window, surface } = snap;
       const judge = () => checkSteps(steps, (ref) => snap.elements.get(ref), app, views.ctxOf(state, app, snap));
       const asked = judge();
       const options = { app, ...(window && { window_id: window }), ...(surface && { surface }) };
@@ -168,7 +170,7 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       const now = state.snaps.get(snapshotId) ?? { ...snap, shown: [] };
       const changed = steps
         .flatMap(({ ref }) => snap.elements.get(ref ?? '') ?? [])
-        .find((element) => placeNow(element, shown, now.shown) === undefined);
+        .find((element) => placeNow(element, snap, now) === undefined);
       if (changed) {
         const name = changed.name ?? changed.ref;
         throw new Error(

@@ -41,6 +41,14 @@ const mail = (...from: string[]) => from.flatMap((name, index) => [text(name), b
 
 it.each([
   ['a label that ticks', [text('0:01'), button('e1', 'Next')], [text('0:02'), button('e1', 'Next')], click, undefined],
+  [
+    'a button that counts down',
+    [button('e1', 'Send again (29s)')],
+    [button('e1', 'Send again (27s)')],
+    click,
+    undefined,
+  ],
+  ['another train', [button('e1', 'Take 14:30')], [button('e1', 'Take 14:31')], click, 'Take'],
   ['another price', priced('$39'), priced('$390'), click, '金额'],
   ['less time to pay', priced('$39 · 9:59 left'), priced('$39 · 9:58 left'), click, undefined],
   ['somebody else', [text('To Ann'), button('e1', 'Send')], [text('To Bob'), button('e1', 'Send')], click, '对象'],

@@ -110,7 +110,7 @@ async function lookAgain(
   const risky = (list: JudgedStep[]) => list.filter(isRisky);
   const seconds = ((now.at ?? 0) - (before.at ?? 0)) / 1000;
   if (
-    again?.every((one, index) => isSameText(meantBy(judged[index]!), meantBy(one), seconds)) &&
+    again?.every((one, index) => isSameText(meantBy(judged[index]!), meantBy(one), seconds, true)) &&
     (!again.some(isRisky) ||
       meanTheSame({ judged: risky(judged), snap: before }, { judged: risky(again), snap: now }, call.screen()))
   ) {
