@@ -94,7 +94,7 @@ it.each<[DevicePerm, string[]]>([
   expect(document.querySelector('[aria-label="全部暂停"]') !== null).toBe(
     permAllows(perm, botMethodNeed('host.stopAll')),
   );
-  expect(document.body.textContent).toContain('这台设备不能改 Bot 的设置');
+  expect(document.body.textContent).toContain('这台设备不能改这些设置');
 });
 
 it('names the model and the effort that a bot takes over from Zarize', async () => {

@@ -101,8 +101,6 @@ export default {
   '可以用连接器（MCP）': 'May use connectors (MCP)',
   '跟随 Zarize': 'Follow Zarize',
   '跟随 Zarize（{name}）': 'Follow Zarize ({name})',
-  '这台设备不能改 Bot 的设置：请在电脑上改，或者用「能审批」的设备。':
-    'This device can’t change the settings of bots: change them on the computer, or use a device that can approve.',
   你不在时用的模型: 'While you are away',
   同一个: 'The same',
   通知: 'Notifications',

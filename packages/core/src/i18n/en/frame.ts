@@ -99,4 +99,6 @@ export default {
   备份: 'Backup',
   智能体的浏览器操作: 'Agents in the browser',
   网页原文: 'Web pages as sources',
+  '这台设备不能改这些设置：请在电脑上改，或者用「能审批」的设备。':
+    'This device can’t change these settings. Change them on the computer, or with a device that may approve.',
 } satisfies Record<string, string>;

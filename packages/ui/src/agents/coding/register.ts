@@ -56,6 +56,7 @@ registerSettingsSection({
   page: 'workspace',
   id: 'ProjectsRootRow',
   order: 4,
+  approversOnly: true,
   component: lazy(async () => ({ default: (await import('./projects/settings.tsx')).ProjectsRootRow })),
   when: hasAgent,
 });

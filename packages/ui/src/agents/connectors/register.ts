@@ -6,6 +6,7 @@ registerSettingsSection({
   page: 'workspace',
   id: 'connectors',
   order: 10,
+  approversOnly: true,
   component: lazy(async () => ({ default: (await import('./index.ts')).ServerSettings })),
   when: ({ platform }) => platform?.agent?.mcp !== undefined,
 });

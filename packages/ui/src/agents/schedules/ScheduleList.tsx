@@ -5,6 +5,7 @@ import type { ScheduledTask } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Bell, CalendarClock, LoaderCircle, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { useSchedules } from './platform.ts';
 import { shortTime } from './short-time.ts';
@@ -52,14 +53,17 @@ function TaskRow({ task, onOpen }: { task: ScheduledTask; onOpen: () => void }) 
 /** `onEdit` is to open the editor for that task, or with none for a new one. */
 export function ScheduleList({ onEdit }: { onEdit: (task?: ScheduledTask) => void }) {
   const tasks = useTasks();
+  const mayCreate = useMayDo('approve');
   if (!useSchedules()) return null;
   return (
     <section className="schedule-list">
       <header>
         <h3>{tx('定时任务')}</h3>
-        <IconButton label={tx('新建定时任务')} onClick={() => onEdit()}>
-          <Plus size={16} aria-hidden />
-        </IconButton>
+        {mayCreate && (
+          <IconButton label={tx('新建定时任务')} onClick={() => onEdit()}>
+            <Plus size={16} aria-hidden />
+          </IconButton>
+        )}
       </header>
       {tasks?.map((task) => (
         <TaskRow key={task.id} task={task} onOpen={() => onEdit(task)} />

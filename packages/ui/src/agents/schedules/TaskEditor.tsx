@@ -4,7 +4,7 @@ import type { ScheduledTask, TaskFields } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { folderName } from '@lumivane/core/projects';
 import { type FormEvent, useState } from 'react';
-import { cleanErrorText } from '../../frame/app/index.ts';
+import { ApproversNote, cleanErrorText, useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, Modal, PickerRow, SwitchRow } from '../../kit/controls/index.ts';
 import { defaultPerm } from '../chat/index.ts';
 import { permLevels } from '../composer/index.ts';
@@ -117,6 +117,8 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
   const [when, setWhen] = useState(first.when);
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
+  const maySave = useMayDo('approve');
+  const mayDelete = useMayDo('operate');
   const [asking, setAsking] = useState<'delete' | 'discard'>();
   const change = (patch: Partial<Draft>) => setDraft({ ...draft, ...patch });
 
@@ -186,13 +188,14 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
             {error}
           </p>
         )}
+        <ApproversNote />
         <div className="modal-actions">
           {task && (
             <span className="task-editor-actions">
-              <button type="button" className="btn s" disabled={busy} onClick={() => setAsking('delete')}>
+              <button type="button" className="btn s" disabled={busy || !mayDelete} onClick={() => setAsking('delete')}>
                 {tx('删除')}
               </button>
-              <button type="button" className="btn s" disabled={busy} onClick={() => finish(runNow)}>
+              <button type="button" className="btn s" disabled={busy || !maySave} onClick={() => finish(runNow)}>
                 {tx('立即运行')}
               </button>
             </span>
@@ -200,7 +203,7 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
           <button type="button" className="btn s" onClick={onClose}>
             {tx('取消')}
           </button>
-          <button type="submit" className="btn p" disabled={busy}>
+          <button type="submit" className="btn p" disabled={busy || !maySave}>
             {tx('保存')}
           </button>
         </div>

@@ -8,6 +8,7 @@ registerSettingsSection({
   page: 'zarize',
   id: 'skills',
   order: 25,
+  approversOnly: true,
   component: lazy(async () => ({ default: (await import('./SkillsSection.tsx')).SkillsSection })),
   when: ({ platform }) => platform?.agent !== undefined,
 });

@@ -9,9 +9,8 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { effortLabel } from '../../agents/models/index.ts';
-import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { ApproversNote, useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
-import { ApproversNote } from '../ApproversOnly.tsx';
 import { InlineTextInput } from '../InlineTextInput.tsx';
 import { AvatarPicker } from '../list/index.ts';
 import { PermissionsRow } from '../PermissionsRow.tsx';

@@ -10,9 +10,8 @@ import {
 import { tx } from '@lumivane/core/i18n';
 import { Plus, TriangleAlert } from 'lucide-react';
 import { type FormEvent, Fragment, useState } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { ApproversNote, ApproversOnly, useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog, Modal, Picker, Section } from '../../kit/controls/index.ts';
-import { ApproversNote, ApproversOnly } from '../ApproversOnly.tsx';
 import { askHost, botErrorText, tryHost, useBotsStore } from '../store/index.ts';
 import { HostError, SettingsHost, useBotsOf, useChosenComputer, useHostAnswer, useSettingsHost } from './computer.tsx';
 import { effectLabel, formOf, type MatchForm, matchOf, matchPills, type ObjectKind, RULE_EFFECTS } from './matches.ts';

@@ -27,6 +27,7 @@ export { nextNonce } from './place-actions.ts';
 export { restoreScreen } from './restore-screen.ts';
 export { exporting, fileNameOf, saveBytes } from './save-bytes.ts';
 export { isSendKey } from './send-key.ts';
+export { ApproversNote, ApproversOnly } from './settings/ApproversOnly.tsx';
 export {
   registerSettingsPage,
   registerSettingsSection,

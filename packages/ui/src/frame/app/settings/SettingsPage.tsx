@@ -4,6 +4,7 @@ import { type MouseEvent, useEffect, useId, useRef } from 'react';
 import { useNarrow } from '../../../kit/appearance/index.ts';
 import { ErrorBoundary, IconButton, swallowNextClick, useFocusInside, useLayer } from '../../../kit/controls/index.ts';
 import { useAppStore } from '../app-store.ts';
+import { ApproversNote, ApproversOnly } from './ApproversOnly.tsx';
 import { type SettingsPageEntry, settingsIndex, useSettingsPages, useSettingsSections } from './registry.ts';
 
 /** The settings: a list of pages beside the chosen one, or on a narrow window first the list and then the page. */
@@ -84,9 +85,16 @@ function Page({ page, onBack }: { page: SettingsPageEntry; onBack: () => void })
         <h2>{page.label()}</h2>
       </header>
       <p className="settings-missing">{tx('这一页的内容没能载入')}</p>
-      {sections.map(({ id, component: Section }) => (
+      {sections.map(({ id, component: Section, approversOnly }) => (
         <ErrorBoundary key={id} label={page.label()}>
-          <Section />
+          {approversOnly ? (
+            <ApproversOnly>
+              <Section />
+              <ApproversNote />
+            </ApproversOnly>
+          ) : (
+            <Section />
+          )}
         </ErrorBoundary>
       ))}
     </div>

@@ -22,6 +22,8 @@ export interface SettingsSection {
   when?: (app: AppState) => boolean;
   /** Smaller comes first; 0 when left out. */
   order?: number;
+  /** Devices that may not approve see it greyed, and why. */
+  approversOnly?: true;
 }
 
 /** One page in the list that a narrow window shows first. */

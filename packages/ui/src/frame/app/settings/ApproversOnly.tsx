@@ -1,14 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import type { ReactNode } from 'react';
-import { useMayDo } from '../frame/app/index.ts';
+import { useMayDo } from '../device-right.ts';
 
 /** Says on a device that may not approve why settings are greyed there. */
 export const ApproversNote = () =>
   useMayDo('approve') ? null : (
-    <p className="chat-note">{tx('这台设备不能改 Bot 的设置：请在电脑上改，或者用「能审批」的设备。')}</p>
+    <p className="chat-note">{tx('这台设备不能改这些设置：请在电脑上改，或者用「能审批」的设备。')}</p>
   );
 
-/** Settings that widen what bots may do. */
+/** Settings that only a device with the right to approve may change. */
 export const ApproversOnly = ({ children }: { children: ReactNode }) => (
   <fieldset style={{ display: 'contents' }} disabled={!useMayDo('approve')}>
     {children}
