@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type SyntheticEvent, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
-import { isComposing } from '../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../kit/controls/index.ts';
 import { usePianoRoll } from '../state/index.ts';
 import type { PianoRollController } from './controller.ts';
 import type { LyricDirection } from './lyrics.ts';
@@ -85,8 +85,8 @@ export function RollLyricInput({ controller, id }: { controller: PianoRollContro
       onKeyDown={onKeyDown}
       onInput={typed}
       onPaste={() => setTimeout(typed)}
-      onBlur={() => {
-        if (!busy.current && controller.lyrics.lyricOpen) void commit('end');
+      onBlur={(event) => {
+        if (!isWindowLeft(event) && !busy.current && controller.lyrics.lyricOpen) void commit('end');
       }}
       onPointerDown={stop}
       onDoubleClick={stop}

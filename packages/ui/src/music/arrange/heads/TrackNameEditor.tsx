@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef } from 'react';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 
 interface TrackNameEditorProps {
@@ -32,7 +32,7 @@ export function TrackNameEditor({ trackId, name, onDone }: TrackNameEditorProps)
       defaultValue={name}
       onPointerDown={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
-      onBlur={(event) => end(event.currentTarget.value)}
+      onBlur={(event) => isWindowLeft(event) || end(event.currentTarget.value)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (isComposing(event)) return;

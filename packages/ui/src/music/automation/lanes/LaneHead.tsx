@@ -3,7 +3,7 @@ import { valueAtTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { ChevronDown, Ellipsis } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { IconButton, isWindowLeft, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { musicFrames } from '../../canvas/index.ts';
 import { canEditProject } from '../../session/index.ts';
 import { editorOf } from '../editor/lane-point-drag.ts';
@@ -56,7 +56,7 @@ function LaneValue({ project, trackId, lane }: LaneProps) {
         autoFocus
         onFocus={(event) => event.target.select()}
         onChange={(event) => setTyped(event.target.value)}
-        onBlur={commit}
+        onBlur={(event) => isWindowLeft(event) || commit()}
         onKeyDown={(event) => {
           if (event.key === 'Enter') commit();
           if (event.key !== 'Escape') return;

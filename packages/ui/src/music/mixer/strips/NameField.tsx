@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useRef } from 'react';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 
 /** Types a name over. Gives the new one, or nothing when it stays as it is. */
 export function NameField({ name, onDone }: { name: string; onDone: (next?: string) => void }) {
@@ -14,6 +14,7 @@ export function NameField({ name, onDone }: { name: string; onDone: (next?: stri
       defaultValue={name}
       maxLength={80}
       onBlur={(event) => {
+        if (isWindowLeft(event)) return;
         const next = event.currentTarget.value.trim();
         onDone(next === '' || next === name ? undefined : next);
       }}

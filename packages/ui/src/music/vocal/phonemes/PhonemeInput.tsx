@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
-import { isComposing } from '../../../kit/controls/index.ts';
+import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useVocalEditor } from '../../state/index.ts';
 
@@ -44,7 +44,7 @@ export function PhonemeInput({ noteId, phonemes, x, width }: PhonemeInputProps) 
       spellCheck={false}
       autoComplete="off"
       style={{ left: Math.max(0, x), width: Math.max(MIN_WIDTH, width) }}
-      onBlur={end}
+      onBlur={(event) => isWindowLeft(event) || end()}
       onKeyDown={onKeyDown}
       onPointerDown={(event) => event.stopPropagation()}
     />
