@@ -5,6 +5,7 @@ import type { ExtensionInfo } from '@lumivane/core/channels';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { GuestSession } from '@lumivane/runtime/guests';
+import { readForChange } from '../records/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { crxToZip } from './crx.ts';
 import { infoOf, patchScripts, unpackTo } from './extension-files.ts';
@@ -35,17 +36,19 @@ export function createExtensions({ folder, session, fetch }: ExtensionPorts) {
     return done;
   }
 
-  async function readState(): Promise<ExtState> {
-    const state = parseJson(await readFile(stateFile, 'utf8').catch(() => ''));
-    const entries = Object.entries(isRecord(state) ? state : {});
+  function stateIn(stored: unknown): ExtState | undefined {
+    if (!isRecord(stored)) return undefined;
+    const entries = Object.entries(stored);
     return Object.fromEntries(
       entries.filter(([, entry]) => isRecord(entry) && typeof entry.dir === 'string'),
     ) as ExtState;
   }
+  const readState = async (): Promise<ExtState> =>
+    stateIn(parseJson(await readFile(stateFile, 'utf8').catch(() => ''))) ?? {};
 
   async function setEntry(id: string, entry: ExtState[string] | undefined): Promise<void> {
     await makeFolder(folder);
-    await saveFile(stateFile, JSON.stringify({ ...(await readState()), [id]: entry }, null, 2));
+    await saveFile(stateFile, JSON.stringify({ ...readForChange(stateFile, stateIn), [id]: entry }, null, 2));
   }
 
   async function find(given: string) {

@@ -98,8 +98,12 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   }
 
   /** Whoever replaces or removes a card, map or other record that can't be read does not know what it holds. */
-  async function keepUnreadable(path: string, place: string): Promise<void> {
-    const bytes = /\/cards\/[^/]+\.md$|\.json$/.test(path) ? await orNull(readRegular(place)) : null;
+  async function keepUnreadable(path: string, place: string, isReplaced = false): Promise<void> {
+    if (!/\/cards\/[^/]+\.md$|\.json$/.test(path)) return;
+    const bytes = await readRegular(place).catch((error) => {
+      if (isReplaced && error.code !== 'ENOENT') throw error;
+      return null;
+    });
     if (bytes?.length && (!isUtf8(bytes) || isUnreadableFile(path, bytes.toString()))) ports.setAside(place);
   }
 
@@ -108,7 +112,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       { asker, kind: 'write', paths: [path] },
       async ({ save }, [target], options) => {
         await makeFolder(dirname(target!));
-        if (typeof content === 'string') await keepUnreadable(path, target!);
+        if (typeof content === 'string') await keepUnreadable(path, target!, true);
         await save(target!, content, options);
       },
       expected === undefined ? undefined : async (target) => (await textAt(target)) === expected,

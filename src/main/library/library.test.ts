@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
   renameSync,
   rmdirSync,
@@ -217,6 +218,17 @@ describe('library files', () => {
     await files.writeText(a, path, 'new', await files.readText(a, path));
     const copy = join(standard, `${path}.broken`);
     expect(existsSync(copy) && readFileSync(copy)).toEqual(kept && bytes);
+  });
+
+  it('replaces no record that it can’t read at all', async () => {
+    const { roots, files, standard } = library();
+    roots.open(a);
+    await files.writeText(a, 'S/.set.json', '{}');
+    const place = join(standard, 'S/own.json');
+    symlinkSync('own.json', place);
+    await expect(files.writeText(a, 'S/own.json', '{}')).rejects.toThrow();
+    expect(readdirSync(join(standard, 'S')).sort()).toEqual(['.set.json', 'own.json']);
+    expect(readlinkSync(place)).toBe('own.json');
   });
 
   it.skipIf(process.platform === 'win32')('reads many files at once, and waits for no named pipe', async () => {

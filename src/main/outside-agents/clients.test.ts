@@ -12,6 +12,19 @@ import { cleanName, clientStore, loadStore } from './store.ts';
 const folder = () => mkdtempSync(join(tmpdir(), 'clients-'));
 afterEach(() => vi.unstubAllEnvs().useRealTimers());
 
+it('keeps all clients while their file can’t be read, and a copy of a damaged one', () => {
+  const place = folder();
+  const file = join(place, 'store.json');
+  const store = clientStore(file, () => {});
+  const forget = () => store.change((stored) => Object.assign(stored, { clients: [] }));
+  symlinkSync(file, file);
+  expect(forget).toThrow('ELOOP');
+  rmSync(file);
+  writeFileSync(file, '{ "clients": [');
+  forget();
+  expect([readdirSync(place).sort(), loadStore(file).mode]).toEqual([['store.json', 'store.json.broken'], 'manual']);
+});
+
 it('asks for every change when the store is damaged', () => {
   const file = join(folder(), 'store.json');
   expect(loadStore(file)).toEqual({ clients: [], mode: 'auto' });

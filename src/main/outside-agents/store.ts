@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { ExtMode } from '@lumivane/core/channels';
 import { isRecord } from '../../agent-socket/index.ts';
+import { readForChange } from '../records/index.ts';
 import { versionOf } from '../regular-files/index.ts';
 import { saveFileNow } from '../save/index.ts';
 
@@ -25,11 +26,15 @@ export interface Store {
 const isClient = (entry: unknown): entry is Client =>
   isRecord(entry) && typeof entry.id === 'string' && typeof entry.hash === 'string';
 
+const storeIn = ({ clients, mode }: Record<string, unknown>): Store => ({
+  clients: Array.isArray(clients) ? clients.filter(isClient) : [],
+  mode: mode === 'auto' ? mode : 'manual',
+});
+
 /** Never fails. A damaged file falls back to asking for every change, never to the looser mode. */
 export function loadStore(file: string): Store {
   try {
-    const { clients, mode } = JSON.parse(readFileSync(file, 'utf8'));
-    return { clients: Array.isArray(clients) ? clients.filter(isClient) : [], mode: mode === 'auto' ? mode : 'manual' };
+    return storeIn(JSON.parse(readFileSync(file, 'utf8')));
   } catch (error) {
     return { clients: [], mode: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'auto' : 'manual' };
   }
@@ -91,7 +96,8 @@ export function clientStore(file: string, changed: () => void) {
     read,
     find: (id: string) => read().clients.find((client) => client.id === id),
     change(edit: (store: Store) => void): void {
-      const store = loadStore(file);
+      const store =
+        readForChange(file, (stored) => (isRecord(stored) ? storeIn(stored) : undefined)) ?? loadStore(file);
       edit(store);
       present = known = undefined;
       saveStore(file, store);

@@ -92,7 +92,7 @@ export function registerSchedules(): void {
       runs.count() + timerCount() > 0 ||
       [...timedChats].some(turnOf),
     upcomingTasks: async () =>
-      (await scheduler.list())
+      (await scheduler.list().catch(() => []))
         .flatMap(({ enabled, name, next }) => (enabled && next ? { name, next } : []))
         .sort((a, b) => a.next - b.next),
     timerCount,

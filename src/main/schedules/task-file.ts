@@ -7,17 +7,24 @@ const isTask = (task: Partial<ScheduledTask> | null): task is ScheduledTask =>
   typeof task.spec?.kind === 'string' &&
   (task.spec.kind !== 'daily' || (typeof task.spec.time === 'string' && Array.isArray(task.spec.days ?? [])));
 
-/** A file that could not be read, whole or in part, is copied aside before the first save replaces it. */
+/** A file that is damaged, whole or in part, is copied aside before the first save replaces it. */
 export function taskFile(path: string) {
   let damaged = false;
   return {
     load(): ScheduledTask[] {
+      let text: string;
       try {
-        const { tasks } = JSON.parse(readFileSync(path, 'utf8'));
+        text = readFileSync(path, 'utf8');
+      } catch (error) {
+        if ((error as { code?: string }).code === 'ENOENT') return [];
+        throw error;
+      }
+      try {
+        const { tasks } = JSON.parse(text);
         damaged = !tasks.every(isTask);
         return tasks.filter(isTask);
-      } catch (error) {
-        damaged = (error as { code?: string }).code !== 'ENOENT';
+      } catch {
+        damaged = true;
         return [];
       }
     },

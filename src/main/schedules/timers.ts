@@ -1,7 +1,8 @@
 import type { ChatTimer, ChatTimers } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../channels/index.ts';
-import { readConfig } from '../config/index.ts';
+import { readForChange } from '../records/index.ts';
 import { saveFile } from '../save/index.ts';
 import { realWindows } from '../window-list/index.ts';
 
@@ -13,7 +14,21 @@ type StoredTimer = ChatTimer & { library?: string };
  * other libraries wait until theirs is opened.
  */
 export function createChatTimers(path: string) {
-  const timers = new Map(Object.entries(readConfig(path) as Record<string, StoredTimer>).filter(([, timer]) => timer));
+  const timers = new Map<string, StoredTimer>();
+  let isLoaded = false;
+  /** A file that can't be read just now is tried again before the next change, and not replaced until then. */
+  function load(): void {
+    if (isLoaded) return;
+    try {
+      const stored = readForChange(path, (value) => (isRecord(value) ? value : undefined)) ?? {};
+      isLoaded = true;
+      for (const [key, timer] of Object.entries(stored as Record<string, StoredTimer>))
+        if (timer && !timers.has(key)) timers.set(key, timer);
+    } catch (error) {
+      console.warn(error);
+    }
+  }
+  load();
   const owners = new Map<string, number>();
   const isOf = (library: string, timer?: StoredTimer) => (timer?.library ?? library) === library;
   const timersOf = (library: string) => [...timers].filter(([, timer]) => isOf(library, timer));
@@ -39,6 +54,7 @@ export function createChatTimers(path: string) {
     },
 
     async set(page: number, library: string, key: string, timer: ChatTimer | null): Promise<void> {
+      load();
       if (!timer && !isOf(library, timers.get(key))) return;
       if (timer) {
         timers.set(key, { ...timer, library });
@@ -49,7 +65,7 @@ export function createChatTimers(path: string) {
       }
       // The sender too: when two windows change a timer at once, both must learn who was last.
       for (const window of realWindows()) sendTo(window, 'schedules:timer', key, timer, window.id === page);
-      await saveFile(path, JSON.stringify(Object.fromEntries(timers))).catch(console.warn);
+      if (isLoaded) await saveFile(path, JSON.stringify(Object.fromEntries(timers))).catch(console.warn);
     },
   };
 }

@@ -53,6 +53,21 @@ function setUp(stored: ScheduledTask[] = []) {
   const store = { load: () => stored, save: vi.fn(), dispatch: vi.fn(() => true) };
   return { ...store, scheduler: createScheduler(store) };
 }
+
+it('saves nothing over tasks that could not be read, and finds them later', async () => {
+  const task = await setUp().scheduler.upsert({ name: 'Tea', spec: daily('09:00') });
+  const load = vi
+    .fn(() => [task])
+    .mockImplementationOnce(() => {
+      throw new Error('busy');
+    });
+  const save = vi.fn();
+  const scheduler = createScheduler({ load, save, dispatch: () => true });
+  await expect(scheduler.upsert({ name: 'New', spec: daily('09:00') })).rejects.toThrow('busy');
+  expect(save).not.toHaveBeenCalled();
+  expect(await scheduler.list()).toEqual([task]);
+});
+
 const later = (days: number) => vi.setSystemTime(Date.now() + days * 86_400_000);
 
 it('keeps a task due until it is taken, and does not catch up on the time it was switched off', async () => {

@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from './spec.ts';
 
 export interface SchedulerStore {
+  /** Fails when the tasks can't be read just now. It is asked again then, and nothing saved before. */
   load(): ScheduledTask[] | Promise<ScheduledTask[]>;
   save(tasks: ScheduledTask[]): void | Promise<void>;
   /** Whether somebody took the task. It is called inside the scheduler's queue, so it must not wait for the run. */
@@ -34,15 +35,20 @@ function withoutDelay(task: ScheduledTask, now: number): ScheduledTask {
 /** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
 export function createScheduler(store: SchedulerStore) {
   let tasks: ScheduledTask[] = [];
-  let queue: Promise<unknown> | undefined;
+  let queue: Promise<unknown> = Promise.resolve();
+  let isLoaded = false;
   let started = false;
 
   async function load(): Promise<void> {
     tasks = (await store.load()).map(interrupted);
+    isLoaded = true;
   }
 
   function inOrder<T>(operation: () => T | Promise<T>): Promise<T> {
-    const result = (queue ?? load()).then(operation, operation);
+    const result = queue.then(async () => {
+      if (!isLoaded) await load();
+      return operation();
+    });
     queue = result.catch(() => {});
     return result;
   }

@@ -68,7 +68,10 @@ export class Shelf {
   }
 
   read(): Promise<Stored> {
-    this.stored ??= this.load();
+    this.stored ??= this.load().catch((error) => {
+      this.stored = undefined;
+      throw error;
+    });
     return this.stored;
   }
 

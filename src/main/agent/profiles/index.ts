@@ -6,7 +6,8 @@ import type { BareConfig, BareProfileChange } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, getFolder, showMessage, showOpenDialog } from '@lumivane/runtime';
 import { sandboxSupported } from '../../commands/index.ts';
-import { saveFileNow, setAside } from '../../save/index.ts';
+import { readForChange } from '../../records/index.ts';
+import { saveFileNow } from '../../save/index.ts';
 
 interface Profile {
   id: string;
@@ -22,8 +23,6 @@ interface Profiles {
 const path = () => join(getFolder('userData'), 'zarize-bare.json');
 
 let current: Profiles | undefined;
-/** The file is there but says nothing usable; it may still hold the user's prompts. */
-let unreadable = false;
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -37,7 +36,8 @@ function completed(fields: unknown): BareConfig {
   return config;
 }
 
-function parse(stored: Record<string, unknown>): Profiles {
+function parse(stored: unknown): Profiles {
+  if (!isRecord(stored)) throw new Error('No profiles');
   // An earlier form of the file was one configuration and nothing else.
   const listed = ('profiles' in stored ? stored.profiles : [{ id: 'default', config: stored }]) as Partial<Profile>[];
   const profiles = listed.map(({ id, name = '', config = {} }) => ({
@@ -53,11 +53,10 @@ function parse(stored: Record<string, unknown>): Profiles {
 export function loadProfiles(): Profiles {
   try {
     current ??= parse(JSON.parse(readFileSync(path(), 'utf8')));
-  } catch (error) {
-    unreadable = (error as NodeJS.ErrnoException).code !== 'ENOENT';
-    current = parse({});
+    return current;
+  } catch {
+    return parse({});
   }
-  return current;
 }
 
 const activeOf = ({ active, profiles }: Profiles) => profiles.find(({ id }) => id === active) as Profile;
@@ -67,10 +66,8 @@ export const loadBare = (): BareConfig => activeOf(loadProfiles()).config;
 
 /** A change counts only once it is on the disk. */
 function update(change: (draft: Profiles) => void): void {
-  const draft = structuredClone(loadProfiles());
+  const draft = structuredClone(current ?? readForChange(path(), parse) ?? parse({}));
   change(draft);
-  if (unreadable) setAside(path());
-  unreadable = false;
   saveFileNow(path(), JSON.stringify(draft, null, 2));
   current = draft;
 }

@@ -2,6 +2,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/bots/ports';
 import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
+import { parseJson } from '@lumivane/core/formats';
 import { saveFileNow } from '../../save/index.ts';
 import {
   appendRows,
@@ -10,9 +11,11 @@ import {
   monthFile,
   monthOf,
   monthsIn,
+  patiently,
   readJson,
   readRecord,
   readRows,
+  readText,
   safe,
   updateJson,
   writeJson,
@@ -107,7 +110,12 @@ export function createBotStore(folder: string): BotStore {
       put: (log) => writeJson(file('presence.json'), log),
     },
     stopped: {
-      get: async () => fieldsOf(await readJson(file('host-state.json'))).stopped === true,
+      async get() {
+        const text = await patiently(() => readText(file('host-state.json')));
+        const { stopped } = fieldsOf(text === null ? { stopped: false } : parseJson(text));
+        if (typeof stopped !== 'boolean') throw new Error('host-state.json is damaged');
+        return stopped;
+      },
       set: (stopped) => writeJson(file('host-state.json'), { stopped }),
     },
     pushDevices: {

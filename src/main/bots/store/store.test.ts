@@ -359,6 +359,13 @@ it('gives the library of one disk nothing of another disk’s where folders have
   vi.mocked(identityOfFolder).mockRestore();
 });
 
+it('takes a damaged note of the stop for no leave to work', async () => {
+  const store = createBotStore(at('bots'));
+  await store.stopped.set(true);
+  writeFileSync(at('bots', 'host-state.json'), '{"stop');
+  await expect(store.stopped.get()).rejects.toThrow('damaged');
+});
+
 it('leaves out of its lists only what can’t be read', async () => {
   const { config, chats, runs } = vault(createBotStore(at('bots')));
   for (const id of ['b_one', 'b_two']) await config.put({ botId: id } as BotConfig);

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { CmdEntry, ShellId } from '@lumivane/core/channels';
+import { readRecord, writeRecord } from '../../records/index.ts';
 import { LEGACY_ACP_ID } from '../catalog/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
 import { type Notification, recordOf, recordsOf, textOf } from '../streams/index.ts';
 import { updateOf } from './client.ts';
 import { type AcpCfg, cfgOf, isEmptyCfg } from './config.ts';

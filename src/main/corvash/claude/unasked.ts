@@ -1,9 +1,9 @@
 // What runs in Claude Code without our hook. It may write into the project before we have allowed a tool call.
 import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { readRecord } from '../../records/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import type { TurnRequest } from '../adapter/index.ts';
-import { readRecord } from '../records/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
 import { settingsOf } from './user-settings.ts';
 

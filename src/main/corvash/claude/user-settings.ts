@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { readRecord } from '../../records/index.ts';
 import type { TurnRequest } from '../adapter/index.ts';
-import { readRecord } from '../records/index.ts';
 import { claudeConfigDir } from '../transcript/index.ts';
 
 /** The user's settings as Claude Code finds them in this environment. They may hold keys: take only what is needed. */

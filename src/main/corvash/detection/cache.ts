@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import type { ShellId, ShellInfo } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
-import { readRecord, writeRecord } from '../records/index.ts';
+import { readRecord, writeRecord } from '../../records/index.ts';
 
 export const RECHECK_MS = 600_000;
 

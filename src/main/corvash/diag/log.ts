@@ -1,7 +1,7 @@
 // Rolling NDJSON files. Nothing here throws: the log must not harm a shell's run.
 import { appendFileSync, existsSync, mkdirSync, readdirSync, statSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { readRecord, writeRecord } from '../records/index.ts';
+import { readRecord, writeRecord } from '../../records/index.ts';
 import { scrub } from './scrub.ts';
 
 export const DIAG_LIMITS = { file: 10 * 2 ** 20, total: 200 * 2 ** 20, ageMs: 14 * 86_400_000, entry: 8192, str: 600 };

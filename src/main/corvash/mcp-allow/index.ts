@@ -1,7 +1,7 @@
 // The MCP tools that the user has allowed for a whole chat. The shell's own configuration is never written.
 import { join } from 'node:path';
-import type { JsonRecord } from '@lumivane/core/formats';
-import { readRecord, writeRecord } from '../records/index.ts';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { readForChange, readRecord, writeRecord } from '../../records/index.ts';
 
 const MAX_KEYS = 200;
 
@@ -10,25 +10,26 @@ export const mcpAllowOf = (folder: string) => createMcpAllow(join(folder, 'corva
 
 /** It never fails: what could not be stored is asked again. */
 function createMcpAllow(file: string) {
-  const read = () => readRecord(file) ?? {};
   const keysIn = (chats: JsonRecord, sid: string): unknown[] => (Array.isArray(chats[sid]) ? chats[sid] : []);
 
-  function write(chats: JsonRecord): void {
+  /** `edit` gives nothing where all stays as it is. */
+  function change(edit: (chats: JsonRecord) => JsonRecord | undefined): void {
     try {
-      writeRecord(file, chats);
+      const chats = edit(readForChange(file, (stored) => (isRecord(stored) ? stored : undefined)) ?? {});
+      if (chats) writeRecord(file, chats);
     } catch {}
   }
 
   return {
-    has: (sid: string, key: string): boolean => keysIn(read(), sid).includes(key),
+    has: (sid: string, key: string): boolean => keysIn(readRecord(file) ?? {}, sid).includes(key),
     add(sid: string, key: string): void {
-      const chats = read();
-      const keys = keysIn(chats, sid);
-      if (!keys.includes(key)) write({ ...chats, [sid]: [...keys, key].slice(-MAX_KEYS) });
+      change((chats) => {
+        const keys = keysIn(chats, sid);
+        return keys.includes(key) ? undefined : { ...chats, [sid]: [...keys, key].slice(-MAX_KEYS) };
+      });
     },
     forget(sid: string): void {
-      const { [sid]: keys, ...others } = read();
-      if (keys !== undefined) write(others);
+      change(({ [sid]: keys, ...others }) => (keys === undefined ? undefined : others));
     },
   };
 }

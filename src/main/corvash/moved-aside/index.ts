@@ -2,8 +2,8 @@
 // download is over. Killed meanwhile, it leaves the user without the shell. `folder` is the package's, in a prefix.
 import { lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { readRecord, writeRecord } from '../../records/index.ts';
 import { hubPath } from '../folder/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
 
 function asideOf(path: string): string | undefined {
   const name = readdirSync(dirname(path)).find((name) => name.slice(0, -8) === `.${basename(path)}-`);

@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { PrivacySettings } from '@lumivane/core/channels';
+import { isRecord } from '@lumivane/core/formats';
+import { readForChange } from '../../records/index.ts';
 import { saveFileNow } from '../../save/index.ts';
 
 const isKey = (value: unknown): value is string => typeof value === 'string' && /^[^\0\r\n]{1,200}$/.test(value);
@@ -25,7 +27,8 @@ export const createPrivacyStore = (file: string) => ({
 
   /** What is not valid leaves its setting as it is. */
   set({ block, local }: { block?: unknown; local?: unknown }): PrivacySettings {
-    const now = readPrivacySettings(file);
+    const settingsIn = (stored: unknown) => (isRecord(stored) ? settingsOf(stored.block, stored.local) : undefined);
+    const now = readForChange(file, settingsIn) ?? { block: false };
     const changesModel = isKey(local) || local === null || local === '';
     const settings = settingsOf(typeof block === 'boolean' ? block : now.block, changesModel ? local : now.local);
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });

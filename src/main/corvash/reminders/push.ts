@@ -2,10 +2,10 @@
 import { randomBytes } from 'node:crypto';
 import { BlockList, isIP } from 'node:net';
 import type { PushMode } from '@lumivane/core/channels';
-import { isRecord } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { publishPush } from '../../push-relay/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
+import { readForChange, writeRecord } from '../../records/index.ts';
 
 export const PUBLIC_NTFY = 'https://ntfy.sh';
 const TOPIC = /^jxo[\w-]{20,60}$/;
@@ -43,8 +43,7 @@ export function normalizeServer(raw: unknown): string | undefined {
 export const serverOf = ({ mode, server }: PushCfg): string | undefined =>
   mode === 'public' ? PUBLIC_NTFY : mode === 'custom' ? normalizeServer(server) : undefined;
 
-function load(file: string): PushCfg {
-  const { mode, server, topics } = readRecord(file) ?? {};
+function settingsIn({ mode, server, topics }: JsonRecord): PushCfg {
   const isTopic = (entry: [string, unknown]): entry is [string, string] =>
     typeof entry[1] === 'string' && TOPIC.test(entry[1]);
   return {
@@ -58,11 +57,19 @@ export type PushCfgStore = ReturnType<typeof createPushCfg>;
 
 export function createPushCfg(file: string) {
   let settings: PushCfg | undefined;
-  const get = (): Readonly<PushCfg> => (settings ??= load(file));
+  const load = (): Readonly<PushCfg> =>
+    (settings ??= settingsIn(readForChange(file, (stored) => (isRecord(stored) ? stored : undefined)) ?? {}));
+  function get(): Readonly<PushCfg> {
+    try {
+      return load();
+    } catch {
+      return settingsIn({});
+    }
+  }
   const knows = (device: string) => Object.hasOwn(get().topics, device);
 
   function save(change: Partial<PushCfg>): void {
-    const next = { ...get(), ...change };
+    const next = { ...load(), ...change };
     writeRecord(file, next);
     settings = next;
   }

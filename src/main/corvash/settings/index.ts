@@ -1,10 +1,9 @@
 // What the user sets for each shell: its executable, its configuration folder, and variables that are no secrets.
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { KvSaveResult, KvShellSettings, ShellId } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
-import { setAside } from '../../save/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
+import { readForChange, readRecord, writeRecord } from '../../records/index.ts';
 import { cleanPath, sanitizeEnv, settingsOf, validateSettings } from './checks.ts';
 
 /** What the settings add to the environment of a shell's children. */
@@ -33,13 +32,10 @@ export function createShellSettings(
   metaOf: (id: ShellId) => { configEnv?: string } | undefined,
   platform?: string,
 ) {
-  function stored() {
-    const shells = readRecord(file)?.shells;
-    return isRecord(shells) ? shells : undefined;
-  }
+  const shellsOf = (stored: unknown) => (isRecord(stored) && isRecord(stored.shells) ? stored.shells : undefined);
 
   /** Variables are checked again, since the file may have been edited. A path that is gone shows in detection. */
-  function read(shells = stored()): Map<ShellId, KvShellSettings> {
+  function read(shells = shellsOf(readRecord(file))): Map<ShellId, KvShellSettings> {
     const table = new Map<ShellId, KvShellSettings>();
     for (const [id, entry] of Object.entries(shells ?? {})) {
       const { bin, configDir, env } = Object(entry);
@@ -57,9 +53,7 @@ export function createShellSettings(
     set(id: ShellId, input: KvShellSettings, configEnv = metaOf(id)?.configEnv): KvSaveResult {
       const result = validateSettings(input, { configEnv, platform });
       makeConfigDir(result);
-      const shells = stored();
-      if (!shells && existsSync(file)) setAside(file);
-      const table = read(shells);
+      const table = read(readForChange(file, shellsOf) ?? {});
       if (Object.keys(result.settings).length > 0) table.set(id, result.settings);
       else table.delete(id);
       writeRecord(file, { shells: Object.fromEntries(table) }, 1);

@@ -2,9 +2,9 @@
 import { existsSync } from 'node:fs';
 import type { TransferCard } from '@lumivane/core/channels';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { readRecord, writeRecord } from '../../records/index.ts';
 import { setAside } from '../../save/index.ts';
 import type { HistoryItem } from '../history/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
 import type { Counts, Lineage, Ref } from './lineage.ts';
 
 export interface LedgerEntry {

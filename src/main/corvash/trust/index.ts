@@ -1,9 +1,9 @@
 // A project's own configuration can make a shell run code as it starts, so the user must have trusted it as it is now.
 import type { ShellId } from '@lumivane/core/channels';
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
+import { readForChange, readRecord, writeRecord } from '../../records/index.ts';
 import { realOf } from '../../workspace/index.ts';
 import { metaOf } from '../catalog/index.ts';
-import { readRecord, writeRecord } from '../records/index.ts';
 import { fingerprint, scanProjectConfig } from './project-config.ts';
 
 /** The paths, from a project's folder, by which it configures a shell. */
@@ -11,11 +11,15 @@ export type TrustFiles = (shell: ShellId) => string[];
 
 /** Nothing is kept in memory, and what can't be read counts as empty. */
 function tableIn(file: string, member: string) {
-  function read(): JsonRecord {
-    const table = readRecord(file)?.[member];
-    return isRecord(table) ? table : {};
+  function tableOf(stored: unknown): JsonRecord | undefined {
+    const table = isRecord(stored) && stored[member];
+    return isRecord(table) ? table : undefined;
   }
-  return { read, set: (key: string, value: unknown) => writeRecord(file, { [member]: { ...read(), [key]: value } }) };
+  return {
+    read: (): JsonRecord => tableOf(readRecord(file)) ?? {},
+    set: (key: string, value: unknown) =>
+      writeRecord(file, { [member]: { ...readForChange(file, tableOf), [key]: value } }),
+  };
 }
 
 export type TrustStore = ReturnType<typeof createTrustStore>;

@@ -17,9 +17,12 @@ interface Content<Memory> {
 export function deviceMemory<Memory extends object>(content: Content<Memory>) {
   const file = () => join(getFolder('userData'), content.file);
   let memory: Memory | undefined;
+  /** The file holds choices that are not known here. Nothing replaces it before the next start. */
+  let isMissed = false;
 
   function save(changed: Memory): void {
     memory = changed;
+    if (isMissed) return;
     try {
       saveFileNow(file(), JSON.stringify(changed));
     } catch (error) {
@@ -30,10 +33,12 @@ export function deviceMemory<Memory extends object>(content: Content<Memory>) {
 
   function load(): Memory {
     let text: string;
+    isMissed = false;
     try {
       text = readFileSync(file(), 'utf8');
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return content.nothing;
+      isMissed = (error as NodeJS.ErrnoException).code !== 'ENOENT';
+      if (isMissed) return content.nothing;
       const first = content.first();
       // At once, or chats that work from now on would count as earlier ones after the next start.
       save(first);
@@ -47,5 +52,13 @@ export function deviceMemory<Memory extends object>(content: Content<Memory>) {
     return content.nothing;
   }
 
-  return { current: (): Memory => (memory ??= load()), save };
+  function current(): Memory {
+    if (memory) return memory;
+    const loaded = load();
+    // What can't be read just now is looked for again.
+    if (!isMissed) memory = loaded;
+    return loaded;
+  }
+
+  return { current, save };
 }

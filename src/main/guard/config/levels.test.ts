@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
@@ -38,4 +38,18 @@ it('takes a damaged memory for none, and keeps it aside', async () => {
   rememberLevel('.vibe::saved', 'bypass');
   expect(JSON.parse(readFileSync(join(data, FILE), 'utf8')).levels).toEqual({ '.vibe::saved': 'bypass' });
   expect(readdirSync(data).filter((name) => name.startsWith(FILE))).toHaveLength(2);
+});
+
+it('replaces nothing that it could not read', async () => {
+  const data = folderWith({ 'checkpoints/.vibe_saved/a.json': '{}' });
+  const file = join(data, FILE);
+  symlinkSync(file, file);
+  const { isOwnLevel, rememberLevel } = await start(data);
+  rememberLevel('.vibe::new', 'bypass');
+  rmSync(file);
+  writeFileSync(file, '{"levels":{".vibe::old":"auto"},"earlier":[]}');
+  rememberLevel('.vibe::newer', 'auto');
+  expect(isOwnLevel('.vibe::new', 'bypass')).toBe(true);
+  vi.resetModules();
+  expect((await start(data)).isOwnLevel('.vibe::old', 'auto')).toBe(true);
 });

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
-import { saveFileNow, setAside } from '../../save/index.ts';
+import { readForChange } from '../../records/index.ts';
+import { saveFileNow } from '../../save/index.ts';
 
 export interface Entry {
   path: string;
@@ -20,28 +21,21 @@ function entryOf(value: unknown): Entry[] {
   return [{ path: resolve(path), title: String(title ?? titleOf(path)), opened: Number(opened) || 0 }];
 }
 
-function read(file: string): { entries: Entry[]; damaged: boolean } {
-  let text: string;
-  try {
-    text = readFileSync(file, 'utf8');
-  } catch (error) {
-    return { entries: [], damaged: (error as NodeJS.ErrnoException).code !== 'ENOENT' };
-  }
-  try {
-    return { entries: JSON.parse(text).projects.flatMap(entryOf), damaged: false };
-  } catch {
-    return { entries: [], damaged: true };
-  }
-}
+const entriesIn = (stored: unknown): Entry[] => (stored as { projects: unknown[] }).projects.flatMap(entryOf);
 
 /** The projects that were opened here, the latest first. */
 export function storedList(file: () => string) {
-  const entries = (): Entry[] => read(file()).entries;
+  function entries(): Entry[] {
+    try {
+      return entriesIn(JSON.parse(readFileSync(file(), 'utf8')));
+    } catch {
+      return [];
+    }
+  }
 
   function change(path: string, first: Entry[]): void {
-    const { entries, damaged } = read(file());
-    if (damaged) setAside(file());
-    const projects = [...first, ...entries.filter((entry) => entry.path !== path)];
+    const others = (readForChange(file(), entriesIn) ?? []).filter((entry) => entry.path !== path);
+    const projects = [...first, ...others];
     saveFileNow(file(), `${JSON.stringify({ projects }, null, 2)}\n`);
   }
 

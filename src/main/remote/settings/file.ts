@@ -95,9 +95,19 @@ export function openSettings(path: string, { saveFileNow, setAside }: Saving) {
     return read.text;
   }
 
+  /** Why the settings that somebody has now may lack all devices, though the file holds them. */
+  let missed: unknown;
+
   function stored(): unknown {
+    let text: string | null;
     try {
-      const text = currentText();
+      text = currentText();
+      missed = undefined;
+    } catch (error) {
+      missed = error;
+      return undefined;
+    }
+    try {
       const value: unknown = text === null ? {} : JSON.parse(text);
       return isRecord(value) ? value : undefined;
     } catch {
@@ -110,6 +120,7 @@ export function openSettings(path: string, { saveFileNow, setAside }: Saving) {
     /** False while the file is there and can't be read: what then looks like no devices may be all of them. */
     isReadable: (): boolean => stored() !== undefined,
     saveCfg(settings: RemoteConfig): void {
+      if (missed) throw missed;
       if (stored() === undefined) setAside(path);
       saveFileNow(path, JSON.stringify(settings, null, 2), { mode: 0o600 });
     },

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
@@ -109,4 +109,18 @@ it('offers one code at a time, for ten minutes', () => {
   expect(codes.get()).not.toBe(first);
   time += 600_001;
   expect(codes.get()).toBeNull();
+});
+
+it('replaces no pairings by settings that somebody took while the file could not be read', () => {
+  const settings = open();
+  settings.saveCfg({ ...settings.loadCfg(), devices: [device('a')] });
+  const text = readFileSync(path, 'utf8');
+  rmSync(path);
+  symlinkSync(path, path);
+  const taken = settings.loadCfg();
+  rmSync(path);
+  writeFileSync(path, text);
+  expect(() => settings.saveCfg({ ...taken, enabled: true })).toThrow('ELOOP');
+  settings.saveCfg({ ...settings.loadCfg(), enabled: true });
+  expect(settings.loadCfg()).toMatchObject({ enabled: true, devices: [{ id: 'a' }] });
 });

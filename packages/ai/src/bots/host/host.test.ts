@@ -301,3 +301,15 @@ it('says that the bots could not start, instead of showing none, and tries again
   await settle();
   expect((await snapshotOf(process)).bots).toMatchObject([{ bot: { id: botId } }]);
 });
+
+it('lets no bot work while nobody can read whether they were told to stop, and says so', async () => {
+  const before = await world.start();
+  await newBot(before);
+  await before.host.stopAll();
+  before.die();
+  world.spoil('stopped');
+  const process = await world.start();
+  await settle();
+  expect(await snapshotOf(process)).toMatchObject({ host: 'stopped-all' });
+  expect(world.notices).toMatchObject([{ kind: 'problem', title: 'All bots are paused for now' }]);
+});

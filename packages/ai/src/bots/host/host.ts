@@ -126,6 +126,18 @@ export function createBotHost(options: HostOptions): BotHost {
     if (!online) void pushPhones(host);
   }
 
+  /** Bots that were told to stop must not work because nobody can read that. */
+  async function wasStopped(): Promise<boolean> {
+    try {
+      return await store.stopped.get();
+    } catch (error) {
+      log('bot-stopped', String(error).slice(0, 300));
+      const title = tx('所有 Bot 都先停着');
+      ports.notify.show({ kind: 'problem', title, body: tx('读不出你上次有没有让它们停下。可以恢复它们') });
+      return true;
+    }
+  }
+
   return {
     async start() {
       const lock = await store.acquireLock();
@@ -133,8 +145,7 @@ export function createBotHost(options: HostOptions): BotHost {
       const crashes = lock.crashes.length;
       host.limits = await store.limits().catch(() => DEFAULT_LIMITS);
       host.settings = await store.settings().catch(() => undefined);
-      const isStopped = await store.stopped.get().catch(() => false);
-      if (isStopped) host.status = 'stopped-all';
+      if (await wasStopped()) host.status = 'stopped-all';
       else if (lock.crashed && crashes >= (options.safeCrashes ?? BOT_MAX.safeCrashes)) {
         host.status = 'safe-mode';
         host.safe = { crashes };

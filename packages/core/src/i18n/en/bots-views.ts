@@ -118,6 +118,8 @@ export default {
 
   // Errors
   '这台电脑上的 Bot 没能启动': 'The bots of this computer did not start',
+  '所有 Bot 都先停着': 'All bots are paused for now',
+  '读不出你上次有没有让它们停下。可以恢复它们': 'Whether you had paused them could not be read. You can resume them',
   已经不在了: 'No longer there',
   '这个 Bot 在别的电脑上运行': 'This bot runs on another computer',
   操作失败: 'Operation failed',
