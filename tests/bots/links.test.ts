@@ -12,7 +12,7 @@ import { createSandbox, freePort, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { openPhone } from '../harness/phone.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
-import { typeCode } from '../remote/steps.ts';
+import { pairedPhone, startForPhones, typeCode } from '../remote/steps.ts';
 
 /** Asks the bots of this computer, or with a link those of another one. */
 const ask = <Result>(page: Page, method: string, params?: unknown, link?: string): Promise<Result> =>
@@ -234,4 +234,30 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
   );
   expect(filled).toEqual({ ok: true, filled: true });
   expect(await site.run('/', 'pw.value')).toBe('hunter2');
+});
+
+it('leaves a phone its list while a bot waits, and has the card answered in its chat', async () => {
+  const model = await startFakeModel(({ last, tools }) => {
+    if (tools.length === 0) return '{"decision":"ask"}';
+    return last.includes('Write') ? { tools: [{ name: 'bash', args: { command: 'echo done' } }] } : 'All done';
+  });
+  onTestFinished(model.close);
+  const { app, port } = await startForPhones({}, { env: model.env });
+  const { config } = await ask<{ config: { primaryChat: string } }>(app.page, 'bots.create', { name: 'Ada' });
+  const phone = await pairedPhone(app, port, 'approve');
+  await ask(app.page, 'chat.send', { chatId: config.primaryChat, text: 'Write the log' });
+  await app.page.getByRole('alertdialog', { name: 'Bot 等你确认' }).waitFor({ timeout: 30_000 });
+  await phone.getByRole('button', { name: 'Bot', exact: true }).tap();
+  const row = phone.getByRole('button', { name: /^Ada/ });
+  // The list opens by itself once the phone knows that there are bots.
+  const list = phone.getByRole('button', { name: 'Bot 列表' });
+  await row.or(list).filter({ visible: true }).first().waitFor();
+  if (await list.isVisible()) await list.tap();
+  await row.waitFor();
+  // Longer than a card takes to come up over the list.
+  await sleep(4000);
+  expect(await phone.locator('.approval-dock').count()).toBe(0);
+  await row.tap();
+  await phone.getByRole('button', { name: '允许一次' }).tap();
+  await phone.getByText('All done').last().waitFor();
 });

@@ -240,6 +240,7 @@ function GroupChat({ chat }: { chat: BotChat }) {
 function Nobody() {
   const { bots, ready, error } = useBotsStore();
   const mayCreate = useMayDo('approve');
+  const isListOpen = useAppStore((app) => app.sidebarOpen);
   const none = Object.keys(bots).length === 0;
   const text = none
     ? tx('Bot 记得你交代的事，能定时干活，也能读写书库里的卡片。每一步都留有记录，要紧的事先问你。')
@@ -254,6 +255,11 @@ function Nobody() {
           <button type="button" className="btn p" disabled={!ready} onClick={askForNewBot}>
             <Plus size={15} aria-hidden />
             {tx('新 Bot')}
+          </button>
+        )}
+        {!none && !isListOpen && (
+          <button type="button" className="btn p" onClick={() => useAppStore.getState().patch({ sidebarOpen: true })}>
+            {tx('Bot 列表')}
           </button>
         )}
       </div>

@@ -3,7 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useApprovalList } from '../../agents/chat/index.ts';
-import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
 import { useScreenView } from '../watching.ts';
@@ -20,7 +20,6 @@ export function BotApprovalDock() {
   const platform = useAppStore((app) => app.platform);
   const mode = useAppStore((app) => app.mode);
   const covered = useAppStore((app) => app.settingsOpen);
-  const mayAnswer = useMayDo('approve');
   const agentsWait = useApprovalList(({ list, seen: shown }) => list.some(({ card }) => !shown[card.id]));
   const [ready, setReady] = useState('');
 
@@ -39,8 +38,10 @@ export function BotApprovalDock() {
     return () => clearTimeout(timer);
   }, [id]);
 
+  // On a phone it would lie over the list, whose rows say who waits.
+  if (platform?.viaRemote) return null;
   // The agents' own cards have this place before the bots'.
-  if (!front || ready !== id || !mayAnswer || agentsWait) return null;
+  if (!front || ready !== id || agentsWait) return null;
   const { botId, chatId, card } = front;
   const bot = bots[botId]?.bot;
   // Its list shows who waits.
