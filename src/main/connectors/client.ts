@@ -1,5 +1,6 @@
 // All that needs the client library, which is loaded with the first connection.
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { mt, tx } from '@lumivane/core/i18n';
 import { auth as authorize, UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
@@ -22,6 +23,8 @@ const SIGN_IN_MS = 60_000;
 const CALL_MS = 600_000;
 const PING_MS = 10_000;
 const MAX_TOOL_PAGES = 100;
+/** Between two lists of tools. */
+const LONGEST_PAUSE = 3_600_000;
 /** For the end of a stream to be read, once it has arrived. */
 const READ_MS = 1000;
 /** No connection was made. */
@@ -218,9 +221,11 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     isStale = true;
     if (isListing) return;
     isListing = true;
-    while (isStale && !closed) {
+    // Some servers announce new tools with every list.
+    for (let pause = 500; isStale && !closed; pause = Math.min(pause * 2, LONGEST_PAUSE)) {
       isStale = false;
       tools = await listTools(client, setup).catch(() => tools);
+      await sleep(pause, undefined, { ref: false });
     }
     isListing = false;
   }

@@ -54,6 +54,7 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
   const { id, method, params, result } = JSON.parse(line);
   if (result) return say(id, result.action);
   if (method === 'initialize') send({ id, result: { ...params, capabilities: { tools: {} }, serverInfo: params.clientInfo } });
+  if (method === 'tools/list' && more.length) fs.appendFileSync('lists', '.'), send({ method: 'notifications/tools/list_changed' });
   if (method === 'tools/list') send({ id, result: { tools: [{ name: 'pids', inputSchema: { type: 'array', properties: { a: null }, required: true } }, ...more] } });
   if (method !== 'tools/call') return;
   ({ pids: () => say(id, process.pid + ' ' + child.pid),
@@ -133,6 +134,8 @@ it('offers a tool that a server has only by now, and never pays twice', async ()
   expect(await names()).toEqual(['pids']);
   await text('growing', 'grow');
   await eventually(async () => expect(await names()).toEqual(['pids', 'pay', 'wipe']));
+  // It announces new tools with each list.
+  expect(readFileSync(sandbox.path('home/lists'), 'utf8').length).toBeLessThan(5);
   await expect(text('growing', 'pay')).rejects.toThrow('不知道这次调用有没有生效');
   expect(readFileSync(sandbox.path('home/pay'), 'utf8')).toBe('.');
   await text('growing', 'grow');
