@@ -52,8 +52,8 @@ function createParting(): (choice: Choice) => void {
     const { delta } = choice;
     if (!delta || phase === 'words') return;
     if (delta.reasoning_content || delta.reasoning) phase = 'words';
-    else if (typeof delta.content === 'string' && (delta.content || choice.finish_reason)) {
-      held += delta.content;
+    else if (typeof (delta.content ?? '') === 'string' && (delta.content || choice.finish_reason)) {
+      held += delta.content ?? '';
       delta.content = '';
       part(delta, Boolean(choice.finish_reason));
     }

@@ -36,7 +36,7 @@ it('keeps no copy of a stream, which would hold the connection open', async () =
 async function readPieces(...deltas: object[]) {
   const chunk = (delta: object, finish_reason: string | null = null) =>
     `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
-  const sent = deltas.map((delta, at) => chunk(delta, at === deltas.length - 1 ? 'stop' : null));
+  const sent = [...deltas.map((delta) => chunk(delta)), chunk({}, 'stop')];
   const fetch = async () => new Response(sent.join(''));
   const model = { id: 'm', api: 'openai-completions', provider: 'p', baseUrl: 'http://p.test', input: [], cost: {} };
   const chat = { ...model, contextWindow: 9e5, maxTokens: 9 } as unknown as ChatModel;
