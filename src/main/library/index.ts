@@ -44,10 +44,10 @@ export const currentVaultRoot = roots.current;
 export const resolveInVault = roots.place;
 
 /** The place of something in the open library that an outside program is to work on; never the library itself. */
-export function resolveBelowVault(path: string): string {
+export function resolveBelowVault(path: string, sender?: Sender): string {
   if (!roots.current()) throw new Error(tx('书库未打开'));
   try {
-    return roots.placeBelow(path);
+    return roots.placeBelow(path, sender);
   } catch {
     throw new Error(tx('路径不在书库内'));
   }
