@@ -16,7 +16,7 @@ type StoredTimer = ChatTimer & { library?: string };
 export function createChatTimers(path: string) {
   const timers = new Map<string, StoredTimer>();
   let isLoaded = false;
-  /** A file that can't be read just now is tried again before the next change, and not replaced until then. */
+  /** A file that can't be read just now is tried again when a page asks or changes one, and not replaced until then. */
   function load(): void {
     if (isLoaded) return;
     try {
@@ -38,6 +38,7 @@ export function createChatTimers(path: string) {
 
     /** Gives the window every timer that no other page counts, and tells it of the others. */
     claim(window: AppWindow, library: string): ChatTimers {
+      load();
       const claimed = timersOf(library);
       for (const [key, timer] of claimed) {
         if (!owners.has(key)) owners.set(key, window.id);
