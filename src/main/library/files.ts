@@ -4,7 +4,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
-import { readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
+import { patiently, readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
 import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
 import { textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
@@ -33,7 +33,7 @@ const orNull = <T>(result: Promise<T>): Promise<T | null> => result.catch(() => 
 
 /** Null when there is no such file, undefined when it can't be read. */
 const textAt = (place: string): Promise<string | null | undefined> =>
-  readRegular(place).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
+  patiently(() => readRegular(place)).then(String, (error) => (error.code === 'ENOENT' ? null : undefined));
 
 const versionAt = (place: string): Promise<string | null> => orNull(stat(place, { bigint: true }).then(versionOf));
 
@@ -100,7 +100,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   /** Whoever replaces or removes a card, map or other record that can't be read does not know what it holds. */
   async function keepUnreadable(path: string, place: string, isReplaced = false): Promise<void> {
     if (!/\/cards\/[^/]+\.md$|\.json$/.test(path)) return;
-    const bytes = await readRegular(place).catch((error) => {
+    const bytes = await patiently(() => readRegular(place)).catch((error) => {
       if (isReplaced && error.code !== 'ENOENT') throw error;
       return null;
     });

@@ -17,12 +17,15 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { readRegular } from '../regular-files/index.ts';
 import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots, noteDisk, plainPathIn, requireFolder } from './roots.ts';
+
+vi.mock('../regular-files/index.ts', { spy: true });
 
 let folder = '';
 beforeEach(() => {
@@ -219,6 +222,18 @@ describe('library files', () => {
     const copy = join(standard, `${path}.broken`);
     expect(existsSync(copy) && readFileSync(copy)).toEqual(kept && bytes);
   });
+
+  it.each([undefined, 'old'])(
+    'waits for another program that holds a record, and expects in it %s',
+    async (expected) => {
+      const { roots, files } = library();
+      roots.open(a);
+      await files.writeText(a, 'S/own.json', 'old');
+      vi.mocked(readRegular).mockRejectedValueOnce(Object.assign(new Error(), { code: 'EBUSY' }));
+      expect(await files.writeText(a, 'S/own.json', '{}', expected)).toBe(true);
+      expect(await files.readText(a, 'S/own.json')).toBe('{}');
+    },
+  );
 
   it('replaces no record that it can’t read at all', async () => {
     const { roots, files, standard } = library();

@@ -100,6 +100,22 @@ export async function readRegular(place: string): Promise<Buffer> {
   }
 }
 
+const PAUSES = [50, 100, 150, 200];
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
+
+/** A virus scanner or a cloud drive may hold a file for a moment. */
+export async function patiently<Result>(step: () => Promise<Result>): Promise<Result> {
+  for (const pause of PAUSES)
+    try {
+      return await step();
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      await wait(pause);
+    }
+  return step();
+}
+
 /** Another one after each change of the file, also where its size stays. */
 export const versionOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino}-${size}-${mtimeNs}`;
 

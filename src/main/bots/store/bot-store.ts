@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/bots/ports';
 import { BOT_MS, type BotLimits, DEFAULT_HOST_SETTINGS, DEFAULT_LIMITS, type HostSettings } from '@lumivane/core/bots';
 import { parseJson } from '@lumivane/core/formats';
+import { patiently } from '../../regular-files/index.ts';
 import { saveFileNow } from '../../save/index.ts';
 import {
   appendRows,
@@ -11,7 +12,6 @@ import {
   monthFile,
   monthOf,
   monthsIn,
-  patiently,
   readJson,
   readRecord,
   readRows,

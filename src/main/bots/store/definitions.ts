@@ -4,8 +4,9 @@ import { dirname, join, resolve, sep } from 'node:path';
 import type { DefinitionStore } from '@lumivane/ai/bots/ports';
 import { isBotId } from '@lumivane/core/bots';
 import { requireFolder } from '../../library/index.ts';
+import { patiently } from '../../regular-files/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
-import { botSafe, namesIn, patiently, readText } from './files.ts';
+import { botSafe, namesIn, readText } from './files.ts';
 
 const BATCH_PAUSE = 300;
 const RETURN_PAUSE = 2000;

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isBotId } from '@lumivane/core/bots';
+import { patiently } from '../../regular-files/index.ts';
 import { type AppendOptions, gathered, inOrder, makeFolder, type SaveOptions } from '../../save/index.ts';
 
 /** Only these say that there is no such file. Whatever else fails must not look like an empty one. */
@@ -18,22 +19,6 @@ export async function readText(file: string): Promise<string | null> {
     if (isMissing(error)) return null;
     throw error;
   }
-}
-
-const PAUSES = [50, 100, 150, 200];
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code?: string }).code ?? '');
-
-/** A virus scanner or a cloud drive may hold a file for a moment. */
-export async function patiently<Result>(step: () => Promise<Result>): Promise<Result> {
-  for (const pause of PAUSES)
-    try {
-      return await step();
-    } catch (error) {
-      if (!isHeld(error)) throw error;
-      await wait(pause);
-    }
-  return step();
 }
 
 /** Null for a missing file. One that is no JSON is kept aside, so that the next save doesn't destroy it. */
