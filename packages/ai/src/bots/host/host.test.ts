@@ -302,6 +302,18 @@ it('says that the bots could not start, instead of showing none, and tries again
   expect((await snapshotOf(process)).bots).toMatchObject([{ bot: { id: botId } }]);
 });
 
+it('lets no bot work after a restart that was told to stop while the disk was full', async () => {
+  const before = await world.start();
+  await newBot(before);
+  world.fill(true);
+  await before.host.stopAll();
+  world.fill(false);
+  world.clock.advance(60_000);
+  await settle();
+  before.die();
+  expect(await snapshotOf(await world.start())).toMatchObject({ host: 'stopped-all' });
+});
+
 it('lets no bot work while nobody can read whether they were told to stop, and says so', async () => {
   const before = await world.start();
   await newBot(before);

@@ -11,8 +11,19 @@ import { dropRun, followRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { wakeChat } from './wakes.ts';
 
-async function storeStopped({ ports }: Engine, stopped: boolean): Promise<void> {
-  await ports.store.stopped.set(stopped).catch((error) => ports.log('bot-stopped', String(error).slice(0, 300)));
+const RETRY = 60_000;
+
+/** On a full disk it is tried again, or the next start would let the bots work that were stopped. */
+async function storeStopped(host: Engine, stopped: boolean): Promise<void> {
+  const { store, clock, log } = host.ports;
+  try {
+    await store.stopped.set(stopped);
+  } catch (error) {
+    log('bot-stopped', String(error).slice(0, 300));
+    clock.after(RETRY, () => {
+      if ((host.status === 'stopped-all') === stopped) void storeStopped(host, stopped);
+    });
+  }
 }
 
 /** Nothing works until somebody resumes it, restarts included. */
