@@ -23,9 +23,10 @@ export function BoardTextEditor({ initial, oneLine, onDone, onRest }: BoardTextE
     onDone(field.current.value, field.current.offsetHeight);
   };
   const typed = useSaveOnLeaving(finish);
-  const rests = useSaveAtRest(() => {
+  const rest = () => {
     if (!done.current && field.current?.value.trim()) onRest(field.current.value, field.current.offsetHeight);
-  });
+  };
+  const rests = useSaveAtRest(rest);
   useLayoutEffect(() => {
     const area = field.current!;
     const focus = () => {
@@ -57,7 +58,7 @@ export function BoardTextEditor({ initial, oneLine, onDone, onRest }: BoardTextE
         typed();
         rests();
       }}
-      onBlur={(event) => isWindowLeft(event) || finish()}
+      onBlur={(event) => (isWindowLeft(event) ? rest() : finish())}
       onKeyDown={onKeyDown}
     />
   );

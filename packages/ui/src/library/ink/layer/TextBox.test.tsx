@@ -30,10 +30,16 @@ it.each([
   for (const type of ['pointerdown', 'pointerup'])
     act(() => void shown.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true })));
   const field = document.querySelector('textarea')!;
-  field.value = 'The red fox runs';
-  act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+  const type = (text: string) => {
+    field.value = text;
+    act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
+  };
+  type('The red fox');
   // Another window has the focus for a while.
   act(() => void field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+  expect(content.texts).toEqual([{ ...box, text: 'The red fox' }]);
+  show();
+  type('The red fox runs');
   act(() => void window.dispatchEvent(new Event('pagehide')));
   expect(content.texts).toEqual([{ ...box, text: 'The red fox runs' }]);
   content = { ink: [], texts: [{ ...box, text: stored }] };

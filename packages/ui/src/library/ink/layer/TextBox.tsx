@@ -81,7 +81,8 @@ function TextEditor({ initial, onSave, onLeave }: TextEditorProps) {
   };
   const typed = useSaveOnLeaving(save);
   // Without words the box would go while it is written in.
-  const rests = useSaveAtRest(() => field.current?.value.trim() && save());
+  const rest = () => field.current?.value.trim() && save();
+  const rests = useSaveAtRest(rest);
   useEffect(() => {
     const area = field.current!;
     area.focus({ preventScroll: true });
@@ -99,7 +100,7 @@ function TextEditor({ initial, onSave, onLeave }: TextEditorProps) {
       }}
       onMouseDown={(event) => event.stopPropagation()}
       onBlur={(event) => {
-        if (isWindowLeft(event)) return;
+        if (isWindowLeft(event)) return void rest();
         save();
         onLeave();
       }}
