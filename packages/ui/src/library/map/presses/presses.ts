@@ -67,6 +67,10 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
   const onMove = (event: PointerEvent) => {
     if (long?.id === event.pointerId && far(event, long.at)) forgetLong();
   };
+  /** By the time the pointer is lifted, its drag is over. */
+  const onMoved = () => {
+    if (busy()) tap = null;
+  };
   const onUp = (event: PointerEvent) => {
     if (long?.id === event.pointerId) forgetLong();
     const began = tap;
@@ -91,6 +95,7 @@ export function watchPresses(stage: HTMLElement, { nodeOf, busy, onTap, onLongPr
 
   stage.addEventListener('pointerdown', onDown, options);
   stage.addEventListener('pointermove', onMove, options);
+  stage.addEventListener('pointermove', onMoved, { signal: listening.signal });
   stage.addEventListener('pointerup', onUp, options);
   stage.addEventListener('pointercancel', onCancel, options);
   stage.addEventListener('click', onClick, options);
