@@ -109,18 +109,22 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
   move(down);
 }
 
+/** Between the two fingers that scroll. They may lie on two pages, which both hear of it. */
+let lastMiddle: { x: number; y: number } | undefined;
+
 /** Where one finger writes, two scroll. A canvas does that by itself. */
 function scrollByTwo(area: HTMLElement, signal: AbortSignal): void {
-  let last: { x: number; y: number } | undefined;
   const middle = ({ touches: [one, other] }: TouchEvent) =>
     one && other && !press && useInkStore.getState().finger
       ? { x: (one.clientX + other.clientX) / 2, y: (one.clientY + other.clientY) / 2 }
       : undefined;
   const follow = (event: TouchEvent) => {
     const now = middle(event);
-    if (event.type === 'touchmove' && last && now)
-      area.closest('.read-view')?.scrollBy({ left: last.x - now.x, top: last.y - now.y, behavior: 'instant' });
-    last = now;
+    if (event.type === 'touchmove' && lastMiddle && now)
+      area
+        .closest('.read-view')
+        ?.scrollBy({ left: lastMiddle.x - now.x, top: lastMiddle.y - now.y, behavior: 'instant' });
+    lastMiddle = now;
   };
   for (const type of ['touchstart', 'touchmove', 'touchend'] as const)
     area.addEventListener(type, follow, { signal, passive: true });
