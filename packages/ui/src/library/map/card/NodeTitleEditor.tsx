@@ -70,7 +70,7 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
     keepTyping(event);
     if (isComposing(event)) return;
     // The key that has opened the editor may still be held.
-    if (event.key === 'Enter' && event.repeat) return event.preventDefault();
+    if (event.repeat && (event.key === 'Enter' || event.key === 'Tab')) return event.preventDefault();
     if (event.key === 'Enter') end(event.currentTarget.value.trim());
     else if (event.key === 'Escape') end(null);
     else return;

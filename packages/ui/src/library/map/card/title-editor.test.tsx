@@ -110,6 +110,14 @@ describe('NodeTitleEditor', () => {
     expect(done).toHaveBeenCalledExactlyOnceWith(result);
   });
 
+  it.each(['Enter', 'Tab'])('stays open while the %s that has opened it is still held', (key) => {
+    const held = new KeyboardEvent('keydown', { key, repeat: true, bubbles: true, cancelable: true });
+    const field = edit('新主题');
+    act(() => void field.dispatchEvent(held));
+    expect(held.defaultPrevented).toBe(true);
+    expect(done).not.toHaveBeenCalled();
+  });
+
   it('goes on while an input method composes', () => {
     const field = edit('纸');
     press(field, 'Enter', { isComposing: true });
