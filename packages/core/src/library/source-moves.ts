@@ -29,8 +29,9 @@ export function renameSource(vault: Vault, set: string, path: string, newName: s
     let stem = withoutReserved(newName);
     if (ext && stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1).trim();
     if (stem === '' || stem.startsWith('.')) throw new VaultError(tx('名字不能为空，也不能以点开头'));
-    const name = cleanName(ext ? `${stem}.${ext}` : stem);
-    if (name === source.name) return source;
+    const wanted = ext ? `${stem}.${ext}` : stem;
+    const name = cleanName(wanted);
+    if ([name, wanted].includes(source.name)) return source;
     const others = needSet(vault, set).sources.filter((other) => other !== source);
     if (others.some((other) => isSameName(other.name, name))) throw nameTaken(name);
     const to = joinPath('sources', source.folder ?? '', name);

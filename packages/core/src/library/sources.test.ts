@@ -134,6 +134,13 @@ describe('names', () => {
     expect(listed(set)!.toSorted()).toEqual(paths.toSorted());
   });
 
+  test('that others gave a file stay while nobody changes them', async () => {
+    const path = `sources/${'长'.repeat(83)}.pdf`;
+    await fs.writeBinary(`${SET}/${path}`, bytes('1'));
+    await vault.reloadPaths([SET]);
+    expect((await vault.renameSource(SET, path, '长'.repeat(83))).path).toBe(path);
+  });
+
   test("a note's versions follow it to a new name, and those of an earlier namesake give way", async () => {
     const { path } = await add('a.md');
     await fs.writeText(`${SET}/.ai/notes/a.md/1.md`, 'own');
