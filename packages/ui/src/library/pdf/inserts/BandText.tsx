@@ -3,7 +3,7 @@ import type { Band } from '@lumivane/core/ink';
 import { mergeTexts } from '@lumivane/core/text';
 import { type ClipboardEvent, useEffect, useRef } from 'react';
 import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
-import { isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
+import { isComposing, isCopiedText, isWindowLeft } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { storePicture } from '../../boards/index.ts';
 import { useReader, useReaderState } from '../state/reader.ts';
@@ -104,9 +104,9 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
   }, [band.text]);
 
   const pastePicture = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
-    const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'));
-    // Office programs copy a picture of the text along with it.
-    if (!picture || event.clipboardData.getData('text/plain')) return;
+    const copied = event.clipboardData;
+    const picture = [...copied.files].find(({ type }) => type.startsWith('image/'));
+    if (!picture || isCopiedText(copied.getData('text/plain'), copied.getData('text/html'))) return;
     event.preventDefault();
     try {
       const { src, width, aspect } = await storePicture(reader.set, picture);
