@@ -134,6 +134,7 @@ export function readingSourceRef(set: string, reference: unknown): string {
   }
   const { sources } = setOf(set);
   const found =
+    sources.find((source) => source.name === name || source.path === name) ??
     sources.find((source) => isSameName(source.name, name) || isSameName(source.path, name)) ??
     sources.find((source) => foldName(source.name).startsWith(foldName(name)));
   if (found) return found.path;
