@@ -92,6 +92,8 @@ export function onMapKey(event: KeyboardEvent, keys: MapKeys): void {
   if (useEditedText.getState().node !== null) return;
   if (event.defaultPrevented || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   if ((event.target as Element).closest('button, a, input, textarea, select, [contenteditable="true"]')) return;
+  // Who holds it walks through the window, and not only up to here.
+  if (event.repeat && event.key === 'Tab') return;
   // A key that is held a moment too long must not go on to the next cards.
   const acts = !event.repeat || event.key.startsWith('Arrow') || '+=-'.includes(event.key);
   if (acts && !run(event, keys)) return;
