@@ -191,6 +191,16 @@ test('an export is whole or says what it lacks, and is whole again once that is 
   expect(await isHeard()).toBe(false);
 });
 
+test('stems keep the name of a track that is deleted while they are rendered', async () => {
+  const stems = tool<Delivered>('tessik_export_stems', {});
+  const isRendering = async () => (await readdir(music.folder)).some((name) => name.startsWith('render-'));
+  await expect.poll(isRendering, { interval: 5 }).toBe(true);
+  // Until the renderer has its plan.
+  await new Promise((done) => setTimeout(done, 30));
+  await music.edit({ cmd: 'removeTrack', trackId: 'flute' });
+  expect((await stems).files.map(({ path }) => basename(path))).toEqual(['01 Flute.wav']);
+});
+
 test.runIf(process.platform === 'linux')('stems that can’t all be written leave none', async () => {
   await music.edit({ cmd: 'addTrack', track: { id: 'long', name: 'x'.repeat(170), kind: 'instrument' } });
   // So deep that only the name of the first file still fits.

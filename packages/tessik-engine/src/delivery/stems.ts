@@ -34,6 +34,8 @@ export const stemsTool = (context: Context) =>
       const named = tracks || buses ? new Set([...(tracks ?? []), ...(buses ?? [])]) : undefined;
       const strips = stripsOf(tables).filter((id) => !named || named.has(id));
       if (strips.length === 0) throw refusal(REFUSALS.notFound, '没有要导出的轨', 'There is no track to export');
+      // Any of them may be deleted while they are rendered.
+      const names = strips.map((id) => tables.tracks[id]?.name ?? tables.strips[id].name ?? id);
       const outputs = strips.map((strip) => ({ strip, tap, measure: true, throughMaster: withMasterFx }));
       const folder = resolve(song.folder, outDir);
       return withRendered(
@@ -50,8 +52,7 @@ export const stemsTool = (context: Context) =>
             truePeak?: number | undefined;
           }[] = [];
           try {
-            for (const [index, id] of strips.entries()) {
-              const name = tables.tracks[id]?.name ?? tables.strips[id].name ?? id;
+            for (const [index, name] of names.entries()) {
               const { sampleRate } = rendered.plan;
               const job = {
                 file: rendered.files[index],
