@@ -48,7 +48,7 @@ export class WavWriter {
     const whole = this.frames * 4 * this.channels;
     const { head } = this;
     head.writeUInt32LE(Math.min(head.length - 8 + whole, 0xffffffff), 4);
-    head.writeUInt32LE(this.frames, head.length - 12);
+    head.writeUInt32LE(Math.min(this.frames, 0xffffffff), head.length - 12);
     head.writeUInt32LE(Math.min(whole, 0xffffffff), head.length - 4);
     try {
       writeSync(this.file, head, 0, head.length, 0);
