@@ -441,6 +441,7 @@ export class Playback {
     this.unheard = undefined;
     await this.start();
     if (this.at.playing || attempt !== this.attempt) return;
+    if (this.planner.lookAgain()) this.send();
     // From the end it begins anew.
     const { end } = this.plan();
     if (Math.round(sampleOfTick(this.time, this.at.tick)) >= end && !this.loopTicks && !endless) this.seek(0);

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import {
   type AssetReference,
   type AudioClipRow,
@@ -160,6 +161,15 @@ export class Planner {
       },
       waits: [...tracks.waits, ...strips.waits],
     };
+  }
+
+  /** Makes the next plan look again for sound that was not there, or is gone from the cache. Tells whether any was. */
+  lookAgain(): boolean {
+    const silent = [...this.tracks].filter(
+      ([, { plan }]) => plan.lost || plan.clips.some(({ material }) => !existsSync(material.file)),
+    );
+    for (const [id] of silent) this.tracks.delete(id);
+    return silent.length > 0;
   }
 
   /** Where the song's ticks lie in time. */
