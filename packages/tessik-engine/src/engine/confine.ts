@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { isPackRef, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
 import type { Context, Song } from './contract.ts';
@@ -23,6 +23,12 @@ export function leadsInto(folder: string, path: string): boolean {
   return target === root || target.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/** Where a file lies that a song names. On its way between computers a name like "é" may have got its other form. */
+export function placeOf(folder: string, path: string): string {
+  const forms = [path, path.normalize('NFC'), path.normalize('NFD')].map((form) => resolve(folder, form));
+  return forms.find((form) => existsSync(form)) ?? forms[0];
+}
+
 /** A pack of the library may lie on another disk, with a link in its place. */
 function inLibrary(libraryRoot: string, path: string): boolean {
   const [pack] = relative(libraryRoot, path).split(sep);
@@ -31,10 +37,11 @@ function inLibrary(libraryRoot: string, path: string): boolean {
 
 /** Refuses paths that lead out of the project's folder and, where it is given, the sound library. */
 export function confine(paths: readonly unknown[], folder: string, libraryRoot?: string): void {
+  const isInside = (path: string) => leadsInto(folder, path) || (!!libraryRoot && inLibrary(libraryRoot, path));
   const allowed = (path: unknown) =>
     typeof path === 'string' &&
     path !== '' &&
-    (leadsInto(folder, path) || (!!libraryRoot && inLibrary(libraryRoot, resolve(folder, path))));
+    [...new Set([resolve(folder, path), placeOf(folder, path)])].every(isInside);
   const stray = paths.find((path) => !allowed(path));
   if (stray !== undefined)
     throw refusal(

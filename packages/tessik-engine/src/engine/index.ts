@@ -1,5 +1,5 @@
 export { checkerOf } from './arguments.ts';
-export { confine, isAgent, leadsInto } from './confine.ts';
+export { confine, isAgent, leadsInto, placeOf } from './confine.ts';
 export type * from './contract.ts';
 export { engineOf, toolSpecsOf } from './create.ts';
 export { fileNameOf, freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { open, readFile, stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { decodeText } from '@lumivane/core/text';
 import { strToU8, zip } from 'fflate';
-import { freePlace, issueOf, type MakePart, refusal } from '../engine/index.ts';
+import { freePlace, issueOf, type MakePart, placeOf, refusal } from '../engine/index.ts';
 import { dawProjectOf, type SoundFormat } from './daw-project.ts';
 import { readUstx, ustxOf } from './ustx.ts';
 
@@ -69,7 +68,7 @@ export const makeInterchange: MakePart = (context) => ({
       const formats = new Map<string, SoundFormat>();
       const recordings = Object.values(song.tables.audioClips).flatMap(({ source, takes = [] }) => [source, ...takes]);
       for (const path of new Set(recordings.map((recording) => recording.path))) {
-        const format = await wavFormat(resolve(song.folder, path));
+        const format = await wavFormat(placeOf(song.folder, path));
         if (format) formats.set(path, format);
       }
       const { project: xml, metadata, files } = dawProjectOf(song.tables, formats);
@@ -77,7 +76,7 @@ export const makeInterchange: MakePart = (context) => ({
       let bytes = 0;
       for (const [source, name] of files) {
         signal.throwIfAborted();
-        const place = resolve(song.folder, source);
+        const place = placeOf(song.folder, source);
         const { size } = await stat(place).catch(() => {
           throw refusal(REFUSALS.fileMissing, `找不到录音：${source}`, `A recording is not there: ${source}`);
         });

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW, type Retuning, type Tables } from '@lumivane/core/music';
-import type { Context, Song } from '../engine/index.ts';
+import { type Context, placeOf, type Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
 import { descriptionOf, type Material, readDescription } from './material.ts';
 import type { Made, MaterialAnswer, MaterialJob } from './worker.ts';
@@ -246,12 +246,6 @@ export class Materials {
     void this.worker?.terminate();
     this.worker = undefined;
   }
-}
-
-/** On its way between computers a name like "é" may have got its other form. */
-function placeOf(folder: string, path: string): string {
-  const forms = [path, path.normalize('NFC'), path.normalize('NFD')].map((form) => resolve(folder, form));
-  return forms.find(versionOf) ?? forms[0];
 }
 
 function versionOf(path: string): string | undefined {

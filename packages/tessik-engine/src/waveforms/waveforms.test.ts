@@ -57,6 +57,7 @@ it('finds a recording whose name has come from another computer', async () => {
   await edit({ cmd: 'addAudioClip', trackId: 'voice', id: 'take', startTick: 0, ...sound });
   const range = { start: 0, end: PART, samplesPerPixel: 512 };
   expect((await call<{ tiles: PeakTile[] }>('peaks.audioClip', { audioClip: 'take', ...range })).tiles).toHaveLength(1);
+  await expect(call('export.dawproject', { path: join(folder, 'Song.dawproject') })).resolves.toBeTruthy();
   await stop();
 });
 
