@@ -200,7 +200,8 @@ export class Materials {
       if (isSystemFault(error) && versionOf(path)) throw error;
       return undefined;
     });
-    this.known.set(key, found ?? 'missing');
+    // With a disk that has gone meanwhile, the file may come back as it was.
+    if (found || versionOf(path)) this.known.set(key, found ?? 'missing');
     // Not before somebody has waited for the first sound.
     this.tidied ??= this.ask({ do: 'tidy', folder: dirname(this.folder) }).catch((error) =>
       this.log(`cache: ${error}`),
@@ -249,8 +250,13 @@ export class Materials {
 }
 
 function versionOf(path: string): string | undefined {
-  const found = statSync(path, { throwIfNoEntry: false });
-  return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;
+  try {
+    const found = statSync(path, { throwIfNoEntry: false });
+    return found?.isFile() ? `${found.size} ${found.mtimeMs}` : undefined;
+  } catch {
+    // In a folder of somebody else's, or under a name that is too long here.
+    return undefined;
+  }
 }
 
 const shared = new WeakMap<Context['ports'], Materials>();

@@ -80,10 +80,14 @@ function zoneOf({ path: _, name: __, unit, ...source }: ZoneSource, material: Ma
   };
 }
 
-const versionOf = (path: string): string => {
-  const found = statSync(path, { throwIfNoEntry: false });
-  return found ? `${found.size} ${found.mtimeMs}` : '';
-};
+function versionOf(path: string): string {
+  try {
+    const found = statSync(path, { throwIfNoEntry: false });
+    return found ? `${found.size} ${found.mtimeMs}` : '';
+  } catch {
+    return '';
+  }
+}
 
 /** Instruments made of samples: SFZ files, single sounds, folders with a drum kit, and what the samplers have cut. */
 export class Samplers {
