@@ -173,6 +173,11 @@ test('an agent names no file outside of the project, in no command and by no lin
   await writeFile(join(folder, 'song', 'stray.sfz'), '<region> sample=../secret.wav');
   expect(await playing({ path: 'own.sfz' })).toMatchObject({ ok: true });
   expect(await playing({ path: 'stray.sfz' })).toMatchObject({ error: { code: 'path.refused' } });
+  await writeFile(join(folder, 'token.txt'), 'hunter2');
+  await writeFile(join(folder, 'song', 'curious.sfz'), '<region> sample=/#include "../token.txt"');
+  const refused = await playing({ path: 'curious.sfz' });
+  expect(refused).toMatchObject({ error: { code: 'path.refused' } });
+  expect(JSON.stringify(refused)).not.toContain('hunter2');
   await symlink(folder, join(folder, 'song', 'exports'));
   const master = { name: 'tessik_export_master', args: { preset: 'custom', custom: { outputs: [{ format: 'wav' }] } } };
   expect(await ask('project.tool', { project, ...master, actor: 'agent:1' })).toMatchObject({

@@ -35,11 +35,9 @@ export function checkAgent(
     const { instrument, voiceConversion } = track ?? {};
     if (instrument?.asset && !instrument.asset.packId) {
       const samples = sourcesOf(instrument, ({ path }) => resolve(folder, path)) ?? [];
-      confine(
-        samples.map(({ path }) => path),
-        folder,
-        libraryRoot || undefined,
-      );
+      const paths = samples.map(({ path }) => path);
+      // They may have come from any file that the instrument includes: the refusal must not quote it.
+      confine(paths, folder, libraryRoot || undefined, instrument.asset.path);
     }
     if (voiceConversion && 'consent' in voiceConversion)
       throw refusal(

@@ -35,8 +35,11 @@ function inLibrary(libraryRoot: string, path: string): boolean {
   return leadsInto(libraryRoot, path) || (pack !== '' && pack !== '..' && leadsInto(join(libraryRoot, pack), path));
 }
 
-/** Refuses paths that lead out of the project's folder and, where it is given, the sound library. */
-export function confine(paths: readonly unknown[], folder: string, libraryRoot?: string): void {
+/**
+ * Refuses paths that lead out of the project's folder and, where it is given, the sound library. With `source` the refusal
+ * names that and not the path.
+ */
+export function confine(paths: readonly unknown[], folder: string, libraryRoot?: string, source?: string): void {
   const isInside = (path: string) => leadsInto(folder, path) || (!!libraryRoot && inLibrary(libraryRoot, path));
   const allowed = (path: unknown) =>
     typeof path === 'string' &&
@@ -46,8 +49,8 @@ export function confine(paths: readonly unknown[], folder: string, libraryRoot?:
   if (stray !== undefined)
     throw refusal(
       REFUSALS.pathRefused,
-      `要在工程文件夹${libraryRoot ? '或音源库' : ''}里：${stray}`,
-      `This must be inside the project folder${libraryRoot ? ' or the sound library' : ''}: ${stray}`,
+      `要在工程文件夹${libraryRoot ? '或音源库' : ''}里：${source ?? stray}`,
+      `This must be inside the project folder${libraryRoot ? ' or the sound library' : ''}: ${source ?? stray}`,
     );
 }
 
