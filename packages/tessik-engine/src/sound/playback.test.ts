@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { soundFile } from '../../../../tests/harness/sound-file.ts';
 
-test('a recording that was lost is heard again as soon as it is back', async () => {
+test('recordings and instruments that were away are heard as soon as they are back', async () => {
   vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
   onTestFinished(() => void vi.unstubAllEnvs());
   const music = await startMusicEngine();
@@ -18,22 +18,32 @@ test('a recording that was lost is heard again as soon as it is back', async () 
     { cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } },
     { cmd: 'addAudioClip', trackId: 'voice', startTick: 0, path: 'voice.wav' },
   );
-  const loudest = async () => {
+  const loudest = async (strip: string) => {
     await music.call('transport.seekTick', { tick: 0 });
     await music.call('transport.play');
     let peak = 0;
     let count = 0;
-    await music.until(({ ev, bin }) => {
-      if (ev !== 'meters') return false;
-      peak = Math.max(peak, new Float32Array(bin!.slice().buffer)[0]);
-      return peak > 0.1 || ++count > 20;
+    await music.until((event) => {
+      if (event.ev !== 'meters') return false;
+      const levels = new Float32Array(event.bin!.slice().buffer);
+      peak = Math.max(peak, levels[event.strips.indexOf(strip) * 4]);
+      return peak > 0.1 || ++count > 40;
     });
     await music.call('transport.stop');
     return peak;
   };
   await rename(file, `${file}.away`);
-  expect(await loudest()).toBe(0);
+  expect(await loudest('voice')).toBe(0);
   await rename(`${file}.away`, file);
-  expect(await loudest()).toBeGreaterThan(0.1);
+  expect(await loudest('voice')).toBeGreaterThan(0.1);
+
+  await music.edit(
+    { cmd: 'setStrip', stripId: 'voice', mute: true },
+    { cmd: 'setStrip', stripId: 'flute', mute: false },
+    { cmd: 'updateTrack', trackId: 'flute', instrument: { engine: 'sfz', asset: { path: 'tones.sfz' } } },
+  );
+  expect(await loudest('flute')).toBeLessThan(0.1);
+  await writeFile(join(music.folder, 'tones.sfz'), '<region> sample=voice.wav');
+  expect(await loudest('flute')).toBeGreaterThan(0.1);
   await music.stop();
 });

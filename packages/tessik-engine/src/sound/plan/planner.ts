@@ -166,7 +166,10 @@ export class Planner {
   /** Makes the next plan look again for sound that was not there, or is gone from the cache. Tells whether any was. */
   lookAgain(): boolean {
     const silent = [...this.tracks].filter(
-      ([, { plan }]) => plan.lost || plan.clips.some(({ material }) => !existsSync(material.file)),
+      ([, { plan }]) =>
+        plan.lost ||
+        plan.program?.sampled?.zones.length === 0 ||
+        plan.clips.some(({ material }) => !existsSync(material.file)),
     );
     for (const [id] of silent) this.tracks.delete(id);
     return silent.length > 0;
