@@ -222,8 +222,10 @@ test('an export tells of instruments that are missing in it', async () => {
     instrument: { engine: 'sfz', asset: { path: 'gone.sfz' } },
   });
   await exportMix({});
+  await tool('tessik_export_sync', { wav: true });
   const told = music.events.filter((event) => event.ev === 'recording');
-  expect(told).toMatchObject([{ kind: 'error', data: { error: expect.stringMatching(/missing.*: Flute$/) } }]);
+  const warning = { kind: 'error', data: { error: expect.stringMatching(/missing.*: Flute$/) } };
+  expect(told).toMatchObject([warning, warning]);
 });
 
 test('nothing is exported into the place that a song’s folder has left', async () => {

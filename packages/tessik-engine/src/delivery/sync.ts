@@ -4,7 +4,7 @@ import Type from 'typebox';
 import { type Context, fileNameOf, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
-import { withRendered } from './rendering.ts';
+import { tellMissingInstruments, withRendered } from './rendering.ts';
 
 interface Marker {
   /** From the start of the song, as all times here. */
@@ -141,6 +141,7 @@ export const syncTool = (context: Context) =>
               label,
             }));
             await save('wav', '.wav', withMarkers(sound, places));
+            tellMissingInstruments(context, song);
           },
         );
       }
