@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { readdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Tables } from '@lumivane/core/music';
 import { expect, it } from 'vitest';
@@ -12,7 +12,7 @@ function start() {
   const folder = folderWith({ 'voice.wav': sound });
   const song = { folder, tables: {} as Tables };
   const materials = new Materials(join(folder, 'cache'), () => undefined);
-  const find = (path: string) => materials.find(song, { path, ownRate: true });
+  const find = (path: string, more: object = {}) => materials.find(song, { path, ownRate: true, ...more });
   return { folder, materials, find };
 }
 
@@ -32,4 +32,17 @@ it('finds a recording again whose disk went away while it was being decoded', as
 
 it('takes a name that is too long for this disk for one that is missing', () => {
   expect(start().find(`${'声'.repeat(100)}.wav`)).toBe('missing');
+});
+
+it('keeps only the latest versions also of a voice that is retuned faster than that can be made', async () => {
+  const { folder, materials, find } = start();
+  const retune = (cents: number) =>
+    find('voice.wav', { clip: 'take', tuning: [{ startSeconds: 0, endSeconds: 0.001, cents }] });
+  for (let cents = 1; cents <= 14; cents++) retune(cents);
+  while (materials.busy) await materials.next();
+  retune(15);
+  while (materials.busy) await materials.next();
+  const kept = () => readdirSync(join(folder, 'cache', 'sound')).filter((name) => name.endsWith('.f32')).length;
+  await expect.poll(kept, { timeout: 3000 }).toBe(1 + 8);
+  materials.stop();
 });

@@ -115,6 +115,8 @@ export class Materials {
   private forgetFormer(): void {
     for (const key of this.former) {
       if (this.exports > 0 || this.former.size <= MOST_FORMER) return;
+      // What is still being made can only be removed afterwards.
+      if (this.making.has(key)) continue;
       this.former.delete(key);
       const material = this.known.get(key);
       this.known.delete(key);
