@@ -26,7 +26,7 @@ test('recordings and instruments that were away are heard as soon as they are ba
     await music.until((event) => {
       if (event.ev !== 'meters') return false;
       const levels = new Float32Array(event.bin!.slice().buffer);
-      peak = Math.max(peak, levels[event.strips.indexOf(strip) * 4]);
+      peak = Math.max(peak, levels[event.strips!.indexOf(strip) * 4]);
       return peak > 0.1 || ++count > 40;
     });
     await music.call('transport.stop');
