@@ -25,15 +25,17 @@ const openEnd = (text: string, tag: string): number =>
   [...tag].findLastIndex((_, length) => length > 0 && text.endsWith(tag.slice(0, length)));
 
 /** Parts the thoughts from the words where a server of local models sends both as one text. */
-function createParting(): (choice: Choice) => void {
+function createParting() {
   let phase: 'begin' | 'thought' | 'words' = 'begin';
+  let hasParted = false;
   let held = '';
 
   function part(delta: Delta, isLast: boolean): void {
     if (phase === 'begin') {
       const text = held.trimStart();
       if (OPEN.startsWith(text) && text !== OPEN && !isLast) return;
-      phase = text.startsWith(OPEN) ? 'thought' : 'words';
+      hasParted = text.startsWith(OPEN);
+      phase = hasParted ? 'thought' : 'words';
       if (phase === 'words') delta.content = held;
       held = text.slice(OPEN.length);
     }
@@ -48,16 +50,16 @@ function createParting(): (choice: Choice) => void {
     held = held.slice(until);
   }
 
-  return (choice) => {
-    const { delta } = choice;
+  function partThoughts({ delta, finish_reason }: Choice): void {
     if (!delta || phase === 'words') return;
     if (delta.reasoning_content || delta.reasoning) phase = 'words';
-    else if (typeof (delta.content ?? '') === 'string' && (delta.content || choice.finish_reason)) {
+    else if (typeof (delta.content ?? '') === 'string' && (delta.content || finish_reason)) {
       held += delta.content ?? '';
       delta.content = '';
-      part(delta, Boolean(choice.finish_reason));
+      part(delta, Boolean(finish_reason));
     }
-  };
+  }
+  return { partThoughts, hasParted: () => hasParted };
 }
 
 /** Tells several calls apart where a server numbers each one alike, and writes arguments that come unwritten. */
@@ -80,13 +82,14 @@ function createCallMender(): (calls: CallPiece[]) => void {
   };
 }
 
-export function createPieceMender(): (event: unknown) => void {
-  const partThoughts = createParting();
+export function createPieceMender() {
+  const { partThoughts, hasParted } = createParting();
   const mendCalls = createCallMender();
-  return (event) => {
+  function mendPiece(event: unknown): void {
     const [choice] = (event as { choices?: Choice[] | null } | null)?.choices ?? [];
     if (!choice) return;
     partThoughts(choice);
     mendCalls(choice.delta?.tool_calls ?? []);
-  };
+  }
+  return { mendPiece, hasParted };
 }

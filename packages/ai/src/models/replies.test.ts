@@ -93,4 +93,6 @@ it.each([
   const said = (type: string) =>
     content.map((block) => ({ thinking: '', text: '', ...block })).find((block) => block.type === type);
   expect([said('thinking')?.thinking.trim(), said('text')?.text.trim()]).toEqual([thought, words]);
+  // Such a server takes no thoughts back.
+  expect(content.some((block) => 'thinkingSignature' in block)).toBe(false);
 });

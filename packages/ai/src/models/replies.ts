@@ -83,7 +83,12 @@ export async function* readReply<Options extends StreamOptions>(
     return isUsual && isWhole(reply, isDone);
   }
 
-  const mendPiece = createPieceMender();
+  const { mendPiece, hasParted } = createPieceMender();
+  function mend(reply: AssistantMessage): void {
+    mendCalls(reply);
+    // It names the field in which thoughts are sent back. A server that has none may refuse that.
+    if (hasParted()) for (const block of reply.content) if (block.type === 'thinking') delete block.thinkingSignature;
+  }
   const asked = {
     ...options,
     fetch: stream.fetch,
@@ -94,8 +99,8 @@ export async function* readReply<Options extends StreamOptions>(
   };
   for await (const event of send(asked as Options)) {
     if (event.type === 'done' && event.message.rawStopReason) givesReasons.set(server, true);
-    if (event.type === 'done') mendCalls(event.message);
-    if (event.type === 'error') mendCalls(event.error);
+    if (event.type === 'done') mend(event.message);
+    if (event.type === 'error') mend(event.error);
     if (event.type !== 'error' || !isOver(event.error)) yield event;
     else {
       const reason = event.error.content.some((block) => block.type === 'toolCall') ? 'toolUse' : 'stop';
