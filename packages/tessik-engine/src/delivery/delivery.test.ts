@@ -156,6 +156,12 @@ test('a frozen track sounds as before, refuses edits, and can become a recording
   expect(await same()).toBe(true);
   await music.call('project.undo');
   expect(await same()).toBe(true);
+
+  await tool('tessik_freeze_track', { trackId: 'flute', action: 'unfreeze' });
+  const gone = { engine: 'sfz', asset: { path: 'gone.sfz' } } as const;
+  await music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument: gone });
+  const commit = tool('tessik_freeze_track', { trackId: 'flute', action: 'commit' });
+  await expect(commit).rejects.toThrow('instrument is missing');
 });
 
 test('an export is whole or says what it lacks, and is whole again once that is there', async () => {

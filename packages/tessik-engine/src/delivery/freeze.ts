@@ -13,7 +13,7 @@ import {
   toolOf,
 } from '../engine/index.ts';
 import { encode } from './encoder.ts';
-import { withRendered } from './rendering.ts';
+import { lacksInstrument, withRendered } from './rendering.ts';
 
 /** The track's sound after its effects and before its fader, as a file in the project's folder. */
 async function bounce(context: Context, song: Song, id: string, call: Parameters<typeof withRendered>[2]) {
@@ -60,6 +60,13 @@ const oneFreeze = (context: Context) =>
         return { ok: true, frozen: false };
       }
       if (action === 'freeze' && frozen) return { ok: true, frozen: true, path: frozen };
+      // Silence would take the place of the notes.
+      if (!frozen && lacksInstrument(context, song, trackId))
+        throw refusal(
+          REFUSALS.fileMissing,
+          '这条轨的乐器文件找不到了',
+          "The file of this track's instrument is missing",
+        );
       const { version } = song;
       const { path, ...length } = await bounce(context, song, trackId, call);
       if (song.version !== version)

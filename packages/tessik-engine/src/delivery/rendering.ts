@@ -74,21 +74,24 @@ export async function withRendered<Result>(
   }
 }
 
+export function lacksInstrument(context: Context, { folder, tables }: Song, trackId: string): boolean {
+  const { kind, instrument } = tables.tracks[trackId];
+  const asset = kind === 'instrument' && instrument?.engine !== 'synth' && instrument?.asset;
+  return asset ? !existsSync(locatorOf(context, { folder })(asset)) : false;
+}
+
 /** A song can be exported without all of its instruments, but not without a word. */
-export function tellMissingInstruments(context: Context, { id, folder, tables }: Song): void {
-  const locate = locatorOf(context, { folder });
-  const { tracks, strips } = tables;
-  const missing = Object.values(tracks).filter(({ id: track, kind, instrument }) => {
-    const asset = kind === 'instrument' && !strips[track]?.mute && instrument?.engine !== 'synth' && instrument?.asset;
-    return asset && !existsSync(locate(asset));
-  });
+export function tellMissingInstruments(context: Context, song: Song): void {
+  const { tracks, strips } = song.tables;
+  const heard = Object.values(tracks).filter(({ id }) => !strips[id]?.mute);
+  const missing = heard.filter(({ id }) => lacksInstrument(context, song, id));
   if (missing.length === 0) return;
   const names = missing.map(({ name }) => name);
   const error = {
     zh: `这些轨的乐器文件找不到了，导出里没有声音或者换成了别的音色：${names.join('、')}`,
     en: `The instruments of these tracks are missing. In the export they are silent, or others play: ${names.join(', ')}`,
   }[context.lang()];
-  context.ports.emit({ ev: 'recording', project: id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
+  context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
 }
 
 /** Levels as replies carry them: to a tenth, and absent where there is nothing to hear. */
