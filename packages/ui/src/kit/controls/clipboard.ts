@@ -28,3 +28,11 @@ function copyBySelection(text: string): boolean {
  */
 export const isCopiedText = (plain: string, html: string): boolean =>
   plain.trim() !== '' && new DOMParser().parseFromString(html, 'text/html').body.textContent.trim() !== '';
+
+/** The picture that was copied, unless it only shows the text beside it. */
+export function copiedPicture(data: DataTransfer): File | undefined {
+  if (isCopiedText(data.getData('text/plain'), data.getData('text/html'))) return undefined;
+  // Beside a text, a picture stands only among the items.
+  const item = [...data.items].find(({ kind, type }) => kind === 'file' && type.startsWith('image/'));
+  return item?.getAsFile() ?? undefined;
+}

@@ -9,7 +9,7 @@ export {
   showActionSheet,
 } from './action-sheet.ts';
 export { type Choice, Picker, PickerRow, Row, Section, Segments, SwitchRow } from './choices.tsx';
-export { copyText, isCopiedText } from './clipboard.ts';
+export { copiedPicture, copyText, isCopiedText } from './clipboard.ts';
 export { followComposing, saveAfter, wordComposed } from './composing.ts';
 export { ConfirmDialog, type ConfirmDialogProps, PromptDialog, type PromptDialogProps } from './dialogs.tsx';
 export { ErrorBoundary } from './ErrorBoundary.tsx';

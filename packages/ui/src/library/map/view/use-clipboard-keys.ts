@@ -1,7 +1,7 @@
 import { findNode } from '@lumivane/core/library';
 import { type RefObject, useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { hasOpenLayer, isCopiedText } from '../../../kit/controls/index.ts';
+import { copiedPicture, hasOpenLayer } from '../../../kit/controls/index.ts';
 import { copyCards, pasteAsCard, pasteCards, useCardClipboard } from '../../cards/index.ts';
 import { openEditor } from '../card/open-editor.ts';
 
@@ -10,13 +10,6 @@ const TYPING = 'input, textarea, [contenteditable="true"], .cm-editor, .body-edi
 const HOLD_OFF = 250;
 
 const app = useAppStore.getState;
-
-function imageIn(data: DataTransfer | null): File | undefined {
-  if (!data || isCopiedText(data.getData('text/plain'), data.getData('text/html'))) return undefined;
-  return (
-    [...data.items].find(({ kind, type }) => kind === 'file' && type.startsWith('image/'))?.getAsFile() ?? undefined
-  );
-}
 
 /** Some systems hand a text back with other line ends than it was given. */
 const isClipText = (text: string): boolean => text.replaceAll('\r\n', '\n') === useCardClipboard.getState().clip?.text;
@@ -58,7 +51,7 @@ export function useClipboardKeys(map: string, view: RefObject<HTMLElement | null
         event.preventDefault();
         return;
       }
-      const image = imageIn(event.clipboardData);
+      const image = event.clipboardData ? copiedPicture(event.clipboardData) : undefined;
       const text = event.clipboardData?.getData('text/plain') ?? '';
       const clip = !image && isClipText(text);
       if (!clip && !image && !text.trim()) return;

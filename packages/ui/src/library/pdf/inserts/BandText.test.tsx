@@ -25,10 +25,11 @@ it('keeps a pasted picture that is stored only when the writing has ended', asyn
       </ReaderContext>,
     ),
   );
-  const files = [new File([], 'a.png', { type: 'image/png' })];
+  const picture = new File([], 'a.png', { type: 'image/png' });
+  const items = [{ kind: 'file', type: picture.type, getAsFile: () => picture }];
   // Some browsers copy the picture's address beside it.
   const getData = (type: string) => (type === 'text/plain' ? 'https://garden.test/a.png' : '<img src="a.png">');
-  const paste = Object.assign(new Event('paste', { bubbles: true }), { clipboardData: { files, getData } });
+  const paste = Object.assign(new Event('paste', { bubbles: true }), { clipboardData: { items, getData } });
   act(() => void document.querySelector('textarea')!.dispatchEvent(paste));
   act(() => reader.store.setState({ editedBand: null }));
   storing.resolve({ src: 'assets/a.png', width: 100, aspect: 1 });

@@ -3,7 +3,7 @@ import type { Band } from '@lumivane/core/ink';
 import { mergeTexts } from '@lumivane/core/text';
 import { type ClipboardEvent, useEffect, useRef } from 'react';
 import { cleanErrorText, useAppStore, useSaveOnLeaving } from '../../../frame/app/index.ts';
-import { isComposing, isCopiedText, isWindowLeft } from '../../../kit/controls/index.ts';
+import { copiedPicture, isComposing, isWindowLeft } from '../../../kit/controls/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
 import { storePicture } from '../../boards/index.ts';
 import { useReader, useReaderState } from '../state/reader.ts';
@@ -104,9 +104,8 @@ function BandEditor({ band, fontSize, heightFor }: BandTextProps) {
   }, [band.text]);
 
   const pastePicture = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
-    const copied = event.clipboardData;
-    const picture = [...copied.files].find(({ type }) => type.startsWith('image/'));
-    if (!picture || isCopiedText(copied.getData('text/plain'), copied.getData('text/html'))) return;
+    const picture = copiedPicture(event.clipboardData);
+    if (!picture) return;
     event.preventDefault();
     try {
       const { src, width, aspect } = await storePicture(reader.set, picture);

@@ -3,7 +3,7 @@ import { type AnswerImage, hintFactor, isPicked, optionsOf, type SetPractice } f
 import { ImagePlus, Lightbulb, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { isSendKey, useAppStore } from '../../../frame/app/index.ts';
-import { IconButton, isCopiedText } from '../../../kit/controls/index.ts';
+import { copiedPicture, IconButton } from '../../../kit/controls/index.ts';
 import { MarkdownView } from '../../../text/markdown/index.ts';
 import { MathInput } from '../../../text/text-fields/index.ts';
 import { percent } from '../labels.ts';
@@ -123,9 +123,8 @@ function WrittenAnswer({ asking: { it, text, image, busy }, onEdit, onPicture, o
         if (!event.repeat) onSubmit();
       }}
       onPaste={(event) => {
-        const copied = event.clipboardData;
-        const picture = [...copied.files].find(({ type }) => type.startsWith('image/'));
-        if (!picture || isCopiedText(copied.getData('text/plain'), copied.getData('text/html'))) return;
+        const picture = copiedPicture(event.clipboardData);
+        if (!picture) return;
         event.preventDefault();
         void attach(picture);
       }}
