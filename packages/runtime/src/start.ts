@@ -1,5 +1,5 @@
 import { becomeReady, endWith, exitNow, finish, getFolder, isQuitting, quit, relaunch } from './application/index.ts';
-import { debugPort, hasDisplay } from './browser/index.ts';
+import { debugPort, hasDisplay, isFull } from './browser/index.ts';
 import { launchBrowser } from './launch/index.ts';
 import { answersSettled } from './messages/index.ts';
 import { hearDisplays } from './screen/index.ts';
@@ -66,7 +66,9 @@ export async function startRuntime(options: StartOptions): Promise<void> {
 }
 
 function giveUp({ message }: Error): never {
-  console.error(message);
+  const data = getFolder('userData');
+  const full = `The disk that holds ${data} is full. Make some room there, then start Lumivane again.`;
+  console.error(isFull(data) ? full : message);
   process.exit(1);
 }
 

@@ -1,9 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { loadHelper } from './helper.ts';
 import { launchWith } from './instance.ts';
+
+const isFull = vi.hoisted(() => vi.fn(() => false));
+vi.mock('./room.ts', () => ({ isFull }));
 
 function newProfile(): string {
   const profile = mkdtempSync(join(tmpdir(), 'helper-'));
@@ -36,4 +40,10 @@ it('comes up also when a busy computer has kept its worker waiting', { timeout: 
   };
   const helper = await loadHelper({ ...browser, send }, profile, () => {});
   expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
+});
+
+it('gives up where its worker can’t start for want of room', { timeout: 60_000 }, async () => {
+  isFull.mockReturnValueOnce(true);
+  const send = () => sleep(1, { id: 'helper', targetInfos: [] });
+  await expect(loadHelper({ send, on: () => () => {} }, newProfile(), () => {})).rejects.toThrow('The disk is full.');
 });

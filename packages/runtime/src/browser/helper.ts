@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { evaluate, type Fields, type Protocol } from './protocol.ts';
+import { isFull } from './room.ts';
 
 /** A small extension that does what the protocol lacks: plain windows at exact places, and news of them. */
 export interface Helper {
@@ -61,6 +62,7 @@ export async function loadHelper(
     writeFileSync(join(path, name === 'worker.js' ? worker : name), text);
 
   let current: Worker | undefined;
+  let wasUp = false;
   async function start(patience = START_TIME): Promise<Worker> {
     const { id } = await protocol.send('Extensions.loadUnpacked', { path });
     const late = AbortSignal.timeout(patience);
@@ -73,6 +75,8 @@ export async function loadHelper(
         if (patience === START_TIME) break;
       }
     }
+    // It would never come up. One that was up before comes back when there is room again.
+    if (!wasUp && isFull(profile)) throw new Error('The disk is full.');
     return start(Math.min(2 * patience, LONGEST_START));
   }
   async function greet(id: string, late: AbortSignal): Promise<Worker> {
@@ -87,7 +91,7 @@ export async function loadHelper(
       await send('Runtime.addBinding', { name: 'tell' }, worker.session);
       // The worker gets its extension interface a moment after it starts.
       while (!(await ask(worker, 'Boolean(globalThis.chrome?.windows?.create)'))) await sleep(3);
-      worker.isUp = true;
+      worker.isUp = wasUp = true;
       return worker;
     } finally {
       late.removeEventListener('abort', lose);

@@ -4,3 +4,4 @@ export { debugPort, hostRules, publicAddresses, type Switches, setSwitches } fro
 export { type Helper, type HelperFiles, HelperLost, loadHelper } from './helper.ts';
 export { AS_BYTES, browserProcesses, type Exit, type Instance, launch, launchWith } from './instance.ts';
 export { evaluate, type Fields, type Protocol, type ProtocolEvent } from './protocol.ts';
+export { isFull } from './room.ts';
