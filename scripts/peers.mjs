@@ -24,6 +24,7 @@ const peers = [
   { program: 'xwininfo', debian: 'x11-utils' },
   { program: 'xprop', debian: 'x11-utils' },
   { program: 'xrandr', debian: 'x11-xserver-utils' },
+  { program: 'setxkbmap', debian: 'x11-xkb-utils' },
   { program: 'dbus-daemon', debian: 'dbus-daemon' },
   { program: 'galculator', debian: 'galculator' },
   { program: 'speedcrunch', debian: 'speedcrunch' },

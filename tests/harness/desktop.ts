@@ -85,6 +85,7 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>, options: Des
   const xtest = await extensionOpcode(x11, 'XTEST');
   const fake = (type: number, detail: number, at = 0) =>
     x11.tell(xtest, 2, numbers(type | (detail << 8), 0, x11.root, 0, 0, at, 0, 0));
+  const [keyPress, keyRelease] = [2, 3];
   const [press, release, motion, queryPointer, getImage] = [4, 5, 6, 38, 73];
 
   return {
@@ -110,6 +111,15 @@ export async function startDesktop(test: Pick<TestContext, 'skip'>, options: Des
         y: answer.readInt16LE(18),
         isPressed: (answer.readUInt16LE(24) & anyButton) !== 0,
       };
+    },
+    /** Types with a keyboard of this country from now on. */
+    async keyboard(layout: string): Promise<void> {
+      await promisify(execFile)(needPeer(test, 'setxkbmap'), ['-layout', layout], { env: { ...env, DISPLAY } });
+    },
+    /** Presses keys together, by the codes of their places, and releases them. */
+    keys(...codes: number[]): void {
+      for (const code of codes) fake(keyPress, code);
+      for (const code of codes.reverse()) fake(keyRelease, code);
     },
     /** Buttons 4 and 5 turn the wheel. */
     click(button = 1): void {

@@ -1,6 +1,7 @@
 // What the editor's page hands back to the application: its shortcuts, and links that lead outside.
 import { randomBytes } from 'node:crypto';
 import type { ForwardedKey, GuestKeyLists } from '@lumivane/core/channels';
+import { keyName, writesSign } from '@lumivane/core/shortcuts';
 import { type AppWindow, openOutside, origins } from '@lumivane/runtime';
 import { sendTo } from '../channels/index.ts';
 
@@ -25,28 +26,23 @@ export function hostSecret(window: AppWindow): string {
 
 export const hostOf = (secret: string | null): AppWindow | undefined => hosts.get(secret ?? '');
 
-const SIGNS: Record<string, string> = {
-  ...{ Minus: '-', NumpadSubtract: '-', Equal: '=', NumpadAdd: '=', Backslash: '\\', Comma: ',', Period: '.' },
-  ...{ Slash: '/', Semicolon: ';', Quote: "'", BracketLeft: '[', BracketRight: ']', Backquote: '`' },
-  ...{ NumpadEnter: 'Enter', Delete: 'Backspace' },
-};
+const keys = { keyName, writesSign };
 
 /** Also runs in the editor's page, from its source text: it may use nothing but its arguments. */
-function isShortcut(press: ForwardedKey, { all, soft }: typeof lists, signs: typeof SIGNS, isMac: boolean): boolean {
-  const { code, key, shift, alt, meta, control } = press;
-  const name = code
-    ? (signs[code] ?? code.replace(/^(?:Key|Digit|Numpad)(?=.$)/, ''))
-    : key.replace(/^.$/, (letter) => letter.toUpperCase());
+function isShortcut(press: ForwardedKey, { all, soft }: typeof lists, rules: typeof keys, isMac: boolean): boolean {
+  const { code, key, keyCode, shift, alt, meta, control } = press;
+  const event = { code, key, keyCode, shiftKey: shift, altKey: alt, metaKey: meta, ctrlKey: control };
   const held = [shift && 'Shift', alt && 'Alt', (isMac ? meta : control) && 'Mod'];
+  const name = rules.keyName(event);
   const combo = [...held, isMac ? control && 'Ctrl' : meta && 'Meta', name].filter(Boolean).join('+');
   const isTyping = soft.includes(combo) && (/^[!-/:-~]$/.test(key) || code.startsWith('Numpad'));
-  return all.includes(combo) && !isTyping;
+  return all.includes(combo) && !isTyping && !rules.writesSign(event, isMac);
 }
 
 const isMac = process.platform === 'darwin';
 
 export async function takeFromGuest(host: AppWindow, said: { key?: ForwardedKey; open?: string }): Promise<void> {
-  if (said.key && isShortcut(said.key, lists, SIGNS, isMac)) sendTo(host, 'shortcut:forward', said.key);
+  if (said.key && isShortcut(said.key, lists, keys, isMac)) sendTo(host, 'shortcut:forward', said.key);
   const link = URL.parse(said.open ?? '');
   if (link && /^https?:$/.test(link.protocol) && link.origin !== origins.editor) await openOutside(link.href);
 }
@@ -59,13 +55,14 @@ export const guestScript = (): string => `(() => {
   window.name = new URLSearchParams(location.search).get('host') ?? window.name;
   const address = '${GUEST_PATH}?host=' + window.name;
   const say = (what) => void fetch(address, { method: 'POST', body: JSON.stringify(what) }).catch(() => {});
+  const keys = { keyName: ${keyName}, writesSign: ${writesSign} };
   const isShortcut = ${isShortcut};
   let lists = ${JSON.stringify(lists)};
   addEventListener('focus', () => fetch(address).then(async (answer) => (lists = await answer.json())).catch(() => {}));
   addEventListener('keydown', (event) => {
-    const { code, key, altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control, repeat } = event;
-    const press = { code, key, alt, shift, meta, control, repeat };
-    if (!isShortcut(press, lists, ${JSON.stringify(SIGNS)}, ${isMac})) return;
+    const { code, key, keyCode, altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control, repeat } = event;
+    const press = { code, key, keyCode, alt, shift, meta, control, repeat };
+    if (!isShortcut(press, lists, keys, ${isMac})) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     say({ key: press });

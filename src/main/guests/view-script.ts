@@ -127,7 +127,7 @@ export const viewScript = (canDock: boolean): string => `(() => {
   };
 
   on('keydown', (event) => {
-    if (event.defaultPrevented || event.code !== 'KeyP' || event.altKey || event.shiftKey || event.ctrlKey === event.metaKey) return;
+    if (event.defaultPrevented || event.keyCode !== 80 || event.altKey || event.shiftKey || event.ctrlKey === event.metaKey) return;
     event.preventDefault();
     print();
   }, false);

@@ -21,6 +21,7 @@ export interface GuestKeyLists {
 export interface ForwardedKey {
   code: string;
   key: string;
+  keyCode?: number;
   alt: boolean;
   shift: boolean;
   meta: boolean;

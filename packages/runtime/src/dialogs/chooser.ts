@@ -25,6 +25,8 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
     Object.assign(made, fields);
     return made;
   };
+  /** The key that ends a word composed by an input method ends nothing else. */
+  const isWord = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;
   const button = (textContent: string, onclick: () => void) => element('button', { textContent, onclick });
 
   const path = element('span', { className: 'path grow' });
@@ -146,7 +148,9 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
     accept.textContent = given.button;
     ready();
   };
-  addEventListener('keydown', ({ key, target }) => {
+  addEventListener('keydown', (event) => {
+    const { key, target } = event;
+    if (isWord(event)) return;
     if (key === 'Escape') call('done', []);
     if (key === 'Enter' && !accept.disabled && !(target instanceof HTMLButtonElement)) finish();
     if (key === 'Backspace' && target === list && listing.parent) open(listing.parent);
@@ -157,7 +161,7 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
   if (given.create) {
     const folderName = element('input', { placeholder: texts.newFolder });
     folderName.onkeydown = async (event) => {
-      if (event.key !== 'Enter') return;
+      if (event.key !== 'Enter' || isWord(event)) return;
       event.stopPropagation();
       try {
         await open(await call('create', listing.path, folderName.value.trim()));

@@ -10,8 +10,11 @@ const alone = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f12']);
 const isForDevelopers = (name: string, control: boolean, shift: boolean) =>
   name === 'f12' || name === 'f5' || (control && (shift ? 'cijr' : 'r').includes(name));
 
-function isBrowserCommand({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent, developing: boolean): boolean {
-  const name = key.toLowerCase();
+function isBrowserCommand(event: KeyboardEvent, developing: boolean): boolean {
+  const { key, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
+  // The browser goes by this code too: under other scripts only it still tells the letter.
+  const isLetter = keyCode >= 65 && keyCode <= 90;
+  const name = (isLetter ? String.fromCharCode(keyCode) : key).toLowerCase();
   const control = ctrlKey || metaKey;
   if (developing && isForDevelopers(name, control, shiftKey)) return false;
   if (alone.has(name) || (name === 'escape' && shiftKey)) return true;

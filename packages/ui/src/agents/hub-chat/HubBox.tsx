@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { FileText } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { isComposing } from '../../kit/controls/index.ts';
+import { keyName } from '../../kit/shortcuts/index.ts';
 import { useSession } from '../chat/index.ts';
 import type { EngineBoxProps } from '../chat-places/index.ts';
 import { ComposerBox, draftOf, setDraftText, useDraft } from '../composer/index.ts';
@@ -92,8 +93,9 @@ export function HubBox({ suggestions, ...props }: EngineBoxProps) {
   const hasOwnKey = useShell(sessionKey)?.caps.alternateSendShortcut === true;
   /** The key by which this shell's own users speak into a running turn. */
   function interject(event: KeyboardEvent): boolean {
-    const { altKey, ctrlKey, metaKey, code } = event;
-    if (!running || !hasOwnKey || !altKey || ctrlKey || metaKey || code !== 'KeyM' || isComposing(event)) return false;
+    const { altKey, ctrlKey, metaKey } = event;
+    if (!running || !hasOwnKey || !altKey || ctrlKey || metaKey || keyName(event) !== 'M' || isComposing(event))
+      return false;
     event.preventDefault();
     props.onSend('steer');
     return true;

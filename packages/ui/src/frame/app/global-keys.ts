@@ -1,5 +1,5 @@
-import { hasOpenLayer } from '../../kit/controls/index.ts';
-import { isMac, matchShortcut } from '../../kit/shortcuts/index.ts';
+import { hasOpenLayer, isComposing } from '../../kit/controls/index.ts';
+import { isMac, keyName, matchShortcut, writesSign } from '../../kit/shortcuts/index.ts';
 import type { ReadingView } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
@@ -80,13 +80,9 @@ const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
 const isInText = ({ target }: KeyboardEvent): boolean => target instanceof Element && target.closest(TEXT) !== null;
 
-/** On many Mac keyboards Option and a digit type `[`, `{`, `|`, `@` or `#`, which have no keys of their own. */
-const typesSign = (event: KeyboardEvent): boolean =>
-  isMac() && event.altKey && !event.metaKey && !event.ctrlKey && /^[!-~]$/.test(event.key) && isInText(event);
-
 /** Answers whether it was one of these keys. */
 function takeUndo(event: KeyboardEvent): boolean {
-  const redo = matchShortcut(event, 'redo') || (event.ctrlKey && !event.metaKey && event.code === 'KeyY');
+  const redo = matchShortcut(event, 'redo') || (event.ctrlKey && !event.metaKey && keyName(event) === 'Y');
   if (!redo && !matchShortcut(event, 'undo')) return false;
   event.preventDefault();
   // Who holds the key down wants no more steps once it is released.
@@ -95,7 +91,8 @@ function takeUndo(event: KeyboardEvent): boolean {
 }
 
 function onKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing || typesSign(event)) return;
+  if (event.defaultPrevented || isComposing(event)) return;
+  if (isInText(event) && writesSign(event, isMac())) return;
   const is = (id: string) => matchShortcut(event, id);
   const [, everywhere] = EVERYWHERE.find(([id]) => is(id)) ?? [];
   if (everywhere) {
@@ -128,7 +125,7 @@ export function installGlobalKeys(): () => void {
 /** For a window that has no use for the other keys. */
 export function installUndoKeys(): () => void {
   const onUndoKey = (event: KeyboardEvent) => {
-    if (!event.defaultPrevented && !event.isComposing && !isInText(event)) takeUndo(event);
+    if (!event.defaultPrevented && !isComposing(event) && !isInText(event)) takeUndo(event);
   };
   window.addEventListener('keydown', onUndoKey);
   return () => window.removeEventListener('keydown', onUndoKey);

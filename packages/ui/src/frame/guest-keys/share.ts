@@ -1,14 +1,14 @@
 import type { Platform } from '../../kit/platform/index.ts';
-import { comboOf, guestKeyLists, ownBindings } from '../../kit/shortcuts/index.ts';
+import { comboOf, guestKeyLists, isMac, ownBindings, writesSign } from '../../kit/shortcuts/index.ts';
 import { availableModes, useAppStore } from '../app/index.ts';
 
 type ForwardedKey = Parameters<Parameters<NonNullable<Platform['guestKeys']>['on']>[0]>[0];
 
 /** A key pressed in an embedded page, as one of this page's own. */
-function press({ code, key, alt, shift, meta, control, repeat }: ForwardedKey): void {
+function press({ code, key, keyCode, alt, shift, meta, control, repeat }: ForwardedKey): void {
   const held = { altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control };
   document.body.dispatchEvent(
-    new KeyboardEvent('keydown', { code, key, ...held, repeat, bubbles: true, cancelable: true }),
+    new KeyboardEvent('keydown', { code, key, keyCode, ...held, repeat, bubbles: true, cancelable: true }),
   );
 }
 
@@ -19,12 +19,12 @@ const listsFor = (modes: string[]) =>
 
 /** Takes a key that was meant for a page of the browser, if it is one of the application's shortcuts. */
 export function handsBackKey(event: KeyboardEvent): boolean {
-  const { code, key, altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control, repeat } = event;
+  const { code, key, keyCode, altKey: alt, shiftKey: shift, metaKey: meta, ctrlKey: control, repeat } = event;
   const { all, web, soft } = listsFor(availableIds());
   const combo = comboOf(event);
-  const isTyping = soft.includes(combo) && (/^[!-/:-~]$/.test(key) || code.startsWith('Numpad'));
-  if (isTyping || !(all.includes(combo) || web.includes(combo))) return false;
-  press({ code, key, alt, shift, meta, control, repeat });
+  const isSoft = soft.includes(combo) && (/^[!-/:-~]$/.test(key) || code.startsWith('Numpad'));
+  if (isSoft || writesSign(event, isMac()) || !(all.includes(combo) || web.includes(combo))) return false;
+  press({ code, key, keyCode, alt, shift, meta, control, repeat });
   return true;
 }
 

@@ -1,8 +1,21 @@
+import { isComposing } from './layers.ts';
+
 /** Milliseconds. Letters that stand for longer are saved as they are. */
 const LONGEST = 3000;
 
 let isFollowing = false;
 let composing: PromiseWithResolvers<void> | undefined;
+
+/** They follow compositions by themselves. */
+const EDITORS = '.cm-editor, .xterm';
+
+/** The key that chooses or drops a word sends, saves and closes nothing. In Safari it comes after the end of the composition. */
+function keepWordKey(event: KeyboardEvent): void {
+  if (!['Enter', 'Escape', 'Tab'].includes(event.key) || !isComposing(event)) return;
+  if (event.target instanceof Element && event.target.closest(EDITORS)) return;
+  event.stopImmediatePropagation();
+  if (event.key === 'Enter') event.preventDefault();
+}
 
 /** Follows the input methods by which words are composed from letters that nobody means to keep. */
 export function followComposing(): void {
@@ -18,6 +31,7 @@ export function followComposing(): void {
     if ((event as InputEvent).isComposing) composing ??= Promise.withResolvers();
     else end();
   };
+  window.addEventListener('keydown', keepWordKey, true);
   document.addEventListener('input', follow, true);
   document.addEventListener('compositionend', end, true);
 }

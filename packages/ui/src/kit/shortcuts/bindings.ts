@@ -1,3 +1,4 @@
+import type { PressedKey } from '@lumivane/core/shortcuts';
 import { preference } from '../preferences/index.ts';
 import { shortcutEntry } from './catalog.ts';
 import { comboOf, isMac, sameForm } from './combo.ts';
@@ -21,7 +22,7 @@ export function setBinding(id: string, binding: string | null): void {
 }
 
 /** Whether a key press is the shortcut's binding. */
-export function matchShortcut(event: KeyboardEvent, id: string): boolean {
+export function matchShortcut(event: PressedKey, id: string): boolean {
   const binding = bindingOf(id);
   return binding !== '' && sameForm(binding) === comboOf(event);
 }

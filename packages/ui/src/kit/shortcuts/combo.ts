@@ -1,36 +1,12 @@
+import { keyName, type PressedKey } from '@lumivane/core/shortcuts';
+
 /** Whether this computer has the Command key and writes keys as glyphs. */
 export const isMac = (): boolean => document.documentElement.dataset.os === 'mac';
-
-type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
-
-const SIGNS: Readonly<Record<string, string>> = {
-  Minus: '-',
-  NumpadSubtract: '-',
-  Equal: '=',
-  NumpadAdd: '=',
-  Backslash: '\\',
-  Comma: ',',
-  Period: '.',
-  Slash: '/',
-  Semicolon: ';',
-  Quote: "'",
-  BracketLeft: '[',
-  BracketRight: ']',
-  Backquote: '`',
-  NumpadEnter: 'Enter',
-  Delete: 'Backspace',
-};
-
-/** Names the physical key, so that neither input methods nor typed symbols change it. */
-export function keyName({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
-  if (!code) return key.length === 1 ? key.toUpperCase() : key;
-  return SIGNS[code] ?? /^(?:Key([A-Z])|(?:Digit|Numpad)(\d))$/.exec(code)?.slice(1).find(Boolean) ?? code;
-}
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta', 'AltGraph'];
 
 /** The binding that a key press stands for, such as `Shift+Mod+Z`; empty for a modifier alone. */
-export function comboOf(event: KeyPress): string {
+export function comboOf(event: PressedKey): string {
   if (MODIFIERS.includes(event.key)) return '';
   const mac = isMac();
   const held = [
@@ -42,6 +18,11 @@ export function comboOf(event: KeyPress): string {
   ];
   return [...held.filter(Boolean), keyName(event)].join('+');
 }
+
+/** The key press as an American keyboard would report it: for keys that belong beside those that play notes. */
+export const placeOf = ({ code, shiftKey, altKey, ctrlKey, metaKey }: PressedKey): PressedKey => ({
+  ...{ code, key: '', shiftKey, altKey, ctrlKey, metaKey },
+});
 
 const ORDER = ['Shift', 'Alt', 'Mod', 'Ctrl', 'Meta'];
 

@@ -36,11 +36,10 @@ it.each([
   ['win', press('KeyA', 'c'), 'Mod+A'],
   ['win', press('KeyA', 'm'), 'Meta+A'],
   ['win', press('Numpad7', 'a'), 'Alt+7'],
-  ['win', press('NumpadAdd'), '='],
   ['win', press('Delete'), 'Backspace'],
   ['win', press('', '', 'é'), 'É'],
   ['win', press('ShiftLeft', 's', 'Shift'), ''],
-])('on %s a key is named by its place: %#', (os, event, expected) => {
+])('on %s a key has its binding: %#', (os, event, expected) => {
   system(os);
   expect(comboOf(event)).toBe(expected);
 });

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import type { Icon } from '../../frame/app/index.ts';
+import { keyName } from '../../kit/shortcuts/index.ts';
 import { ZOOM_STEP } from '../pan-zoom/index.ts';
 import { chooseTool, deleteSelection, duplicateSelection, itemOf, openItem, wholeView } from './commands.ts';
 import type { Tool } from './edits.ts';
@@ -40,9 +41,9 @@ export const takesKeys = (target: EventTarget | null): boolean =>
 function commandOf(board: Board, event: KeyboardEvent): (() => void) | undefined {
   const { view, camera } = board;
   const { selection } = view.getState();
-  const { key, code, altKey, shiftKey } = event;
+  const { key, altKey, shiftKey } = event;
   if (altKey) return undefined;
-  const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : /^Key(.)$/.exec(code)?.[1];
+  const letter = keyName(event);
   if (event.metaKey || event.ctrlKey) {
     if (shiftKey) return undefined;
     if (letter === 'A')

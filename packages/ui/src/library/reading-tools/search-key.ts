@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { hasOpenLayer } from '../../kit/controls/index.ts';
+import { keyName } from '../../kit/shortcuts/index.ts';
 import { useSplitStore } from '../reading/index.ts';
 
 /**
@@ -11,7 +12,7 @@ export function useSearchKey(reader: RefObject<HTMLElement | null>, pane: string
   latest.current = open;
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.code !== 'KeyF' || event.shiftKey || event.altKey) return;
+      if (event.defaultPrevented || keyName(event) !== 'F' || event.shiftKey || event.altKey) return;
       if (!event.ctrlKey && !event.metaKey) return;
       const isCurrent = pane === undefined || useSplitStore.getState().focus === pane;
       if (!reader.current?.contains(document.activeElement) && (!isCurrent || hasOpenLayer())) return;

@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { keyName, type PressedKey } from '@lumivane/core/shortcuts';
 import { currentProject, runProjectTool } from '../session/index.ts';
 import { clamp, type Slicing, useDeliverView } from '../state/index.ts';
 
@@ -60,10 +61,8 @@ export function withPoint({ points, range }: Pick<Slicing, 'points' | 'range'>, 
   return { points: next, sel: next.indexOf(place), edited: true };
 }
 
-type Key = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>;
-
 /** What a key does to the cuts; null when it means nothing here. */
-export function sliceKey(slice: Slicing, key: Key, editable: boolean): Partial<Slicing> | null {
+export function sliceKey(slice: Slicing, key: PressedKey, editable: boolean): Partial<Slicing> | null {
   if (key.metaKey || key.ctrlKey) return null;
   const { points, sel } = slice;
   const way = { ArrowLeft: -1, ArrowRight: 1 }[key.key];
@@ -77,7 +76,7 @@ export function sliceKey(slice: Slicing, key: Key, editable: boolean): Partial<S
     const rest = points.toSpliced(sel, 1);
     return { points: rest, sel: Math.min(sel, rest.length - 1), edited: true };
   }
-  return key.key.toLowerCase() === 'a' && !key.altKey ? (withPoint(slice) ?? {}) : null;
+  return keyName(key) === 'A' && !key.altKey ? (withPoint(slice) ?? {}) : null;
 }
 
 export interface SliceOptions {

@@ -2,7 +2,7 @@ import { pitchOfTypingKey } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
-import { matchShortcut } from '../../kit/shortcuts/index.ts';
+import { matchShortcut, placeOf } from '../../kit/shortcuts/index.ts';
 import { currentProject, startMusicAudio, useMusicSession } from '../session/index.ts';
 import { clamp, currentRoll, setRecordSettings, useArrangeView, useRecording } from '../state/index.ts';
 import { sendStep } from './step-input.ts';
@@ -77,7 +77,7 @@ const STEP_KEYS: Record<string, () => unknown> = {
 };
 
 const direction = (event: KeyboardEvent, up: string, down: string) =>
-  Number(matchShortcut(event, up)) - Number(matchShortcut(event, down));
+  Number(matchShortcut(placeOf(event), up)) - Number(matchShortcut(placeOf(event), down));
 
 /** The keys of music typing. True when the key was one of them. */
 export function typingKeyDown(event: KeyboardEvent): boolean {

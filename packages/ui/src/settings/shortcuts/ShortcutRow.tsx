@@ -2,7 +2,14 @@ import { tx } from '@lumivane/core/i18n';
 import { RotateCcw, X } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { IconButton, isComposing, Row } from '../../kit/controls/index.ts';
-import { bindingOf, comboOf, defaultBinding, formatShortcut, type ShortcutEntry } from '../../kit/shortcuts/index.ts';
+import {
+  bindingOf,
+  comboOf,
+  defaultBinding,
+  formatShortcut,
+  placeOf,
+  type ShortcutEntry,
+} from '../../kit/shortcuts/index.ts';
 
 interface ShortcutRowProps {
   entry: ShortcutEntry;
@@ -25,7 +32,7 @@ export function ShortcutRow({ entry, fault, onChoose }: ShortcutRowProps) {
     if (event.key === 'Tab' && !event.ctrlKey && !event.metaKey && !event.altKey) return;
     event.preventDefault();
     event.stopPropagation();
-    const pressed = comboOf(event.nativeEvent);
+    const pressed = comboOf(entry.scope === 'typing' ? placeOf(event.nativeEvent) : event.nativeEvent);
     if (pressed === '') return;
     setListening(false);
     if (pressed !== 'Escape') onChoose(pressed);

@@ -1,4 +1,4 @@
-import { isMac } from '../../kit/shortcuts/index.ts';
+import { isMac, keyName } from '../../kit/shortcuts/index.ts';
 import { isTextField, isWritable, replaceInField, type TextField, textLeft } from './field-text.ts';
 import { enclosingFormat, peelFormats, type TextFormat, textFormats } from './format-marks.ts';
 import { formulaMarkers, wrapSelection } from './wrap-selection.ts';
@@ -111,11 +111,11 @@ function refresh(): void {
 }
 
 const keys: Record<string, { id: TextFormat['id']; shift: boolean }> = {
-  KeyB: { id: 'bold', shift: false },
-  KeyI: { id: 'italic', shift: false },
-  KeyU: { id: 'underline', shift: false },
-  KeyX: { id: 'strike', shift: true },
-  KeyH: { id: 'highlight', shift: true },
+  B: { id: 'bold', shift: false },
+  I: { id: 'italic', shift: false },
+  U: { id: 'underline', shift: false },
+  X: { id: 'strike', shift: true },
+  H: { id: 'highlight', shift: true },
 };
 
 const isFormulaKey = (event: KeyboardEvent): boolean =>
@@ -141,11 +141,11 @@ export function installInputFormatting(): void {
   document.addEventListener(
     'keydown',
     (event) => {
-      const key = keys[event.code];
+      const letter = keyName(event);
+      const key = keys[letter];
       const field = event.target;
       const marker =
-        isFormulaKey(event) &&
-        Object.entries(formulaMarkers).find(([letter]) => `Key${letter.toUpperCase()}` === event.code)?.[1];
+        isFormulaKey(event) && Object.entries(formulaMarkers).find(([own]) => own.toUpperCase() === letter)?.[1];
       if (marker && takesFormats(field) && wrapSelection(field, marker)) {
         event.preventDefault();
         event.stopImmediatePropagation();

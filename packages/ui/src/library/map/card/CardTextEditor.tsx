@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import { isComposing } from '../../../kit/controls/index.ts';
 import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { type CardText, textOf, useCardDraft } from '../../cards/index.ts';
@@ -85,7 +86,7 @@ export default function CardTextEditor({ card, text, className, caretAt, onEnd }
   const onKeyDown = (event: KeyboardEvent) => {
     keepTyping(event);
     const done = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
-    if (!done || event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (!done || event.defaultPrevented || isComposing(event)) return;
     event.preventDefault();
     setEnding(true);
   };

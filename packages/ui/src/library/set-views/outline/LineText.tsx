@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import type { Card } from '@lumivane/core/formats';
 import { type MouseEvent, useEffect, useRef } from 'react';
+import { isComposing } from '../../../kit/controls/index.ts';
 import { keepTyping } from '../../../kit/shortcuts/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { MarkdownCard } from '../../../text/markdown/index.ts';
@@ -76,7 +77,7 @@ function TextEditor({ card, text, placeholder, className, onEdit, at }: TextEdit
       onKeyDown={(event) => {
         keepTyping(event);
         const done = event.key === 'Escape' || (event.key === 'Enter' && (event.metaKey || event.ctrlKey));
-        if (!done || event.defaultPrevented || event.nativeEvent.isComposing) return;
+        if (!done || event.defaultPrevented || isComposing(event)) return;
         event.preventDefault();
         leave();
       }}
