@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { defaultExclude, defineConfig } from 'vitest/config';
 import { doubtsReporter } from './tests/harness/vitest/doubts-reporter.ts';
+import { LongestFirst } from './tests/harness/vitest/longest-first.ts';
 import { WAIT_MS } from './tests/harness/vitest/wait-ms.ts';
 
 const testsIn = (...folders: string[]) => folders.map((folder) => `${folder}/**/*.test.{ts,tsx,mjs}`);
@@ -26,6 +27,7 @@ export default defineConfig({
   test: {
     globalSetup: setUp('run'),
     reporters: ['default', doubtsReporter],
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         resolve: withEnglish,

@@ -61,9 +61,12 @@ function list(faults) {
   return { code: faults.length > 0 ? 1 : 0, output: `${faults.join('\n')}\n` };
 }
 
-const results = await Promise.all(jobs.map(async (job) => ({ ...job, ...(await job.run()) })));
-for (const { name, code, output } of results) {
-  console.log(`${code === 0 ? 'ok  ' : 'FAIL'}  ${name}`);
-  if (code !== 0) console.log(output);
-}
-process.exit(results.some(({ code }) => code !== 0) ? 1 : 0);
+const codes = await Promise.all(
+  jobs.map(async ({ name, run }) => {
+    const { code, output } = await run();
+    console.log(`${code === 0 ? 'ok  ' : 'FAIL'}  ${name}`);
+    if (code !== 0) console.log(output);
+    return code;
+  }),
+);
+process.exit(codes.some((code) => code !== 0) ? 1 : 0);

@@ -17,6 +17,9 @@ const entries = {
   'music-renderer': `${engine}/sound/render/worker.ts`,
 };
 
+/** The same with a check of what the windows ask, which only tests have. */
+const testEntries = { ...entries, checked: 'tests/harness/checked-main.ts' };
+
 /** These are read at every start, or at the engine's, one of them in 700 files. All other packages stay what they are. */
 const inside = ['nanoid', 'typebox', 'ws', 'yaml'];
 
@@ -56,12 +59,15 @@ const joinEnglish = {
       : null,
 };
 
-export async function bundleMain(plugins, folder) {
+/** `kind` is `main` or `tests`, and names what comes of it. */
+export async function bundleMain(kind, plugins, folder) {
   const { build } = await import('vite');
   const name = Date.now().toString(36);
-  const outDir = join(folder, 'main', name);
+  const outDir = join(folder, kind, name);
   const output = { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' };
-  const input = Object.fromEntries(Object.entries(entries).map(([entry, file]) => [entry, join(root, file)]));
+  const input = Object.fromEntries(
+    Object.entries(kind === 'tests' ? testEntries : entries).map(([entry, file]) => [entry, join(root, file)]),
+  );
   await build({
     configFile: false,
     root,
@@ -71,5 +77,5 @@ export async function bundleMain(plugins, folder) {
     build: { ssr: true, outDir, target: 'node24', rolldownOptions: { input, output } },
   });
   const files = readdirSync(outDir).map((file) => [file, statSync(join(outDir, file)).size]);
-  writeFileSync(join(folder, 'main.json'), JSON.stringify({ name, files: Object.fromEntries(files) }));
+  writeFileSync(join(folder, `${kind}.json`), JSON.stringify({ name, files: Object.fromEntries(files) }));
 }

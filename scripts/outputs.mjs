@@ -28,6 +28,25 @@ const injected = (name, entry, rolldownOptions) => ({
   },
 });
 
+const mainProcess = (kind) => ({
+  file: `${kind}.json`,
+  settings: [
+    'scripts/main-bundle.mjs',
+    'scripts/pages/english-table.ts',
+    'package.json',
+    ...filesIn('packages').map((folder) => `${folder}/package.json`),
+  ],
+  isWhole() {
+    const { folder, files } = builtMain(kind);
+    return files.every(([file, size]) => statSync(join(folder, file)).size === size);
+  },
+  make: async (plugins, folder) => (await import('./main-bundle.mjs')).bundleMain(kind, plugins, folder),
+  prune: () => pruneUnheld(join(dist, kind), builtMain(kind).folder),
+});
+
+/** Nobody else needs it. */
+const forTests = 'main process for tests';
+
 // Vite loads only when there is something to build, since every start comes through here.
 const outputs = {
   pages: {
@@ -78,20 +97,8 @@ const outputs = {
     },
   },
   // From it the application starts faster than from its sources, which every change makes it run from once more.
-  'main process': {
-    file: 'main.json',
-    settings: [
-      'scripts/main-bundle.mjs',
-      'scripts/pages/english-table.ts',
-      'package.json',
-      ...filesIn('packages').map((folder) => `${folder}/package.json`),
-    ],
-    isWhole() {
-      const { folder, files } = builtMain();
-      return files.every(([file, size]) => statSync(join(folder, file)).size === size);
-    },
-    make: async (plugins, folder) => (await import('./main-bundle.mjs')).bundleMain(plugins, folder),
-  },
+  'main process': mainProcess('main'),
+  [forTests]: mainProcess('tests'),
   contract: {
     file: 'contract.json',
     settings: ['scripts/contract.mjs'],
@@ -104,6 +111,8 @@ const outputs = {
     },
   },
 };
+
+const namesForUsers = Object.keys(outputs).filter((name) => name !== forTests);
 
 /** Notes every source file that a build reads. */
 const noteSources = (files) => ({
@@ -145,10 +154,18 @@ function isCurrent(output, known) {
 }
 
 /** The main process as it was built last. */
-function builtMain() {
-  const { name, files } = JSON.parse(readFileSync(join(dist, 'main.json'), 'utf8'));
-  return { folder: join(dist, 'main', name), files: Object.entries(files) };
+function builtMain(kind = 'main') {
+  const { name, files } = JSON.parse(readFileSync(join(dist, `${kind}.json`), 'utf8'));
+  return { folder: join(dist, kind, name), files: Object.entries(files) };
 }
+
+/** The folder of the main process that tests run, which stays as long as this process. */
+export const holdTestMain = () =>
+  withLock(join(dist, '.lock'), () => {
+    const { folder } = builtMain('tests');
+    holdFolder(folder);
+    return folder;
+  });
 
 /** The states of files that a start has looked at, for its look at the other outputs a moment later. */
 let justSeen = new Map();
@@ -183,7 +200,7 @@ export function currentMain() {
 
 /** Builds all but the main process, which the application builds for its next start, and keeps it for its windows. */
 export async function prepareStart() {
-  await buildOutputs({ names: Object.keys(outputs).filter((name) => name !== 'main process') });
+  await buildOutputs({ names: namesForUsers.filter((name) => name !== 'main process') });
   try {
     holdFolder(join(dist, 'pages'));
   } catch {
@@ -192,7 +209,7 @@ export async function prepareStart() {
 }
 
 /** Builds what the application loads at run time, or the named outputs only, as far as it is out of date. */
-export async function buildOutputs({ names = Object.keys(outputs), force = false } = {}) {
+export async function buildOutputs({ names = namesForUsers, force = false } = {}) {
   mkdirSync(dist, { recursive: true });
   await withLock(join(dist, '.lock'), () => buildOutdated(names, force));
 }
@@ -210,7 +227,7 @@ async function buildOutdated(names, force) {
     rmSync(stamp, { force: true });
     const made = await buildStaged(dist, (folder) => make([noteSources(files)], folder, files));
     if (name === 'pages') pruneReplaced(join(dist, 'pages'), made);
-    if (name === 'main process') pruneUnheld(join(dist, 'main'), builtMain().folder);
+    outputs[name].prune?.();
     const sources = ['package-lock.json', 'scripts/outputs.mjs', ...settings, ...files];
     // A file saved while the build ran may have been read before: it counts as changed.
     const states = sources.map((source) => [source, savedSince(source, before) ? 'changed' : stateOf(source)]);

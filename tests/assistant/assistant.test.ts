@@ -285,5 +285,5 @@ it('lets a second window review while the turn runs, and applies by itself when 
       .map((text) => /title: (.*)/.exec(text)![1])
       .sort(),
   ).toEqual(['Book', 'Kept', 'Later']);
-  expect(await second.locator('.changeset').count()).toBe(0);
+  expect(await row(second, '').count()).toBe(0);
 });

@@ -256,7 +256,7 @@ it('leaves a phone its list while a bot waits, and has the card answered in its 
   await row.waitFor();
   // Longer than a card takes to come up over the list.
   await sleep(4000);
-  expect(await phone.locator('.approval-dock').count()).toBe(0);
+  expect(await phone.getByRole('alertdialog', { name: 'Bot 等你确认' }).count()).toBe(0);
   await row.tap();
   await phone.getByRole('button', { name: '允许一次' }).tap();
   await phone.getByText('All done').last().waitFor();

@@ -94,7 +94,7 @@ async function attachAndQueue() {
     clipboardData.items.add(new File([bytes], 'dot.png', { type: 'image/png' }));
     box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   }, DOT);
-  await page.locator('.composer img, .vibe-composer img').waitFor();
+  await page.locator('.composer img').waitFor();
   const writing = gate();
   model.reply({ text: ['A dot.', writing] }, 'A spot.');
   await say(page, 'What is this?');

@@ -6,7 +6,7 @@ import type { Api } from '@lumivane/core/capabilities';
 import { origins } from '@lumivane/runtime';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { buildApplication } from './build.ts';
-import { launch, type Program, type ProgramOptions } from './program.ts';
+import { launch, type Program, type ProgramOptions, setMainProcess } from './program.ts';
 import { browserGone, createSandbox, type Files, type Sandbox } from './sandbox.ts';
 import { currentScope } from './scope.ts';
 
@@ -100,7 +100,7 @@ async function answering(page: Page): Promise<Page> {
 /** Starts the real application off-screen in a sandbox, and waits for its first window. */
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const { language = 'zh', files = {}, programs = {}, answers = [], build = !process.env.VITEST } = options;
-  if (build) await buildApplication();
+  if (build) setMainProcess(await buildApplication());
   const scope = currentScope();
   const sandbox = options.sandbox ?? createSandbox();
   sandbox.write({ ...files, 'answers.json': JSON.stringify(answers) });

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { inProject } from './project.ts';
 
@@ -6,11 +8,22 @@ import { inProject } from './project.ts';
 const runBuild = (...args: string[]): Promise<unknown> =>
   promisify(execFile)(process.execPath, args, { cwd: inProject(), env: { ...process.env, NODE_ENV: 'production' } });
 
-let built: Promise<unknown> | undefined;
+/**
+ * Builds what is out of date of the application's pages and its main process, and gives the file that starts it. Later
+ * builds leave that alone as long as this process lives.
+ */
+export async function buildAnew(): Promise<string> {
+  await runBuild('scripts/build.mjs');
+  await runBuild('scripts/build.mjs', 'main process for tests');
+  const outputs = await import(pathToFileURL(inProject('scripts/outputs.mjs')).href);
+  return join(await outputs.holdTestMain(), 'checked.js');
+}
 
-/** Builds the application's pages where they are out of date, once in this process. */
-export function buildApplication(): Promise<unknown> {
-  built ??= runBuild('scripts/build.mjs');
+let built: Promise<string> | undefined;
+
+/** The same, once in this process. */
+export function buildApplication(): Promise<string> {
+  built ??= buildAnew();
   return built;
 }
 

@@ -1,25 +1,10 @@
-// Runs the application's main process, which comes as the first argument, and reports each call of a window whose
-// arguments are not of their types. The call itself goes on as ever.
-import { pathToFileURL } from 'node:url';
-import { inspect } from 'node:util';
-import { wrapHandlers } from '@lumivane/runtime';
-import { fitArguments } from '../../src/main/contract/shapes.ts';
-
-function misfitOf(channel: string, args: unknown[]): number {
-  const fitted = fitArguments(channel, args);
-  if ('misfit' in fitted) return fitted.misfit;
-  return fitted.args.findIndex((arg, at) => !Object.is(arg, args[at])) + 1;
-}
-
-wrapHandlers((channel, handler) => {
-  // The runtime speaks with its own script in the page, and no feature does.
-  if (channel.startsWith('runtime:')) return handler;
-  return (sender, ...args) => {
-    const at = misfitOf(channel, args);
-    if (at > 0) process.send?.(`A window calls ${channel} with a wrong argument ${at}: ${inspect(args[at - 1])}`);
-    return handler(sender, ...args);
-  };
-});
+// Runs the application's main process as `npm start` does, with a check of what its windows ask. The first argument is the
+// main process's own file, as which it knows itself.
+import { begin } from '../../src/main/beginning/index.ts';
 
 process.argv.splice(1, 1);
-await import(pathToFileURL(process.argv[1] as string).href);
+// The application says itself what has failed there.
+await begin().catch(() => {});
+// Before any handler is registered.
+await import('./checked-calls.ts');
+await import('../../src/main/index.ts');

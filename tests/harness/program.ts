@@ -32,10 +32,17 @@ process.prependListener('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
+let checkedMain = inProject('tests/harness/checked-main.ts');
+
+/** Takes the main process as it was built in place of its sources. */
+export function setMainProcess(file: string): void {
+  checkedMain = file;
+}
+
 /** Runs a main process in the sandbox without looking at its windows: a second launch, for one. */
 export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program {
   const { main, args = [], env, expectedErrors } = options;
-  const program = main ? [main] : [inProject('tests/harness/checked-main.ts'), inProject('src/main/index.ts')];
+  const program = main ? [main] : [checkedMain, inProject('src/main/index.ts')];
   const child = spawn(process.execPath, [...program, ...args], {
     cwd: sandbox.home,
     env: { ...sandbox.env, ...env },

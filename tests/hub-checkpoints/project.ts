@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { folderWith } from '../harness/folder.ts';
 
 /**
@@ -18,10 +19,23 @@ init() { git init -q -b main "$@"; }
 export const sh = (cwd: string, script: string): string =>
   execFileSync('bash', ['-c', PRELUDE + script], { cwd, encoding: 'utf8', stdio: 'pipe', timeout: 300_000 }).trim();
 
+/** The same for tests that run side by side. */
+export async function shBeside(cwd: string, script: string): Promise<string> {
+  const run = promisify(execFile)('bash', ['-c', PRELUDE + script], { cwd, timeout: 300_000 });
+  run.child.stdin?.end();
+  return (await run).stdout.trim();
+}
+
 /** A new folder, filled by a few shell lines. */
 export function projectWith(script: string): string {
   const folder = folderWith();
   sh(folder, script);
+  return folder;
+}
+
+export async function projectBeside(script: string): Promise<string> {
+  const folder = folderWith();
+  await shBeside(folder, script);
   return folder;
 }
 

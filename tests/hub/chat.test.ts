@@ -201,7 +201,7 @@ it('asks, plans and holds a secret, all through a reload', LONG, async (test) =>
   await say(page, '/compact ');
   await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toMatch(/summary/i);
   await page.locator('.composer-go.stop').waitFor({ state: 'detached' });
-  expect(await page.locator('.message-error').count()).toBe(0);
+  expect(await page.getByRole('alert').count()).toBe(0);
 });
 
 it('keeps the queue at Stop, goes on after a restart, and works in a copy', LONG, async (test) => {

@@ -76,5 +76,5 @@ it('reaches skills, rewind and its undo, goals and branches in a chat on Codex',
   await page.locator('.vp-title', { hasText: /branch/i }).waitFor();
   await turn('And Cork?', 'High at two.');
   expect(heard('Ebb first.', 'And Dover?')).toEqual([true, false]);
-  expect(await page.locator('.message-error').count()).toBe(0);
+  expect(await page.getByRole('alert').count()).toBe(0);
 });

@@ -104,5 +104,5 @@ it('works with cards, is interjected and stopped, goes on after a restart, branc
   await say(page, '/compact ');
   await expect.poll(() => model.requests.at(-1)!.last, PATIENT).toMatch(/summary/i);
   await page.locator('.composer-go.stop').waitFor({ state: 'detached' });
-  expect(await page.locator('.message-error').count()).toBe(0);
+  expect(await page.getByRole('alert').count()).toBe(0);
 });

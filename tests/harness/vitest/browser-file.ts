@@ -1,16 +1,18 @@
 // Closes what a test or a test file has opened, and fails it for an uncaught error in any of its pages.
 import { afterAll, afterEach, aroundEach, inject } from 'vitest';
 import { setPageServer } from '../pages.ts';
+import { setMainProcess } from '../program.ts';
 import { currentScope, outerScope, Scope, testScopes } from '../scope.ts';
 
 setPageServer(inject('pageServer'));
+setMainProcess(inject('mainProcess'));
 
 aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
 afterEach(async ({ task: { result } }) => {
   const error = result?.state === 'fail' && result.errors?.at(-1);
   if (error) {
-    const shown = await currentScope().shown();
+    const shown = `${await currentScope().shown()}${await outerScope.shown()}`;
     error.message += `\n\n${shown}`;
     error.stack += `\n\n${shown}`;
   }
