@@ -32,12 +32,49 @@ interface Cause {
   kind: NonNullable<ModelFailure['kind']>;
   /** Matches the HTTP status. */
   status?: RegExp;
-  words: RegExp;
-  say(kernel: string): string;
+  words: RegExp | ((text: string) => boolean);
+  say(kernel: string, text: string): string;
   inSettings?: boolean;
 }
 
-/** The first that fits counts: an empty account and an overflow also come with the status of a rate limit. */
+/** How long the text of an error asks to be left alone, in milliseconds. */
+export function waitNamedIn(text = ''): number | undefined {
+  const [, hours = 0, minutes = 0, count, unit] =
+    /(?:retry|try again) (?:in|after) (?:(\d+)h)?(?:(\d+)m(?!s))?([\d.]*\d) ?(ms|s)/i.exec(text) ?? [];
+  if (!count) return undefined;
+  return (Number(hours) * 60 + Number(minutes)) * 60_000 + Number(count) * (unit!.toLowerCase() === 'ms' ? 1 : 1000);
+}
+
+/** Below `least` seconds it is kept back: some name a short wait for what returns in hours. */
+function waitText(text: string, least = 1): string {
+  const seconds = Math.ceil((waitNamedIn(text) ?? 0) / 1000);
+  if (seconds < least) return '';
+  return seconds <= 100
+    ? tx('（服务商说要等 {n} 秒）', { n: seconds })
+    : tx('（服务商说要等 {n} 分钟）', { n: Math.ceil(seconds / 60) });
+}
+
+function renewalText(text: string): string {
+  const [time] = /\d{4}-\d\d-\d\d(?:T| at | )\d\d:\d\d(?::\d\d)?(?:Z| UTC)?/.exec(text) ?? [];
+  return time ? tx('（服务商说 {time} 恢复）', { time }) : '';
+}
+
+const amountAfter = (word: string, text: string) =>
+  Number(new RegExp(`\\b${word}:? ([\\d,]+)`, 'i').exec(text)?.[1]?.replaceAll(',', ''));
+
+/** Whether a request alone is more than the account may use in a minute. */
+function neverFits(text: string): boolean {
+  if (/request too large\b[\s\S]*(?:per.min|limit:? \d)/i.test(text)) return true;
+  if (!/per.min|\bTPM\b/i.test(text)) return false;
+  const limit = amountAfter('limit', text);
+  // The current amount holds earlier requests too, and those were within the limit.
+  return amountAfter('requested', text) > limit || amountAfter('current', text) > 2 * limit;
+}
+
+/**
+ * The first that fits counts: an empty account, a filter and an overflow also come with the status of a rate limit, and
+ * what no wait can cure may name a wait all the same.
+ */
 const CAUSES: Cause[] = [
   {
     kind: 'version',
@@ -47,24 +84,81 @@ const CAUSES: Cause[] = [
     inSettings: true,
   },
   {
+    kind: 'region',
+    words:
+      /unsupported_country|(?:country|region|territory|location)\b.{0,30} not (?:supported|allowed|available)|(?:not (?:available|supported|allowed|accessible)|unavailable) (?:in|from|for) (?:your|this|unsupported) (?:country|countries|region|location|territory)/i,
+    say: (k) =>
+      tx('{k}：服务商不向你网络所在的国家或地区提供服务。请换一家服务商的模型；如果人在支持的地区，请检查代理', { k }),
+    inSettings: true,
+  },
+  {
+    kind: 'region',
+    words: /"forbidden"[\s\S]*request not allowed|^403 request not allowed/i,
+    say: (k) =>
+      tx(
+        '{k}：服务商不接受从这里发出的请求，多半是因为它不向这个国家或地区提供服务。请检查代理，或换一家服务商的模型',
+        {
+          k,
+        },
+      ),
+    inSettings: true,
+  },
+  {
     kind: 'refused',
     words:
-      /content_filter|finish_reason: sensitive|model refused to|stopped with: (?:safety|recitation|prohibited_content|blocklist|spii)|prompt blocked|data_inspection_failed|content exists risk/i,
+      /content_filter|finish_reason: sensitive|model refused to|stopped with: (?:safety|recitation|prohibited_content|blocklist|spii)|prompt blocked|data_?inspection_?failed|content exists risk|content filtering policy|invalid_prompt|flagged as potentially violating|violates? (?:our |the )?usage (?:guidelines|polic)|"code"\s*:\s*"?1301\b|requires moderation|new_sensitive|considered high risk|不安全或敏感内容/i,
     say: (k) => tx('{k}：模型或服务商的内容审核拒绝了这次请求。请换个说法，或换一个模型', { k }),
+  },
+  {
+    kind: 'limit',
+    words: /\blimit:? 0(?![.,]?\d)/i,
+    say: (k) => tx('{k}：这个账号的套餐不含这个模型，等也没用。请换一个模型，或在服务商那里升级', { k }),
+    inSettings: true,
+  },
+  {
+    kind: 'limit',
+    words: /fewer max_tokens|can only afford/i,
+    say: (k) => tx('{k}：账号余额不够付这次请求可能的最高费用。请充值，或换一个便宜些的模型', { k }),
+    inSettings: true,
+  },
+  {
+    kind: 'quota',
+    words:
+      /per.?day\b|PerDay|\b[RT]PD\b|daily.{0,20}(?:limit|quota|allowance)|(?:今日|今天|当日|每日|每天).{0,12}(?:上限|额度|限额|次数)/i,
+    say: (k, text) =>
+      tx('{k}：这个账号今天的用量到上限了，几小时后或明天才恢复{wait}。现在要用，请换一个模型', {
+        ...{ k, wait: waitText(text, 100) },
+      }),
+    inSettings: true,
+  },
+  {
+    kind: 'limit',
+    words: neverFits,
+    say: (k) =>
+      tx('{k}：这一次请求就超过了账号每分钟的用量上限，等也没用。请缩短内容、换一个模型，或在服务商那里升级', { k }),
+    inSettings: true,
+  },
+  {
+    kind: 'overflow',
+    words:
+      /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length|model token limit|maximum prompt length|reduce the length of the messages|too (?:many images|much media)/i,
+    say: (k) => tx('{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型', { k }),
   },
   {
     kind: 'overflow',
     status: /413/,
-    words:
-      /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length|request too large|too (?:many images|much media)/i,
-    say: (k) => tx('{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型', { k }),
+    words: /request(?:_| )too(?:_| )large/i,
+    say: (k) => tx('{k}：内容太大，服务商不收。请缩短内容或减少图片', { k }),
   },
   {
     kind: 'quota',
     status: /402/,
     words:
-      /insufficient.(?:quota|balance|credit)|credit balance|(?:exceeded your current quota|check your plan and billing)(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|余额不足|欠费/i,
-    say: (k) => tx('{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复，也可以在设置里换一个模型', { k }),
+      /insufficient.(?:quota|balance|credit)|credit balance|(?:exceeded your current quota|check your plan and billing)(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|any credits|used all available credits|spending limit|limit will reset|余额不足|欠费|使用上限/i,
+    say: (k, text) =>
+      tx('{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复{renewal}，也可以在设置里换一个模型', {
+        ...{ k, renewal: renewalText(text) },
+      }),
     inSettings: true,
   },
   {
@@ -83,8 +177,9 @@ const CAUSES: Cause[] = [
   {
     kind: 'rate',
     status: /429/,
-    words: /rate.?limit|too many requests|RESOURCE_EXHAUSTED|requested \d+s retry delay/i,
-    say: (k) => tx('{k}：请求太频繁，被服务商限流了。请等一会儿再试，或换一个模型', { k }),
+    words: /rate.?limit|too many requests|RESOURCE_EXHAUSTED|requested \d+s retry delay|速率限制|请求频率/i,
+    say: (k, text) =>
+      tx('{k}：请求太频繁，被服务商限流了。请等一会儿再试{wait}，或换一个模型', { k, wait: waitText(text) }),
   },
   {
     kind: 'model',
@@ -101,7 +196,7 @@ const CAUSES: Cause[] = [
   {
     kind: 'server',
     status: /5\d\d/,
-    words: /overloaded|server had an error|malformed_function_call|failed to call a function/i,
+    words: /overloaded|server had an error|malformed_function_call|failed to call a function|访问量过大/i,
     say: (k) => tx('{k}：服务商那边出了故障或太忙。请稍后重试，或换一个模型', { k }),
   },
 ];
@@ -113,11 +208,13 @@ const CAUSES: Cause[] = [
 export function explainError(text: string | undefined, kernel: string): ModelFailure | undefined {
   // What is said of a model on this computer is in our own words already, and no matter of provider or network.
   if (!text || /^(?:The local|Local) (?:model|engine) /.test(text)) return undefined;
-  const raw = withoutSecrets(text).slice(0, 2000);
+  const whole = withoutSecrets(text).slice(0, 20_000);
+  const raw = whole.slice(0, 2000);
   const status = /(?:^|error \(|"code":\s*)([45]\d\d)\b/.exec(raw)?.[1] ?? '';
-  const cause = CAUSES.find((cause) => cause.words.test(raw) || cause.status?.test(status));
+  const fits = ({ words }: Cause) => (typeof words === 'function' ? words(whole) : words.test(whole));
+  const cause = CAUSES.find(fits) ?? CAUSES.find((cause) => cause.status?.test(status));
   if (!cause) return undefined;
-  const failure: ModelFailure = { message: cause.say(kernel), kind: cause.kind, raw };
+  const failure: ModelFailure = { message: cause.say(kernel, whole), kind: cause.kind, raw };
   if (cause.inSettings) failure.action = { type: 'settings' };
   const required = cause.kind === 'version' && /(\d+\.\d+\.\d+) or (?:newer|later|higher)/i.exec(raw)?.[1];
   return required ? { ...failure, required } : failure;

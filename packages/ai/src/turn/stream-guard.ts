@@ -9,9 +9,9 @@ import { tx } from '@lumivane/core/i18n';
 import { isOverflow } from '../compaction/index.ts';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
-import { explainError } from '../model-errors/index.ts';
+import { explainError, waitNamedIn } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
-import { joinSignals, retryAfterMs, sleep, waitNamedIn, watchFetch } from './watchdog.ts';
+import { joinSignals, retryAfterMs, sleep, watchFetch } from './watchdog.ts';
 
 export interface GuardLimits {
   /** How long a stream may be silent before its first data, */
@@ -34,6 +34,9 @@ const MAX_RESENDS = 6;
 const MAX_UNKNOWN = 2;
 /** The model wrote a call that nobody can read. It is paid for, and often comes out the same. */
 const MODEL_SLIP = /malformed_function_call|failed to call a function/i;
+
+/** What no wait cures, or only one of hours. */
+const LASTING = ['quota', 'limit', 'region', 'refused'];
 
 interface GuardPorts {
   /** Whether an interjection waits. It is then taken up instead of a new request. */
@@ -174,8 +177,8 @@ function isTransient({ reply, stalled, accepted, retryAfterMs }: Outcome, resend
   if (reply.stopReason !== 'error' || isOverflow(reply)) return false;
   if (MODEL_SLIP.test(reply.errorMessage ?? '')) return resends < MAX_UNKNOWN;
   const kind = explainError(reply.errorMessage, '')?.kind;
-  // Some vendors refuse an empty account with the status of a passing rate limit.
-  if (kind === 'quota') return false;
+  // Many come with the status of a passing rate limit, and some with a wait that would cure nothing.
+  if (kind && LASTING.includes(kind)) return false;
   if (kind === 'rate' && retryAfterMs !== undefined) return true;
   if (accepted && !kind && resends < MAX_UNKNOWN) return true;
   return kind === 'cut' || kind === 'server' || isRetryableAssistantError(reply);

@@ -34,12 +34,6 @@ export function retryAfterMs({ headers }: Response): number | undefined {
   return ms === undefined ? undefined : Math.max(0, ms);
 }
 
-/** The same for those that say it only in the text of their error. */
-export function waitNamedIn(text = ''): number | undefined {
-  const [, minutes = 0, count, unit] = /(?:retry|try again) in (?:(\d+)m)?([\d.]+)(ms|s)\b/i.exec(text) ?? [];
-  return count ? Number(minutes) * 60_000 + Number.parseFloat(count) * (unit === 'ms' ? 1 : 1000) : undefined;
-}
-
 /** Resolves after `ms`, or as soon as the signal is aborted. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {

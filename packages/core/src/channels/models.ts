@@ -79,7 +79,10 @@ export interface CompletionRequest {
 /** A failed model request, as the user is told of it. */
 export interface ModelFailure {
   message: string;
-  kind?: 'version' | 'auth' | 'quota' | 'rate' | 'network' | 'cut' | 'server' | 'model' | 'overflow' | 'refused';
+  /** `limit` is what the account can't do at all, `quota` what it has used up. */
+  kind?:
+    | ('version' | 'auth' | 'region' | 'quota' | 'limit' | 'rate' | 'network')
+    | ('cut' | 'server' | 'model' | 'overflow' | 'refused');
   /** The settings are where it can be put right. */
   action?: { type: 'settings' };
   /** The provider's own words, without secrets. */

@@ -6,14 +6,31 @@ export default {
     '{k}: The model or its provider’s content rules refused this request. Put it differently, or choose another model',
   '{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型':
     '{k}: This is more than the model’s context holds. Shorten it, or choose a model with a longer context',
-  '{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复，也可以在设置里换一个模型':
-    '{k}: This account’s allowance is used up. Top it up with the provider, wait until it renews, or choose another model in Settings',
+  '{k}：内容太大，服务商不收。请缩短内容或减少图片':
+    '{k}: This is too large for the provider. Shorten it or leave out pictures',
+  '{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复{renewal}，也可以在设置里换一个模型':
+    '{k}: This account’s allowance is used up. Top it up with the provider, wait until it renews{renewal}, or choose another model in Settings',
+  '（服务商说 {time} 恢复）': ' (the provider says {time})',
+  '{k}：这个账号今天的用量到上限了，几小时后或明天才恢复{wait}。现在要用，请换一个模型':
+    '{k}: This account has reached its limit for today, which renews in some hours or tomorrow{wait}. To go on now, choose another model',
+  '{k}：这个账号的套餐不含这个模型，等也没用。请换一个模型，或在服务商那里升级':
+    '{k}: This account’s plan doesn’t include the model, so waiting won’t help. Choose another model, or upgrade with the provider',
+  '{k}：账号余额不够付这次请求可能的最高费用。请充值，或换一个便宜些的模型':
+    '{k}: The account’s balance doesn’t cover the most that this request could cost. Top it up, or choose a cheaper model',
+  '{k}：这一次请求就超过了账号每分钟的用量上限，等也没用。请缩短内容、换一个模型，或在服务商那里升级':
+    '{k}: This request alone is more than the account may use in a minute, so waiting won’t help. Shorten it, choose another model, or upgrade with the provider',
+  '{k}：服务商不向你网络所在的国家或地区提供服务。请换一家服务商的模型；如果人在支持的地区，请检查代理':
+    '{k}: The provider doesn’t serve the country or region of your network. Choose another provider’s model; if you are in a supported place, check your proxy',
+  '{k}：服务商不接受从这里发出的请求，多半是因为它不向这个国家或地区提供服务。请检查代理，或换一家服务商的模型':
+    '{k}: The provider accepts no requests from here, most likely since it doesn’t serve this country or region. Check your proxy, or choose another provider’s model',
   '{k}：连不上模型服务。请检查网络或代理，然后重试':
     '{k}: Can’t reach the model’s provider. Check your network or proxy, then try again',
   '{k}：API key 不对，或者登录已失效。请在设置里重新填写或登录':
     '{k}: The API key is wrong or the sign-in has expired. Enter the key or sign in again in Settings',
-  '{k}：请求太频繁，被服务商限流了。请等一会儿再试，或换一个模型':
-    '{k}: The provider’s rate limit was reached. Wait a moment and try again, or choose another model',
+  '{k}：请求太频繁，被服务商限流了。请等一会儿再试{wait}，或换一个模型':
+    '{k}: The provider’s rate limit was reached. Wait a moment and try again{wait}, or choose another model',
+  '（服务商说要等 {n} 秒）': ' (the provider asks for {n} seconds)',
+  '（服务商说要等 {n} 分钟）': ' (the provider asks for {n} minutes)',
   '{k}：服务商没有这个模型，或者这个账号不能用它。请在设置里换一个模型':
     '{k}: The provider has no such model, or this account can’t use it. Choose another model in Settings',
   '模型的回复到了长度上限还没写完。请缩短内容，或换一个模型':
