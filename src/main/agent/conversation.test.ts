@@ -508,6 +508,7 @@ describe('an interjection', () => {
     reply.open();
     await turn;
     expect(JSON.parse(model.requests[2].last).userSaid).toEqual(['first', 'then look around']);
+    expect(chat.all('usage')).toMatchObject([{ usage: { calls: 1, output: expect.any(Number) } }]);
   });
 
   it('is taken up in place of a re-send', async () => {

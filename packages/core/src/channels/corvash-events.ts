@@ -98,6 +98,8 @@ export type KvBody =
   | { type: 'delta' | 'thinking_delta'; text: string; itemId?: string }
   | { type: 'thinking' }
   | { type: 'assistant_end'; stopReason?: 'stop' | 'length' | 'aborted'; usage?: Usage }
+  /** What automatic reviews have cost, which the user's own key pays. */
+  | { type: 'usage'; usage: Usage }
   | ToolStart
   | (ToolEnd & { detail?: string; ms?: number; output?: string; exitCode?: number; media?: string[] })
   | { type: 'tool_media'; id: string; media: string[] }

@@ -2,15 +2,21 @@
 import { describeContext } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { corvashIfLoaded, corvashLendTools, loadCorvash } from '../../corvash/index.ts';
-import { configs, isVibe, permGuard, winOf } from '../../guard/index.ts';
+import { configs, countReviewsBy, isVibe, permGuard, winOf } from '../../guard/index.ts';
 import { kvrLedger } from '../../hub-ledger/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { heard } from '../interjections/index.ts';
 import { hubMusicTools, musicIntro } from '../music/index.ts';
-import type { ConversationEngine, Prompt, Turn } from '../turns/index.ts';
+import { type ConversationEngine, type Prompt, type Turn, turnOf } from '../turns/index.ts';
 
 corvashLendTools(hubMusicTools);
+
+countReviewsBy((sid, usage) => {
+  const hub = corvashIfLoaded();
+  if (hub?.isRunning(sid)) hub.corvashPaid(sid, usage);
+  else turnOf(sid)?.emit({ type: 'usage', usage });
+});
 
 async function prompt(turn: Turn, { text, images, options }: Prompt): Promise<void> {
   const { sid, window } = turn;

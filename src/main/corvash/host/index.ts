@@ -1,6 +1,6 @@
 // The hub's seat in the main process: it ties the core to windows, the data folder, the permission guard and reminders.
 import { existsSync } from 'node:fs';
-import type { PushInfo, StatusMap, SteerMode } from '@lumivane/core/channels';
+import type { PushInfo, StatusMap, SteerMode, Usage } from '@lumivane/core/channels';
 import { type AppWindow, onApp, type Sender } from '@lumivane/runtime';
 import { showCardsBy } from '../../guard/index.ts';
 import { statOf } from '../../regular-files/index.ts';
@@ -103,6 +103,9 @@ export const corvashMcpRecent = () => ports.endpoint?.recent() ?? [];
 
 export const corvashWindowBusy = (window: AppWindow): boolean =>
   kvrHub.owned().some((sid) => kvrHub.owner(sid) === window && corvashBusy(sid));
+
+/** Adds what was paid beside the shell to the running turn. */
+export const corvashPaid = (sid: string, usage: Usage): void => coreIfBuilt()?.lateEvent(sid, { type: 'usage', usage });
 
 /** Puts the pictures and pages that a command has written onto its card. */
 export function corvashFilesChanged(sid: string, paths: string[]): void {

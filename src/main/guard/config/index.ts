@@ -5,4 +5,4 @@ export { type DelegationLimits, holdDelegation, withinDelegation } from './deleg
 export { disk } from './disk.ts';
 export { isChosenFolder, rememberFolder } from './folders.ts';
 export { isOwnLevel } from './levels.ts';
-export { approveCall, permGuard, showCardsBy } from './permissions.ts';
+export { approveCall, countReviewsBy, permGuard, showCardsBy } from './permissions.ts';

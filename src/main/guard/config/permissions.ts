@@ -1,11 +1,12 @@
 import { homedir } from 'node:os';
 import { createPermGuard, libraryGuard, normalizePerm, type PermCard } from '@lumivane/ai/guard';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { usageOf } from '@lumivane/ai/metrics';
 import { isVibeSid } from '@lumivane/ai/plan';
-import type { Decision } from '@lumivane/core/channels';
+import type { Decision, Usage } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { resolvedVaultRoot } from '../../library/index.ts';
-import { aiModels, pickModel } from '../../models/index.ts';
+import { aiModels, isSubscription, pickModel } from '../../models/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import { askGate, changePermRule, permRules } from '../approvals/index.ts';
 import { alog } from '../log/index.ts';
@@ -14,6 +15,13 @@ import { disk } from './disk.ts';
 
 /** A review that takes longer than the user would is given up, and the user is asked. */
 const REVIEW_TIMEOUT_MS = 30_000;
+
+let countReview: (sid: string, usage: Usage) => void = () => {};
+
+/** Says where what the reviews of a conversation's calls have cost is added. */
+export function countReviewsBy(count: typeof countReview): void {
+  countReview = count;
+}
 
 async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, sid = ''): Promise<string> {
   const model = await pickModel('review');
@@ -27,6 +35,8 @@ async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, 
     { systemPrompt, messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
     { maxTokens: 1024, maxRetries: 2, maxRetryDelayMs: 5000, signal },
   );
+  const usage = usageOf(reply, isSubscription(model.provider));
+  if (usage) countReview(sid, usage);
   if (reply.stopReason === 'error' || reply.stopReason === 'aborted')
     throw new Error(reply.errorMessage || 'review failed');
   return reply.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
