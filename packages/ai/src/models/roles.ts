@@ -24,17 +24,30 @@ export const isModel = (ref: ModelRef | undefined) => (model: ChatModel) =>
 
 const sees = (model: ChatModel) => model.input.includes('image');
 
-const FAST = /luna|mini|flash|haiku|lite|small/i;
+/** Whole words: each "gemini" holds a "mini". */
+const SMALL = /\b(?:luna|mini|flash|haiku|lite|small)\b/i;
+const SMALLEST = /\blite\b/i;
 const STRONG = /sol|opus|sonnet|pro\b|argon|carbon|gpt-5\.5/i;
+
+/** Where no price is known, none is lower. */
+const priceOf = ({ cost }: ChatModel) => cost.input + cost.output || Number.POSITIVE_INFINITY;
+
+function smallModel(models: readonly ChatModel[]): ChatModel | undefined {
+  const small = models.filter(({ id }) => SMALL.test(id));
+  const ofOneProvider = small.filter(({ provider }) => provider === small[0]?.provider);
+  const byPrice = models.toSorted((a, b) => priceOf(a) - priceOf(b) || 0);
+  return ofOneProvider.find(({ id }) => SMALLEST.test(id)) ?? small[0] ?? byPrice[0];
+}
 
 export function automaticChoice(kind: ModelKind, candidates: readonly ChatModel[], subscriptions: ReadonlySet<string>) {
   const remote = candidates.filter(({ provider }) => provider !== LOCAL_PROVIDER);
-  const [included] = remote
-    .filter(({ provider, id }) => provider === 'openai' && subscriptions.has(provider) && /^gpt-[\d.]+-sol$/.test(id))
+  const included = remote.filter(({ provider }) => provider === 'openai' && subscriptions.has(provider));
+  if (kind === 'ocr') return smallModel(included.filter(sees)) ?? smallModel(remote.filter(sees)) ?? remote[0];
+  const [newest] = included
+    .filter(({ id }) => /^gpt-[\d.]+-sol$/.test(id))
     .sort((a, b) => b.id.slice(0, -4).localeCompare(a.id.slice(0, -4), 'en', { numeric: true }));
   const seeing = remote.filter(sees);
-  const wanted = kind === 'ocr' ? FAST : STRONG;
-  return included ?? seeing.find(({ id }) => wanted.test(id)) ?? seeing[0] ?? remote[0];
+  return newest ?? seeing.find(({ id }) => STRONG.test(id)) ?? seeing[0] ?? remote[0];
 }
 
 export function configured(ref: ModelRef | undefined, { available }: Offer): ChatModel | undefined {
@@ -43,11 +56,21 @@ export function configured(ref: ModelRef | undefined, { available }: Offer): Cha
   return model;
 }
 
+/** What a review shows was said to the agents' model, so without a choice of the user's their provider stays. */
+function reviewer(offer: Offer): ChatModel | undefined {
+  const chosen = configured(offer.settings.ocr, offer);
+  const agent = pickFor('agent', offer);
+  if (chosen || !agent) return chosen;
+  const siblings = offer.available.filter(({ provider }) => provider === agent.provider);
+  const small = automaticChoice('ocr', siblings, offer.subscriptions);
+  return small && priceOf(small) < priceOf(agent) ? small : agent;
+}
+
 export function pickFor(kind: ModelKind, offer: Offer): ChatModel | undefined {
   const { settings, available } = offer;
   const mock = available.find(({ provider }) => provider === MOCK_PROVIDER);
   if (mock) return mock;
-  if (kind === 'review') return configured(settings.agentTiers?.small?.model, offer) ?? pickFor('agent', offer);
+  if (kind === 'review') return configured(settings.agentTiers?.small?.model, offer) ?? reviewer(offer);
   const ref = settings[kind];
   if (!ref && kind === 'agent') return pickFor('chat', offer);
   if (!ref && kind === 'translate') return pickFor('ocr', offer) ?? pickFor('chat', offer);
