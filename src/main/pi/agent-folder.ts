@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { parseJson } from '@lumivane/core/formats';
 import { type ChatModel, isSubscription } from '../models/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
+import { USUAL_ANSWER } from './answer-room.ts';
 import { type Auth, modelCompat, piRouteLater } from './credentials.ts';
 
 const LEAST_RESERVE = 16_384;
@@ -38,7 +39,7 @@ function modelEntry(model: ChatModel, { baseUrl }: Auth) {
     ...{ id, name, api, baseUrl, reasoning, thinkingLevelMap },
     input: model.input.filter((kind) => kind === 'text' || kind === 'image'),
     ...(contextWindow > 0 && { contextWindow }),
-    ...(maxTokens > 0 && { maxTokens }),
+    ...(maxTokens > 0 && { maxTokens: Math.min(maxTokens, USUAL_ANSWER) }),
     cost: { input, output, cacheRead, cacheWrite },
     compat: modelCompat(provider, isSubscription(provider), model.compat),
   };

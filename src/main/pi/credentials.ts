@@ -2,6 +2,7 @@ import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { tx } from '@lumivane/core/i18n';
 import { localPrepare, prepareLocal } from '../local-models/index.ts';
 import { aiModels, type ChatModel } from '../models/index.ts';
+import { withAnswerRoom } from './answer-room.ts';
 import { proxyRoute, SUBSCRIPTION_MARK } from './proxy.ts';
 
 /** What Pi is started with in place of the real credential. */
@@ -24,6 +25,10 @@ const openRoute = (model: ChatModel, upstream = model.baseUrl, oat = false, scop
     ...{ upstream, oat },
     auth: () => proAuth(model),
     prepare: model.provider === LOCAL_PROVIDER ? localPrepare(model.id) : undefined,
+    async adapt(body, path) {
+      const models = await aiModels();
+      return withAnswerRoom(body, path, (id) => models.getModel(model.provider, id));
+    },
   });
 
 export async function piRoute(model: ChatModel, scope?: string): Promise<Auth> {

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
+import { withAnswerRoom } from './answer-room.ts';
 import { proxyClose, proxyFailure, proxyRoute } from './proxy.ts';
 import { installRuntime, type PiPack } from './runtime.ts';
 import { createTurn, type ProHooks } from './turn.ts';
@@ -42,6 +43,23 @@ it('lets no answer of the vendor bring the real key back', async () => {
   expect(await (await post(`${open.baseUrl}/exceeds`)).text()).toBe('/exceeds Bearer x');
   expect(seen.splice(2)).toHaveLength(1);
   expect(seen).toEqual([`/v1/${key}?key=real%2Fkey%2B1 Bearer ${real}`, `/v1/away?key=real%2Fkey%2B1 Bearer ${real}`]);
+});
+
+it('gives Pi more room for a call that was cut and for deep thoughts, but for nothing else', () => {
+  const model = { maxTokens: 200_000, contextWindow: 1_000_000 };
+  const room = (field: string, rest: object, path = '/chat') => {
+    const body = Buffer.from(JSON.stringify({ model: 'a', [field]: 32_000, ...rest }));
+    return JSON.parse(String(withAnswerRoom(body, path, (id) => (id === 'a' ? model : undefined))))[field];
+  };
+  const cut = { role: 'tool', content: 'Not executed: the response hit the output token limit, so …' };
+  const later = [cut, { role: 'assistant', content: 'max' }, { role: 'user', content: 'high' }];
+  expect([
+    room('max_tokens', { messages: [cut] }),
+    room('max_output_tokens', { input: [cut] }),
+    room('max_tokens', { reasoning_effort: 'high', messages: later }),
+    room('max_tokens', { reasoning_effort: 'low', messages: later }),
+    room('max_tokens', { max_tokens: 900, messages: [cut] }),
+  ]).toEqual([128_000, 128_000, 48_000, 32_000, 900]);
 });
 
 it('tells what kept a request from its vendor', async () => {

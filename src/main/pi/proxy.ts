@@ -26,6 +26,8 @@ export interface RouteOptions {
   oat?: boolean;
   /** Loads the local model that a request names, and holds it until `release`. */
   prepare?(body: Uint8Array, signal: AbortSignal): Promise<{ upstream: string; release(): void }>;
+  /** Changes what Pi asks for. The path may name the model. */
+  adapt?(body: Buffer, path: string): Promise<Buffer>;
 }
 
 type Route = RouteOptions & { host: string; fake: string };
@@ -95,7 +97,8 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
     letGo();
   });
 
-  const [auth, body] = await Promise.all([route.auth(), buffer(request)]);
+  const [auth, asked] = await Promise.all([route.auth(), buffer(request)]);
+  const body = (await route.adapt?.(asked, path).catch(() => asked)) ?? asked;
   const headers = outgoingHeaders(request, auth);
   const rest = path + withKey(query, encodeURIComponent(auth.key));
   async function target(): Promise<string> {

@@ -4,10 +4,14 @@ import type { ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { carryAudio, openaiAudioPayload } from '../hearing/index.ts';
 import { type Clips, clipsLabel } from '../listening/index.ts';
-import { usageOf } from '../metrics/index.ts';
+import { toolCallsOf } from '../messages/index.ts';
+import { addUsage, usageOf } from '../metrics/index.ts';
 import { createStreamGuard, type GuardLimits } from '../turn/index.ts';
 import { neutralToPi, piToReply } from './model-calls.ts';
 import type { AutoDeps } from './run.ts';
+
+/** For a second try, where a reply was cut at the usual limit. */
+const LONGEST_ANSWER = 128_000;
 
 export interface GeneratePorts {
   model: Model<Api>;
@@ -31,16 +35,26 @@ export function createGenerate(ports: GeneratePorts): AutoDeps['generate'] {
     const clips = await ports.listen(request.audio ?? []);
     const audio = clips.blocks.length > 0 ? { label: clipsLabel(clips), blocks: clips.blocks } : undefined;
     const late = request.timeoutSecs ? AbortSignal.timeout(request.timeoutSecs * 1000) : undefined;
-    guard.newRun();
-    const events = await guard.streamFn(...carryAudio(model, normalizeContext(neutralToPi(request, model, audio))), {
-      sessionId,
-      signal: late ? AbortSignal.any([stop, late]) : stop,
-      ...(effort !== 'off' && { reasoning: effort }),
-      onPayload: (body, { api }) => (api === 'openai-completions' ? openaiAudioPayload(body) : undefined),
-    });
-    const reply = await events.result();
+    const signal = late ? AbortSignal.any([stop, late]) : stop;
+    async function ask(maxTokens?: number) {
+      guard.newRun();
+      const events = await guard.streamFn(...carryAudio(model, normalizeContext(neutralToPi(request, model, audio))), {
+        ...{ sessionId, signal, maxTokens },
+        ...(effort !== 'off' && { reasoning: effort }),
+        onPayload: (body, { api }) => (api === 'openai-completions' ? openaiAudioPayload(body) : undefined),
+      });
+      return events.result();
+    }
+    let reply = await ask();
+    let used = usageOf(reply, ports.isSubscription(model.provider));
+    if (reply.stopReason === 'length') {
+      reply = await ask(LONGEST_ANSWER);
+      used = addUsage(usageOf(reply, ports.isSubscription(model.provider)), used);
+    }
     if (late?.aborted && !stop.aborted) throw new Error(tx('模型太久没有回答'));
-    const used = usageOf(reply, ports.isSubscription(model.provider));
+    // The driver would carry out half a call.
+    if (reply.stopReason === 'length' && toolCallsOf(reply).length > 0)
+      throw new Error(tx('模型的回复到了长度上限还没写完。请缩短内容，或换一个模型'));
     return { ...piToReply(reply, used), ...(audio && { audioSecs: clips.seconds }) };
   };
 }

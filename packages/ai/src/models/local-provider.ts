@@ -11,6 +11,7 @@ import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completio
 import type { LocalBackend, LocalModel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
+import { withAnswerRoom } from './answer-room.ts';
 import { FREE } from './catalog.ts';
 import { PLAIN_COMPAT } from './own-providers.ts';
 import { readReply } from './replies.ts';
@@ -132,7 +133,12 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
   // A failure while loading ends the stream with a failed reply instead of being thrown.
   const streaming =
     (how: 'stream' | 'streamSimple') => (model: ChatModel, context: TranscriptContext, options?: StreamOptions) =>
-      lazyStream(model, async () => reply(how, model, context, options), undefined, options?.signal);
+      lazyStream(
+        model,
+        async () => reply(how, model, context, how === 'stream' ? options : withAnswerRoom(model, context, options)),
+        undefined,
+        options?.signal,
+      );
 
   const getModels = () =>
     host

@@ -15,7 +15,13 @@ interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload' | 'maxRetries
   timeout?: number;
   /** How often a reply that reaches the length limit is continued. */
   continuations?: number;
+  /** How many tokens its words may take. */
+  answer?: number;
 }
+
+const SMALL_ANSWER = 2000;
+export const PAGE_ANSWER = 8000;
+export const LONG_ANSWER = 16_000;
 
 export const failure = (raw: string | undefined): Error =>
   new Error(explainError(raw, 'Lumivane')?.message ?? cleanError(raw));
@@ -30,8 +36,10 @@ export async function ask(
   models: Models,
   model: ChatModel,
   { prompt, system, images = [] }: CompletionRequest,
-  { effort, signal, timeout = 600_000, maxRetries = 3, continuations = 0, onPayload }: AskOptions = {},
+  options: AskOptions = {},
 ): Promise<string> {
+  const { effort, signal, timeout = 600_000, maxRetries = 3, continuations = 0, onPayload } = options;
+  let { answer = SMALL_ANSWER } = options;
   const pictures = images.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType }));
   const content = pictures.length > 0 ? [...pictures, { type: 'text' as const, text: prompt }] : prompt;
   const messages: Context['messages'] = [{ role: 'user', content, timestamp: Date.now() }];
@@ -43,6 +51,7 @@ export async function ask(
       { systemPrompt: system, messages },
       {
         reasoning: effort === 'off' ? undefined : effort,
+        maxTokens: answer,
         signal: inTime,
         maxRetries,
         maxRetryDelayMs: LONGEST_WAIT,
@@ -55,9 +64,13 @@ export async function ask(
     const written = textOf(reply, '');
     text += written;
     if (reply.stopReason !== 'length') return text.trim();
-    // A model that has only thought so far, or repeats itself, would do so again.
-    if (left <= 0 || !written.trim() || repeatsItself(text))
+    const hasOnlyThought = !written.trim();
+    // With no more room to give, a model that has only thought so far would do so again, as does one that repeats itself.
+    const hadAllRoom = answer >= Math.min(LONG_ANSWER, model.maxTokens);
+    if (repeatsItself(text) || (hadAllRoom && (left <= 0 || hasOnlyThought)))
       throw new Error(tx('模型的回复到了长度上限还没写完。请缩短内容，或换一个模型'));
+    answer = Math.max(answer, LONG_ANSWER);
+    if (hasOnlyThought) continue;
     messages.push(
       { ...reply, content: [{ type: 'text', text: written }] },
       { role: 'user', content: GO_ON, timestamp: Date.now() },
@@ -110,6 +123,7 @@ export const searchWith = (models: Models, model: ChatModel, query: string, sign
       effort: 'low',
       signal,
       timeout: 90_000,
+      answer: PAGE_ANSWER,
       onPayload: (body) => ({ ...(body as object), tools: [{ type: 'web_search' }] }),
     },
   );

@@ -25,6 +25,7 @@ import { openrouterProvider } from '@earendil-works/pi-ai/providers/openrouter';
 import { xaiProvider } from '@earendil-works/pi-ai/providers/xai';
 import { zaiProvider } from '@earendil-works/pi-ai/providers/zai';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
+import { withAnswerRoom } from './answer-room.ts';
 import { mergeCatalog } from './catalog.ts';
 import { localProvider } from './local-provider.ts';
 import { extraProviders, mockProvider } from './own-providers.ts';
@@ -117,7 +118,9 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     streamSimple: (model, context, asked) =>
       withoutKey(
         model,
-        readReply(model, asked, (options) => provider.streamSimple(model, context, options)),
+        readReply(model, withAnswerRoom(model, context, asked), (options) =>
+          provider.streamSimple(model, context, options),
+        ),
         asked,
       ),
   });

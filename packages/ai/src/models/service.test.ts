@@ -63,6 +63,10 @@ describe('the model of a role', () => {
     ['one that sees', 'chat', {}, env, /vision/],
     ['a strong one of the newest generation', 'chat', {}, { ANTHROPIC_API_KEY: 'k' }, /opus-5-5/],
     ['a fast one for pictures', 'ocr', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
+    ['a small one, not each Gemini', 'ocr', {}, { GEMINI_API_KEY: 'k' }, /flash-lite/],
+    ['a small one, not each MiniMax', 'ocr', {}, { MINIMAX_API_KEY: 'k' }, /Flash/],
+    ['the cheapest where none is called small', 'ocr', {}, { XAI_API_KEY: 'k' }, /grok-4\.3/],
+    ['a small one for review', 'review', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
     ['the chosen one', 'chat', { chat: t1 }, env, /t1/],
     ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /vision/],
     ['the chosen one when nothing else is there', 'ocr', { ocr: ref('openai/gpt-5') }, {}, /gpt-5/],
@@ -93,7 +97,7 @@ describe('the model of a role', () => {
     await credentials.modify('openai', async () => ({ type: 'oauth', access: 'a', refresh: 'r', expires: Infinity }));
     const core = service({ credentials });
     const { available, effective } = await core.status();
-    expect(effective.chat?.model).toBe('gpt-6.2-sol');
+    expect([effective.chat?.model, effective.ocr?.model]).toEqual(['gpt-6.2-sol', 'gpt-6-luna']);
     expect(available.map(({ id }) => id)).not.toContain('gpt-4o');
     expect(core.isSubscription('openai')).toBe(true);
   });
@@ -174,6 +178,43 @@ describe('a request', () => {
     }
     fake.reply({ text: 'Half a page', finish: 'length' });
     await expect(core.ocr('AAAA')).rejects.toThrow('长度上限');
+  });
+
+  it.each<[string, string, object, string[], object]>([
+    ['a chat’s', 'moonshotai/kimi-k3.1-pro', {}, ['stop'], { max_tokens: 28_000, reasoning_effort: 'low' }],
+    ['a deep chat’s', 'xai/grok-4.7', { reasoning: 'high' }, ['stop'], { max_output_tokens: 40_000 }],
+    ['a small question’s', 'moonshotai/kimi-k3.1-pro', { maxTokens: 64 }, [], { max_tokens: 4064 }],
+    ['the one after a cut reply’s', 'xai/grok-4.7', {}, ['stop', 'length'], { max_output_tokens: 132_000 }],
+    ['a model’s with a lower limit', 'xai/grok-4.3', { reasoning: 'high' }, ['length'], { max_output_tokens: 30_000 }],
+  ])('reserves %s answer (%s, %j)', async (_, name, options, earlier, expected) => {
+    const models = await service({ env: { MOONSHOT_API_KEY: 'k', XAI_API_KEY: 'k' } }).models();
+    const { provider, model: id } = ref(name);
+    const model = models.getModel(provider, id)!;
+    const before = earlier.map((stopReason) => ({
+      ...{ role: 'assistant', content: [{ type: 'text', text: 'a' }], stopReason, timestamp: 1 },
+      ...{ api: model.api, provider, model: id, usage: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 } },
+    }));
+    const messages = [...before, { role: 'user', content: 'b', timestamp: 2 }] as Context['messages'];
+    const bodies: object[] = [];
+    await models.completeSimple(
+      model,
+      { messages },
+      {
+        ...{ ...options, maxRetries: 0 },
+        async fetch(_url, init) {
+          bodies.push(JSON.parse(String(init?.body)));
+          return new Response('', { status: 400 });
+        },
+      },
+    );
+    expect(bodies).toMatchObject([expected]);
+  });
+
+  it('is asked anew with more room when the model has only thought', async () => {
+    const core = service({ env: { ...fake.env, KQ_MOCK_REASONING: '1' } });
+    fake.reply({ thinking: 'hm', finish: 'length' }, 'Title');
+    expect(await core.complete({ prompt: 'p', fast: true })).toBe('Title');
+    expect(fake.requests.map(({ body }) => body.max_tokens)).toEqual([3000, 8000]);
   });
 
   it('is sent again when it is refused for the moment', async () => {

@@ -16,7 +16,15 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { hearsAudio } from '../hearing/index.ts';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { explainError } from '../model-errors/index.ts';
-import { ask, cleanRecognition, failure, recognitionRequest, searchWith } from './one-shot.ts';
+import {
+  ask,
+  cleanRecognition,
+  failure,
+  LONG_ANSWER,
+  PAGE_ANSWER,
+  recognitionRequest,
+  searchWith,
+} from './one-shot.ts';
 import { type CacheFile, createRefresh } from './refresh.ts';
 import type { Registry } from './registry.ts';
 import { automaticChoice, configured, isModel, LocalModelMissing, type Offer, pickFor } from './roles.ts';
@@ -234,7 +242,8 @@ export function createAiCore(ports: AiPorts) {
       const model = await pick('ocr');
       assertSees(model);
       const request = recognitionRequest(png, hint);
-      return cleanRecognition(await ask(await models(), model, request, { effort: effortFor('ocr', model) }));
+      const options = { effort: effortFor('ocr', model), answer: PAGE_ANSWER };
+      return cleanRecognition(await ask(await models(), model, request, options));
     },
 
     async complete(request: CompletionRequest, signal?: AbortSignal): Promise<string> {
@@ -244,7 +253,9 @@ export function createAiCore(ports: AiPorts) {
       const model = (await pick(kind)) ?? (textOnly ? await pick('chat') : undefined);
       if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
       if (request.images?.length) assertSees(model);
-      return ask(await models(), model, request, { effort: effortFor(kind, model), signal, continuations: 3 });
+      const usual = kind === 'chat' || kind === 'agent' ? LONG_ANSWER : PAGE_ANSWER;
+      const answer = request.fast ? undefined : usual;
+      return ask(await models(), model, request, { effort: effortFor(kind, model), signal, answer, continuations: 3 });
     },
 
     async test(ref: ModelRef): Promise<string> {

@@ -187,6 +187,24 @@ it('keeps the words, but not the tool calls, of a reply that an interjection cut
   expect(requests).toEqual([['first0'], ['first0', 'Half0', 'second0']]);
 });
 
+it('never carries out a call that the length limit has cut', async () => {
+  const execute = vi.fn();
+  let requests = 0;
+  const stream: StreamFn = () => {
+    const events = createAssistantMessageEventStream();
+    const message = requests++ > 0 ? reply(text('Sorry')) : reply(calls('write_file'), 'length');
+    events.push({ type: 'done', reason: 'stop', message });
+    return events;
+  };
+  const tools = [{ name: 'write_file', label: '', description: '', parameters: { type: 'object' }, execute }];
+  const loop = createLoop({ model: {}, systemPrompt: '', tools } as unknown as LoopSetup, {
+    ...{ sid: 's', stream, emit() {}, log() {}, isSubscription: () => false },
+    errorEvent: (message) => ({ type: 'error', message }),
+  });
+  await loop.run(userMessage('Write'));
+  expect([execute.mock.calls.length, requests]).toEqual([0, 2]);
+});
+
 it.each([false, true])(
   'counts once what a reply has cost that broke off, also when an interjection comes: %s',
   async (steers) => {
