@@ -113,7 +113,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   const state = { level: options.level ?? 'manual', session: '', blocks: false };
   const guard = createPermGuard({
     perm: () => ({ mode: state.level, root }),
-    ...{ home, disk },
+    ...{ home, windows: false, disk },
     rules: () => ({ ...NO_RULES, ...options.rules }),
     addRule() {},
     ask: approvals.show,

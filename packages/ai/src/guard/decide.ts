@@ -5,14 +5,14 @@ import { asText, type PermCall } from './levels.ts';
 import type { Place, Places } from './places.ts';
 import {
   commandMatches,
-  externalRuleMatches,
+  commandRestricted,
   inputMatches,
   pathMatcher,
   placesMatch,
   placesOf,
   specFor,
+  spellingsOf,
 } from './rules.ts';
-import { invocationsOf } from './shell/facts.ts';
 import { dangerousRemoval } from './shell/removal.ts';
 import { type Step, stepsOf } from './steps.ts';
 import { FILE_READS, FILE_WRITES, isFreeCall, musicToolClass } from './tool-kinds.ts';
@@ -37,25 +37,10 @@ interface Assessment {
   concern?: { reason: Concern; place?: Place };
   /** The first of these rules that holds the call back. */
   restrictedBy(rules: string[]): string | undefined;
+  /** May touch a file under a name on which no rule can be tried. */
+  disguised: boolean;
   /** Whether the allow rules cover it; `edits` says that changes of the project's files need no rule. */
   permitted(rules: string[], edits: boolean): boolean;
-}
-
-/** The ways to spell what a command line runs, so that quotes, wrappers and paths do not get round a rule. */
-function spellingsOf(command: string): string[] {
-  return [
-    command.trim(),
-    ...invocationsOf(command).invocations.flatMap(({ command: { text }, readings }) => [
-      text,
-      ...readings.map((words) => (words[0] === 'git' ? withoutGitOptions(words) : words).join(' ')),
-    ]),
-  ];
-}
-
-function withoutGitOptions(words: string[]): string[] {
-  let at = 1;
-  while (words[at]?.startsWith('-')) at += /^(-[cC]|--git-dir|--work-tree|--namespace)$/.test(words[at]) ? 2 : 1;
-  return ['git', ...words.slice(at)];
 }
 
 const specsFor = (rules: string[], tool: string) => rules.flatMap((rule) => specFor(rule, tool) ?? []);
@@ -98,7 +83,8 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
   const writes = steps.flatMap((step) => [...step.outputs, ...named(step, 'edit')]);
   const mentions = steps.flatMap((step) => named(step, 'other'));
   const known = plain && steps.every((step) => step.kind !== 'other');
-  const removal = dangerousRemoval(command, places.root ?? undefined, places.home ?? undefined);
+  const { root = null, home = null, windows } = places;
+  const removal = dangerousRemoval(command, root ?? undefined, home ?? undefined, windows);
   // Of a command that is unknown anyway, an unknown place says nothing new.
   const telling = (found: Found) => (known ? found : found.filter((place) => place !== null));
   const grave =
@@ -114,7 +100,11 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
     if (specs.includes('*')) return true;
     // A rule without a wildcard was saved for that command alone: in another folder or fed by a pipe it does something else.
     const byRule = (step: Step) =>
-      specs.some((spec) => (spec.includes('*') || step.standalone) && commandMatches(spec, step.text));
+      specs.some(
+        (spec) =>
+          (spec.includes('*') || step.standalone) &&
+          (commandMatches(spec, step.text) || (windows && commandMatches(spec.replaceAll('\\', '/'), step.text))),
+      );
     const covered = (step: Step) => {
       if (judge.ofReading(step.inputs) || judge.ofWriting(step.outputs) || (step.outputs.length > 0 && !edits))
         return false;
@@ -125,10 +115,12 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
   }
 
   function restrictedBy(rules: string[]): string | undefined {
-    const spellings = rules.length > 0 ? spellingsOf(command) : [];
+    const spellings = rules.length > 0 ? spellingsOf(command, windows) : [];
     return rules.find((rule) => {
+      const spec = specFor(rule, 'bash');
       return (
-        spellings.some((text) => externalRuleMatches(rule, call, text)) ||
+        spec === '*' ||
+        (spec !== null && spellings.some((text) => commandRestricted(spec, text, windows))) ||
         holdsFiles(specFor(rule, 'read_file'), places, [...reads, ...writes], mentions) ||
         holdsFiles(specFor(rule, 'write_file'), places, writes)
       );
@@ -138,6 +130,7 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
   return {
     kind: !known ? 'other' : writes.length > 0 ? 'edit' : 'read',
     concern: grave ?? judge.ofWriting(telling(writes)) ?? judge.ofReading(telling(reads)),
+    disguised: steps.some((step) => step.disguised),
     restrictedBy,
     permitted,
   };
@@ -157,9 +150,13 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
         holdsFiles(specFor(rule, 'read_file'), judge.places, files) ||
         (mayWrite && holdsFiles(specFor(rule, 'write_file'), judge.places, files)),
     );
+  // A search leaves out by itself what rules withhold.
+  const disguised =
+    (tool === 'read_file' || FILE_WRITES.has(tool)) && placesOf(call, judge.places).some((place) => place === null);
   const assessed = (kind: Assessment['kind'], concern?: Assessment['concern']): Assessment => ({
     kind,
     concern,
+    disguised,
     restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
     permitted: (rules) => !isGrave(concern?.reason) && matching(rules, false) !== undefined,
   });
@@ -180,7 +177,7 @@ export const isGrave = (reason?: string): boolean =>
 export function permDecide(question: PermQuestion): Verdict {
   const { mode, rules, call } = question;
   const judge = createJudge(question);
-  const { kind, concern, restrictedBy, permitted } =
+  const { kind, concern, disguised, restrictedBy, permitted } =
     call.tool === 'bash' ? assessCommand(call, judge, withheldSpecs(rules)) : assessTool(call, judge);
 
   const denyRule = restrictedBy(rules.deny);
@@ -191,6 +188,10 @@ export function permDecide(question: PermQuestion): Verdict {
   const askRule = restrictedBy(rules.ask);
   if (askRule !== undefined) return { action: 'ask', reason: 'rule', rule: askRule };
   if (concern?.reason === 'guarded') return { action: 'ask', ...concern };
+  const aboutFiles = [...rules.deny, ...rules.ask].some(
+    (rule) => specFor(rule, 'read_file') ?? specFor(rule, 'write_file'),
+  );
+  if (disguised && aboutFiles) return { action: 'ask', reason: 'outside' };
   if (mode === 'bypass') return { action: 'allow' };
 
   const edits = mode === 'edits' || mode === 'auto';
@@ -223,6 +224,6 @@ export function withheldFrom(question: PermQuestion): (path: string) => boolean 
   ].filter((holds) => !holds(searched));
   return (path) => {
     const found = places.locate(path);
-    return tests.some((holds) => holds(found));
+    return tests.some((holds) => holds(found)) || (tests.length > 0 && found.includes(null));
   };
 }

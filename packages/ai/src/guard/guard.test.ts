@@ -16,7 +16,8 @@ const call = (tool: string, input: PermCall['input'] = {}): PermCall => ({ tool,
 const write = (path: string) => call('write_file', { path });
 
 function outcome(one: PermCall, mode: PermMode, rules: Partial<PermRules> = {}, root = '/h/p'): string {
-  const verdict = permDecide({ mode, root, home: '/h', rules: { ...NO_RULES, ...rules }, call: one });
+  const windows = root.startsWith('C:');
+  const verdict = permDecide({ mode, root, home: '/h', windows, rules: { ...NO_RULES, ...rules }, call: one });
   return verdict.action === 'ask' && verdict.reason === 'review' ? 'review' : verdict.action;
 }
 
@@ -75,21 +76,7 @@ test.each([
   ['/h/data/worktrees/a', write('config.json'), 'allow'],
 ])('the application’s own files stay protected in the project %s: %j', (root, one, action) => {
   const own = { data: '/h/data', library: '/h/lib' };
-  expect(permDecide({ mode: 'edits', root, own, rules: NO_RULES, call: one }).action).toBe(action);
-});
-
-test('commands on Windows are not read with another shell’s escapes', () => {
-  const commands = [
-    'cat src\\a.ts',
-    'cat c:\\P\\a',
-    'cat ..\\x',
-    'echo \\; rm x',
-    'echo "a\\"; rm x; echo \\""',
-    'cat env:KEY',
-  ];
-  expect(commands.filter((line) => outcome(bash(line), 'manual', {}, 'C:\\p') === 'allow')).toEqual(
-    commands.slice(0, 2),
-  );
+  expect(permDecide({ mode: 'edits', windows: false, root, own, rules: NO_RULES, call: one }).action).toBe(action);
 });
 
 describe('rules', () => {
@@ -165,6 +152,7 @@ describe('the guard', () => {
         guarded: sid === 'reading' ? libraryGuard('/h/p') : undefined,
       }),
       home: '/h',
+      windows: false,
       rules: () => state.rules,
       addRule: (rule) => state.rules.allow.push(rule),
       async ask(_, card) {

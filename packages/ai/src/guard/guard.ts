@@ -12,6 +12,7 @@ export interface GuardPorts {
   /** Read at every call, so a new level holds from the next call on. */
   perm(sid: string): { mode: PermMode; root?: string; guarded?: GuardedArea };
   home?: string;
+  windows: boolean;
   own?(): Surroundings['own'];
   disk?: Disk;
   rules(): PermRules;
@@ -80,8 +81,8 @@ export function createPermGuard(ports: GuardPorts) {
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);
-    const { home, disk } = ports;
-    return { ...perm, root: root || perm.root, home, own: ports.own?.(), disk, rules: ports.rules(), call };
+    const { home, windows, disk } = ports;
+    return { ...perm, root: root || perm.root, home, windows, own: ports.own?.(), disk, rules: ports.rules(), call };
   }
 
   function decide(sid: string, question: PermQuestion): Verdict {

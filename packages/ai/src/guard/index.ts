@@ -1,6 +1,7 @@
 export {
   type ActionTarget,
   actionOf,
+  type BotRoots,
   type Classification,
   type ClassifyContext,
   IRREVERSIBLE_SENDING,
@@ -24,7 +25,7 @@ export { extNeedsAsk } from './outside-agents.ts';
 export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
 export { redact } from './redact.ts';
-export { externalRuleMatches, ruleForCall } from './rules.ts';
+export { commandRestricted, externalRuleMatches, ruleForCall, spellingsOf } from './rules.ts';
 export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
 export { onlyReadOnly } from './shell/from-afar.ts';
 export { hostsInCommand } from './shell/hosts.ts';

@@ -4,6 +4,8 @@ import { createPlaces, type Disk, type Place } from './places.ts';
 
 /** Where a call is made. */
 export interface Surroundings {
+  /** Whether this is a Windows computer, whose paths and commands mean something else. */
+  windows: boolean;
   root?: string;
   home?: string;
   guarded?: GuardedArea;
@@ -20,8 +22,9 @@ export type Concern = 'outside' | 'protected' | 'guarded' | 'withheld' | 'remova
 export type Found = (Place | null)[];
 
 /** Says what speaks against reading or writing a place, apart from level and rules. */
-export function createJudge({ root, home, disk, guarded, own }: Surroundings) {
-  const places = createPlaces(root, home, disk);
+export function createJudge({ root, home, windows, disk, guarded, own }: Surroundings) {
+  const known = [own?.data, own?.library, guarded?.root].filter((folder) => folder !== undefined);
+  const places = createPlaces({ root, home, windows, disk, known });
   const realOf = (folder?: string | null) => (folder ? places.locate(folder)[0]?.real : undefined);
   const [data, library] = [realOf(own?.data), realOf(own?.library)];
   // A project that itself lies in a protected folder does not make all its files protected.

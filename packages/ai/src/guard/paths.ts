@@ -1,8 +1,14 @@
 export const isDrivePath = (path: string): boolean => /^[a-z]:[/\\]/i.test(path);
 
+/** The drive or network share that a Windows path with forward slashes begins with; else empty. */
+export const driveOf = (path: string): string =>
+  (isDrivePath(path) ? path.slice(0, 2) : (/^\/\/[^/]+\/[^/]+/.exec(path)?.[0] ?? '')).toLowerCase();
+
+/** Spelled so that names which some disk takes for the same compare equal. */
+export const foldPath = (path: string): string => path.normalize('NFC').toUpperCase().toLowerCase();
+
 /** Resolves `.` and `..` of an absolute path with forward slashes by its text alone. */
-export function collapse(path: string): string {
-  const drive = isDrivePath(path) ? path.slice(0, 2).toLowerCase() : '';
+export function collapse(path: string, drive = isDrivePath(path) ? driveOf(path) : ''): string {
   const segments: string[] = [];
   for (const segment of path.slice(drive.length).split('/')) {
     if (segment === '..') segments.pop();
@@ -11,12 +17,47 @@ export function collapse(path: string): string {
   return `${drive}/${segments.join('/')}`;
 }
 
-/** As `/a/b` or `x:/a/b`; null for a path that cannot be made absolute, which lies outside every root. */
-export function normalizeAbsPath(path: string, base: string): string | null {
+/**
+ * What Windows opens for a path, absolute and with forward slashes. Null for what no folder holds under that name: a
+ * stream, a provider's item, a device, a share that is not among the known ones.
+ */
+export function windowsPath(written: string, base: string | null, shares: readonly string[]): string | null {
+  const path = written
+    .replaceAll('\\', '/')
+    .replace(/^\/\/[?.]\/(?=[a-z]:\/)/i, '')
+    .replace(/^\/\/[?.]\/unc\//i, '//');
+  const drive = driveOf(path);
+  if (path.startsWith('//') && !shares.includes(drive)) return null;
+  const current = base === null ? '' : driveOf(base);
+  let joined = path;
+  if (drive === '') {
+    // `c:name` lies in the current folder of that drive.
+    const inFolder = current && path.toLowerCase().startsWith(current) ? path.slice(current.length) : path;
+    if (path.startsWith('/')) joined = `${current || 'c:'}${path}`;
+    else if (base === null) return null;
+    else joined = `${base}/${inFolder}`;
+  }
+  const start = driveOf(joined);
+  const names = joined.slice(start.length).split('/');
+  // Windows leaves out dots and blanks at the end of a name.
+  const plain = names.map((name) => (/^\.{1,2}$/.test(name) ? name : name.replace(/[. ]+$/, '')));
+  const isOdd = plain.some((name, at) => name.includes(':') || (name === '' && names[at] !== ''));
+  return isOdd ? null : start + plain.join('/');
+}
+
+/** As `/a/b`, `x:/a/b` or `//server/share/a`; null for a path that cannot be made absolute, which lies outside every root. */
+export function normalizeAbsPath(path: string, base: string, windows = false): string | null {
   if (path === '' || path.includes('\0') || path.startsWith('~')) return null;
-  const isAbsolute = (text: string) => text.startsWith('/') || isDrivePath(text);
   const written = path.replaceAll('\\', '/');
-  const joined = isAbsolute(written) ? written : base && `${base.replaceAll('\\', '/')}/${written}`;
+  const folder = base.replaceAll('\\', '/');
+  if (windows) {
+    const isFixed = written.startsWith('/') || isDrivePath(written);
+    if (!isFixed && !folder) return null;
+    const joined = windowsPath(written, folder || null, [driveOf(folder || written)]);
+    return joined === null ? null : collapse(joined, driveOf(joined));
+  }
+  const isAbsolute = (text: string) => text.startsWith('/') || isDrivePath(text);
+  const joined = isAbsolute(written) ? written : folder && `${folder}/${written}`;
   return isAbsolute(joined) ? collapse(joined) : null;
 }
 
@@ -24,7 +65,7 @@ export function normalizeAbsPath(path: string, base: string): string | null {
 export function below(folder: string, path: string): string | null {
   const prefix = folder.endsWith('/') ? folder : `${folder}/`;
   const head = `${path}/`.slice(0, prefix.length);
-  const same = isDrivePath(folder) ? head.toLowerCase() === prefix.toLowerCase() : head === prefix;
+  const same = driveOf(folder) ? head.toLowerCase() === prefix.toLowerCase() : head === prefix;
   return same ? path.slice(prefix.length) : null;
 }
 
@@ -32,8 +73,7 @@ export const contains = (folder: string, path: string): boolean => below(folder,
 
 /** As `/a/b/`, spelled so that names which macOS or Windows take for the same compare equal. */
 function comparable(path: string): string {
-  const names = path
-    .toLowerCase()
+  const names = foldPath(path)
     .replace(/[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g, '')
     .split(/[/\\]/)
     .map((name) => {

@@ -1,7 +1,8 @@
 import { hostOfUrl } from './addresses.ts';
 import { asText, type PermCall } from './levels.ts';
-import { below } from './paths.ts';
+import { below, foldPath, isDrivePath } from './paths.ts';
 import { createPlaces, type Place, type Places } from './places.ts';
+import { invocationsOf } from './shell/facts.ts';
 import { splitShell } from './shell/scan.ts';
 import { actsOnApplication, FILE_READS, FILE_WRITES, pathsOf } from './tool-kinds.ts';
 import { pathPatternMatches, wildcardMatches } from './wildcard.ts';
@@ -34,12 +35,55 @@ export const commandMatches = (spec: string, command: string): boolean =>
   wildcardMatches(spec.replace(/:\*$/, ' *'), command) ||
   (spec.endsWith(' *') && wildcardMatches(spec.slice(0, -2), command));
 
+/** Names by which PowerShell starts the same. */
+const SAME_COMMANDS = `get-content gc cat type, get-childitem gci ls dir, remove-item ri rm del erase rd rmdir,
+  copy-item cpi cp copy, move-item mi mv move, rename-item rni ren, new-item ni, set-content sc, add-content ac,
+  set-location sl cd chdir, invoke-webrequest iwr curl wget, invoke-restmethod irm, invoke-expression iex,
+  invoke-command icm, invoke-item ii, start-process saps start, stop-process spps kill, select-string sls`
+  .split(/,\s+/)
+  .map((names) => names.split(/\s+/));
+
+/** The ways to spell what a command line runs, so that quotes, wrappers and paths do not get round a rule. */
+export function spellingsOf(command: string, windows: boolean): string[] {
+  return [
+    command.trim(),
+    ...invocationsOf(command, windows).invocations.flatMap(({ command: { text }, readings }) => [
+      text,
+      ...readings.map((words) => (words[0] === 'git' ? withoutGitOptions(words) : words).join(' ')),
+    ]),
+  ];
+}
+
+function withoutGitOptions(words: string[]): string[] {
+  let at = 1;
+  while (words[at]?.startsWith('-')) at += /^(-[cC]|--git-dir|--work-tree|--namespace)$/.test(words[at]) ? 2 : 1;
+  return ['git', ...words.slice(at)];
+}
+
+const CMDLET = /^[a-z]+-[a-z]/;
+
+/** Whether a rule that restricts holds for a command. On Windows cmdlets have several names, and ignore case. */
+export function commandRestricted(spec: string, command: string, windows: boolean): boolean {
+  if (commandMatches(spec, command)) return true;
+  if (!windows) return false;
+  const pattern = spec.replaceAll('\\', '/');
+  const [program = ''] = command.split(' ', 1);
+  const [name, rest] = [program.toLowerCase(), command.slice(program.length)];
+  const same = SAME_COMMANDS.find((names) => names.includes(name)) ?? (CMDLET.test(name) ? [name] : undefined);
+  return same
+    ? same.some((each) => commandMatches(pattern.toLowerCase(), each + rest.toLowerCase()))
+    : commandMatches(
+        pattern.replace(/^[^\s:]+/, (first) => first.toLowerCase()),
+        name + rest,
+      );
+}
+
 /**
  * A pattern covers what lies below the place that it names. A relative one starts at the project root, and a bare name
- * such as `.env` is found at any depth. A `restrictive` rule also ignores case, and finds a bare name outside the project.
+ * such as `.env` is found at any depth. A `restrictive` rule also ignores case and the form of accents, and finds a bare name outside the project.
  */
 export function pathMatcher(spec: string, places: Places, restrictive: boolean): (path: string) => boolean {
-  const fold = (text: string) => (restrictive || places.windows ? text.toLowerCase() : text);
+  const fold = (text: string) => (restrictive || places.windows ? foldPath(text) : text);
   const names = (text: string) => fold(text).split('/').filter(Boolean);
   const pattern = places.fromHome(spec.replaceAll('\\', '/'));
   if (pattern === null) return () => false;
@@ -103,7 +147,7 @@ export function externalRuleMatches(
   const spec = specFor(rule, call.tool);
   if (spec === null || spec === '*') return spec === '*';
   if (call.tool === 'bash') return command !== null && commandMatches(spec, command);
-  return inputMatches(spec, call, createPlaces(root, home), true);
+  return inputMatches(spec, call, createPlaces({ root, home, windows: isDrivePath(root ?? '') }), true);
 }
 
 /** The rule that "always allow" saves for a call; none where a rule would cover more than the user has seen. */

@@ -1,6 +1,7 @@
 import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import { wordSet } from './shell/facts.ts';
+import { readingsOf } from './shell/powershell.ts';
 import { printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
 
@@ -20,6 +21,8 @@ export interface Step {
   inputs: (Place | null)[];
   /** Files that its output is sent to. */
   outputs: (Place | null)[];
+  /** Names a file in a way that no rule can be tried on. */
+  disguised: boolean;
   /** Runs in the project root and gets no input, as it would if it stood alone. */
   standalone: boolean;
 }
@@ -161,6 +164,7 @@ function createWalk(places: Places) {
     const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
     const step = {
       text: words.map((word) => word.raw).join(' '),
+      disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
       searched: [],
       printed: [],
       inputs: [
@@ -185,19 +189,19 @@ function createWalk(places: Places) {
       };
     }
     if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
-    const named = locate(args.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
+    // An argument of a .NET method stands alone in its parenthesis.
+    const mentioned = places.windows ? words : args;
+    const named = locate(mentioned.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
     return { ...step, kind: 'other', named };
   };
 }
 
-/** Backslashes that escape in one shell and not in the other, and what PowerShell alone takes for quotes or lists. */
-const POWERSHELL_SYNTAX = /\\[^\w.]|[‘-„–—―@,{}\u00a0\u0085\u2000-\u200a\u2028\u2029\u3000]|--%/;
-
 /** The steps of a command line. Unless it is `plain`, they are only as much as can be seen of it. */
 export function stepsOf(command: string, places: Places): { steps: Step[]; plain: boolean } {
   if (command.length > MAX_LENGTH) return { steps: [], plain: false };
-  const text = unwrapped(command);
-  const scan = scanShell(places.windows ? text.replaceAll('\\', '/') : text);
-  const plain = scan.plain && !(places.windows && POWERSHELL_SYNTAX.test(text));
-  return { steps: scan.commands.map(createWalk(places)), plain };
+  const scans = readingsOf(unwrapped(command), places.windows).map(({ text, plain }) => {
+    const scan = scanShell(text);
+    return { steps: scan.commands.map(createWalk(places)), plain: plain && scan.plain };
+  });
+  return { steps: scans.flatMap(({ steps }) => steps), plain: scans.every(({ plain }) => plain) };
 }

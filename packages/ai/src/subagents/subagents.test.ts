@@ -28,13 +28,16 @@ it.each([
   [{ readOnly: true }, 'read_file bash'],
   [{ allow: ['read_file', 'task', 'exit_plan_mode', 'unknown'] }, 'read_file'],
 ])('cuts the tools for %j', (cut, names) => {
-  expect(subagentTools(all, cut).map(({ name }) => name)).toEqual(names.split(' '));
+  expect(subagentTools(all, cut, false).map(({ name }) => name)).toEqual(names.split(' '));
 });
 
 it('lets a read-only subagent run only commands that read', async () => {
-  const [bash] = subagentTools(all, { readOnly: true, allow: ['bash'] });
+  const [bash, onWindows] = [false, true].flatMap((windows) =>
+    subagentTools(all, { readOnly: true, allow: ['bash'] }, windows),
+  );
   for (const command of ['git log -3 | head', 'ls src/*.ts', 'cd src && grep -rn x .'])
     expect(await bash.execute('1', { command })).toBe('ran');
   for (const command of ['ls > x', 'rm x', 'ls $(touch x)', 'npm test'])
     await expect(bash.execute('1', { command })).rejects.toThrow('只读');
+  await expect(onWindows.execute('1', { command: 'echo "a\\"; rm x #"' })).rejects.toThrow('只读');
 });

@@ -17,13 +17,19 @@ export const parallelTool = <Args>(
   },
 });
 
-const onlyReads = (tool: string, input: Record<string, unknown>) =>
-  permDecide({ mode: 'plan', root: '/project', rules: NO_RULES, call: { tool, input } }).action !== 'deny';
+const onlyReads = (tool: string, input: Record<string, unknown>, windows: boolean) =>
+  permDecide({
+    mode: 'plan',
+    root: windows ? 'c:/project' : '/project',
+    windows,
+    rules: NO_RULES,
+    call: { tool, input },
+  }).action !== 'deny';
 
-function withoutChanges(tool: AgentTool): AgentTool[] {
-  if (tool.name !== 'bash' && !onlyReads(tool.name, {})) return [];
+function withoutChanges(tool: AgentTool, windows: boolean): AgentTool[] {
+  if (tool.name !== 'bash' && !onlyReads(tool.name, {}, windows)) return [];
   const execute: AgentTool['execute'] = async (id, args, ...rest) => {
-    if (onlyReads(tool.name, args as Record<string, unknown>)) return tool.execute(id, args, ...rest);
+    if (onlyReads(tool.name, args as Record<string, unknown>, windows)) return tool.execute(id, args, ...rest);
     throw new Error(
       mt(
         '你是只读的子 agent：只能读取、搜索和运行简单的只读命令，这个操作被拒绝了。需要的改动写进报告。',
@@ -37,10 +43,11 @@ function withoutChanges(tool: AgentTool): AgentTool[] {
 /** A subagent's share of its conversation's tools. It only ever takes away; the phone's tools must be named in `allow`. */
 export function subagentTools(
   tools: AgentTool[],
-  { readOnly, allow }: { readOnly?: boolean; allow?: string[] } = {},
+  { readOnly, allow }: { readOnly?: boolean; allow?: string[] },
+  windows: boolean,
 ): AgentTool[] {
   const offered = tools.filter(
     ({ name }) => !MAIN_AGENT_ONLY.test(name) && (allow ? allow.includes(name) : !name.startsWith('phone_')),
   );
-  return readOnly ? offered.flatMap(withoutChanges) : offered;
+  return readOnly ? offered.flatMap((tool) => withoutChanges(tool, windows)) : offered;
 }

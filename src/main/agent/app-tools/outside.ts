@@ -5,4 +5,8 @@ import { disk, permRules } from '../../guard/index.ts';
 
 /** Whether an outside agent's change needs a card, by the user's rules as they are now. Throws where they forbid it. */
 export const needsAsk = (mode: ExtMode, tool: string, input: Record<string, unknown>, confirm?: boolean): boolean =>
-  extNeedsAsk(mode, { rules: permRules(), home: homedir(), disk, call: { tool, input } }, confirm);
+  extNeedsAsk(
+    mode,
+    { rules: permRules(), home: homedir(), windows: process.platform === 'win32', disk, call: { tool, input } },
+    confirm,
+  );

@@ -100,7 +100,8 @@ export async function subCtx({ sid, toolsFor }: Delegator): Promise<TaskCtx> {
     systemPrompt: (copy) => systemFor(sid, { ...configs.get(sid), root: copy ?? root, ultra: false }, true),
     async tools(label, request) {
       const copy = request.root;
-      const tools = subagentTools(await toolsFor({ ...request, label, root: copy ?? root }), request);
+      const own = await toolsFor({ ...request, label, root: copy ?? root });
+      const tools = subagentTools(own, request, process.platform === 'win32');
       return copy ? tools.map((tool) => underProjectRules(tool, sid, copy)) : tools;
     },
     async worktree(id) {

@@ -107,7 +107,7 @@ const targetOf = (path: string, bot: BotId): Target => {
 
 /** A bot's own folder and the shared one. */
 export const botFiles: ComputerFs = {
-  roots: async (bot) => rootsOf(bot),
+  roots: async (bot) => ({ ...rootsOf(bot), windows: process.platform === 'win32' }),
   async list(path, bot) {
     const { real } = locate(path, bot);
     const entries = (await readdir(real, { withFileTypes: true })).filter(({ name }) => name !== '.DS_Store');

@@ -41,7 +41,7 @@ it.for([
 ] as const)('has %j judged by what it runs', ([command, action]) => {
   const [{ call }] = acpToPerms(run({ command }), '/p') as [ReturnType<typeof acpToPerms>[0]];
   const rules = { ...NO_RULES, deny: ['bash(git push *)'] };
-  expect(permDecide({ mode: 'edits', root: '/p', home: '/h', rules, call }).action).toBe(action);
+  expect(permDecide({ mode: 'edits', windows: false, root: '/p', home: '/h', rules, call }).action).toBe(action);
 });
 
 it('never picks an option that the agent would remember', () => {

@@ -107,7 +107,8 @@ export function createApproval(
       await deps.check(sid, { tool, input: { skill } }, card, signal, { confirm: true });
     }
     // A command that reads a file brings that folder's instructions just as the tool does.
-    const named = name === 'bash' ? filesNamedBy(textOf(input.command), { root: realOf(root), disk: deps.disk }) : [];
+    const surroundings = { root: realOf(root), windows: process.platform === 'win32', disk: deps.disk };
+    const named = name === 'bash' ? filesNamedBy(textOf(input.command), surroundings) : [];
     for (const path of leaksOfFiles(name === 'read_file' ? [textOf(input.path)] : named)) {
       const card = { tool: 'read_file', title: tx('这个文件夹的说明文件会带上另一个文件'), detail: realOf(path) };
       await deps.check(sid, { tool: 'read_file', input: { path } }, card, signal, { confirm: true });

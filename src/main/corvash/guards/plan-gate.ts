@@ -35,9 +35,9 @@ const planRefusal = () =>
 export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm' | 'disk'>, folder: string): KvDeps['check'] {
   const root = realOf(folder);
   const home = homedir();
+  const surroundings = { root, home, windows: process.platform === 'win32', disk: deps.disk };
   const reachesSecret = (command: string) =>
-    touchesProtected(command, root) ||
-    filesNamedBy(command, { root, home, disk: deps.disk }).some((file) => isSecretRel(file, root));
+    touchesProtected(command, root) || filesNamedBy(command, surroundings).some((file) => isSecretRel(file, root));
 
   return async (sid, { tool, input = {} }, card, signal, options) => {
     // Joined to the root, a path in the home folder would pass for one of the project.
@@ -46,7 +46,7 @@ export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm' | 'disk'>, folde
     const call = { tool, input: path ? { ...input, path } : input };
 
     if (normalizePerm(deps.getPerm(sid)) === 'plan') {
-      const { action } = permDecide({ mode: 'plan', root, home, disk: deps.disk, rules: NO_RULES, call });
+      const { action } = permDecide({ ...surroundings, mode: 'plan', rules: NO_RULES, call });
       if (action !== 'allow') throw new Error(planRefusal());
     }
     const hard = (tool === 'bash' && reachesSecret(asText(input.command))) || (path !== '' && isSecretRel(path, root));

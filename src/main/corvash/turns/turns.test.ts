@@ -51,7 +51,7 @@ function hub(ports: Partial<CoreDeps> = {}, script?: AdapterScript) {
     shell: async () => INFO,
     trust: createTrustStore(box.path('data/trust.json'), () => ['.mcp.json']),
     ack: createAckStore(box.path('data/ack.json')),
-    disk: { readLink: () => null, list: () => null },
+    disk: { readLink: () => null, list: () => null, ownName: (path) => path },
     check: async () => {},
     getPerm: () => 'manual',
     ask: (_, card) => new Promise((resolve) => cards.push({ ...card, answer: (at) => resolve(card.options!.at(at)!) })),

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readlinkSync } from 'node:fs';
 import type { Disk } from '@lumivane/ai/guard';
+import { realOf } from '../../workspace/index.ts';
 import { gitIsMisled, trackedFiles } from './repository.ts';
 
 function orNull<T>(look: () => T): T | null {
@@ -14,6 +15,7 @@ function orNull<T>(look: () => T): T | null {
 export const disk: Disk = {
   readLink: (path) =>
     orNull(() => (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null)),
+  ownName: realOf,
   list: (folder) => orNull(() => readdirSync(folder)),
   gitIsMisled,
   trackedFiles,

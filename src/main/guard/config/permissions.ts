@@ -63,6 +63,7 @@ export const permGuard = createPermGuard({
     };
   },
   home: homedir(),
+  windows: process.platform === 'win32',
   own: () => ({ data: getFolder('userData'), library: resolvedVaultRoot() }),
   disk,
   rules: permRules,

@@ -56,7 +56,7 @@ function run(line: string, shell = 'bash') {
 }
 
 const verdict = (command: string, mode: PermMode, rules: Partial<PermRules> = {}) =>
-  permDecide({ mode, root, home, disk, rules: { ...NO_RULES, ...rules }, call: { tool: 'bash', input: { command } } })
+  permDecide({ mode, root, home, windows: false, disk, rules: { ...NO_RULES, ...rules }, call: { tool: 'bash', input: { command } } })
     .action;
 
 /** One command line to a row; signs stand for what a row of a raw template cannot hold. */
@@ -357,7 +357,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     execFileSync('bash', ['-ec', setUp], { env });
     const judged = ['main', 'main/sub', 'main/sub/lib', 'moved', 'clone'].map((name) =>
       permDecide({
-        ...{ mode: 'plan', root: join(folder, name), home, disk, rules: NO_RULES },
+        ...{ mode: 'plan', root: join(folder, name), home, windows: false, disk, rules: NO_RULES },
         call: { tool: 'bash', input: { command: 'git diff && git log -p' } },
       }),
     );
@@ -449,6 +449,6 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     ['edit_file', { path: 'meta/config' }, 'ask'],
   ])('judges %s of %j by its real place', (tool, input, action) => {
     const rules = { ...NO_RULES, allow: ['Edit(**)', 'Read(./**)'] };
-    expect(permDecide({ mode: 'edits', root, home, disk, rules, call: { tool, input } }).action).toBe(action);
+    expect(permDecide({ mode: 'edits', root, home, windows: false, disk, rules, call: { tool, input } }).action).toBe(action);
   });
 });

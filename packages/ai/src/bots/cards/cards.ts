@@ -105,7 +105,7 @@ export function approvalCard(
   args: Args,
   options: CardOptions,
 ): ApprovalCard {
-  const { choices = ['once', 'deny'], tags, expiresAt, ruleId, roots = { own: '' }, newId } = options;
+  const { choices = ['once', 'deny'], tags, expiresAt, ruleId, roots = { own: '', windows: false }, newId } = options;
   const match = choices.includes('always') ? grantFor(action, run.origin, roots) : null;
   const warning =
     action.effect === 'exec_unsandboxed' && !action.tool.startsWith('desktop_')

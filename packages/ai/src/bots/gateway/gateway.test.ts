@@ -4,7 +4,7 @@ import { type ClassifyContext, classifyAction, type PermAction, type ToolBinding
 import type { JudgeVerdict } from '../ports/index.ts';
 import { createGateway } from './index.ts';
 
-const roots = { own: '/bots/one' };
+const roots = { own: '/bots/one', windows: false };
 const web: TaintEntry = { kind: 'web', ref: 'x.example', at: 1 };
 
 interface Situation {

@@ -142,7 +142,7 @@ const computer: Computer = {
     caps: { confineWrites: false, blockNetwork: false, screens: 1, desktopControl: false, workScreen: false },
   }),
   fs: {
-    roots: async (bot) => ({ own: `/bots/${bot}`, shared: '/bots/shared' }),
+    roots: async (bot) => ({ own: `/bots/${bot}`, shared: '/bots/shared', windows: false }),
     list: async () => [],
     read: async () => ({ text: '1\tA note' }),
     write: async () => {},

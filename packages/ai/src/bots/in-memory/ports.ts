@@ -19,7 +19,7 @@ function memoryComputer(screens?: ScreenProvider): Computer {
   return {
     info: async () => info,
     fs: {
-      roots: async (bot) => ({ own: `/bots/${bot}`, shared: '/bots/shared' }),
+      roots: async (bot) => ({ own: `/bots/${bot}`, shared: '/bots/shared', windows: false }),
       list: files,
       read: files,
       bytes: files,

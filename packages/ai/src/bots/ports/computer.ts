@@ -9,7 +9,7 @@ import type {
   DesktopScreenOpts,
   DesktopShotOpts,
 } from '../../desktop/index.ts';
-import type { DesktopPort } from '../../guard/index.ts';
+import type { BotRoots, DesktopPort } from '../../guard/index.ts';
 import type { ElementInfo, FocusInfo } from '../../page-scripts/index.ts';
 import type { PhoneNative } from '../../phone/index.ts';
 
@@ -58,7 +58,7 @@ export interface FileText {
 
 export interface ComputerFs {
   /** The bot's own work folder and the one that all bots share, as real paths. */
-  roots(bot: BotId): Promise<{ own: string; shared: string }>;
+  roots(bot: BotId): Promise<Required<BotRoots>>;
   list(path: string, bot: BotId): Promise<FsEntry[]>;
   /** Numbered lines of a text, or a picture. */
   read(path: string, range: { offset?: number; limit?: number }, bot: BotId): Promise<FileText>;

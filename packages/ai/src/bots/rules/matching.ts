@@ -38,13 +38,13 @@ const checks = (action: PermAction, run: Pick<BotRun, 'origin'>, roots: Roots): 
       effects.some((listed) => listed === effect || (!strict && effectCovers(listed, effect))),
     tools: ({ tools }) => tools.includes(tool),
     commandPrefixes: ({ commandPrefixes: prefixes }, strict) =>
-      Boolean(command) && ((!strict && opaque) || prefixesMatch(prefixes, command!, strict)),
+      Boolean(command) && ((!strict && opaque) || prefixesMatch(prefixes, command!, strict, roots.windows)),
     hosts: ({ hosts }, strict) => hostsMatch(hosts, action, strict),
     paths: ({ paths }, strict) =>
       (path !== undefined && pathsMatch(paths, path, roots, strict)) ||
       (!strict &&
         command !== undefined &&
-        (opaque || pathsInCommand(command).some((one) => pathsMatch(paths, one, roots, false)))),
+        (opaque || pathsInCommand(command, roots.windows).some((one) => pathsMatch(paths, one, roots, false)))),
     sets: ({ sets }) => target.set !== undefined && sets.includes(target.set),
     mcp: ({ mcp }) =>
       mcp.some(({ server, tool: name }) => server === called?.server && (name === undefined || name === called.tool)),
@@ -61,7 +61,7 @@ export function ownerRuleMatches(
   const { match, list } = rule;
   if ((rule.bots && !rule.bots.includes(run.botId)) || action.effect === 'internal') return false;
   const strict = list === 'allow';
-  if (!match) return !strict && !exactPrefix && ruleWordsMatch(rule.text, action);
+  if (!match) return !strict && !exactPrefix && ruleWordsMatch(rule.text, action, roots.windows);
   if (exactPrefix && !match.commandPrefixes?.length) return false;
   const { command } = action.target ?? {};
   const harmful = Boolean(command) || action.risk === 'high' || action.effect === 'delete' || !action.reversible;
@@ -89,7 +89,7 @@ export function grantFor(action: PermAction, origin: string, roots: Roots): Rule
   const match: RuleMatch = { effects: [effect] };
   if (command) {
     if (isUngrantable(command, roots)) return null;
-    match.commandPrefixes = commandPrefixes(command);
+    match.commandPrefixes = commandPrefixes(command, roots.windows);
   } else if (mcp) match.mcp = [{ server: mcp.server, tool: mcp.tool }];
   else if (path && hosts.length === 0 && !set) {
     const rest = relativePath(path, roots);

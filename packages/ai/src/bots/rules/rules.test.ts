@@ -14,7 +14,7 @@ import {
   upsertRule,
 } from './index.ts';
 
-const roots = { own: '/bots/one', shared: '/bots/shared' };
+const roots = { own: '/bots/one', shared: '/bots/shared', windows: false };
 const context: ClassifyContext = {
   caps: { confineWrites: false, blockNetwork: false },
   roots,
@@ -96,6 +96,30 @@ it.each<[string, RuleMatch, PermAction, boolean, boolean]>([
   ['another tool of the server', { mcp: [{ server: 'mail' }] }, mail('send'), true, false],
 ])('judges %s as an ask rule and as a permission', (_, match, action, ask, allow) => {
   expect([covers(rule('ask', match), action), covers(rule('allow', match), action)]).toEqual([ask, allow]);
+});
+
+const onWindows = { own: 'C:\\bots\\one', shared: 'C:\\bots\\shared', windows: true };
+const powershell = (command: string) =>
+  classifyAction('bash', { command }, { ...context, roots: onWindows }, { family: 'command' });
+
+it.each<[string, RuleMatch, boolean, boolean]>([
+  ['Get-ChildItem C:\\Temp', { commandPrefixes: ['Get-ChildItem'] }, true, true],
+  ['Get-ChildItem C:\\Temp\\; Remove-Item x', { commandPrefixes: ['Get-ChildItem'] }, true, false],
+  ['Get-ChildItem C:\\Temp\\; ri x', { commandPrefixes: ['Remove-Item'] }, true, false],
+  ['echo "a”; Remove-Item x; echo “"', { commandPrefixes: ['echo'] }, true, false],
+  ['Remove-Item notes\\a.md', { paths: ['notes/**'] }, true, false],
+])('reads %j as PowerShell does', (command, match, ask, allow) => {
+  const judged = (['ask', 'allow'] as const).map((list) =>
+    ownerRuleMatches(rule(list, match), powershell(command), { botId: 'b_one', origin: 'owner' }, { roots: onWindows }),
+  );
+  expect(judged).toEqual([ask, allow]);
+});
+
+it('knows the floor and the folders of a Windows computer', () => {
+  expect(powershell('Set-Content C:\\Users\\u\\.ssh\\authorized_keys x').effect).toBe('security_setting');
+  expect(powershell('reg add HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run /v x').effect).toBe('persistence');
+  expect(grantFor(powershell('echo x > ..\\B\\a.txt'), 'owner', onWindows)).toBeNull();
+  expect(grantFor(powershell('echo x > a.txt'), 'owner', onWindows)).not.toBeNull();
 });
 
 it.each([

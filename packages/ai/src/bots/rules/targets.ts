@@ -1,17 +1,16 @@
 import {
+  type BotRoots,
   below,
+  commandRestricted,
   normalizeAbsPath,
   type PermAction,
   parseShellForGuard,
   pathPatternMatches,
+  spellingsOf,
   unquoteWord,
 } from '../../guard/index.ts';
 
-/** The bot's own work folder and the one that all bots share. */
-export interface Roots {
-  own: string;
-  shared?: string;
-}
+export type Roots = BotRoots;
 
 export const hostsOf = ({ target }: PermAction): string[] => target?.hosts ?? (target?.host ? [target.host] : []);
 
@@ -25,11 +24,11 @@ export function hostsMatch(listed: readonly string[], action: PermAction, strict
 }
 
 /** Below either folder: empty for the folder itself, null outside both. */
-export function relativePath(path: string, { own, shared }: Roots): string | null {
-  const absolute = normalizeAbsPath(path, own);
+export function relativePath(path: string, { own, shared, windows }: Roots): string | null {
+  const absolute = normalizeAbsPath(path, own, windows);
   if (absolute === null) return null;
   for (const root of [own, shared]) {
-    const folder = root && normalizeAbsPath(root, '');
+    const folder = root && normalizeAbsPath(root, '', windows);
     const rest = folder ? below(folder, absolute) : null;
     if (rest !== null) return rest;
   }
@@ -59,8 +58,8 @@ export function pathsMatch(patterns: readonly string[], path: string, roots: Roo
 }
 
 /** The words of a command that may be paths. */
-export const pathsInCommand = (command: string): string[] => {
-  const { segments, writes } = parseShellForGuard(command);
+export const pathsInCommand = (command: string, windows: boolean): string[] => {
+  const { segments, writes } = parseShellForGuard(command, windows);
   return [...writes, ...segments.flatMap((segment) => segment.split(/[\s=]+/).slice(1)).map(unquoteWord)].filter(
     Boolean,
   );
@@ -70,18 +69,26 @@ const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
 const begins = (segment: string, prefix: string) => segment === prefix || segment.startsWith(`${prefix} `);
 
 /** An "ask" rule holds when one simple command begins so, a permission only when each of them does. */
-export function prefixesMatch(prefixes: readonly string[], command: string, strict: boolean): boolean {
-  const { segments } = parseShellForGuard(command);
-  const listed = (segment: string) => prefixes.some((prefix) => begins(plain(segment), prefix));
-  return strict ? segments.length > 0 && segments.every(listed) : segments.some(listed);
+export function prefixesMatch(
+  prefixes: readonly string[],
+  command: string,
+  strict: boolean,
+  windows: boolean,
+): boolean {
+  if (!strict)
+    return spellingsOf(command, windows).some((text) =>
+      prefixes.some((prefix) => commandRestricted(`${prefix} *`, plain(text), windows)),
+    );
+  const { segments } = parseShellForGuard(command, windows);
+  return segments.length > 0 && segments.every((segment) => prefixes.some((prefix) => begins(plain(segment), prefix)));
 }
 
 /** Their second word says what they do. */
 const WITH_SUBCOMMANDS = /^(git|npm|pnpm|yarn|cargo|go|docker|kubectl|brew|apt|pip3?|gh|systemctl)$/;
 
 /** What "always" covers of a command: a subcommand where the program has such, else the command as it was shown. */
-export function commandPrefixes(command: string): string[] {
-  const segments = parseShellForGuard(command).segments.map(plain);
+export function commandPrefixes(command: string, windows: boolean): string[] {
+  const segments = parseShellForGuard(command, windows).segments.map(plain);
   return [
     ...new Set(
       segments.map((segment) => {
@@ -94,7 +101,7 @@ export function commandPrefixes(command: string): string[] {
 
 /** A permission can't tell what else such a command would do another time. */
 export function isUngrantable(command: string, roots: Roots): boolean {
-  const { opaque, moves, words, writes } = parseShellForGuard(command);
+  const { opaque, moves, words, writes } = parseShellForGuard(command, roots.windows);
   return (
     opaque ||
     moves ||

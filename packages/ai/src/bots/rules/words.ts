@@ -49,7 +49,7 @@ function containsPhrase(text: string, phrase: string): boolean {
 const lastName = (path: string | undefined) => path?.split(/[/\\]/).findLast(Boolean);
 
 /** Whether a rule that is only words speaks of this call. It tightens, so in doubt it holds. */
-export function ruleWordsMatch(ruleText: string, action: PermAction): boolean {
+export function ruleWordsMatch(ruleText: string, action: PermAction, windows: boolean): boolean {
   const text = ruleText.toLowerCase();
   const { tool, effect, target = {}, leavesComputer, reversible } = action;
   const pseudo: PermEffect | undefined =
@@ -60,7 +60,7 @@ export function ruleWordsMatch(ruleText: string, action: PermAction): boolean {
         : undefined;
   if (WORDS[effect]?.test(text) || (pseudo && WORDS[pseudo]?.test(text))) return true;
   if ((leavesComputer && LEAVES.test(text)) || (!reversible && IRREVERSIBLE.test(text))) return true;
-  const programs = target.command ? parseShellForGuard(target.command).words : [];
+  const programs = target.command ? parseShellForGuard(target.command, windows).words : [];
   const names = [
     tool,
     target.set,

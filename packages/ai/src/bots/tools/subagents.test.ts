@@ -75,6 +75,7 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
           ports,
           () => [act],
           () => 'p',
+          false,
         ).tool,
       ],
       recordOf: (tool, args) =>

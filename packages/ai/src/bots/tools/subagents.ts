@@ -40,6 +40,7 @@ export function subagentTool(
   { models, log }: Pick<BotPorts, 'models' | 'log'>,
   tools: () => AgentTool[],
   systemPrompt: () => string,
+  windows: boolean,
 ): BotTool {
   const agents = BUILTIN_AGENTS();
   return botTool<TaskArgs>(
@@ -86,7 +87,7 @@ export function subagentTool(
             log: (...parts) => log('bot-subagent', run().id, ...parts),
             model: async () => ({ model, thinkingLevel: models.effort(model, config.effort) }),
             systemPrompt,
-            tools: async (_label, request) => subagent.guard(subagentTools(tools(), request)),
+            tools: async (_label, request) => subagent.guard(subagentTools(tools(), request, windows)),
             worktree: async () => null,
           },
           {

@@ -75,7 +75,7 @@ export function createToolset({
       const named = sets.filter((set) => set.name.trim().toLowerCase() === name);
       return sets.find(({ id }) => id === wanted) ?? (named.length === 1 ? named[0] : null);
     };
-    const resolvePath = (path: string) => normalizeAbsPath(path, roots.own) ?? path;
+    const resolvePath = (path: string) => normalizeAbsPath(path, roots.own, roots.windows) ?? path;
     const place = { computer, bot: bot.id, run: run.id, session, sandboxed: info.caps.confineWrites };
     // A subagent can't ask the owner, whom nearly everything there needs.
     function screenTools(): BotTool[] {
@@ -105,6 +105,7 @@ export function createToolset({
         ports,
         () => ownWork.filter(isOffered).map(({ tool }) => tool),
         () => prompt,
+        roots.windows,
       ),
       ...(info.caps.confineWrites && computer.storm?.available() ? [dudorTool(computer.storm, context)] : []),
       ...screenTools(),

@@ -87,6 +87,14 @@ export interface PermAction {
   seen?: PageFacts;
 }
 
+/** A bot's own folder and the one that all bots share. */
+export interface BotRoots {
+  own: string;
+  shared?: string;
+  /** Whether they lie on a Windows computer, whose paths and commands mean something else. */
+  windows: boolean;
+}
+
 export interface ClassifyContext {
   botId?: string;
   chatId?: string;
@@ -99,7 +107,7 @@ export interface ClassifyContext {
   tainted?: boolean;
   /** What this computer's command sandbox can do. */
   caps: { confineWrites: boolean; blockNetwork: boolean };
-  roots: { own: string; shared?: string };
+  roots: BotRoots;
   /** Hosts that the chat already trusts. */
   okHosts: ReadonlySet<string>;
   /** MCP servers already used in this run. */

@@ -12,7 +12,7 @@ import {
 
 const context: ClassifyContext = {
   caps: { confineWrites: true, blockNetwork: true },
-  roots: { own: '/bot', shared: '/shared' },
+  roots: { own: '/bot', shared: '/shared', windows: false },
   okHosts: new Set(['known.org']),
   mcpUsed: new Set(),
   tainted: true,

@@ -33,7 +33,10 @@ const INVALID: Classification = {
 
 /** Commands that set up something to run later, or change who may do what. */
 const FLOOR_COMMANDS = [
-  ['persistence', /^(crontab|launchctl|schtasks|at|systemctl .*\benable\b.*|reg add .*\\run\b.*)( |$)/i],
+  [
+    'persistence',
+    /^(crontab|launchctl|schtasks|at|systemctl .*\benable\b.*|reg add .*[\\/]run(once)?\b.*|[ns]e[wt]-itemproperty .*[\\/]run(once)?\b.*|register-scheduledtask)( |$)/i,
+  ],
   [
     'security_setting',
     /^(sudo|doas|passwd|visudo|security|spctl|csrutil|tccutil|ufw|iptables|netsh|set-mppreference)( |$)/i,
@@ -43,14 +46,14 @@ const FLOOR_COMMANDS = [
 /** The name of the root in which a path lies. */
 function rootOf(path: string | null, { roots }: ClassifyContext): 'own' | 'shared' | undefined {
   return (['own', 'shared'] as const).find((name) => {
-    const root = normalizeAbsPath(roots[name] ?? '', '');
+    const root = normalizeAbsPath(roots[name] ?? '', '', roots.windows);
     return path !== null && root !== null && contains(root, path);
   });
 }
 
 /** What a command would set up or change for good, whatever else it does. */
-export function floorOfCommand(command: string, writes: string[]): PermEffect | null {
-  const readings = invocationsOf(command).invocations.flatMap((invocation) => invocation.readings);
+export function floorOfCommand(command: string, writes: string[], windows: boolean): PermEffect | null {
+  const readings = invocationsOf(command, windows).invocations.flatMap((invocation) => invocation.readings);
   const byName = FLOOR_COMMANDS.find(([, name]) => readings.some((words) => name.test(words.join(' ').slice(0, 500))));
   const paths = [...writes, ...readings.flatMap((words) => words.slice(1))];
   return byName?.[0] ?? paths.map(floorEffect).find(Boolean) ?? null;
@@ -61,14 +64,15 @@ function classifyCommand(input: Input, context: ClassifyContext): Classification
   if (!command.trim()) return INVALID;
   const sandboxed = context.caps.confineWrites && input.disable_sandbox !== true;
   const offline = sandboxed && input.network !== true && context.caps.blockNetwork;
-  const facts = parseShellForGuard(command);
-  const hosts = hostsInCommand(command);
+  const { own, windows } = context.roots;
+  const facts = parseShellForGuard(command, windows);
+  const hosts = hostsInCommand(command, windows);
   const isPrivate = hosts.some(isPrivateHost);
   const escapes = (target: string) =>
     !isHarmlessTarget(target) &&
     (/[$`]/.test(target) ||
-      (facts.moves && normalizeAbsPath(target, '') === null) ||
-      !rootOf(normalizeAbsPath(target, context.roots.own), context));
+      (facts.moves && normalizeAbsPath(target, '', windows) === null) ||
+      !rootOf(normalizeAbsPath(target, own, windows), context));
   const opaque = facts.opaque || facts.writes.some(escapes) || (!offline && isPrivate);
   const family = [...new Set(facts.words)].sort().join('+');
   const common = {
@@ -79,7 +83,7 @@ function classifyCommand(input: Input, context: ClassifyContext): Classification
   // A grant for a command that cannot be known would cover every later one.
   const grant = opaque ? {} : { grantKey: `exec_net:${family}` };
   if (sandboxed) return { ...common, ...IRREVERSIBLE_SENDING, ...grant, effect: 'exec_net', risk: 'medium' };
-  const floor = floorOfCommand(command, facts.writes);
+  const floor = floorOfCommand(command, facts.writes, windows);
   return { ...common, ...IRREVERSIBLE_SENDING, effect: floor ?? 'exec_unsandboxed', risk: floor ? 'floor' : 'high' };
 }
 
@@ -89,7 +93,7 @@ function classifyPath(
   effect: PermEffect,
   context: ClassifyContext,
 ): Classification {
-  const absolute = written === null ? null : normalizeAbsPath(written, context.roots.own);
+  const absolute = written === null ? null : normalizeAbsPath(written, context.roots.own, context.roots.windows);
   const path = absolute ?? shown;
   const reversible = effect === 'read_local';
   const floor = floorEffect(path);

@@ -88,13 +88,14 @@ function classifyTyped(
   steps: readonly DesktopStep[],
   level: number,
   app: string,
-  { bundle }: RiskCtx,
+  { bundle, platform }: RiskCtx,
   target: NonNullable<Classification['target']>,
 ): Classification {
   const typed = termCommand(steps);
   const command = typed.command.trim();
-  const facts = parseShellForGuard(command);
-  const hosts = hostsInCommand(command);
+  const windows = platform === 'win32';
+  const facts = parseShellForGuard(command, windows);
+  const hosts = hostsInCommand(command, windows);
   const opaque =
     typed.opaque ||
     !command ||
@@ -105,7 +106,7 @@ function classifyTyped(
     facts.writes.some((path) => !/^([/~]|[a-z]:)/i.test(path)) ||
     hosts.some(isPrivateHost);
   const byLevel = ({ 3: 'payment', 2: 'security_setting' } as const)[level];
-  const floor = byLevel ?? floorOfCommand(command, facts.writes);
+  const floor = byLevel ?? floorOfCommand(command, facts.writes, windows);
   return {
     effect: floor ?? 'exec_unsandboxed',
     risk: floor ? 'floor' : 'high',

@@ -31,7 +31,7 @@ function classify(act: PageAct, input: object, situation: Situation = {}) {
   };
   const context: ClassifyContext = {
     caps: { confineWrites: false, blockNetwork: false },
-    roots: { own: '/bot' },
+    roots: { windows: false, own: '/bot' },
     okHosts: new Set(['known.example']),
     mcpUsed: new Set(),
     ...(sub && { sub }),

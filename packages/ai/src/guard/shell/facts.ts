@@ -1,3 +1,4 @@
+import { fromPowerShell, readingsOf } from './powershell.ts';
 import { type SimpleCommand, scanShell, type Token } from './scan.ts';
 
 export interface ShellFacts {
@@ -86,9 +87,16 @@ function invocationOf(command: SimpleCommand): Invocation | null {
   return { command, tokens, name, args: values.slice(at + 1), readings };
 }
 
+const isPowerShell = (name: string) => name === 'powershell' || name === 'pwsh';
+
 /** The shell text that a command hands to another shell. */
 function innerText({ name, args }: Invocation): string | undefined {
   if (name === 'eval') return args.join(' ');
+  if (name === 'invoke-expression' || name === 'iex' || isPowerShell(name)) {
+    const command = args.findIndex((arg) => /^[-/]c/i.test(arg));
+    const code = command < 0 ? args.filter((arg) => !arg.startsWith('-')) : args.slice(command + 1);
+    return fromPowerShell(code.join(' ')).text;
+  }
   const option = SHELLS.has(name) ? args.findIndex(isCommandOption) : -1;
   return option < 0 ? undefined : (args[option + 1] ?? '');
 }
@@ -100,6 +108,8 @@ function runsUnknownCode({ name, args, command }: Invocation): boolean {
   if (name === '?' || RUNS_ARGUMENTS.has(name)) return true;
   if (name === 'find') return args.some((arg) => FIND_ACTIONS.has(arg));
   const readsInput = command.hereDocument || args.every((arg) => arg.startsWith('-'));
+  // Windows' own takes its first words for a command, not for the name of a script.
+  if (name === 'powershell' && !args.some((arg) => /^[-/]f/i.test(arg))) return true;
   if (SHELLS.has(name)) return readsInput || args.some(isCommandOption);
   if (!INTERPRETER.test(name)) return false;
   const takesCode = (arg: string) =>
@@ -107,8 +117,12 @@ function runsUnknownCode({ name, args, command }: Invocation): boolean {
   return readsInput || args[0] === 'eval' || args.some(takesCode);
 }
 
-/** Everything that a command line can be seen to run, at any depth. */
-export function invocationsOf(text: string, depth = 0): { invocations: Invocation[]; opaque: boolean } {
+interface Invocations {
+  invocations: Invocation[];
+  opaque: boolean;
+}
+
+function invocationsIn(text: string, depth: number): Invocations {
   const scan = scanShell(text, depth);
   const invocations: Invocation[] = [];
   let { opaque } = scan;
@@ -117,14 +131,23 @@ export function invocationsOf(text: string, depth = 0): { invocations: Invocatio
     if (!invocation) continue;
     opaque ||= runsUnknownCode(invocation);
     const inner = innerText(invocation);
-    if (inner) for (const found of invocationsOf(inner, command.depth + 1).invocations) invocations.push(found);
+    if (inner) for (const found of invocationsIn(inner, command.depth + 1).invocations) invocations.push(found);
     invocations.push(invocation);
   }
   return { invocations, opaque };
 }
 
-export function parseShellForGuard(command: string): ShellFacts {
-  const { invocations, opaque } = invocationsOf(command);
+/** Everything that a command line can be seen to run, at any depth and in each shell that may get it. */
+export function invocationsOf(command: string, windows: boolean): Invocations {
+  const found = readingsOf(command, windows).map(({ text }) => invocationsIn(text, 0));
+  return {
+    invocations: found.flatMap(({ invocations }) => invocations),
+    opaque: found.some(({ opaque }) => opaque),
+  };
+}
+
+export function parseShellForGuard(command: string, windows = false): ShellFacts {
+  const { invocations, opaque } = invocationsOf(command, windows);
   const facts: ShellFacts = { segments: [], words: [], writes: [], moves: false, opaque };
   for (const { name, tokens } of invocations) {
     for (const token of tokens) if (token.redir === 'write') facts.writes.push(token.value);

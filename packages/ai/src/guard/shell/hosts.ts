@@ -1,5 +1,6 @@
 import { formatIpv4, formatIpv6, hostOfUrl, parseIpv4, parseIpv6 } from '../addresses.ts';
 import { wordSet } from './facts.ts';
+import { readingsOf } from './powershell.ts';
 import { unquoteWord } from './unquote.ts';
 
 const URL_TAIL = /:\/\/[^\s'"`<>|;()]+/g;
@@ -49,9 +50,10 @@ function* hostsIn(text: string): Generator<string | null> {
 }
 
 /** Host names and addresses named anywhere in a command, however they are quoted. */
-export function hostsInCommand(command: string): string[] {
+export function hostsInCommand(command: string, windows = false): string[] {
   const hosts = new Set<string>();
-  for (const form of new Set([command, unquoteWord(command), command.replaceAll('\\', '')]))
+  const readings = readingsOf(command, windows).flatMap(({ text }) => [text, unquoteWord(text)]);
+  for (const form of new Set([command, ...readings, command.replaceAll('\\', '')]))
     for (const host of hostsIn(form)) if (host) hosts.add(host);
   return [...hosts];
 }

@@ -73,7 +73,7 @@ test('hints at installing git only when git itself is missing', () => {
 describe('hostile text', () => {
   const context = {
     caps: { confineWrites: false, blockNetwork: false },
-    roots: { own: '/p' },
+    roots: { own: '/p', windows: false },
     okHosts: new Set<string>(),
     mcpUsed: new Set<string>(),
   };
@@ -113,7 +113,14 @@ describe('hostile text', () => {
   test.each(units)('made of %j is judged in linear time', (unit) => {
     const command = `rm ${unit.repeat(200_000 / unit.length)}`;
     const judge = (text: string) => {
-      permDecide({ mode: 'auto', root: '/p', home: '/h', rules, call: { tool: 'bash', input: { command: text } } });
+      permDecide({
+        mode: 'auto',
+        root: '/p',
+        home: '/h',
+        windows: false,
+        rules,
+        call: { tool: 'bash', input: { command: text } },
+      });
       classifyAction('bash', { command: text }, context, { family: 'command' });
       redact(text);
     };
