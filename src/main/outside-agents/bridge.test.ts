@@ -48,7 +48,8 @@ async function start(rules = NO_RULES) {
   const cards = createCards({ show: nothing, remove: nothing });
   const ran: string[] = [];
   const executor: CallPorts['executor'] = async () => ({
-    needsAsk: (mode, tool, input, confirm) => extNeedsAsk(mode, { windows: false, rules, call: { tool, input } }, confirm),
+    needsAsk: (mode, tool, input, confirm) =>
+      extNeedsAsk(mode, { windows: false, rules, call: { tool, input } }, confirm),
     async execAppTool(_, { name, write }, args, __, { approve }) {
       if (write) await approve({ tool: name, title: name, detail: '' }, args);
       ran.push(name);

@@ -18,7 +18,14 @@ function guarded(mode: PermMode, decision: Decision = 'allow', block = false) {
   const cards: GateCard[] = [];
   const events: KvEvent[] = [];
   const engine = createPermGuard({
-    ...{ windows: false, perm: () => ({ mode }), rules: () => NO_RULES, addRule() {}, log() {}, complete: async () => '' },
+    ...{
+      windows: false,
+      perm: () => ({ mode }),
+      rules: () => NO_RULES,
+      addRule() {},
+      log() {},
+      complete: async () => '',
+    },
     async ask(_, card) {
       cards.push(card);
       return decision;

@@ -34,7 +34,9 @@ it.each<[string, Gated[], string]>([
   const verdicts = (['plan', 'manual', 'edits'] as const).map(
     (mode) =>
       calls
-        .map(({ call }) => permDecide({ mode, windows: false, rules: NO_RULES, call, root: '/p', home: '/home/u' }).action)
+        .map(
+          ({ call }) => permDecide({ mode, windows: false, rules: NO_RULES, call, root: '/p', home: '/home/u' }).action,
+        )
         .find((action) => action !== 'allow') ?? 'allow',
   );
   expect(verdicts.join(' ')).toBe(expected);

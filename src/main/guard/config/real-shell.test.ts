@@ -56,8 +56,15 @@ function run(line: string, shell = 'bash') {
 }
 
 const verdict = (command: string, mode: PermMode, rules: Partial<PermRules> = {}) =>
-  permDecide({ mode, root, home, windows: false, disk, rules: { ...NO_RULES, ...rules }, call: { tool: 'bash', input: { command } } })
-    .action;
+  permDecide({
+    mode,
+    root,
+    home,
+    windows: false,
+    disk,
+    rules: { ...NO_RULES, ...rules },
+    call: { tool: 'bash', input: { command } },
+  }).action;
 
 /** One command line to a row; signs stand for what a row of a raw template cannot hold. */
 const lines = (table: string) =>
@@ -449,6 +456,8 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     ['edit_file', { path: 'meta/config' }, 'ask'],
   ])('judges %s of %j by its real place', (tool, input, action) => {
     const rules = { ...NO_RULES, allow: ['Edit(**)', 'Read(./**)'] };
-    expect(permDecide({ mode: 'edits', root, home, windows: false, disk, rules, call: { tool, input } }).action).toBe(action);
+    expect(permDecide({ mode: 'edits', root, home, windows: false, disk, rules, call: { tool, input } }).action).toBe(
+      action,
+    );
   });
 });
