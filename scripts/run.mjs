@@ -1,32 +1,94 @@
 // Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
-import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { writeLists } from './lists.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const [task, ...rest] = process.argv.slice(2);
+/** Older ones lack what the application calls. */
+const hasNewNode = Number.parseInt(process.versions.node, 10) >= 24;
+const GIGABYTE = 1024 ** 3;
+const windows = process.platform === 'win32';
 
+let job;
+let interrupted = false;
+
+/** Runs one program to its end and gives its exit code. */
 function run(command, args, options = {}) {
-  const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
-  if (result.error) throw result.error;
-  return result.status ?? 1;
+  job = spawn(command, args, { cwd: root, stdio: 'inherit', ...options });
+  return new Promise((resolve, reject) => job.on('error', reject).on('close', (code) => resolve(code ?? 1)));
 }
 
-function installPackages() {
+// A terminal tells the job itself; this waits for it.
+process.on('SIGINT', () => {
+  interrupted = true;
+});
+process.on('SIGTERM', () => job?.kill());
+// Whoever ends npm reaches only the shell between, which does not pass it on.
+const shell = process.ppid;
+setInterval(() => process.ppid === shell || job?.kill(), 500).unref();
+
+function ownNode() {
+  const file = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+  return existsSync(file) ? file : undefined;
+}
+
+function freeSpace() {
+  const { bavail, bsize } = statfsSync(root);
+  return bavail * bsize;
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Windows runs it by a shell, which takes one line. */
+const npm = (args, options) =>
+  windows ? run(['npm.cmd', ...args].join(' '), [], { shell: true, ...options }) : run('npm', args, options);
+
+/** By itself npm waits for minutes before it says so. */
+async function isOffline() {
+  const asked = npm(['ping', '--fetch-retries=0', '--fetch-timeout=15000'], { stdio: ['ignore', 'ignore', 'pipe'] });
+  let said = '';
+  job.stderr.on('data', (text) => {
+    said += text;
+  });
+  await asked;
+  return /EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|TIMEDOUT|TIMEOUT/.test(said);
+}
+
+async function installPackages() {
   const stamp = join(root, 'node_modules', '.installed');
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   const first = !existsSync(join(root, 'node_modules', '.package-lock.json'));
+  const noRoom = `The disk that holds ${root} is full: the packages need 2 GB. Make room, then try again.`;
+  if (first && freeSpace() < GIGABYTE) stop(noRoom);
   console.log(first ? 'Installing packages, which can take a few minutes…' : 'Bringing the packages up to date…');
-  const windows = process.platform === 'win32';
+  const offline = await isOffline();
+  if (interrupted) process.exit(130);
   // Later installs only change what differs: "ci" would first delete every package, also under a running instance.
   const install = first ? ['ci'] : ['install', '--no-save'];
-  const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
-  const status = run(windows ? 'npm.cmd' : 'npm', [...install, ...quiet], { shell: windows });
-  if (status !== 0) process.exit(status);
-  writeFileSync(stamp, lock);
+  const quiet = ['--no-audit', '--no-fund', '--loglevel=error', ...(offline ? ['--offline'] : [])];
+  // A first install begins anew next time. What an update leaves half done nobody would notice: npm has to undo it.
+  const interrupt = () =>
+    first && !windows ? job.kill('SIGKILL') : console.log('\nnpm undoes what it has begun, which can take minutes…');
+  process.once('SIGINT', interrupt);
+  const status = await npm([...install, ...quiet]);
+  process.off('SIGINT', interrupt);
+  if (interrupted) process.exit(130);
+  if (status !== 0 && freeSpace() < GIGABYTE / 10) stop(noRoom);
+  if (status !== 0 && offline)
+    stop('The packages could not be installed: there is no network. Connect, then try again.');
+  if (status !== 0) {
+    const running = windows && !first ? ' If Lumivane is still running, quit it first, also in the tray.' : '';
+    stop(`The packages could not be installed. This needs a network and 2 GB of room. Then try again.${running}`);
+  }
+  // Without either Node the next start tries again.
+  if (ownNode() || hasNewNode) writeFileSync(stamp, lock);
 }
 
 const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
@@ -37,7 +99,7 @@ const onPath = (name) =>
   });
 
 /** Debian's package where this process may install it; elsewhere a word on what to do. */
-function installBrowser() {
+async function installBrowser() {
   if (process.env.KQ_CHROMIUM || process.platform !== 'linux' || browsers.some(onPath)) return;
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     console.log('Installing Chromium from the system’s packages…');
@@ -45,41 +107,30 @@ function installBrowser() {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     };
-    run('apt-get', ['update'], quiet);
+    await run('apt-get', ['update'], quiet);
     const packages = ['chromium', 'fonts-noto-cjk'];
-    if (run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet) === 0) return;
+    if ((await run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet)) === 0) return;
   }
-  console.error(
+  stop(
     'Lumivane needs Chromium. Install it from your system’s packages (Debian, Ubuntu: "sudo apt install chromium") or set KQ_CHROMIUM to its program file.',
   );
-  process.exit(1);
 }
 
-installPackages();
+await installPackages();
 writeLists();
-if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) installBrowser();
+if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) await installBrowser();
+if (interrupted) process.exit(130);
 
-const node = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
-if (!existsSync(node) && Number.parseInt(process.versions.node, 10) < 24) {
-  console.error(
-    'Node 24 is missing. "npm rebuild node --ignore-scripts=false" puts the project\'s own copy in its place.',
+const node = ownNode() ?? (hasNewNode ? process.execPath : undefined);
+if (!node) {
+  stop(
+    `Lumivane needs Node.js 24 or later. Its own copy is missing, and yours is ${process.version}. Install a newer one from https://nodejs.org, then try again.`,
   );
-  process.exit(1);
 }
-const job = spawn(existsSync(node) ? node : process.execPath, [join(root, 'scripts', `${task}.mjs`), ...rest], {
-  cwd: root,
-  stdio: 'inherit',
-  env: {
-    ...process.env,
-    PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
-    // Halves the time that it takes to load the sources.
-    NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
-  },
-});
-job.on('exit', (code) => process.exit(code ?? 1));
-// A terminal tells the job itself; this waits for it.
-process.on('SIGINT', () => {});
-process.on('SIGTERM', () => job.kill());
-// Whoever ends npm reaches only the shell between, which does not pass it on.
-const shell = process.ppid;
-setInterval(() => process.ppid === shell || job.kill(), 500);
+const env = {
+  ...process.env,
+  PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter),
+  // Halves the time that it takes to load the sources.
+  NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
+};
+process.exit(await run(node, [join(root, 'scripts', `${task}.mjs`), ...rest], { env }));
