@@ -7,14 +7,15 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 // Each running step listens for the end, and the checks all run at once.
 process.setMaxListeners(0);
 
+const windows = process.platform === 'win32';
+/** A line for the shell, by which alone Windows runs the tools' scripts. */
+const lineOf = (parts) => parts.map((part) => (/[^\w.:\\/=-]/.test(part) ? `"${part}"` : part)).join(' ');
+
 /** Runs one program of the project to its end; gives its exit code and what it printed. */
 export function step(command, args, { show = false } = {}) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, {
-      cwd: root,
-      stdio: show ? 'inherit' : ['ignore', 'pipe', 'pipe'],
-      shell: process.platform === 'win32',
-    });
+    const options = { cwd: root, stdio: show ? 'inherit' : ['ignore', 'pipe', 'pipe'], shell: windows };
+    const child = windows ? spawn(lineOf([command, ...args]), [], options) : spawn(command, args, options);
     const end = () => child.kill();
     process.on('SIGTERM', end);
     let output = '';

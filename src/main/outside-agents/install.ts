@@ -22,6 +22,8 @@ export function cliBody(executable: string, script: string, dataDir: string | un
         '@echo off',
         `rem ${CLI_MARK}`,
         'setlocal',
+        // It reads each line in the console's code page, which is an old one.
+        /[^\x20-\x7e]/.test(`${executable}${script}${dataDir}`) && 'chcp 65001 >nul',
         dataDir && `set ${batchQuoted(`KQ_USER_DATA=${dataDir}`)}`,
         `set ${SCRIPT_RUNNER}=1`,
         `${batchQuoted(executable)} ${batchQuoted(script)} %*`,

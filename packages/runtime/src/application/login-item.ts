@@ -49,7 +49,9 @@ const inRegistry: Item = {
     }
   },
   write(command) {
-    const line = command.map((part) => `"${part}"`).join(' ');
+    // By itself Node opens a console window, and ends when that is closed.
+    const hidden = [join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'conhost.exe'), '--headless'];
+    const line = [...hidden, ...command.map((part) => `"${part}"`)].join(' ');
     registry('add', runKey, '/v', 'Lumivane', '/d', line, '/f');
   },
   remove: () => void registry('delete', runKey, '/v', 'Lumivane', '/f'),
