@@ -13,6 +13,7 @@ await server.listen().catch((error) => {
 const [address] = server.resolvedUrls.local;
 console.log(`The pages are at ${address}, also for any browser without the application.`);
 console.log('Starting Lumivane on them. Edits of the pages show at once, those of src/main at the next start…');
+console.log('The first time the window stays empty for some seconds, until the pages’ packages are prepared.');
 
 const application = spawn(process.execPath, [program, ...programArguments()], {
   stdio: 'inherit',

@@ -51,7 +51,7 @@ it('finds and downloads a model, talks with it, and leaves no engine behind', { 
   await page.getByText('已暂停 · 150 KB / 300 KB').waitFor();
   await button('继续').click();
   await page.getByText('运行 GGUF 模型需要 llama.cpp').waitFor();
-  await page.getByText('brew install llama.cpp').waitFor();
+  await page.getByRole('link', { name: 'llama.cpp' }).waitFor();
   expect(readFileSync(`${folder}/Tiny-Q4_K_M.gguf`).equals(weights)).toBe(true);
 
   sandbox.install({ 'llama-server': fakeEngine(model.url) });

@@ -2,7 +2,8 @@ import { requestChannels } from '@lumivane/core/capabilities';
 import { wrapHandlers } from '@lumivane/runtime';
 import { unanswered } from './unanswered.ts';
 
-const answered = new Set<string>();
+/** At first those whose handlers come with the first bot. */
+const answered = new Set<string>(['bot:app-tool:done', 'bot:app-tool:ready']);
 
 // Loading this folder begins the count, so it loads before anything registers.
 wrapHandlers((channel, handler) => {

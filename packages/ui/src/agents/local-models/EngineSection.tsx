@@ -34,14 +34,19 @@ function useChoice(stored: number, store: (value: number) => Promise<void>) {
 function GgufEngineRow({ status: { engines } }: Props) {
   const found = factLine(engines.llama && 'llama.cpp', engines.lmstudio && 'LM Studio');
   const os = useAppStore((state) => state.platform?.os);
-  const command = os === 'win' ? 'winget install llama.cpp' : 'brew install llama.cpp';
+  const command = os && { win: 'winget install llama.cpp', mac: 'brew install llama.cpp', linux: '' }[os];
   const howToGet = (
     <>
       {tx('安装其中一个，这里就会自己找到它：')}{' '}
       <a href="https://github.com/ggml-org/llama.cpp/releases" target="_blank" rel="noreferrer">
         llama.cpp
       </a>{' '}
-      (<code>{command}</code>){' · '}
+      {command && (
+        <>
+          (<code>{command}</code>)
+        </>
+      )}
+      {' · '}
       <a href="https://lmstudio.ai" target="_blank" rel="noreferrer">
         LM Studio
       </a>

@@ -12,8 +12,8 @@ import syncEnglish from './sync.en.md?raw';
 import syncChinese from './sync.zh.md?raw';
 
 const DOCS = [
-  { id: 'sync', name: () => tx('多台设备与备份'), text: () => mt(syncChinese, syncEnglish) },
   { id: 'guide', name: () => tx('使用说明'), text: () => mt(guideChinese, guideEnglish) },
+  { id: 'sync', name: () => tx('多台设备与备份'), text: () => mt(syncChinese, syncEnglish) },
 ] as const;
 
 /** The help documents, one at a time. */

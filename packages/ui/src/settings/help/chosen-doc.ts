@@ -1,3 +1,3 @@
 import { preference } from '../../kit/preferences/index.ts';
 
-export const helpDoc = preference('help-doc', 'sync');
+export const helpDoc = preference('help-doc', 'guide');
