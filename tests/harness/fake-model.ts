@@ -5,6 +5,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messagesWire } from './fake-messages.ts';
 import { responsesWire } from './fake-responses.ts';
+import { refusalOf } from './vendor-rules.ts';
 
 export interface WireMessage {
   role: string;
@@ -171,10 +172,11 @@ export type FakeModel = Awaited<ReturnType<typeof startFakeModel>>;
 
 /**
  * A model on loopback that says what the test tells it to: first what was queued with `reply`, then `standing`.
- * A request for which nothing is scripted is refused with status 400.
+ * A request for which nothing is scripted is refused with status 400, as is one that some vendor would not take.
  */
 export async function startFakeModel(standing?: Scripted) {
   const queue: Scripted[] = [];
+  const refused: string[] = [];
   const requests: ModelRequest[] = [];
   let title = '';
 
@@ -194,6 +196,11 @@ export async function startFakeModel(standing?: Scripted) {
         tools: body.tools?.map((tool) => tool.function.name) ?? [],
         aborted: false,
       };
+      const refusal = wire === chatWire && refusalOf(body);
+      if (refusal) {
+        refused.push(refusal);
+        return await send(wire, { error: { status: 400, message: refusal } }, request, response);
+      }
       // A conversation asks for its title at a moment that no test foresees.
       if (request.last.startsWith('<user>\n')) return await send(wire, { text: title }, request, response);
       const script = queue.shift() ?? standing ?? { error: { status: 400, message: 'No reply is scripted' } };
@@ -231,6 +238,8 @@ export async function startFakeModel(standing?: Scripted) {
       CLAUDE_CODE_MAX_RETRIES: '1',
     },
     requests,
+    /** Why requests were refused that some vendor would not take. They are not among the others. */
+    refused,
     /** Queues one reply for each of the next requests. */
     reply: (...replies: Scripted[]): void => void queue.push(...replies),
     /** Sets what is answered whenever the queue is empty; without a script, nothing is. */

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { APP_TOOL_DECLS as extToolDecls } from '@lumivane/ai/library-tools';
+import { declaredSchema } from '@lumivane/ai/tool-schema';
 import { mt } from '@lumivane/core/i18n';
 import type { ExtTool, ToolsCache } from '../../agent-socket/index.ts';
 import { saveFile } from '../save/index.ts';
@@ -8,7 +9,7 @@ export const toolList = (): ExtTool[] =>
   extToolDecls.map(({ name, description, parameters, write, confirm }) => ({
     name,
     description,
-    inputSchema: structuredClone(parameters),
+    inputSchema: declaredSchema(parameters),
     ...(write && { write: true }),
     ...(confirm && { confirm: true }),
   }));

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { declaredSchema } from '@lumivane/ai/tool-schema';
 import { getLang } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
 import { commandEnvironment, commandShell, sandboxed, sandboxSettings } from '../commands/index.ts';
@@ -71,7 +72,8 @@ const isWindows = process.platform === 'win32';
 
 export const agentFolder = (): string => join(getFolder('userData'), 'pi-agent');
 
-const declarations = (tools: PiTool[]) => tools.map(({ run: _, ...declaration }) => declaration);
+const declarations = (tools: PiTool[]) =>
+  tools.map(({ run: _, ...tool }) => ({ ...tool, parameters: declaredSchema(tool.parameters) }));
 
 /** A turn whose signature differs from the running Pi's gets a new one. */
 export const procSig = ({ cwd, model, auth, system, bare, window, tiered, tools }: LaunchOptions): string =>

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { withAnswerRoom } from './answer-room.ts';
@@ -60,6 +61,22 @@ it('gives Pi more room for a call that was cut and for deep thoughts, but for no
     room('max_tokens', { reasoning_effort: 'low', messages: later }),
     room('max_tokens', { max_tokens: 900, messages: [cut] }),
   ]).toEqual([128_000, 128_000, 48_000, 32_000, 900]);
+});
+
+it('sends what Pi asks in a form that the vendor takes', async () => {
+  const upstream = await serve(async (request, response) => {
+    const { messages, reasoning } = (await json(request)) as { messages?: { role: string }[]; reasoning?: object };
+    if (reasoning && 'summary' in reasoning)
+      response.writeHead(400).end('Your organization must be verified to generate reasoning summaries.');
+    else response.end(messages?.map(({ role }) => role).join(' ') ?? JSON.stringify(reasoning));
+  });
+  onTestFinished(proxyClose);
+  const { baseUrl } = await proxyRoute('one', { upstream, auth: async () => ({ key: 'made-up-key' }) });
+  const post = async (body: object) =>
+    (await fetch(`${baseUrl}/chat`, { method: 'POST', body: JSON.stringify(body) })).text();
+  const messages = ['user', 'assistant', 'tool', 'user'].map((role) => ({ role, content: role }));
+  expect(await post({ model: 'mistral-large-latest', messages })).toBe('user assistant tool assistant user');
+  expect(await post({ model: 'gpt-5', reasoning: { effort: 'low', summary: 'auto' } })).toBe('{"effort":"low"}');
 });
 
 it('tells what kept a request from its vendor', async () => {

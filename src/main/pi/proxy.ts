@@ -6,6 +6,8 @@ import type { AddressInfo } from 'node:net';
 import { PassThrough } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { fitBody, refusesSummaries } from '@lumivane/ai/requests';
+import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Agent, fetch, Headers, type Response } from 'undici';
 import { withReason } from './reply-end.ts';
@@ -65,6 +67,13 @@ function outgoingHeaders({ headers }: IncomingMessage, { key, headers: extra = {
   return sent;
 }
 
+/** Pi's own requests are as the application's would be. */
+function fitted(body: Buffer, summaries = true): Buffer | string {
+  const asked = parseJson(body.toString());
+  const sent = fitBody(asked, { summaries });
+  return sent === asked ? body : JSON.stringify(sent);
+}
+
 /** A vendor's error or redirect may quote what it was sent. */
 async function passBack(reply: Response, response: ServerResponse, { fake, host }: Route, key: string): Promise<void> {
   const masked = (text: string) =>
@@ -108,15 +117,21 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
     if (signal.aborted) letGo();
     return (prepared?.upstream ?? auth.baseUrl ?? route!.upstream).replace(/\/$/, '') + rest;
   }
-  const send = (url: string) => fetch(url, { method: 'POST', headers, body, signal, dispatcher, redirect: 'manual' });
+  let fitting = fitted(body);
+  const send = (url: string) =>
+    fetch(url, { method: 'POST', headers, body: fitting, signal, dispatcher, redirect: 'manual' });
 
-  const reply = await send(await target()).catch(async (error) => {
+  let reply = await send(await target()).catch(async (error) => {
     if (!route.prepare || signal.aborted) throw error;
     // The local engine may just have ended.
     return target()
       .then(send)
       .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
   });
+  if (reply.status === 400 && refusesSummaries(await reply.clone().text())) {
+    fitting = fitted(body, false);
+    reply = await send(await target());
+  }
   await passBack(reply, response, route, auth.key);
 }
 

@@ -1,12 +1,13 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { blocksOf, hashText, type Message } from '../messages/index.ts';
 import { declTokens } from '../plan/index.ts';
+import { checkedSchema, declaredSchema } from '../tool-schema/index.ts';
 import { mcpShownCall, onDemandTools } from './on-demand.ts';
-import { type Args, declaredParameters, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
+import { type Args, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
 
 const MAX_INLINE_TOKENS = 8000;
-/** Providers refuse a request with more than 128 tools, our own among them. */
-const MAX_INLINE_TOOLS = 64;
+/** Providers refuse a request with more than 128, and some engines add a few of their own. */
+const MAX_TOOLS = 116;
 /** Providers refuse a request in which one tool has another name. */
 const ACCEPTED_NAME = /^[\w-]{1,64}$/;
 
@@ -35,14 +36,11 @@ function declarations(tools: readonly McpTool[]) {
   return tools.map((tool) => {
     const name = declaredName(tool, taken);
     taken.add(name);
-    return { name, description: tool.description, parameters: declaredParameters(tool), tool };
+    return { name, description: tool.description, parameters: declaredSchema(tool.inputSchema), tool };
   });
 }
 
 export const mcpInlineTokens = (tools: readonly McpTool[]): number => sum(declarations(tools));
-
-const mcpLazyOn = (tools: readonly McpTool[], max: number) =>
-  tools.length > MAX_INLINE_TOOLS || mcpInlineTokens(tools) > max;
 
 /** Whether a history has calls of the pair, which must then stay declared. */
 export const mcpLazyUsed = (history: readonly Message[]): boolean =>
@@ -50,19 +48,21 @@ export const mcpLazyUsed = (history: readonly Message[]): boolean =>
     blocksOf(message).some((block) => block.type === 'toolCall' && /^mcp_(call|describe)$/.test(block.name)),
   );
 
-/** The servers' tools for the agent loop: one by one while that is cheap, else on demand. */
+/** The servers' tools for the agent loop: one by one while that is cheap and `others` leave room for them, else on demand. */
 export function buildMcpTools(
   list: McpTool[],
   port: McpPort,
-  { lazy = false, max = MAX_INLINE_TOKENS } = {},
+  { lazy = false, max = MAX_INLINE_TOKENS, others = 0 } = {},
 ): McpToolSet {
   const inline = mcpInlineTokens(list);
-  if (list.length > 0 && (lazy || mcpLazyOn(list, max))) {
+  if (list.length > 0 && (lazy || list.length + others > MAX_TOOLS || inline > max)) {
     const tools = onDemandTools(list, port);
     return { tools, lazy: true, tokens: sum(tools), inline };
   }
   const tools = declarations(list).map(({ tool, ...declaration }): AgentTool & { fullName: string } => ({
     ...declaration,
+    // The server itself holds each call against the schema.
+    parameters: checkedSchema(tool.inputSchema),
     label: titleOf(tool),
     fullName: fullName(tool),
     executionMode: 'sequential',

@@ -2,7 +2,6 @@ export { buildMcpTools, mcpInlineTokens, mcpLazyUsed, shownCall } from './build.
 export { calledTool, onDemandTools } from './on-demand.ts';
 export {
   bounded,
-  declaredParameters,
   fullName,
   type McpContent,
   type McpPort,

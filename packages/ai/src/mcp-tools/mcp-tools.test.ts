@@ -1,4 +1,5 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { validateToolArguments } from '@earendil-works/pi-ai';
 import { expect, it, vi } from 'vitest';
 import { buildMcpTools, type McpPort, type McpTool, shownCall } from './index.ts';
 
@@ -48,20 +49,17 @@ it('declares names that providers accept, and keeps the full ones for the guard 
   expect(shownCall(tools, names[1]!, {}).name).toBe('mcp__s__fs.read');
 });
 
-it('declares arguments in a form that every provider accepts', () => {
-  const schemas = [
-    { type: 'object' },
-    {
-      type: 'object',
-      properties: { ids: { type: 'array' } },
-      anyOf: [{ properties: { q: {} } }, { required: ['ids'] }],
-    },
-  ];
-  const { tools } = setUp(schemas.map((schema, at) => ({ ...tool(`t${at}`), inputSchema: schema })));
-  expect(tools.map(({ parameters }) => parameters)).toEqual([
-    { type: 'object', properties: {} },
-    { type: 'object', properties: { q: {}, ids: { type: 'array', items: {} } } },
-  ]);
+it('declares its tools one by one only while the conversation has room for them', () => {
+  const list = Array.from({ length: 100 }, (_, n) => tool(`t${n}`));
+  expect([0, 30].map((others) => setUp(list, { others }).tools.length)).toEqual([100, 2]);
+});
+
+it('checks arguments no more strictly than their server', () => {
+  const odd = { type: 'object', properties: { a: { type: 'any', pattern: '(?P<x>a)' }, at: { items: [{}, {}] } } };
+  const [declared] = setUp([{ ...tool('t'), inputSchema: odd }]).tools;
+  const args = { a: [[[1]]], at: [1, { b: 2 }] };
+  const call = { type: 'toolCall' as const, id: '', name: 't', arguments: args };
+  expect(validateToolArguments(declared!, call)).toEqual(args);
 });
 
 it('shows all that would be sent, also what stands behind a long text', async () => {

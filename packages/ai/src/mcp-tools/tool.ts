@@ -1,5 +1,4 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 
 export interface McpTool {
@@ -42,19 +41,6 @@ const MAX_TEXT = 100_000;
 export const fullName = ({ server, name }: McpTool): string => `mcp__${server}__${name}`;
 
 export const titleOf = ({ server, name }: McpTool): string => `${server} · ${name}`;
-
-/**
- * The arguments as they are declared to a model. Providers refuse a request in which one tool has alternatives at the top
- * of its schema, no `properties`, or a list without `items`. The server holds each call against the schema itself.
- */
-export function declaredParameters({ inputSchema }: Pick<McpTool, 'inputSchema'>): Args {
-  const { anyOf, oneOf, allOf, enum: _, not: __, ...schema } = inputSchema;
-  const parts = [anyOf, oneOf, allOf].flat().filter(isRecord);
-  const properties = Object.assign({}, ...parts.map((part) => part.properties), schema.properties);
-  return JSON.parse(JSON.stringify({ ...schema, type: 'object', properties }), (_key, value) =>
-    isRecord(value) && value.type === 'array' && !value.items && !value.prefixItems ? { ...value, items: {} } : value,
-  );
-}
 
 export function bounded(content: McpContent[]): McpContent[] {
   let room = MAX_TEXT;

@@ -11,6 +11,7 @@ import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completio
 import type { LocalBackend, LocalModel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
+import { sendFitting } from '../requests/index.ts';
 import { withAnswerRoom } from './answer-room.ts';
 import { FREE } from './catalog.ts';
 import { PLAIN_COMPAT } from './own-providers.ts';
@@ -123,8 +124,10 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
         },
       };
       const running = { ...model, baseUrl };
-      const sent = host.toolsOff(model.id) ? flattenToolCalls(context) : context;
-      yield* readReply(running, asked, (options) => api[how](running, sent, options));
+      const known = host.toolsOff(model.id) ? flattenToolCalls(context) : context;
+      yield* sendFitting(known, asked, (sent, fitted) =>
+        readReply(running, fitted, (options) => api[how](running, sent, options)),
+      );
     } finally {
       release();
     }

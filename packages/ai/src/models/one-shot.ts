@@ -1,4 +1,4 @@
-import type { Context, Models, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import type { Context, Models, SimpleStreamOptions, Tool } from '@earendil-works/pi-ai';
 import type { CompletionRequest, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { textOf } from '../messages/index.ts';
@@ -17,6 +17,8 @@ interface AskOptions extends Pick<SimpleStreamOptions, 'onPayload' | 'maxRetries
   continuations?: number;
   /** How many tokens its words may take. */
   answer?: number;
+  /** Declared, but never run. */
+  tools?: Tool[];
 }
 
 const SMALL_ANSWER = 2000;
@@ -38,7 +40,7 @@ export async function ask(
   { prompt, system, images = [] }: CompletionRequest,
   options: AskOptions = {},
 ): Promise<string> {
-  const { effort, signal, timeout = 600_000, maxRetries = 3, continuations = 0, onPayload } = options;
+  const { effort, signal, timeout = 600_000, maxRetries = 3, continuations = 0, onPayload, tools } = options;
   let { answer = SMALL_ANSWER } = options;
   const pictures = images.map(({ data, mimeType }) => ({ type: 'image' as const, data, mimeType }));
   const content = pictures.length > 0 ? [...pictures, { type: 'text' as const, text: prompt }] : prompt;
@@ -48,7 +50,7 @@ export async function ask(
   for (let left = continuations; ; left--) {
     const reply = await models.completeSimple(
       model,
-      { systemPrompt: system, messages },
+      { systemPrompt: system, messages, tools },
       {
         reasoning: effort === 'off' ? undefined : effort,
         maxTokens: answer,

@@ -25,6 +25,7 @@ import { openrouterProvider } from '@earendil-works/pi-ai/providers/openrouter';
 import { xaiProvider } from '@earendil-works/pi-ai/providers/xai';
 import { zaiProvider } from '@earendil-works/pi-ai/providers/zai';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
+import { sendFitting } from '../requests/index.ts';
 import { withAnswerRoom } from './answer-room.ts';
 import { mergeCatalog } from './catalog.ts';
 import { localProvider } from './local-provider.ts';
@@ -112,14 +113,16 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     stream: (model, context, asked) =>
       withoutKey(
         model,
-        readReply(model, asked, (options) => provider.stream(model, context, options)),
+        sendFitting(context, asked, (sent, fitted) =>
+          readReply(model, fitted, (options) => provider.stream(model, sent, options)),
+        ),
         asked,
       ),
     streamSimple: (model, context, asked) =>
       withoutKey(
         model,
-        readReply(model, withAnswerRoom(model, context, asked), (options) =>
-          provider.streamSimple(model, context, options),
+        sendFitting(context, withAnswerRoom(model, context, asked), (sent, fitted) =>
+          readReply(model, fitted, (options) => provider.streamSimple(model, sent, options)),
         ),
         asked,
       ),

@@ -137,6 +137,16 @@ describe('a request', () => {
     await expect(service({ env: fake.env }).test(ref('mock/mock-coder'))).rejects.toThrow(words);
   });
 
+  it('tests a model with what a chat sends', async () => {
+    const core = service({ env: { ...fake.env, KQ_MOCK_REASONING: '1' } }, { chatEffort: 'high' });
+    fake.always(({ tools, body }) =>
+      tools.length > 0 && body.reasoning_effort === 'high'
+        ? { error: { status: 404, message: 'No endpoints found that support tool use' } }
+        : 'Got it',
+    );
+    await expect(core.test(ref('mock/mock-coder'))).rejects.toThrow('support tool use');
+  });
+
   it('takes a reply for whole that ends without a reason, where the server never gives one', async () => {
     const models = await service({ env: fake.env }).models();
     const model = models.getModel('mock', 'mock-coder')!;

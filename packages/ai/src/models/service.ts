@@ -1,4 +1,4 @@
-import type { AuthInteraction, CredentialStore, Models } from '@earendil-works/pi-ai';
+import type { AuthInteraction, CredentialStore, Models, Tool } from '@earendil-works/pi-ai';
 import type {
   AgentTier,
   AiSettings,
@@ -16,6 +16,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { hearsAudio } from '../hearing/index.ts';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { explainError } from '../model-errors/index.ts';
+import { parameters, text } from '../tool-schema/index.ts';
 import {
   ask,
   cleanRecognition,
@@ -51,6 +52,12 @@ export interface AiPorts {
 function assertSees(model: ChatModel | undefined): asserts model is ChatModel {
   if (!model?.input.includes('image')) throw new Error(tx('还没有可用的识图模型：请在设置里登录或填写 API key'));
 }
+
+const NOTE_TOOL: Tool = {
+  name: 'note',
+  description: 'Keeps a note. Use it only when asked to.',
+  parameters: parameters({ text: text('The note') }),
+};
 
 export type AiCore = ReturnType<typeof createAiCore>;
 
@@ -264,7 +271,9 @@ export function createAiCore(ports: AiPorts) {
       if (!model) throw new Error(tx('模型不存在'));
       const prompt = mt('只回复两个字：好的', 'Reply with just two words: Got it');
       const timeout = model.provider === LOCAL_PROVIDER ? undefined : 60_000;
-      return ask(all, model, { prompt }, { timeout, maxRetries: 0 });
+      // What a chat sends besides its words may be refused where these alone are not.
+      const effort = effortFor('chat', model);
+      return ask(all, model, { prompt }, { timeout, maxRetries: 0, effort, tools: [NOTE_TOOL] });
     },
 
     /** The search that a ChatGPT subscription includes; nothing without one. */

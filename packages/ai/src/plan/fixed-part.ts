@@ -14,10 +14,10 @@ export const assembleSystem = (plan: SystemPlanInput, texts: SectionTexts): stri
 
 export async function assembleTools<Tool>(
   plan: SystemPlanInput,
-  toolsOf: (group: ToolGroup) => Tool[] | Promise<Tool[]>,
+  toolsOf: (group: ToolGroup, before: readonly Tool[]) => Tool[] | Promise<Tool[]>,
 ): Promise<Tool[]> {
   const tools: Tool[] = [];
-  for (const group of toolGroups(plan)) tools.push(...(await toolsOf(group)));
+  for (const group of toolGroups(plan)) tools.push(...(await toolsOf(group, tools)));
   return tools;
 }
 

@@ -1,3 +1,5 @@
+export { checkedSchema, declaredSchema } from './declared.ts';
+
 /*
  * Pieces of the JSON Schema of a tool's arguments, in the plain form that every provider takes.
  */

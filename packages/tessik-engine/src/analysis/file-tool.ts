@@ -2,7 +2,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { AUDIO_TOOLS, type AudioTool, ENSEMBLES, PHASES, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
 import { fileNameOf, inFolder } from '../delivery/index.ts';
-import { type Context, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
+import { type Context, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
 
@@ -18,16 +18,16 @@ export const fileTool = (context: Context) =>
     },
     pathParams: ['inputs', 'out'],
     fields: {
-      tool: Type.Enum(Object.keys(AUDIO_TOOLS) as AudioTool[]),
+      tool: oneOf(...(Object.keys(AUDIO_TOOLS) as AudioTool[])),
       inputs: Type.Array(Type.String(), { minItems: 1, maxItems: 5 }),
       out: optional(Type.String()),
       outputFormat: optional(Type.String()),
       rate: optional(Type.Number({ minimum: 0.25, maximum: 4 })),
       semitones: optional(Type.Number({ minimum: -24, maximum: 24 })),
       timeCorrection: optional(Type.Boolean()),
-      algorithm: optional(Type.Enum([...ENSEMBLES])),
+      algorithm: optional(oneOf(...ENSEMBLES)),
       wav: optional(Type.Boolean()),
-      phaseOption: optional(Type.Enum([...PHASES])),
+      phaseOption: optional(oneOf(...PHASES)),
       matchSilence: optional(Type.Boolean()),
       specMatch: optional(Type.Boolean()),
       saveAligned: optional(Type.Boolean()),

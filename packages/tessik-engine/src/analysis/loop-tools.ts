@@ -14,7 +14,7 @@ import {
   tempoSegments,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
+import { type Context, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import type { Loop, Loops } from './loops.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
@@ -28,7 +28,7 @@ export function bpmOf({ tables, bars }: Song, tick = 0): number {
 const search = {
   dirs: optional(Type.Array(Type.String(), { description: 'Only these folders' })),
   query: optional(Type.String({ description: 'Words in the name, the key or the folder' })),
-  kind: optional(Type.Enum(['loop', 'oneshot', 'sound'])),
+  kind: optional(oneOf('loop', 'oneshot', 'sound')),
   bpm: optional(Type.Number({ description: 'Loops near this tempo first', minimum: 20, maximum: 400 })),
   limit: optional(Type.Integer({ minimum: 1, maximum: 5000 })),
 };

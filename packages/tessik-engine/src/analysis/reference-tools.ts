@@ -3,7 +3,7 @@ import { basename, extname, relative, sep } from 'node:path';
 import { barStartTick, MASTER, PROJECT_ROW, REFUSALS, type Reference, sampleOfTick } from '@lumivane/core/music';
 import Type from 'typebox';
 import { told, withRendered } from '../delivery/index.ts';
-import { type Call, type Context, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
+import { type Call, type Context, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import type { BandName, Profile } from './jobs/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
@@ -131,7 +131,7 @@ export function referenceTools(context: Context): Tool[] {
     },
     fields: {
       referenceId: Type.String(),
-      tap: optional(Type.Enum(['post_master', 'pre_master'])),
+      tap: optional(oneOf('post_master', 'pre_master')),
       regionId: optional(Type.String()),
       startBar: optional(Type.Integer({ minimum: 1 })),
       endBar: optional(Type.Integer({ minimum: 1 })),

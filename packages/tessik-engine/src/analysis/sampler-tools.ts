@@ -14,7 +14,7 @@ import {
   tickAtSeconds,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
+import { type Context, oneOf, refusal, type Song, type Tool, type ToolCall, toolOf } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { soundAt } from './places.ts';
 import { work } from './work.ts';
@@ -86,7 +86,7 @@ const sliceTool = (context: Context) =>
     },
     fields: {
       clipId: Type.String(),
-      by: optional(Type.Enum(['transient', 'beat'])),
+      by: optional(oneOf('transient', 'beat')),
       sensitivity: optional(Type.Number({ minimum: 0, maximum: 1 })),
       gridDivision: optional(Type.Number({ minimum: 0.25, maximum: 16 })),
       points: optional(Type.Array(seconds, { maxItems: 127 })),
@@ -171,7 +171,7 @@ const quickSamplerTool = (context: Context) =>
       tuneCents: optional(Type.Number({ minimum: -1200, maximum: 1200 })),
       pitchTrack: optional(Type.Boolean()),
       oneShot: optional(Type.Boolean()),
-      loopMode: optional(Type.Enum(['auto', 'points', 'off'])),
+      loopMode: optional(oneOf('auto', 'points', 'off')),
       loopStartSeconds: optional(seconds),
       loopEndSeconds: optional(seconds),
       attack: optional(seconds),

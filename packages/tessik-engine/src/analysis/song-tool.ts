@@ -24,6 +24,7 @@ import {
   type Song,
   type ToolCall,
   toolOf,
+  unused,
 } from '../engine/index.ts';
 import type { HeardNote } from './jobs/index.ts';
 import { bpmOf } from './loop-tools.ts';
@@ -125,7 +126,7 @@ export const songTool = (context: Context) =>
       stems: optional(Type.Array(Type.Object({ role: Type.String(), path: Type.String() }), { maxItems: 32 })),
       midiPath: optional(Type.String()),
       toTracks: optional(Type.Object({ startBar: Type.Integer({ minimum: 1 }) })),
-      separate: optional(Type.Unknown()),
+      separate: optional(unused),
       registerGroove: optional(Type.String()),
       replaceGroove: optional(Type.Boolean()),
     },

@@ -13,11 +13,13 @@ import {
   type Call,
   type Context,
   issueOf,
+  oneOf,
   type Remark,
   refusal,
   type Song,
   type Tool,
   toolOf,
+  unused,
 } from '../engine/index.ts';
 import { type Key, keyOf } from '../signal/index.ts';
 import type { Blob, VoiceFacts } from './jobs/index.ts';
@@ -215,7 +217,7 @@ export function voiceTools(context: Context): Tool[] {
         ),
       ),
       sibilanceDb: optional(Type.Number({ minimum: -40, maximum: 12 })),
-      resynth: optional(Type.Unknown()),
+      resynth: optional(unused),
     },
     async run(song, { trackId, audioClipId, blobEdits = [], sibilanceDb, resynth }, call) {
       const place = clipFor(song, trackId, audioClipId);
@@ -286,7 +288,7 @@ export function voiceTools(context: Context): Tool[] {
       audioClipId: optional(Type.String()),
       scale: optional(
         Type.Union([
-          Type.Enum(['detect', 'score', 'chromatic']),
+          oneOf('detect', 'score', 'chromatic'),
           Type.Object({ root: Type.Integer({ minimum: 0, maximum: 11 }), scale: Type.String() }),
         ]),
       ),

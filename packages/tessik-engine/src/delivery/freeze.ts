@@ -7,6 +7,7 @@ import {
   fileNameOf,
   inFolder,
   makeFolderFor,
+  oneOf,
   refusal,
   type Song,
   type Tool,
@@ -44,7 +45,7 @@ const oneFreeze = (context: Context) =>
       zh: 'freeze：先渲染好再播放，省处理器，内容暂时不能改；unfreeze：恢复；commit：把轨道变成一段录音。',
       en: 'freeze: plays a rendered file, which saves work, and refuses edits meanwhile; unfreeze: takes that back; commit: turns the track into a recording.',
     },
-    fields: { trackId: Type.String(), action: Type.Enum(['freeze', 'unfreeze', 'commit']) },
+    fields: { trackId: Type.String(), action: oneOf('freeze', 'unfreeze', 'commit') },
     async run(song, { trackId, action }, call) {
       const { tracks, strips, project } = song.tables;
       const track = tracks[trackId];

@@ -9,7 +9,16 @@ import {
   type ReleaseMetadata,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Call, type Context, fileNameOf, inFolder, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
+import {
+  type Call,
+  type Context,
+  fileNameOf,
+  inFolder,
+  makeFolderFor,
+  oneOf,
+  refusal,
+  toolOf,
+} from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
@@ -93,9 +102,9 @@ export const masterTool = (context: Context) =>
       formats: Type.Optional(Type.Array(Type.String())),
       outDir: Type.Optional(Type.String()),
       metadata: Type.Optional(Type.Record(Type.String(), Type.String())),
-      dither: Type.Optional(Type.Enum(['preset', 'none', 'tpdf', 'shaped'])),
-      normalize: Type.Optional(Type.Enum(['off', 'gain'])),
-      lossyPeak: Type.Optional(Type.Enum(['report', 'reencode'])),
+      dither: Type.Optional(oneOf('preset', 'none', 'tpdf', 'shaped')),
+      normalize: Type.Optional(oneOf('off', 'gain')),
+      lossyPeak: Type.Optional(oneOf('report', 'reencode')),
       tailSeconds: Type.Optional(Type.Number({ minimum: 0, maximum: 120 })),
       trim: Type.Optional(
         Type.Object({

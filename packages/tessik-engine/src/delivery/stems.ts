@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { MASTER, REFUSALS, type Tables } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, fileNameOf, inFolder, makeFolderFor, refusal, toolOf } from '../engine/index.ts';
+import { type Context, fileNameOf, inFolder, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { tellMissingInstruments, told, withRendered } from './rendering.ts';
@@ -24,7 +24,7 @@ export const stemsTool = (context: Context) =>
     pathParams: ['outDir'],
     fields: {
       outDir: Type.Optional(Type.String()),
-      tap: Type.Optional(Type.Enum(['post', 'pre'])),
+      tap: Type.Optional(oneOf('post', 'pre')),
       withMasterFx: Type.Optional(Type.Boolean()),
       tracks: Type.Optional(Type.Array(Type.String())),
       buses: Type.Optional(Type.Array(Type.String())),

@@ -1,5 +1,8 @@
 import { METER_KINDS } from '@lumivane/core/music';
 import Type, { type TSchema } from 'typebox';
+import { oneOf } from '../engine/index.ts';
+
+export { oneOf, pair } from '../engine/index.ts';
 
 /** Ids stand in keys and places of the form `track:ID/note:ID`, so they hold no slash. */
 export const id = Type.String({ minLength: 1, maxLength: 200, pattern: '^(?!__proto__$)[^/\\u0000-\\u001f]+$' });
@@ -27,7 +30,6 @@ export const optional = <T extends TSchema>(schema: T) => Type.Optional(schema);
 /** A field that a command can also take away. */
 export const erasable = <T extends TSchema>(schema: T) => Type.Optional(Type.Union([schema, Type.Null()]));
 export const list = <T extends TSchema>(schema: T, options?: Type.TArrayOptions) => Type.Array(schema, options);
-export const oneOf = <const T extends readonly string[]>(...values: T) => Type.Enum([...values]);
 export const record = <T extends Record<string, TSchema>>(fields: T) =>
   Type.Object(fields, { additionalProperties: false });
 
@@ -215,7 +217,7 @@ export const tempoPoint = record({
 export const meterChange = record({
   bar,
   numerator: Type.Integer({ minimum: 1, maximum: 64 }),
-  denominator: Type.Enum([1, 2, 4, 8, 16, 32, 64]),
+  denominator: Type.Enum([1, 2, 4, 8, 16, 32, 64], { type: 'integer' }),
 });
 export const chords = list(record({ bar, onsetTickInBar: tick, durationTicks: ticks, roman: text, symbol: text }), {
   maxItems: 10_000,

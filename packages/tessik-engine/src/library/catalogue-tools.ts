@@ -1,6 +1,6 @@
 import { cleanLibraryArgs, type LibraryReply } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, type Tool, toolOf } from '../engine/index.ts';
+import { type Context, oneOf, type Tool, toolOf } from '../engine/index.ts';
 import { answerOf, type Verbs } from './verbs.ts';
 
 /** The two tools by which agents ask the library; they change nothing in it. */
@@ -18,10 +18,10 @@ export function catalogueTools(context: Context, verbs: Verbs): Tool[] {
       },
       fields: {
         op: Type.String(),
-        level: Type.Optional(Type.Enum(['pack', 'instrument'])),
+        level: Type.Optional(oneOf('pack', 'instrument')),
         query: Type.Optional(Type.String()),
         families: Type.Optional(Type.Array(Type.String())),
-        sort: Type.Optional(Type.Enum(['name', 'size', 'recent'])),
+        sort: Type.Optional(oneOf('name', 'size', 'recent')),
         limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 1000 })),
         pack: Type.Optional(Type.String()),
         entry: Type.Optional(Type.String()),

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { type Command, type InstrumentSetting, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, refusal, type Tool, toolOf } from '../engine/index.ts';
+import { type Context, oneOf, refusal, type Tool, toolOf } from '../engine/index.ts';
 import { readPresets } from '../sound/index.ts';
 import { listAssets, namedFor } from './assets.ts';
 import { mountedFolders } from './shelf.ts';
@@ -23,7 +23,7 @@ export function assetTools(context: Context): Tool[] {
     fields: {
       dirs: optional(Type.Array(Type.String(), { description: 'Only these folders' })),
       builtin: optional(Type.Boolean({ description: 'false leaves out the built-in sounds' })),
-      types: optional(Type.Array(Type.Enum([...MOUNTABLE]))),
+      types: optional(Type.Array(oneOf(...MOUNTABLE))),
     },
     pathParams: ['dirs'],
     run: async ({ folder }, query) => ({
@@ -40,7 +40,7 @@ export function assetTools(context: Context): Tool[] {
     },
     fields: {
       trackId: optional(Type.String()),
-      type: Type.Enum([...MOUNTABLE]),
+      type: oneOf(...MOUNTABLE),
       path: optional(Type.String()),
       program: optional(Type.Integer({ minimum: 0, maximum: 127 })),
       bank: optional(Type.Integer({ minimum: 0, maximum: 16_383 })),

@@ -8,7 +8,7 @@ import {
   type ToolSpec,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Context, isAgent, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
+import { type Context, isAgent, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import { briefState, briefView, setBrief } from './brief.ts';
 import { HANDBOOK } from './handbook.ts';
 import { stagePrompt } from './prompt.ts';
@@ -103,10 +103,10 @@ const stageTool = (context: Context, production: Production) =>
       en: 'Produces a whole song in stages. status: where it stands and what is missing; start: begins; advance: goes on to the next once all checks pass; prompt: what the stage is for; brief, set_brief, brief_view: the production brief; mix_handbook: advice on mixing (topic: flow, balance, eq, dynamics, space, vocal, master).',
     },
     fields: {
-      action: Type.Enum([...ACTIONS]),
-      stage: Type.Optional(Type.Enum([...STAGES])),
+      action: oneOf(...ACTIONS),
+      stage: Type.Optional(oneOf(...STAGES)),
       brief: Type.Optional(Type.Object({}, { additionalProperties: true })),
-      topic: Type.Optional(Type.Enum(Object.keys(HANDBOOK))),
+      topic: Type.Optional(oneOf(...Object.keys(HANDBOOK))),
       label: Type.Optional(Type.String()),
       vocalRelLu: Type.Optional(Type.Number()),
       spectralTiltDbPerOct: Type.Optional(Type.Number()),

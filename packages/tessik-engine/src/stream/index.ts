@@ -9,7 +9,7 @@ import {
   tickAtSeconds,
 } from '@lumivane/core/music';
 import Type from 'typebox';
-import { isAgent, type MakePart, refusal, type Song, toolOf } from '../engine/index.ts';
+import { isAgent, type MakePart, oneOf, refusal, type Song, toolOf } from '../engine/index.ts';
 import { hitsOf } from '../waveforms/index.ts';
 import { oscMessage } from './osc.ts';
 import { newToken, startDatagrams, startServer } from './server.ts';
@@ -109,7 +109,7 @@ export const makeStream: MakePart = (context) => {
     fields: {
       on: Type.Optional(Type.Boolean()),
       port: Type.Optional(Type.Integer({ minimum: 0, maximum: 65_535 })),
-      fps: Type.Optional(Type.Enum(Object.keys(FRAME_RATES) as FrameRate[])),
+      fps: Type.Optional(oneOf(...(Object.keys(FRAME_RATES) as FrameRate[]))),
       hz: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
       osc: Type.Optional(Type.Integer({ minimum: 0, maximum: 65_535 })),
       transients: Type.Optional(Type.Boolean()),

@@ -29,7 +29,10 @@ export async function makeTools(
   if (limited) return limited.map((tool) => ({ ...tool, executionMode: 'sequential' }));
   const plan = planFor(sid, Boolean(asker));
   const { offersGroup, offersTool } = delegatedScope(configs.get(sid)?.botTools);
-  const all = await assembleTools(plan, (group) => (offersGroup(group) && groups[group]?.make(scope, plan)) || []);
+  const all = await assembleTools<AgentTool>(
+    plan,
+    (group, { length: others }) => (offersGroup(group) && groups[group]?.make({ ...scope, others }, plan)) || [],
+  );
   const tools = all.filter(({ name }) => offersTool(name));
   const tiered = () =>
     tieredAgentTools(() => ({ history: occasion?.liveHistory?.() ?? [], window: occasion?.contextWindow?.() }));

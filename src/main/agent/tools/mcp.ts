@@ -101,7 +101,7 @@ const noteWait = (sid: string) => (servers: string[]) => {
 
 /** The tools of the user's servers, and in Zarize those of the project's. */
 export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
-  const { sid, history = [], preview } = scope;
+  const { sid, history = [], preview, others } = scope;
   const root = (isVibe(sid) && scope.root()) || undefined;
   const delegated = configs.get(sid)?.botTools;
   const only = delegated && (Array.isArray(delegated.mcp) ? delegated.mcp : []);
@@ -126,6 +126,7 @@ export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   };
   const { tools, lazy, tokens, inline } = buildMcpTools(list, port, {
     lazy: mcpLazySids.has(sid) || mcpLazyUsed(history),
+    others,
   });
   if (lazy) mcpLazySids.add(sid);
   mcpTokens = tokens;

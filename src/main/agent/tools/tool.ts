@@ -44,6 +44,8 @@ export interface ToolScope extends ToolOccasion {
   root(): string;
   /** It has a tool to read files with. */
   readsFiles?: boolean;
+  /** How many tools the conversation has besides. */
+  others?: number;
 }
 
 export interface ToolContext extends Omit<ToolScope, 'root'> {

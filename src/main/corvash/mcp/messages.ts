@@ -1,4 +1,5 @@
 // The JSON-RPC side of the endpoint. Nothing is remembered of a client but the calls that it has under way.
+import { declaredSchema } from '@lumivane/ai/tool-schema';
 import { isRecord } from '@lumivane/core/formats';
 import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
 import { toolAnnotations } from './classes.ts';
@@ -26,7 +27,7 @@ const listed = ({ name, label, description, inputSchema }: McpToolDef) => ({
   name,
   ...(label && { title: label }),
   description,
-  inputSchema,
+  inputSchema: declaredSchema(inputSchema),
   annotations: toolAnnotations(name),
 });
 

@@ -1,12 +1,6 @@
-import {
-  bounded,
-  calledTool,
-  declaredParameters,
-  fullName,
-  type McpTool,
-  onDemandTools,
-} from '../../mcp-tools/index.ts';
+import { bounded, calledTool, fullName, type McpTool, onDemandTools } from '../../mcp-tools/index.ts';
 import { hashText } from '../../messages/index.ts';
+import { checkedSchema } from '../../tool-schema/index.ts';
 import type { BotMcpTool, McpElicitation, McpElicitResult, McpPort } from '../ports/index.ts';
 import { type Args, type BotTool, botTool, type MeantCall } from './tool.ts';
 
@@ -27,7 +21,7 @@ const elicit = async (_: McpElicitation): Promise<McpElicitResult> => ({ action:
 const declared = (port: McpPort, tools: readonly BotMcpTool[], session: string): BotTool[] =>
   tools.map(withOwnName).map(({ name, server, tool, description, inputSchema, readOnly }) =>
     botTool(
-      { name, label: `${server} · ${tool}`, description, parameters: declaredParameters({ inputSchema }) },
+      { name, label: `${server} · ${tool}`, description, parameters: checkedSchema(inputSchema) },
       { family: 'mcp', server, tool, readOnly },
       async (args, { id, signal }) => {
         const result = await port.call(session, id, server, tool, args, { signal, elicit });

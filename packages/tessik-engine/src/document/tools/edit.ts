@@ -1,6 +1,6 @@
 import { type Command, type Commit, PROJECT_ROW, type RowName, type Transacted } from '@lumivane/core/music';
 import Type from 'typebox';
-import { type Song, signaturesOf, toolOf } from '../../engine/index.ts';
+import { oneOf, type Song, signaturesOf, toolOf } from '../../engine/index.ts';
 import { commandNames, schemaOf } from '../commands/index.ts';
 import {
   bar,
@@ -69,7 +69,7 @@ export const editTool = toolOf({
     en: `Makes a list of changes in order: all of them or none, and one step of undo for the user. Bars count from 1, a quarter note has 960 ticks. Commands (? may be left out):\n${signatures}`,
   },
   fields: {
-    commands: list(Type.Object({ cmd: Type.Enum(commandNames) }, { additionalProperties: true }), { minItems: 1 }),
+    commands: list(Type.Object({ cmd: oneOf(...commandNames) }, { additionalProperties: true }), { minItems: 1 }),
     label: optional(text),
   },
   async run(song, { commands, label }, { actor, signal, label: name }) {

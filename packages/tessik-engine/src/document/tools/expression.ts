@@ -12,15 +12,15 @@ import {
   tickAtSeconds,
 } from '@lumivane/core/music';
 import Type, { type Static } from 'typebox';
-import { refusal, type Song, toolOf } from '../../engine/index.ts';
-import { bar, flag, id, list, optional, record } from '../schemas.ts';
+import { refusal, type Song, toolOf, unused } from '../../engine/index.ts';
+import { bar, flag, id, list, oneOf, optional, pair, record } from '../schemas.ts';
 
 const number = (minimum: number, maximum: number) => optional(Type.Number({ minimum, maximum }));
 
 const select = record({
   sectionIds: optional(list(id)),
   bars: optional(record({ startBar: bar, endBar: bar })),
-  phrase: optional(Type.Unknown()),
+  phrase: optional(unused),
   tailNotes: optional(Type.Integer({ minimum: 1 })),
   minMs: number(0, 60_000),
   maxMs: number(0, 60_000),
@@ -37,12 +37,12 @@ const operation = Type.Union([
   }),
   record({
     op: Type.Literal('portamento'),
-    pairs: optional(list(Type.Tuple([id, id]))),
+    pairs: optional(list(pair(id))),
     select: optional(select),
     timeMs: number(5, 2000),
   }),
   record({ op: Type.Literal('legatoSoften'), select: optional(select), amount: number(0, 1), gapMs: number(0, 500) }),
-  record({ op: Type.Literal('clear'), target: optional(Type.Enum(['pitchBend', 'all'])) }),
+  record({ op: Type.Literal('clear'), target: optional(oneOf('pitchBend', 'all')) }),
 ]);
 
 type Operation = Static<typeof operation>;

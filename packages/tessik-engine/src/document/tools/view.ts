@@ -1,7 +1,7 @@
 import { type NoteRow, PROJECT_ROW, type Rows, type SectionRow, type TrackRow } from '@lumivane/core/music';
 import Type from 'typebox';
 import { oneLine, type Song, toolOf } from '../../engine/index.ts';
-import { id, list, optional } from '../schemas.ts';
+import { id, list, optional, pair } from '../schemas.ts';
 
 export interface Scope {
   trackIds?: string[];
@@ -106,7 +106,7 @@ export const viewTool = toolOf({
     scope: optional(
       Type.Object({
         trackIds: optional(list(id)),
-        bars: optional(Type.Tuple([Type.Integer({ minimum: 1 }), Type.Integer({ minimum: 1 })])),
+        bars: optional(pair(Type.Integer({ minimum: 1 }))),
       }),
     ),
   },

@@ -1,0 +1,85 @@
+// What some provider would refuse in a request, and in every later one of the same conversation.
+import type { AssistantMessageEvent, StreamOptions, TranscriptContext } from '@earendil-works/pi-ai';
+import { isRecord } from '@lumivane/core/formats';
+import { mt } from '@lumivane/core/i18n';
+import { declaredSchema } from '../tool-schema/index.ts';
+
+/** Models behind which user and assistant must take turns, a tool's results counting as the user's. */
+const IN_TURNS = /hunyuan|gemma|mi[sx]tral|ministral|magistral|devstral|codestral|pixtral/i;
+/** OpenAI's answer to organisations that it doesn't know. */
+const NO_SUMMARIES = /must be verified to generate reasoning summar/i;
+
+type Json = Record<string, unknown>;
+
+const partsOf = (content: unknown): unknown[] =>
+  Array.isArray(content) ? content : [{ type: 'text', text: String(content ?? '') }];
+
+const joined = (one: unknown, other: unknown): unknown =>
+  typeof one === 'string' && typeof other === 'string' ? `${one}\n\n${other}` : [...partsOf(one), ...partsOf(other)];
+
+/** A turn that was stopped leaves a result or a question without an answer. */
+function inTurns(messages: readonly Json[]): Json[] {
+  const sent: Json[] = [];
+  for (const message of messages) {
+    const before = sent.at(-1);
+    if (message.role === 'user' && before?.role === 'user')
+      sent[sent.length - 1] = { ...before, content: joined(before.content, message.content) };
+    else if (message.role === 'user' && before?.role === 'tool')
+      sent.push({ role: 'assistant', content: mt('（被打断了）', '(Interrupted)') }, message);
+    else sent.push(message);
+  }
+  return sent;
+}
+
+/** A request's body as its model takes it, whatever was left in the conversation; the same one where nothing is amiss. */
+export function fitBody(body: unknown, { summaries = true } = {}): unknown {
+  if (!isRecord(body)) return body;
+  const { model, messages, reasoning } = body;
+  if (typeof model === 'string' && IN_TURNS.test(model) && Array.isArray(messages))
+    return { ...body, messages: inTurns(messages) };
+  if (summaries || !isRecord(reasoning)) return body;
+  const { summary: _, ...silent } = reasoning;
+  return { ...body, reasoning: silent };
+}
+
+export const refusesSummaries = (error: string | undefined): boolean => NO_SUMMARIES.test(error ?? '');
+
+const fitTools = ({ messages, ...context }: TranscriptContext): TranscriptContext => ({
+  ...context,
+  messages: messages.map((message) =>
+    message.role === 'system' && message.toolsAdded
+      ? {
+          ...message,
+          toolsAdded: message.toolsAdded.map((tool) => ({ ...tool, parameters: declaredSchema(tool.parameters) })),
+        }
+      : message,
+  ),
+});
+
+/** The keys whose owners get no summaries of the model's thoughts. */
+const unverified = new Set<string | undefined>();
+
+/** Sends a request in a form that its provider takes. Calls are still held against the tools' own schemas. */
+export async function* sendFitting<Options extends StreamOptions>(
+  context: TranscriptContext,
+  options: Options | undefined,
+  send: (context: TranscriptContext, options: Options) => AsyncIterable<AssistantMessageEvent>,
+): AsyncGenerator<AssistantMessageEvent> {
+  const key = options?.apiKey;
+  const fitting = fitTools(context);
+  for (;;) {
+    const summaries = !unverified.has(key);
+    const asked: StreamOptions = {
+      ...options,
+      onPayload: async (body, model) => fitBody((await options?.onPayload?.(body, model)) ?? body, { summaries }),
+    };
+    let isRefused = false;
+    for await (const event of send(fitting, asked as Options)) {
+      isRefused = summaries && event.type === 'error' && refusesSummaries(event.error.errorMessage);
+      if (isRefused) break;
+      yield event;
+    }
+    if (!isRefused) return;
+    unverified.add(key);
+  }
+}

@@ -1,0 +1,84 @@
+import {
+  type Context,
+  fauxAssistantMessage,
+  fauxToolCall,
+  InMemoryCredentialStore,
+  type Tool,
+} from '@earendil-works/pi-ai';
+import { expect, it, onTestFinished } from 'vitest';
+import { type Scripted, startFakeModel } from '../../../../tests/harness/fake-model.ts';
+import { createAiCore } from '../models/index.ts';
+import { llmMessages } from '../turn/index.ts';
+
+async function vendor(provider: string, id: RegExp, script: Scripted) {
+  const fake = await startFakeModel(script);
+  onTestFinished(fake.close);
+  const env = { [`${provider.toUpperCase()}_API_KEY`]: `made-up-${crypto.randomUUID()}` };
+  const core = createAiCore({
+    credentials: new InMemoryCredentialStore(),
+    loadSettings: () => ({}),
+    saveSettings() {},
+    deviceId: () => 'device',
+    fetch: () => Promise.reject(new Error('offline')),
+    env,
+  });
+  const models = await core.models();
+  const known = models.getModels(provider).find((model) => id.test(model.id))!;
+  const baseUrl = provider === 'mistral' ? new URL(fake.url).origin : fake.url;
+  const model = { ...known, baseUrl };
+  async function send(context: Context, reasoning?: 'low') {
+    const { content, errorMessage } = await models.completeSimple(model, context, { reasoning, maxRetries: 0 });
+    return errorMessage ?? content.map((part) => ('text' in part ? part.text : part.type)).join();
+  }
+  return { fake, send };
+}
+
+const look: Tool = {
+  name: 'look',
+  description: '',
+  parameters: { type: 'object', properties: { at: { type: 'array', items: [{ enum: [1] }, {}] } } } as never,
+};
+
+it.each([
+  ['mistral', /large/],
+  ['hunyuan', /turbos/],
+  ['openrouter', /^mistralai\/.*large/],
+  ['deepseek', /./],
+])('%s takes a conversation in which turns were stopped', async (provider, id) => {
+  const { fake, send } = await vendor(provider, id, 'ok');
+  const say = (content: string) => ({ role: 'user' as const, content, timestamp: 1 });
+  const result = { toolCallId: 'call_1', toolName: 'look', content: [{ type: 'text' as const, text: 'seen' }] };
+  const messages = llmMessages([
+    say('first'),
+    fauxAssistantMessage([], { stopReason: 'aborted' }),
+    say('second'),
+    fauxAssistantMessage(fauxToolCall('look', {}, { id: 'call_1' }), { stopReason: 'toolUse' }),
+    { role: 'toolResult', ...result, isError: false, timestamp: 1 },
+    fauxAssistantMessage([], { stopReason: 'aborted' }),
+    say('third'),
+  ]);
+  expect(await send({ systemPrompt: 'Be brief.', messages, tools: [look] })).toBe('ok');
+  const sent = JSON.stringify(fake.requests[0]?.body.messages);
+  expect(['first', 'second', 'seen', 'third'].filter((words) => !sent.includes(words))).toEqual([]);
+});
+
+it('goes without summaries of the thoughts where OpenAI refuses them', async () => {
+  const { fake, send } = await vendor('openai', /^gpt-5/, ({ body }) =>
+    (body.reasoning as { summary?: string } | undefined)?.summary
+      ? {
+          error: {
+            status: 400,
+            code: 'unsupported_value',
+            message: 'Your organization must be verified to generate reasoning summaries. Please go to the settings.',
+          },
+        }
+      : 'ok',
+  );
+  const hello: Context = { messages: [{ role: 'user', content: 'hi', timestamp: 1 }] };
+  expect([await send(hello, 'low'), await send(hello, 'low')]).toEqual(['ok', 'ok']);
+  expect(fake.requests.map(({ body }) => body.reasoning)).toEqual([
+    { effort: 'low', summary: 'auto' },
+    { effort: 'low' },
+    { effort: 'low' },
+  ]);
+});
