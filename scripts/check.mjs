@@ -1,8 +1,9 @@
 // Types of every layer, style, the contract and the borders between folders, and texts without their English.
-import { globSync, readFileSync } from 'node:fs';
+import { existsSync, globSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appStateFaults } from './checks/app-state.ts';
 import { borderFaults, layerOf } from './checks/borders.ts';
+import { missingBuilds } from './checks/builds.ts';
 import { dictionaryFaults } from './checks/dictionary.mjs';
 import { undeclaredPackages } from './checks/packages.ts';
 import { root, step, tool } from './steps.mjs';
@@ -40,6 +41,7 @@ const jobs = [
   { name: 'contract', run: () => step(process.execPath, ['scripts/build.mjs', 'contract']) },
   { name: 'borders', run: async () => list([...borderFaults(sources), ...appStateFaults(sources)]) },
   { name: 'packages', run: async () => list(undeclared()) },
+  { name: 'builds for every system', run: async () => list(builds()) },
   { name: 'dictionary', run: async () => list(await dictionaryFaults(sources)) },
 ].filter((job) => only.length === 0 || only.some((word) => job.name.includes(word)));
 
@@ -55,6 +57,12 @@ function undeclared() {
     new Map([...sources, ...read('{scripts,tests,bench}/**/*.{ts,tsx,mjs}')]),
     new Map(declared),
   );
+}
+
+function builds() {
+  const json = (file) => JSON.parse(readFileSync(join(root, file), 'utf8'));
+  const filesIn = (folder) => (existsSync(join(root, folder)) ? readdirSync(join(root, folder)) : []);
+  return missingBuilds(json('package-lock.json').packages, json('package.json').allowScripts, filesIn);
 }
 
 function list(faults) {

@@ -30,8 +30,11 @@ process.on('SIGTERM', () => job?.kill());
 const shell = process.ppid;
 setInterval(() => process.ppid === shell || job?.kill(), 500).unref();
 
+/** The project's own Node, from the package for this system. */
 function ownNode() {
-  const file = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+  const system = windows ? 'win' : process.platform;
+  const name = `node-${system}-${process.arch}`.replace('node-darwin-arm', 'node-bin-darwin-arm');
+  const file = join(root, 'node_modules', name, 'bin', windows ? 'node.exe' : 'node');
   return existsSync(file) ? file : undefined;
 }
 
