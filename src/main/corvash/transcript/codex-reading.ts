@@ -1,11 +1,9 @@
 // Reads a thread of Codex. The file of a fork, or the one after a rollback, holds only what is new and names its base.
 import { stat } from 'node:fs/promises';
-import { pipeline } from 'node:stream';
-import { createZstdDecompress } from 'node:zlib';
 import { tx } from '@lumivane/core/i18n';
 import { openRegular } from '../../regular-files/index.ts';
 import { type HistoryRead, str } from '../history/index.ts';
-import { recordOf } from '../streams/index.ts';
+import { recordOf, unpackZstd } from '../streams/index.ts';
 import { createCodexHistory } from './codex-history.ts';
 import { findBaseRollout, findRolloutAny, type Rollout } from './codex-rollouts.ts';
 import { codexHome } from './paths.ts';
@@ -18,8 +16,7 @@ async function* bytesOf({ file, zst }: Rollout): AsyncGenerator<Buffer> {
   await using handle = opened.file;
   if (opened.size > MAX_BYTES) throw tooLarge();
   const stored = handle.createReadStream({ autoClose: false, highWaterMark: PIECE_BYTES });
-  // A failure of either stream reaches the loop.
-  const bytes = zst ? pipeline(stored, createZstdDecompress({ chunkSize: PIECE_BYTES }), () => {}) : stored;
+  const bytes = zst ? unpackZstd(stored, { chunkSize: PIECE_BYTES }) : stored;
   let size = 0;
   for await (const piece of bytes as AsyncIterable<Buffer>) {
     size += piece.length;

@@ -2,11 +2,10 @@
 import { createReadStream, lstatSync, realpathSync, type Stats } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { pipeline } from 'node:stream/promises';
-import { createZstdDecompress } from 'node:zlib';
 import type { UndoReq, UndoResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { isUnder } from '../processes/index.ts';
+import { unpackZstd } from '../streams/index.ts';
 import { fail, type TransferDeps } from './deps.ts';
 import { dropSession, type Ref, sameRef } from './lineage.ts';
 import type { LedgerEntry, LineageStore } from './stores.ts';
@@ -35,11 +34,12 @@ function isSessionFile(path: string, stats: Stats, { session, home }: LedgerEntr
 /** Nothing for a file that can't be unpacked. */
 async function unpackedSize(path: string): Promise<number | undefined> {
   let size = 0;
-  async function count(pieces: AsyncIterable<Buffer>): Promise<number> {
-    for await (const piece of pieces) size += piece.length;
+  try {
+    for await (const piece of unpackZstd(createReadStream(path))) size += piece.length;
     return size;
+  } catch {
+    return undefined;
   }
-  return pipeline(createReadStream(path), createZstdDecompress(), count).catch(() => undefined);
 }
 
 function forget(store: LineageStore, sid: string, target: Ref): void {
