@@ -29,7 +29,7 @@ it('keeps no copy of a stream, which would hold the connection open', async () =
   const reader = (await streamFetch(async () => response).fetch('http://provider.test')).body?.getReader();
   await reader?.read();
   await reader?.cancel();
-  expect(cancel).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(cancel).toHaveBeenCalledOnce());
 });
 
 /** What is read of a chat completion that comes in these pieces. */

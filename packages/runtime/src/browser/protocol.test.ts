@@ -6,7 +6,13 @@ import { connect } from './protocol.ts';
 
 function browser() {
   const [input, output] = [new PassThrough(), new PassThrough()];
-  return { protocol: connect(input, output), input, said: () => output.read()?.toString() ?? '' };
+  /** Everything since the last call: one `read` may give only a part. */
+  const said = () => {
+    let text = '';
+    for (let piece = output.read(); piece; piece = output.read()) text += piece;
+    return text;
+  };
+  return { protocol: connect(input, output), input, said };
 }
 
 it('puts answers and events together however they are cut', async () => {
