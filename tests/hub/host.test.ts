@@ -287,7 +287,7 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
   ]);
 });
 
-it('shows the reviewing model no message that was held back', LONG, async (test) => {
+it('shows the reviewing model no message that was held back, and counts what it costs', LONG, async (test) => {
   await using reviewer = await startFakeModel('{"verdict":"ask","reason":"Unsure"}');
   const { model, chat } = await start(test, reviewer.env);
   const held = chat.send(`Never sent: ghp_${'a1B2c3D4e5F6'.repeat(3)}`, 'auto');
@@ -297,7 +297,7 @@ it('shows the reviewing model no message that was held back', LONG, async (test)
   model.reply(bash('npm publish'), 'Refused, then.');
   const sent = chat.send('Ship the shop', 'auto');
   await chat.answer((await chat.openCard()).id, 'deny');
-  await sent;
+  expect((await sent).filter(({ type }) => type === 'usage')).toMatchObject([{ usage: { calls: 1 } }]);
   const shown = JSON.stringify(reviewer.requests);
   expect([shown.includes('Ship the shop'), shown.includes('Never sent')]).toEqual([true, false]);
 });

@@ -5,6 +5,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
+import { type AssistantMessage, isRetryableAssistantError } from '@earendil-works/pi-ai';
 import { expect, it, onTestFinished } from 'vitest';
 import { createSandbox } from '../../../tests/harness/index.ts';
 import { withAnswerRoom } from './answer-room.ts';
@@ -86,6 +87,19 @@ it('tells what kept a request from its vendor', async () => {
   const reply = await fetch(`${baseUrl}/chat`, { method: 'POST' });
   expect([reply.status, proxyFailure(`502: ${await reply.text()}`)]).toEqual([502, '登录 "过期"']);
   expect(proxyFailure('502: {"type":"api_error","message":"busy"}')).toBeUndefined();
+});
+
+it('keeps Pi from asking again where no wait helps', async () => {
+  onTestFinished(proxyClose);
+  const upstream = await serve(({ url }, response) =>
+    response.writeHead(429).end(JSON.stringify({ error: { message: `Rate limit exceeded: free-models-${url}` } })),
+  );
+  const { baseUrl } = await proxyRoute('one', { upstream, auth: async () => ({ key: 'k' }) });
+  const isRetried = async (path: string) => {
+    const errorMessage = `429: ${await (await fetch(baseUrl + path, { method: 'POST' })).text()}`;
+    return isRetryableAssistantError({ stopReason: 'error', errorMessage } as AssistantMessage);
+  };
+  expect([await isRetried('/per-day'), await isRetried('/per-min')]).toEqual([false, true]);
 });
 
 it('takes back the card of a question for which the extension waits no longer', async () => {

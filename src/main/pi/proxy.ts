@@ -10,6 +10,7 @@ import { fitBody, refusesSummaries } from '@lumivane/ai/requests';
 import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Agent, fetch, Headers, type Response } from 'undici';
+import { explainAiError } from '../models/index.ts';
 import { withReason } from './reply-end.ts';
 
 export interface ProxyAuth {
@@ -74,6 +75,13 @@ function fitted(body: Buffer, summaries = true): Buffer | string {
   return sent === asked ? body : JSON.stringify(sent);
 }
 
+/** Words at which Pi doesn't ask again. It would take these refusals for those of a busy minute. */
+function withoutRetry(refusal: string, status: number): string {
+  const kind = explainAiError(`${status}: ${refusal}`, '')?.kind;
+  if (kind !== 'limit' && kind !== 'quota') return refusal;
+  return refusal.replace(/"error"\s*:\s*\{/, '$&"note":"A matter of plan or billing, which no retry cures",');
+}
+
 /** A vendor's error or redirect may quote what it was sent. */
 async function passBack(reply: Response, response: ServerResponse, { fake, host }: Route, key: string): Promise<void> {
   const masked = (text: string) =>
@@ -85,7 +93,7 @@ async function passBack(reply: Response, response: ServerResponse, { fake, host 
   );
   const isChat = new URL(reply.url).pathname.endsWith('/chat/completions');
   if (reply.ok && reply.body) await pipeline(reply.body, isChat ? withReason(host) : new PassThrough(), response);
-  else response.end(masked(await reply.text()));
+  else response.end(withoutRetry(masked(await reply.text()), reply.status));
 }
 
 async function forward(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -152,6 +152,9 @@ it('sends again what broke off in the middle of an event or went wrong by chance
     'Provider stopped with: SAFETY': 1,
     '429 You exceeded your current quota, please check your billing details. Please retry in 1m20.5s.': 4,
     '429 insufficient balance': 1,
+    '429 You exceeded your current quota. limit: 0, model: a. Please retry in 25s.': 1,
+    '429 Rate limit exceeded: free-models-per-day': 1,
+    '429 Rate limit reached on tokens per minute (TPM): Limit 8000, Used 7000, Requested 1800. Please try again in 6s.': 7,
   };
   for (errorMessage of Object.keys(sends)) {
     stream.mockClear();
