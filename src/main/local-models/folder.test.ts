@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { readdirSync, symlinkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { scanModels } from '@lumivane/ai/local-models';
 import { expect, it } from 'vitest';
 import { createSandbox } from '../../../tests/harness/sandbox.ts';
+import { tinyModel } from '../../../tests/harness/tiny-model.ts';
 import { modelsFolder, trashModel } from './folder.ts';
 
 const mlx = (folder: string, config: object) => ({
@@ -41,6 +43,38 @@ it('describes the chat models of a folder under keys that differ', async () => {
   ]);
   expect((await scanModels(modelsFolder(path('m'))))[0]?.sampling).toEqual({ temperature: 0.6 });
   expect(await scanModels(modelsFolder(path('absent')))).toEqual([]);
+});
+
+const header = (...values: (string | number | bigint)[]) =>
+  Buffer.concat([
+    Buffer.from('GGUF\x03\0\0\0'),
+    ...values.map((value) =>
+      typeof value === 'string'
+        ? Buffer.concat([Buffer.from(new BigUint64Array([BigInt(value.length)]).buffer), Buffer.from(value)])
+        : Buffer.from((typeof value === 'bigint' ? new BigUint64Array([value]) : new Uint32Array([value])).buffer),
+    ),
+  ]);
+const LIMIT = 2n ** 64n - 1n;
+
+it.each([
+  ['its header', tinyModel([], { context: 131_072 }), 131_072],
+  ['a value after lists', header(0n, 3n, 'a', 9, 4, 2n, 7n, 'b', 9, 8, 1n, 'x', 'c.context_length', 4, 8192), 8192],
+  ['half a header', tinyModel([]).subarray(0, 60), 32_768],
+  ['zero', header(0n, 1n, 'a.context_length', 4, 0), 32_768],
+  ['an unknown type', header(0n, LIMIT, 'a', 99, 'b.context_length', 4, 5), 32_768],
+  ['endless lists', header(0n, LIMIT, 'a', 9, 9, LIMIT, ...Array(5000).fill([9, LIMIT]).flat()), 32_768],
+  ['a text without an end', header(0n, 1n, LIMIT), 32_768],
+])('takes a GGUF model’s context length from %s', async (_, file, maxContext) => {
+  const { path, write } = createSandbox();
+  write({ 'm/a/b/x.gguf': file });
+  expect(await scanModels(modelsFolder(path('m')))).toMatchObject([{ maxContext }]);
+});
+
+it.skipIf(process.platform === 'win32')('does not wait for a pipe that is named like a model', async () => {
+  const { path, write } = createSandbox();
+  write({ 'm/a/b/config.safetensors': '' });
+  execFileSync('mkfifo', [path('m/a/b/x.gguf'), path('m/a/b/config.json')]);
+  expect(await scanModels(modelsFolder(path('m')))).toMatchObject([{ maxContext: 32_768 }]);
 });
 
 it('deletes the shards of one variant, and the folder with the last variant', async () => {

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rmdir, stat, statfs } from 'node:fs/promises';
+import { readdir, rmdir, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { isProjector, type ModelsFolder, shardsOf } from '@lumivane/ai/local-models';
 import type { LocalModel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { openRegular, readRegular } from '../regular-files/index.ts';
 
 /** Refuses whatever does not lie below the root. */
 export function safeJoin(root: string, ...parts: string[]): string {
@@ -23,6 +24,16 @@ export async function diskFree(folder: string): Promise<number | null> {
   );
 }
 
+async function headOf(path: string): Promise<Uint8Array> {
+  const { file } = await openRegular(path);
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: new Uint8Array(64 * 1024), position: 0 });
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
 export const modelsFolder = (root: string): ModelsFolder => ({
   async list(path) {
     const names = await readdir(join(root, path)).catch(() => []);
@@ -34,7 +45,11 @@ export const modelsFolder = (root: string): ModelsFolder => ({
     );
     return (await Promise.all(entries)).flat();
   },
-  read: (path) => readFile(join(root, path), 'utf8').catch(() => null),
+  read: (path) =>
+    readRegular(join(root, path))
+      .then(String)
+      .catch(() => null),
+  head: (path) => headOf(join(root, path)).catch(() => null),
 });
 
 /** Other variants in a GGUF model's folder stay; the folder goes with the last one. */

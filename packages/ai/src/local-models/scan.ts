@@ -1,4 +1,5 @@
 import type { LocalModel } from '@lumivane/core/channels';
+import { contextLengthOf } from './gguf.ts';
 import {
   displayName,
   isGguf,
@@ -19,11 +20,13 @@ interface Entry {
   size: number;
 }
 
-/** Paths are relative to the models folder. Neither rejects: what can't be read is empty or null. */
+/** Paths are relative to the models folder. None rejects: what can't be read is empty or null. */
 export interface ModelsFolder {
   /** Links count as what they point to. */
   list(path: string): Promise<Entry[]>;
   read(path: string): Promise<string | null>;
+  /** The first 64 KB, in which a GGUF file describes its model. */
+  head(path: string): Promise<Uint8Array | null>;
 }
 
 interface MlxConfig {
@@ -87,28 +90,33 @@ async function mlxModel(disk: ModelsFolder, publisher: string, folder: string, e
   } satisfies LocalModel;
 }
 
-function ggufModels(publisher: string, folder: string, entries: Entry[]): LocalModel[] {
+async function ggufModels(disk: ModelsFolder, publisher: string, folder: string, entries: Entry[]) {
   const names = entries.map(({ name }) => name);
   const unfinished = names.filter((name) => name.endsWith('.part')).map((name) => name.slice(0, -'.part'.length));
-  return names
+  const files = names
     .filter((name) => isGguf(name) && !isProjector(name) && !isLaterShard(name))
-    .filter((name) => !shardsOf(name, unfinished).some((shard) => shard !== name))
-    .map((file) => ({
-      key: keyOf(file),
-      name: displayName(withoutShard(file)),
-      size: totalSize(entries.filter(({ name }) => shardsOf(file, names).includes(name))),
-      path: `${publisher}/${folder}/${file}`,
-      publisher,
-      maxContext: USUAL_CONTEXT,
-      tools: true,
-      vision: names.some((name) => isProjector(name) && isGguf(name)),
-      params: paramsOf(file),
-      arch: null,
-      format: 'gguf',
-      quant: quantOf(withoutShard(file)),
-      thinkTags: false,
-      thinks: thinksByName(`${folder}/${file}`),
-    }));
+    .filter((name) => !shardsOf(name, unfinished).some((shard) => shard !== name));
+  return Promise.all(
+    files.map(
+      async (file): Promise<LocalModel> => ({
+        key: keyOf(file),
+        name: displayName(withoutShard(file)),
+        size: totalSize(entries.filter(({ name }) => shardsOf(file, names).includes(name))),
+        path: `${publisher}/${folder}/${file}`,
+        publisher,
+        maxContext:
+          contextLengthOf((await disk.head(`${publisher}/${folder}/${file}`)) ?? new Uint8Array()) ?? USUAL_CONTEXT,
+        tools: true,
+        vision: names.some((name) => isProjector(name) && isGguf(name)),
+        params: paramsOf(file),
+        arch: null,
+        format: 'gguf',
+        quant: quantOf(withoutShard(file)),
+        thinkTags: false,
+        thinks: thinksByName(`${folder}/${file}`),
+      }),
+    ),
+  );
 }
 
 function renameDuplicates(models: LocalModel[], longerKey: (model: LocalModel) => string): LocalModel[] {
@@ -116,7 +124,10 @@ function renameDuplicates(models: LocalModel[], longerKey: (model: LocalModel) =
   return models.map((model) => (byKey.get(model.key)?.length === 1 ? model : { ...model, key: longerKey(model) }));
 }
 
-/** The chat models in a folder laid out as publisher/model/files. Reads names and small files, never weights. */
+/**
+ * The chat models in a folder laid out as publisher/model/files. Reads names, small files and the beginnings of large
+ * ones, never weights.
+ */
 export async function scanModels(disk: ModelsFolder): Promise<LocalModel[]> {
   async function inFolders(path: string, find: (name: string) => Promise<LocalModel[]>): Promise<LocalModel[]> {
     const folders = (await disk.list(path)).filter(({ name, folder }) => folder && !name.startsWith('.'));
@@ -126,7 +137,7 @@ export async function scanModels(disk: ModelsFolder): Promise<LocalModel[]> {
     inFolders(publisher, async (folder) => {
       const entries = await disk.list(`${publisher}/${folder}`);
       const mlx = await mlxModel(disk, publisher, folder, entries);
-      return mlx ? [mlx] : ggufModels(publisher, folder, entries);
+      return mlx ? [mlx] : ggufModels(disk, publisher, folder, entries);
     }),
   );
   const byPublisher = renameDuplicates(found, ({ publisher, key }) => `${publisher.toLowerCase()}/${key}`);
