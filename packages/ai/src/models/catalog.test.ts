@@ -79,17 +79,33 @@ describe('the public catalog', () => {
     expect(parseCatalog(document, 5)).toBeNull();
   });
 
-  it('yields to the vendor’s list, and gives new models the protocol of their relatives', () => {
+  it('yields to the vendor’s list, and gives new models no more than the protocol of their relatives', () => {
     const builtIn = [
       { id: 'a-1', api: 'first', input: ['text'], cost: { ...FREE, input: 9 } },
-      { id: 'b-1', api: 'second', input: ['text', 'image'], cost: { ...FREE, input: 9 } },
+      {
+        id: 'b-1',
+        api: 'second',
+        input: ['text', 'image'],
+        reasoning: true,
+        cost: { ...FREE, input: 9 },
+        contextWindow: 1e6,
+        maxTokens: 3e5,
+      },
     ] as ChatModel[];
-    const list = [{ id: 'b-2', vision: false }, { id: 'a-0' }, { id: 'a-1', contextWindow: 200_000 }, { id: 'a-5' }];
+    const list = [
+      { id: 'b-2', vision: false },
+      { id: 'a-0' },
+      { id: 'a-1', contextWindow: 200_000 },
+      { id: 'b-5' },
+      { id: 'b-5-8k' },
+    ];
+    const unknown = { cost: FREE, input: ['text'], reasoning: false, maxTokens: 4096 };
     expect(mergeCatalog(builtIn, entry, list).models).toMatchObject([
       { id: 'b-2', api: 'second', input: ['text'], cost: { output: 2 } },
       { id: 'a-1', contextWindow: 200_000, maxTokens: 7, cost: { input: 9 } },
       builtIn[1],
-      { id: 'a-5', api: 'first', cost: FREE },
+      { id: 'b-5', api: 'second', ...unknown, contextWindow: 128_000 },
+      { id: 'b-5-8k', api: 'second', ...unknown, contextWindow: 8192 },
     ]);
   });
 });

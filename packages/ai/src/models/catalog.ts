@@ -131,6 +131,12 @@ function closestRelative(models: readonly ChatModel[], id: string): ChatModel | 
   return models.toSorted((a, b) => shared(b.id) - shared(a.id))[0];
 }
 
+/** For a model of which no more than its id is known: what the vendor would refuse must not be offered. */
+function carefulFacts(id: string) {
+  const window = Number(/(?:^|[-_])(\d+)k(?![a-z\d])/i.exec(id)?.[1] ?? 0) * 1024 || 128_000;
+  return { cost: FREE, contextWindow: window, maxTokens: Math.min(4096, window / 2), input: inputsOf(false) };
+}
+
 /** Brings one provider's built-in models up to date with the public catalog and the vendor's own list. */
 export function mergeCatalog(
   builtIn: readonly ChatModel[],
@@ -146,7 +152,7 @@ export function mergeCatalog(
     const relative = models.has(id) || hidden.has(id) ? undefined : closestRelative(builtIn, id);
     if (!relative) continue;
     const name = known.get(id)?.name ?? listed.get(id)?.name ?? nameOf(id);
-    models.set(id, { ...relative, id, name, cost: FREE, reasoning: known.get(id)?.reasoning ?? relative.reasoning });
+    models.set(id, { ...relative, ...carefulFacts(id), id, name, reasoning: known.get(id)?.reasoning ?? false });
   }
   const merged = [...models.values()].map((model) => mergeModel(model, known.get(model.id), listed.get(model.id)));
   return { models: merged.sort((a, b) => newestFirst(known.get(a.id)?.released, known.get(b.id)?.released)), hidden };
