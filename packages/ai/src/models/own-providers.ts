@@ -27,7 +27,7 @@ function compatible(id: string, name: string, baseUrl: string, keyVariable: stri
 
 /** Registers the vendors that the library lacks, or knows only by their subscription plans. */
 export function extraProviders(registry: MutableModels): void {
-  const hunyuan = { contextWindow: 128_000, maxTokens: 16_000, cost: FREE, compat: PLAIN_COMPAT };
+  const hunyuan = { cost: FREE, compat: PLAIN_COMPAT };
   const qwen = Object.values(QWEN_TOKEN_PLAN_CN_MODELS).filter(({ id }) => id.startsWith('qwen'));
   const providers = [
     compatible(
@@ -40,9 +40,33 @@ export function extraProviders(registry: MutableModels): void {
     compatible('xiaomi', 'Xiaomi MiMo', 'https://api.xiaomimimo.com/v1', 'MIMO_API_KEY', Object.values(XIAOMI_MODELS)),
     compatible('qwen', 'Qwen', 'https://dashscope.aliyuncs.com/compatible-mode/v1', 'DASHSCOPE_API_KEY', qwen),
     compatible('hunyuan', 'Tencent Hunyuan', 'https://api.hunyuan.cloud.tencent.com/v1', 'HUNYUAN_API_KEY', [
-      { ...hunyuan, id: 'hunyuan-turbos-latest', name: 'Hunyuan TurboS', reasoning: false, input: ['text'] },
-      { ...hunyuan, id: 'hunyuan-t1-latest', name: 'Hunyuan T1', reasoning: true, input: ['text'] },
-      { ...hunyuan, id: 'hunyuan-vision', name: 'Hunyuan Vision', reasoning: false, input: ['text', 'image'] },
+      {
+        ...hunyuan,
+        id: 'hunyuan-turbos-latest',
+        name: 'Hunyuan TurboS',
+        reasoning: false,
+        input: ['text'],
+        contextWindow: 44_000,
+        maxTokens: 16_000,
+      },
+      {
+        ...hunyuan,
+        id: 'hunyuan-t1-latest',
+        name: 'Hunyuan T1',
+        reasoning: true,
+        input: ['text'],
+        contextWindow: 96_000,
+        maxTokens: 64_000,
+      },
+      {
+        ...hunyuan,
+        id: 'hunyuan-vision',
+        name: 'Hunyuan Vision',
+        reasoning: false,
+        input: ['text', 'image'],
+        contextWindow: 32_000,
+        maxTokens: 8000,
+      },
     ]),
   ];
   for (const provider of providers) registry.setProvider(provider);

@@ -7,6 +7,7 @@ import {
   lazyStream,
   type Provider,
   type StreamOptions,
+  type TranscriptContext,
 } from '@earendil-works/pi-ai';
 import { anthropicProvider } from '@earendil-works/pi-ai/providers/anthropic';
 import { deepseekProvider } from '@earendil-works/pi-ai/providers/deepseek';
@@ -28,11 +29,11 @@ import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { sendFitting } from '../requests/index.ts';
 import { withAnswerRoom } from './answer-room.ts';
 import { mergeCatalog } from './catalog.ts';
-import { localProvider } from './local-provider.ts';
+import { flattenToolCalls, localProvider } from './local-provider.ts';
 import { extraProviders, mockProvider } from './own-providers.ts';
 import type { ModelCache } from './refresh.ts';
 import { readReply } from './replies.ts';
-import { type ChatModel, isChatId, MOCK_PROVIDER, VENDORS } from './vendors.ts';
+import { type ChatModel, callsTools, isChatId, MOCK_PROVIDER, VENDORS } from './vendors.ts';
 
 const BUILT_IN = [
   anthropicProvider,
@@ -106,6 +107,9 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     return merge;
   }
 
+  const declared = <C extends TranscriptContext>(model: ChatModel, context: C): C =>
+    callsTools(model) ? context : flattenToolCalls(context);
+
   const wrap = (provider: Provider): Provider => ({
     ...provider,
     getModels: () => merged(provider.id).models,
@@ -113,7 +117,7 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     stream: (model, context, asked) =>
       withoutKey(
         model,
-        sendFitting(context, asked, (sent, fitted) =>
+        sendFitting(declared(model, context), asked, (sent, fitted) =>
           readReply(model, fitted, (options) => provider.stream(model, sent, options)),
         ),
         asked,
@@ -121,7 +125,7 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
     streamSimple: (model, context, asked) =>
       withoutKey(
         model,
-        sendFitting(context, withAnswerRoom(model, context, asked), (sent, fitted) =>
+        sendFitting(declared(model, context), withAnswerRoom(model, context, asked), (sent, fitted) =>
           readReply(model, fitted, (options) => provider.streamSimple(model, sent, options)),
         ),
         asked,

@@ -1,7 +1,7 @@
 import type { AiSettings, ModelKind, ModelRef } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
-import { type ChatModel, MOCK_PROVIDER } from './vendors.ts';
+import { type ChatModel, callsTools, MOCK_PROVIDER } from './vendors.ts';
 
 /** All that the choice of a model depends on. */
 export interface Offer {
@@ -40,7 +40,9 @@ function smallModel(models: readonly ChatModel[]): ChatModel | undefined {
 }
 
 export function automaticChoice(kind: ModelKind, candidates: readonly ChatModel[], subscriptions: ReadonlySet<string>) {
-  const remote = candidates.filter(({ provider }) => provider !== LOCAL_PROVIDER);
+  const remote = candidates.filter(
+    (model) => model.provider !== LOCAL_PROVIDER && (kind === 'ocr' || callsTools(model)),
+  );
   const included = remote.filter(({ provider }) => provider === 'openai' && subscriptions.has(provider));
   if (kind === 'ocr') return smallModel(included.filter(sees)) ?? smallModel(remote.filter(sees)) ?? remote[0];
   const [newest] = included

@@ -60,7 +60,7 @@ describe('the model of a role', () => {
   it.each<[string, ModelKind, AiSettings, AiPorts['env'], RegExp | undefined]>([
     ['none without a key, a local one not unasked', 'chat', {}, {}, undefined],
     ['a local one when chosen', 'chat', { chat: tiny }, {}, /tiny/],
-    ['one that sees', 'chat', {}, env, /vision/],
+    ['one that calls tools', 'chat', {}, env, /turbos/],
     ['a strong one of the newest generation', 'chat', {}, { ANTHROPIC_API_KEY: 'k' }, /opus-5-5/],
     ['a fast one for pictures', 'ocr', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
     ['a small one, not each Gemini', 'ocr', {}, { GEMINI_API_KEY: 'k' }, /flash-lite/],
@@ -68,7 +68,7 @@ describe('the model of a role', () => {
     ['the cheapest where none is called small', 'ocr', {}, { XAI_API_KEY: 'k' }, /grok-4\.3/],
     ['a small one for review', 'review', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
     ['the chosen one', 'chat', { chat: t1 }, env, /t1/],
-    ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /vision/],
+    ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /turbos/],
     ['the chosen one when nothing else is there', 'ocr', { ocr: ref('openai/gpt-5') }, {}, /gpt-5/],
     ['no blind one for pictures', 'ocr', { ocr: t1 }, env, /vision/],
     ['no remote one for a blind local one', 'ocr', { ocr: tiny }, env, /tiny/],

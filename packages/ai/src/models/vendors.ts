@@ -17,6 +17,8 @@ interface Vendor {
   lists?: CredentialInfo['type'][];
   /** Its ids that are offered, where not all are. */
   ids?: RegExp;
+  /** Its models that refuse requests with tools. */
+  withoutTools?: RegExp;
 }
 
 const KEY: Vendor['lists'] = ['api_key'];
@@ -36,7 +38,7 @@ export const VENDORS: Record<string, Vendor> = {
   zai: { catalog: 'zai-coding-plan' },
   qwen: { catalog: 'alibaba-cn', lists: KEY, ids: /^qwen/ },
   xiaomi: { catalog: 'xiaomi', lists: KEY },
-  hunyuan: {},
+  hunyuan: { withoutTools: /t1|vision/ },
   'minimax-cn': { catalog: 'minimax-cn' },
   minimax: { catalog: 'minimax' },
   mistral: { catalog: 'mistral' },
@@ -51,6 +53,8 @@ const NOT_FOR_CHAT =
 export const isChatId = (id: string): boolean => !NOT_FOR_CHAT.test(id);
 
 export const isVendorId = (provider: string, id: string): boolean => VENDORS[provider]?.ids?.test(id) ?? true;
+
+export const callsTools = ({ provider, id }: ChatModel): boolean => !VENDORS[provider]?.withoutTools?.test(id);
 
 type Json = Record<string, unknown>;
 
