@@ -68,6 +68,7 @@ appendFileSync(process.env.HOME + '/engine-starts', [process.pid, ...args].join(
 http.createServer((request, answer) => {
   const { url, method, headers } = request;
   if (url === '/health') return answer.writeHead(existsSync(process.env.HOME + '/engine-slow') ? 503 : 200).end();
+  if (headers.authorization !== 'Bearer ' + process.env.LLAMA_API_KEY) return answer.writeHead(401).end('No key');
   if (!'${upstream}') return answer.end();
   const pass = (reply) => reply.pipe(answer.writeHead(reply.statusCode, reply.headers));
   request.pipe(http.request(new URL(url, '${upstream}'), { method, headers }, pass));

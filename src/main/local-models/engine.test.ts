@@ -1,10 +1,11 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { LocalModel } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { fakeEngine, isRunning, ownPorts } from '../../../tests/harness/fake-hub.ts';
+import { needPeer } from '../../../tests/harness/peers.ts';
 import { createSandbox } from '../../../tests/harness/sandbox.ts';
 import { LocalEngine } from './engine.ts';
 import { createInstallJob } from './install-job.ts';
@@ -43,9 +44,12 @@ it('starts one server for a model, and another when that has died', async () => 
   expect(lines('engine-starts')).toEqual([
     `${first.pid} -m ${path('m/p/a/w.gguf')} ${where} -c 8192 --jinja --mmproj ${path('m/p/a/mmproj-b.gguf')}`,
   ]);
+  expect(readFileSync(path('data/local-engine/engine.log'), 'utf8')).not.toContain(first.apiKey);
   process.kill(first.pid!, 'SIGKILL');
   await expect.poll(engine.current).toBeUndefined();
-  expect((await engine.ensure(seeing)).pid).not.toBe(first.pid);
+  const second = await engine.ensure(seeing);
+  expect(second.pid).not.toBe(first.pid);
+  expect([second.apiKey, second.apiKey?.length]).toEqual([expect.not.stringMatching(first.apiKey!), 64]);
 });
 
 it('ends the process of a cancelled load, and starts none for a call that was aborted while it waited', async () => {
@@ -131,4 +135,34 @@ mkdir -p "$package" && touch "$package/server.py" && cp "\${0%/uv}/engine" "$4"`
   expect(lines('engine-starts')[0]).toContain(`serve.py --model ${path('m/p/a')} `);
   install({ lms: '#!/bin/sh' });
   expect([engine.backendFor(mlx, true), engine.backendFor(mlx)]).toEqual(['lmstudio', 'mlx']);
+});
+
+it('answers through the MLX server only who has the key', async (test) => {
+  const python = needPeer(test, 'python3');
+  const { engine, write, install, path } = setUp({});
+  const environment = 'data/local-engine/venv';
+  const packages = `${environment}/lib/python3.12/site-packages`;
+  write({
+    [`${environment}/bin/pyvenv.cfg`]: '',
+    [`${packages}/mlx_lm/server.py`]: `import sys
+from http.server import BaseHTTPRequestHandler, HTTPServer
+class ModelProvider:
+    def load(self): pass
+class Handler(BaseHTTPRequestHandler):
+    def do_GET(self):
+        self.send_response(200)
+        self.end_headers()
+    do_POST = do_OPTIONS = do_GET
+def main():
+    HTTPServer(("127.0.0.1", int(sys.argv[sys.argv.index("--port") + 1])), Handler).serve_forever()
+`,
+  });
+  install({ interpreter: `#!/bin/sh\nPYTHONPATH='${path(packages)}' exec '${python}' "$@"` });
+  symlinkSync(path('bin/interpreter'), path(`${environment}/bin/python`));
+  const { baseUrl, apiKey } = await engine.ensure(model('a', { format: 'mlx', path: 'p/a' }));
+  const ask = async (method: string, key?: string) =>
+    (await fetch(`${baseUrl}/models`, { method, headers: key ? { Authorization: `Bearer ${key}` } : {} })).status;
+  expect([await ask('GET'), await ask('OPTIONS'), await ask('POST', 'ö'), await ask('GET', apiKey)]).toEqual([
+    401, 401, 401, 200,
+  ]);
 });

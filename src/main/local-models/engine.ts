@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,7 +8,7 @@ import { tx } from '@lumivane/core/i18n';
 import { createLmStudio, type LoadReport } from './lm-studio.ts';
 import { GB, inGb, memory, processMemory } from './memory.ts';
 import { createMlx, needsAppleSilicon, needsMlxEngine, readWeights } from './mlx.ts';
-import { baseUrlOf, freePort, HOST, OwnServer, type ServerCommand } from './own-server.ts';
+import { baseUrlOf, freePort, HOST, KEY_VARIABLE, OwnServer, type ServerCommand } from './own-server.ts';
 import { findBin, isMac } from './programs.ts';
 
 export interface EngineState {
@@ -16,6 +17,8 @@ export interface EngineState {
   path: string;
   backend: LocalBackend;
   baseUrl: string;
+  /** Without it the engine answers nobody: web pages and other users of the computer reach its port too. */
+  apiKey?: string;
   ctx: number;
   pid?: number;
   /** The application loaded it into LM Studio, and so unloads it. */
@@ -210,12 +213,15 @@ export class LocalEngine {
 
   async #startMlx({ key, path }: LocalModel, signal: AbortSignal) {
     const started = await this.#startServer(await this.mlx.serverCommand(join(this.#deps.modelsDir(), path)), signal);
-    await readWeights(started.baseUrl, key, signal);
+    await readWeights(started, key, signal);
     return started;
   }
 
   async #startServer(command: ServerCommand, signal: AbortSignal) {
-    const server = new OwnServer(command, await freePort(this.#deps.firstPort), join(this.#folder, 'engine.log'));
+    const apiKey = randomBytes(32).toString('hex');
+    // Other users can read a command line, but not an environment.
+    const secured = { ...command, env: { ...command.env, [KEY_VARIABLE]: apiKey } };
+    const server = new OwnServer(secured, await freePort(this.#deps.firstPort), join(this.#folder, 'engine.log'));
     this.#server = server;
     void server.exited.then(() => {
       // One that was stopped may exit after its successor has started.
@@ -225,7 +231,7 @@ export class LocalEngine {
       this.#setStatus(this.busy);
     });
     await server.healthy(signal);
-    return { baseUrl: baseUrlOf(server.port), pid: server.pid };
+    return { baseUrl: baseUrlOf(server.port), apiKey, pid: server.pid };
   }
 
   async #stopNow(): Promise<void> {

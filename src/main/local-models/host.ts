@@ -112,9 +112,9 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
     try {
       const model = await byKey(key);
       if (!model) throw missing(key);
-      const { baseUrl, backend } = await engine.ensure(model, options);
+      const { baseUrl, backend, apiKey } = await engine.ensure(model, options);
       keeper.touch();
-      return { baseUrl, backend };
+      return { baseUrl, backend, apiKey };
     } finally {
       push();
     }
@@ -224,7 +224,8 @@ export function createLocalModels({ dataFolder, hubAddress, broadcast, trash, no
     const key = (await byKey((named as { model: string } | undefined)?.model ?? ''))?.key ?? fallbackKey;
     const release = keeper.hold(key);
     try {
-      return { upstream: (await ensure(key, { signal })).baseUrl, release };
+      const { baseUrl, apiKey } = await ensure(key, { signal });
+      return { upstream: baseUrl, key: apiKey, release };
     } catch (error) {
       release();
       throw signal.aborted ? error : new Error(tx('本地模型没能加载：{e}', { e: (error as Error).message }));

@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import { tx } from '@lumivane/core/i18n';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { GB } from './memory.ts';
-import { HOST, type ServerCommand } from './own-server.ts';
+import { HOST, KEY_VARIABLE, type ServerCommand } from './own-server.ts';
 import { exitOf, findBin, isMac, outputOf } from './programs.ts';
 
 export const mlxSupported = isMac && process.arch === 'arm64';
@@ -14,8 +14,28 @@ export const needsAppleSilicon = (): string => tx('MLX 模型只能在 Apple 芯
 export const needsMlxEngine = (): string => tx('先在设置的「本地模型」里安装 MLX 引擎');
 
 const SERVER_SCRIPT = `"""Runs mlx-lm's server for the one model that it is started with."""
+import hmac
 import importlib.util
+import os
 import sys
+from http.server import BaseHTTPRequestHandler
+
+EXPECTED = "Bearer " + os.environ.pop("${KEY_VARIABLE}")
+parse_request = BaseHTTPRequestHandler.parse_request
+
+
+def parse_with_key(self):
+    if not parse_request(self):
+        return False
+    given = self.headers.get("Authorization", "")
+    if self.path == "/health" or hmac.compare_digest(given.encode(), EXPECTED.encode()):
+        return True
+    self.close_connection = True
+    self.send_error(401)
+    return False
+
+
+BaseHTTPRequestHandler.parse_request = parse_with_key
 
 # Reading a token's log-probability synchronises with the GPU, which costs about 15% of the speed.
 PATCHES = [
@@ -126,11 +146,15 @@ export function createMlx(folder: string, supported = mlxSupported) {
 }
 
 /** The server is healthy before it has read its weights; one token makes it read them. */
-export async function readWeights(baseUrl: string, key: string, signal: AbortSignal): Promise<void> {
+export async function readWeights(
+  { baseUrl, apiKey }: { baseUrl: string; apiKey: string },
+  model: string,
+  signal: AbortSignal,
+): Promise<void> {
   const failure = await fetch(`${baseUrl}/chat/completions`, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ model: key, max_tokens: 1, messages: [{ role: 'user', content: 'hi' }] }),
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
+    body: JSON.stringify({ model, max_tokens: 1, messages: [{ role: 'user', content: 'hi' }] }),
     signal,
   })
     .then((answer) => answer.text().then((body) => (answer.ok ? undefined : body)))

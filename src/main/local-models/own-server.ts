@@ -8,6 +8,8 @@ import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { answers } from './programs.ts';
 
 export const HOST = '127.0.0.1';
+/** From which llama-server takes its key by itself, and our script for MLX too. */
+export const KEY_VARIABLE = 'LLAMA_API_KEY';
 export const baseUrlOf = (port: number): string => `http://${HOST}:${port}/v1`;
 
 /** Begins far from the ports that other programs for local models use. */

@@ -40,6 +40,11 @@ it('lets no answer of the vendor bring the real key back', async () => {
   const other = await proxyRoute('two', { upstream, auth: async () => ({ key: 'second-key' }) });
   expect(await (await post(`${other.baseUrl}/chat`)).text()).toBe(`/chat Bearer ${other.key}`);
   expect(seen.splice(2)).toEqual(['/chat Bearer second-key']);
+  // Each local engine has its own.
+  const prepare = async () => ({ upstream, key: 'engine-key', release() {} });
+  const local = await proxyRoute('local', { upstream, auth: async () => ({ key: 'local' }), prepare });
+  expect(await (await post(`${local.baseUrl}/chat`)).text()).toBe(`/chat Bearer ${local.key}`);
+  expect(seen.splice(2)).toEqual(['/chat Bearer engine-key']);
   // No secret, but a letter for a server that wants none.
   const open = await proxyRoute('three', { upstream, auth: async () => ({ key: 'x' }) });
   expect(await (await post(`${open.baseUrl}/exceeds`)).text()).toBe('/exceeds Bearer x');

@@ -28,7 +28,7 @@ export interface RouteOptions {
   /** The real key is a Claude subscription's, which Pi must be able to tell by the fake one. */
   oat?: boolean;
   /** Loads the local model that a request names, and holds it until `release`. */
-  prepare?(body: Uint8Array, signal: AbortSignal): Promise<{ upstream: string; release(): void }>;
+  prepare?(body: Uint8Array, signal: AbortSignal): Promise<{ upstream: string; key?: string; release(): void }>;
   /** Changes what Pi asks for. The path may name the model. */
   adapt?(body: Buffer, path: string): Promise<Buffer>;
 }
@@ -114,20 +114,24 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
     letGo();
   });
 
-  const [auth, asked] = await Promise.all([route.auth(), buffer(request)]);
+  const [known, asked] = await Promise.all([route.auth(), buffer(request)]);
   const body = (await route.adapt?.(asked, path).catch(() => asked)) ?? asked;
-  const headers = outgoingHeaders(request, auth);
-  const rest = path + withKey(query, encodeURIComponent(auth.key));
+  let auth = known;
   async function target(): Promise<string> {
     letGo();
     const prepared = await route!.prepare?.(body, signal);
     release = prepared?.release;
     if (signal.aborted) letGo();
-    return (prepared?.upstream ?? auth.baseUrl ?? route!.upstream).replace(/\/$/, '') + rest;
+    // Each local engine has a key of its own.
+    if (prepared?.key) auth = { ...known, key: prepared.key };
+    const upstream = prepared?.upstream ?? auth.baseUrl ?? route!.upstream;
+    return upstream.replace(/\/$/, '') + path + withKey(query, encodeURIComponent(auth.key));
   }
   let fitting = fitted(body);
-  const send = (url: string) =>
-    fetch(url, { method: 'POST', headers, body: fitting, signal, dispatcher, redirect: 'manual' });
+  function send(url: string): Promise<Response> {
+    const headers = outgoingHeaders(request, auth);
+    return fetch(url, { method: 'POST', headers, body: fitting, signal, dispatcher, redirect: 'manual' });
+  }
 
   let reply = await send(await target()).catch(async (error) => {
     if (!route.prepare || signal.aborted) throw error;

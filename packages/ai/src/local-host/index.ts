@@ -23,7 +23,7 @@ export interface LocalHost {
   ensure(
     key: string,
     options?: { vision?: boolean; signal?: AbortSignal },
-  ): Promise<{ baseUrl: string; backend: LocalBackend }>;
+  ): Promise<{ baseUrl: string; backend: LocalBackend; apiKey?: string }>;
   /** A request's further options, with which it waits as long as a slow computer thinks. */
   patience?: object;
   /** The `/v1` address of the engine, while one runs. */

@@ -112,10 +112,11 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
     const release = host.hold(model.id);
     try {
       const vision = model.input.includes('image') && hasPictures(context);
-      const { baseUrl, backend } = await host.ensure(model.id, { vision, signal: options?.signal });
+      const { baseUrl, backend, apiKey } = await host.ensure(model.id, { vision, signal: options?.signal });
       const record = host.list().find(({ key }) => key === model.id);
       const asked: StreamOptions = {
         ...options,
+        apiKey: apiKey ?? options?.apiKey,
         timeoutMs: options?.timeoutMs ?? MOST_PATIENCE,
         fetch: (input, init) => (options?.fetch ?? fetch)(input, { ...init, ...host.patience }),
         async onPayload(payload, target) {
