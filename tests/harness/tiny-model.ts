@@ -18,7 +18,8 @@ const list = (type: number, items: Buffer[]) => Buffer.concat([number(type), lon
 function chain(replies: string[]): Map<string, string> {
   let next = new Map<string, string>();
   for (const [at, reply] of replies.entries()) {
-    for (let size = 12; ; size++) {
+    // The server wants none that is just the beginning of a call.
+    for (let size = 13; ; size++) {
       const words = [START(at), ...(reply.match(new RegExp(`[^]{1,${size}}`, 'gu')) ?? []), '</s>'];
       const longer = new Map(next);
       const fits = words.slice(1).every((word, n) => {
