@@ -176,7 +176,6 @@ export type FakeModel = Awaited<ReturnType<typeof startFakeModel>>;
  */
 export async function startFakeModel(standing?: Scripted) {
   const queue: Scripted[] = [];
-  const refused: string[] = [];
   const requests: ModelRequest[] = [];
   let title = '';
 
@@ -197,10 +196,7 @@ export async function startFakeModel(standing?: Scripted) {
         aborted: false,
       };
       const refusal = wire === chatWire && refusalOf(body);
-      if (refusal) {
-        refused.push(refusal);
-        return await send(wire, { error: { status: 400, message: refusal } }, request, response);
-      }
+      if (refusal) return await send(wire, { error: { status: 400, message: refusal } }, request, response);
       // A conversation asks for its title at a moment that no test foresees.
       if (request.last.startsWith('<user>\n')) return await send(wire, { text: title }, request, response);
       const script = queue.shift() ?? standing ?? { error: { status: 400, message: 'No reply is scripted' } };
@@ -238,8 +234,6 @@ export async function startFakeModel(standing?: Scripted) {
       CLAUDE_CODE_MAX_RETRIES: '1',
     },
     requests,
-    /** Why requests were refused that some vendor would not take. They are not among the others. */
-    refused,
     /** Queues one reply for each of the next requests. */
     reply: (...replies: Scripted[]): void => void queue.push(...replies),
     /** Sets what is answered whenever the queue is empty; without a script, nothing is. */
