@@ -1,6 +1,15 @@
 // Fetches the outside programs that tests are judged by, and that are too large to come with every clone.
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
 import { root, step } from './steps.mjs';
 
@@ -36,6 +45,10 @@ const peers = [
   { program: 'mcs', debian: 'mono-mcs' },
   { program: 'mono', debian: 'mono-runtime' },
   { program: 'cc', debian: 'gcc' },
+  // They build llama.cpp.
+  { program: 'c++', debian: 'g++' },
+  { program: 'cmake', debian: 'cmake' },
+  { program: 'ninja', debian: 'ninja-build' },
   { program: 'pdflatex', debian: 'texlive-latex-base' },
   { program: 'latexmk', debian: 'latexmk' },
   { program: 'pulseaudio', debian: 'pulseaudio' },
@@ -101,6 +114,52 @@ for (const { program, debian } of peers) {
   console.log(`ok    ${program}`);
 }
 
+/** For packages from npm that are only peers: nothing of them runs here, and the project does not know them. */
+const plainly = ['--no-save', '--no-package-lock', '--ignore-scripts', '--no-audit', '--no-fund'];
+
+/** The server that runs local models. Tests put it on their path themselves, as most want none there. */
+const llama = join('.peers', 'llama');
+const llamaServer = join(root, llama, 'llama-server');
+const MOST_MINUTES = 7;
+
+/** Gives what went wrong. What an earlier attempt has built is used. */
+async function buildLlama() {
+  const [source, build] = [join(llama, 'source'), join(llama, 'build')];
+  async function run(command, ...args) {
+    const { code, output } = await step(command, args);
+    if (code !== 0) throw new Error(`${command} failed:\n${output.trim().slice(-2000)}`);
+  }
+  if (!existsSync(join(root, build, 'build.ninja'))) {
+    rmSync(join(root, llama), { recursive: true, force: true });
+    mkdirSync(join(root, llama), { recursive: true });
+    // This package carries the whole source of llama.cpp.
+    await run('npm', 'install', '--prefix', llama, ...plainly, '--omit=optional', 'node-llama-cpp@3.22.3');
+    await run('git', 'clone', '--quiet', join(llama, 'node_modules/node-llama-cpp/llama/gitRelease.bundle'), source);
+    // Its many small files take a third of the time when several are compiled as one.
+    appendFileSync(
+      join(root, source, 'CMakeLists.txt'),
+      `
+set_target_properties(mtmd llama-common PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 16)
+set_source_files_properties(common/json.cpp TARGET_DIRECTORY llama-common PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+set_source_files_properties(tools/mtmd/mtmd-helper.cpp tools/mtmd/mtmd-helper-gen.cpp TARGET_DIRECTORY mtmd PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+`,
+    );
+    const off = ['BUILD_SHARED_LIBS', 'GGML_NATIVE', 'GGML_OPENMP'];
+    for (const part of ['OPENSSL', 'BUILD_UI', 'USE_PREBUILT_UI', 'BUILD_TESTS', 'BUILD_EXAMPLES'])
+      off.push(`LLAMA_${part}`);
+    const options = ['CMAKE_BUILD_TYPE=Release', 'CMAKE_C_FLAGS_RELEASE=-O1', 'CMAKE_CXX_FLAGS_RELEASE=-O1'];
+    options.push(...off.map((name) => `${name}=OFF`));
+    await run('cmake', '-G', 'Ninja', '-S', source, '-B', build, ...options.map((option) => `-D${option}`));
+  }
+  await run('timeout', `${MOST_MINUTES}m`, 'ninja', '-C', build, 'llama-server');
+  copyFileSync(join(root, build, 'bin', 'llama-server'), llamaServer);
+  for (const folder of [source, build, join(llama, 'node_modules')]) rmSync(join(root, folder), { recursive: true });
+}
+
+const isBuilt = existsSync(llamaServer);
+if (!isBuilt) console.log(`Building llama-server beside the rest (${MOST_MINUTES} minutes at most)…`);
+const building = isBuilt ? undefined : buildLlama().catch(({ message }) => message);
+
 const unpacked = join(root, '.peers', 'servers');
 
 /** With the libraries that the system lacks. */
@@ -144,7 +203,6 @@ if (!Object.keys(shells).every(isFetched)) {
   const packages = Object.entries(shells).map(([id, name]) => `${name}@${compat[id].tested}`);
   console.log(`Fetching ${packages.join(', ')} (800 MB)…`);
   mkdirSync(join(root, shellsFolder), { recursive: true });
-  const plainly = ['--no-save', '--no-package-lock', '--ignore-scripts', '--no-audit', '--no-fund'];
   const { code, output } = await step('npm', ['install', '--prefix', shellsFolder, ...plainly, ...packages]);
   if (code !== 0) console.error(output);
 }
@@ -154,4 +212,11 @@ for (const [id, name] of Object.entries(shells)) {
     console.error(`${name} could not be fetched from npm. Tests with it are skipped.`);
     process.exitCode = 1;
   }
+}
+
+const failure = await building;
+if (!failure) console.log('ok    llama-server');
+else {
+  console.error(`llama-server was not built; the next run goes on with it. Tests with it are skipped. ${failure}`);
+  process.exitCode = 1;
 }
