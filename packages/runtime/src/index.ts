@@ -20,6 +20,7 @@ export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSys
 export { fromPageAddress, origins, serveEditor, serveScheme, toPageAddress } from './server/index.ts';
 export { fileIcon, moveToTrash, openOutside, openPath, showInFolder } from './shell/index.ts';
 export { startRuntime } from './start.ts';
+export { NO_PROGRAMS_FROM_FOLDER, powershellPath, windowsFolder, windowsProgram } from './system-programs/index.ts';
 export { createTray, type TrayOptions } from './tray/index.ts';
 export type * from './types.ts';
 export { startUtility } from './utility/index.ts';

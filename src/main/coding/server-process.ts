@@ -2,7 +2,7 @@ import { execFile, spawnSync } from 'node:child_process';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { getFolder } from '@lumivane/runtime';
+import { getFolder, powershellPath, windowsProgram } from '@lumivane/runtime';
 
 const isWindows = process.platform === 'win32';
 
@@ -13,7 +13,7 @@ export const tokenFile = (): string => `${serverFolder()}.token`;
 /** The server starts further processes, which must end with it. */
 export function endTree(pid: number): void {
   try {
-    if (isWindows) spawnSync('taskkill', ['/pid', `${pid}`, '/T', '/F'], { windowsHide: true });
+    if (isWindows) spawnSync(windowsProgram('taskkill.exe'), ['/pid', `${pid}`, '/T', '/F'], { windowsHide: true });
     else process.kill(-pid, 'SIGTERM');
   } catch {}
 }
@@ -22,7 +22,7 @@ async function commandLineOf(pid: number): Promise<string> {
   if (process.platform === 'linux') return readFile(`/proc/${pid}/cmdline`, 'utf8');
   const query = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`;
   const asked = isWindows
-    ? promisify(execFile)('powershell.exe', ['-NoProfile', '-Command', query], { windowsHide: true })
+    ? promisify(execFile)(powershellPath(), ['-NoProfile', '-Command', query], { windowsHide: true })
     : promisify(execFile)('/bin/ps', ['-ww', '-o', 'command=', '-p', `${pid}`]);
   return (await asked).stdout;
 }

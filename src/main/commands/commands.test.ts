@@ -4,8 +4,10 @@ import { setLang } from '@lumivane/core/i18n';
 import { setFolder } from '@lumivane/runtime';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
+import { faultsIn } from '../../../tests/harness/powershell.ts';
 import { isRunning } from '../../../tests/harness/processes.ts';
-import { bgJobs, onBgNotify, sandboxSettings, setSandboxSettings, wsRun } from './index.ts';
+import { bgJobs, onBgNotify, programFile, sandboxSettings, setSandboxSettings, wsRun } from './index.ts';
+import { forPowerShell } from './powershell.ts';
 import { sandboxHint, sandboxProfile } from './sandbox.ts';
 
 setLang('en');
@@ -44,7 +46,7 @@ describe.concurrent('a command', () => {
   ])('hands over what goes on when its shell has ended: %s', async (line, prints) => {
     const root = folderWith();
     const { text } = await wsRun(line, { root, adopt: (...left) => bgJobs.adopt(root, line, ...left, undefined) });
-    expect(text).toMatch(/^Exit code 0\nstarted\n.*still running, now as background command bg1/);
+    expect(text).toMatch(/^Exit code 0\nstarted\n(?:up\n)*.*still running, now as background command bg1/);
     const child = Number(readFileSync(join(root, 'pid'), 'utf8'));
     if (prints) await vi.waitUntil(() => bgJobs.tail(root, 'bg1').startsWith('started\nup'), 10_000);
     expect([isRunning(child), bgJobs.jobs(root)[0]!.running]).toEqual([true, true]);
@@ -162,4 +164,26 @@ describe('the sandbox', () => {
     const supported = process.platform === 'darwin';
     expect(sandboxSettings()).toEqual({ supported, on: supported, net: false });
   });
+});
+
+it('starts no program of the working folder on Windows', () => {
+  const bin = folderWith({ 'npx.CMD': '', 'node.exe': '' });
+  const env = { Path: `.;${bin}`, PATHEXT: '.EXE;.CMD' };
+  const found = ['npx', 'node.exe', 'planted', 'C:\\own\\tool.exe'].map((name) => programFile(name, env, 'win32'));
+  expect(found).toEqual([
+    join(bin, 'npx.CMD'),
+    join(bin, 'node.exe'),
+    'C:\\Windows\\System32\\planted',
+    'C:\\own\\tool.exe',
+  ]);
+});
+
+it('hands PowerShell what it understands, also where the line is too long for an argument', async () => {
+  const lines = ['ls "a b"', `echo ${'x'.repeat(40_000)}`, 'using namespace System.IO; [File]::Exists(1)'];
+  const given = lines.map(forPowerShell);
+  expect(given.map(({ input }) => input)).toEqual(['', ...lines.slice(1)]);
+  for (const { script } of given) {
+    expect(script.length).toBeLessThan(16_000);
+    expect(await faultsIn(script)).toEqual([]);
+  }
 });

@@ -4,8 +4,9 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
-import { onApp } from '@lumivane/runtime';
-import { releaseGroup, startGroup } from '../reaper/index.ts';
+import { onApp, windowsProgram } from '@lumivane/runtime';
+import { holdInJob, type Job, releaseGroup, startGroup } from '../reaper/index.ts';
+import { forPowerShell, powershellArgs } from './powershell.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
 import { findStrays } from './strays.ts';
@@ -49,6 +50,8 @@ export interface Command {
 /** All that a command starts inherits it, so a stop also finds what has left the group. */
 const COMMAND_VARIABLE = 'LUMIVANE_COMMAND';
 const marks = new WeakMap<ChildProcess, string>();
+/** On Windows, in place of groups and marks. */
+const jobs = new WeakMap<ChildProcess, Job>();
 
 /** Shells whose group may still have a member, each with the way to stop it. */
 const groups = new Map<ChildProcess, () => void>();
@@ -69,7 +72,8 @@ function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals | 0): boolean
 
 /** Ended processes that nobody has collected don't count. */
 function isGroupAlive(child: ChildProcess): boolean {
-  if (isWindows || !signalGroup(child, 0)) return false;
+  if (isWindows) return jobs.get(child)?.isAlive() ?? false;
+  if (!signalGroup(child, 0)) return false;
   if (process.platform !== 'linux') return true;
   return readdirSync('/proc').some((name) => {
     if (!/^\d+$/.test(name)) return false;
@@ -100,9 +104,12 @@ function killTree(child: ChildProcess): void {
   if (!isWindows) {
     signalStrays(child, 'SIGKILL');
     signalGroup(child, 'SIGKILL');
-  } else if (child.exitCode === null) {
-    spawnSync('taskkill', ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+    return;
   }
+  // What had started something before the job held it.
+  if (child.exitCode === null)
+    spawnSync(windowsProgram('taskkill.exe'), ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+  jobs.get(child)?.end();
 }
 
 onApp('willQuit', () => {
@@ -119,6 +126,7 @@ process.on('exit', () => {
  */
 export function ownGroup<Child extends ChildProcess>(spawn: () => Child): { child: Child; kill(): void } {
   const child = startGroup(spawn);
+  if (isWindows && child.pid !== undefined) jobs.set(child, holdInJob(child.pid));
   const kill = () => {
     if (!groups.has(child)) return;
     killTree(child);
@@ -135,18 +143,33 @@ export function requireFolder(folder: string): void {
   throw Object.assign(new Error(message), { code: 'ENOENT' });
 }
 
+function launchOnWindows({ line, folder, confinement }: Command) {
+  const { script, input } = forPowerShell(line);
+  const child = spawn(commandShell(), powershellArgs(script), {
+    cwd: folder,
+    // Python would print in the old code page, whatever the shell does.
+    env: { PYTHONIOENCODING: 'utf-8', ...(confinement?.env ?? commandEnvironment()) },
+    stdio: ['pipe', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  child.stdin.on('error', () => {});
+  if (child.pid === undefined) return child;
+  const job = holdInJob(child.pid);
+  jobs.set(child, job);
+  void job.ready.then(() => child.stdin.end(input));
+  return child;
+}
+
 function launch({ line, folder, sandbox, confinement }: Command) {
-  requireFolder(folder);
   // A shell leaves out a zero byte that it reads, which would make another command of it than was approved.
-  const isLong = !isWindows && Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
+  const isLong = Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
   const id = randomUUID();
   const child = startGroup(() =>
     spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox, confinement?.profile), {
       cwd: folder,
       env: { ...(confinement?.env ?? commandEnvironment()), [COMMAND_VARIABLE]: id },
       stdio: ['ignore', 'pipe', 'pipe', ...(isLong ? (['pipe'] as const) : [])],
-      detached: !isWindows,
-      windowsHide: true,
+      detached: true,
     }),
   );
   marks.set(child, `${COMMAND_VARIABLE}=${id}`);
@@ -155,7 +178,7 @@ function launch({ line, folder, sandbox, confinement }: Command) {
   return child;
 }
 
-function supervise(child: ReturnType<typeof launch>, { onOutput, onLeft, onEnd }: Command): () => void {
+function supervise(child: ChildProcess, { onOutput, onLeft, onEnd }: Command): () => void {
   let failure: Error | undefined;
   let stopping = false;
   let hasEnded = false;
@@ -214,7 +237,8 @@ function supervise(child: ReturnType<typeof launch>, { onOutput, onLeft, onEnd }
 /** Runs a command line in a process group of its own. The result stops it with all that it has started. */
 export function startCommand(command: Command): () => void {
   try {
-    return supervise(launch(command), command);
+    requireFolder(command.folder);
+    return supervise(isWindows ? launchOnWindows(command) : launch(command), command);
   } catch (error) {
     setImmediate(command.onEnd, null, error as Error);
     return () => {};

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename, delimiter, isAbsolute, join } from 'node:path';
+import { powershellPath, windowsProgram } from '@lumivane/runtime';
 
 const isWindows = process.platform === 'win32';
 
@@ -35,18 +36,34 @@ export function findProgram(name: string): string | undefined {
     .find(existsSync);
 }
 
-/** The same for a program that the user's own search path decides on, before some further folders. */
-export const which = (name: string, furtherFolders: string[]): string | undefined =>
+/** All programs of a name: those on the user's own search path, then those in some further folders. */
+export const installed = (name: string, furtherFolders: string[]): string[] =>
   [...(process.env.PATH ?? '').split(delimiter), ...furtherFolders]
     .filter(isAbsolute)
     .map((folder) => join(folder, isWindows ? `${name}.exe` : name))
-    .find(existsSync);
+    .filter(existsSync);
+
+export const which = (name: string, furtherFolders: string[]): string | undefined => installed(name, furtherFolders)[0];
+
+/**
+ * What a command's first word starts on Windows, where a search would begin in the working folder. A name that is nowhere
+ * on the search path gives a file that isn't there.
+ */
+export function programFile(command: string, env: NodeJS.ProcessEnv, platform = process.platform): string {
+  if (platform !== 'win32' || /[\\/:]/.test(command)) return command;
+  const variable = (name: string) => Object.entries(env).find(([key]) => key.toUpperCase() === name)?.[1];
+  const endings = (variable('PATHEXT') || '.EXE;.CMD;.BAT').split(';');
+  const names = [...(/\.\w+$/.test(command) ? [command] : []), ...endings.map((ending) => command + ending)];
+  const folders = (variable('PATH') ?? '').split(';').filter(isAbsolute);
+  const files = folders.flatMap((folder) => names.map((name) => join(folder, name)));
+  return files.find(existsSync) ?? windowsProgram(command);
+}
 
 let shell: string | undefined;
 
 export function commandShell(): string {
   shell ??= isWindows
-    ? (findProgram('pwsh') ?? 'powershell.exe')
+    ? (findProgram('pwsh') ?? powershellPath())
     : (['/bin/zsh', '/bin/bash'].find(existsSync) ?? '/bin/sh');
   return shell;
 }

@@ -7,7 +7,7 @@ import { tx } from '@lumivane/core/i18n';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import spawn from 'cross-spawn';
-import { commandEnvironment, ownGroup, requireFolder } from '../commands/index.ts';
+import { commandEnvironment, ownGroup, programFile, requireFolder } from '../commands/index.ts';
 import { MAX_MESSAGE_BYTES } from './results.ts';
 
 /** Some servers log to the wrong stream; one that does nothing else is broken. */
@@ -41,7 +41,8 @@ export class ProcessTransport implements Transport {
     if (cwd) requireFolder(cwd);
     const detached = process.platform !== 'win32';
     const options = { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true };
-    const { child, kill } = ownGroup(() => spawn(command, args, options));
+    const program = programFile(command, options.env);
+    const { child, kill } = ownGroup(() => spawn(program, args, options));
     const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
     this.#running = { child, kill, closed };
     void closed.then(() => this.onclose?.());

@@ -1,3 +1,4 @@
+import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KernelMessage } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
@@ -5,6 +6,7 @@ import { folderWith } from '../../../tests/harness/folder.ts';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { isRunning } from '../../../tests/harness/processes.ts';
 import { createKernels } from './kernels.ts';
+import { firstPython } from './python.ts';
 
 function start(test: TestContext) {
   needPeer(test, 'python3');
@@ -76,3 +78,13 @@ it('is interrupted only while a cell runs, and ends with all that it started', a
   expect(isRunning(Number(printed))).toBe(false);
   expect((await run('child')).others).toMatchObject([{ ename: 'NameError' }, { count: 1 }]);
 }, 60_000);
+
+it('passes over a Python that only offers to install one', async () => {
+  const folder = folderWith({
+    'store/python': '#!/bin/sh\necho Python was not found >&2; exit 49',
+    'real/python': '#!/bin/sh\necho Python 3.13.1',
+  });
+  const programs = ['gone', 'store', 'real'].map((name) => join(folder, name, 'python'));
+  for (const program of programs.slice(1)) chmodSync(program, 0o755);
+  expect(await firstPython(programs)).toBe(programs[2]);
+});

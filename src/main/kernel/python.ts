@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
-import { which } from '../commands/index.ts';
+import { promisify } from 'node:util';
+import { installed, which } from '../commands/index.ts';
 
 const SHELL_PATIENCE = 5000;
 
@@ -35,7 +36,19 @@ const unixFolders = (): string[] => [
   ...['.pyenv/shims', 'miniconda3/bin', 'anaconda3/bin'].map((folder) => join(homedir(), folder)),
 ];
 
+/** A new Windows has one that only opens the store, and says so in place of its version. */
+async function isPython(program: string): Promise<boolean> {
+  const options = { timeout: SHELL_PATIENCE, windowsHide: true };
+  const said = await promisify(execFile)(program, ['--version'], options).catch(() => null);
+  return said?.stdout.startsWith('Python 3') ?? false;
+}
+
+export async function firstPython(programs: string[]): Promise<string | undefined> {
+  for (const program of programs) if (await isPython(program)) return program;
+  return undefined;
+}
+
 export async function findPython(): Promise<string | undefined> {
-  if (process.platform === 'win32') return which('python', await windowsFolders());
+  if (process.platform === 'win32') return firstPython(installed('python', await windowsFolders()));
   return (await askLoginShell()) ?? which('python3', unixFolders());
 }

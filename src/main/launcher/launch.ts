@@ -7,6 +7,7 @@ import { getCompileCacheDir } from 'node:module';
 import type { Socket } from 'node:net';
 import { Readable, Writable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
+import { NO_PROGRAMS_FROM_FOLDER } from '@lumivane/runtime';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
 import { type Ending, listen, type News, type Order, type Pipe, type ProgramOptions, tell } from './messages.ts';
 
@@ -88,7 +89,7 @@ function answered(launcher: Launcher): void {
 }
 
 function startLauncher(): Launcher {
-  const env = { NODE_COMPILE_CACHE: getCompileCacheDir() };
+  const env = { NODE_COMPILE_CACHE: getCompileCacheDir(), ...NO_PROGRAMS_FROM_FOLDER };
   const child = startGroup(() =>
     spawn(process.execPath, [ENTRY], {
       cwd: '/',

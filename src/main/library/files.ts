@@ -199,7 +199,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
     remove: async (asker: A, path: string) => {
       await change({ asker, kind: 'remove', paths: [path] }, async (_, [target]) => {
         await keepUnreadable(path, target!);
-        await rm(target!, { recursive: true, force: true });
+        await patiently(() => rm(target!, { recursive: true, force: true, maxRetries: 2 }));
       });
     },
 
@@ -215,7 +215,7 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
       const target = roots.placeBelow(to, asker);
       await change({ asker, kind: 'rename', paths: [from, to] }, async (_, [source]) => {
         await makeFolder(dirname(target));
-        await rename(source!, target);
+        await patiently(() => rename(source!, target));
       });
     },
   };

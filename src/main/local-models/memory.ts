@@ -1,5 +1,6 @@
 import { freemem, totalmem } from 'node:os';
 import type { MemInfo } from '@lumivane/core/channels';
+import { windowsProgram } from '@lumivane/runtime';
 import { outputOf } from './programs.ts';
 
 export const GB = 2 ** 30;
@@ -51,7 +52,7 @@ export async function memory(system = process.platform, ask = askTool): Promise<
 /** The bytes that a process uses; 0 when that can't be read. */
 export async function processMemory(pid: number, system = process.platform, ask = askTool): Promise<number> {
   if (system === 'win32') {
-    const row = await ask('tasklist', '/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH');
+    const row = await ask(windowsProgram('tasklist.exe'), '/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH');
     // Digits are grouped as the system's language has it, in a code page that is not UTF-8.
     return Number(/"(\d[^"a-z]*)K"/i.exec(row)?.[1]?.replace(/\D/g, '') ?? 0) * 1024;
   }

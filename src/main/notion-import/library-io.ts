@@ -2,7 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
-import { readRegular } from '../regular-files/index.ts';
+import { patiently, readRegular } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, saveFile } from '../save/index.ts';
 import type { NotionIO } from './io.ts';
 
@@ -39,6 +39,7 @@ export function libraryIO(root: string, markOwn: (paths: string[]) => void): Fil
       await makeFolder(dirname(place(rel)));
       await saveFile(place(rel), data);
     },
-    remove: (rel) => inOrder([place(rel)], () => rm(place(rel), { recursive: true, force: true })),
+    remove: (rel) =>
+      inOrder([place(rel)], () => patiently(() => rm(place(rel), { recursive: true, force: true, maxRetries: 2 }))),
   };
 }

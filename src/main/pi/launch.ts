@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { declaredSchema } from '@lumivane/ai/tool-schema';
 import { getLang } from '@lumivane/core/i18n';
-import { getFolder } from '@lumivane/runtime';
+import { getFolder, NO_PROGRAMS_FROM_FOLDER, windowsProgram } from '@lumivane/runtime';
 import { commandEnvironment, commandShell, sandboxed, sandboxSettings } from '../commands/index.ts';
 import type { ChatModel } from '../models/index.ts';
 import { realOf } from '../workspace/index.ts';
@@ -65,6 +65,7 @@ const ENV_KEEP = ['PATH', 'LANG', 'LC_ALL', 'TMPDIR', 'SHELL', 'USER', 'TERM'];
 const ENV_KEEP_WIN = [
   ...['SystemRoot', 'SystemDrive', 'windir', 'ComSpec', 'PATHEXT', 'TEMP', 'TMP', 'USERPROFILE', 'USERNAME'],
   ...['HOMEDRIVE', 'HOMEPATH', 'APPDATA', 'LOCALAPPDATA', 'ProgramData', 'ProgramFiles', 'ProgramFiles(x86)'],
+  ...Object.keys(NO_PROGRAMS_FROM_FOLDER),
   ...['ProgramW6432', 'PROCESSOR_ARCHITECTURE', 'NUMBER_OF_PROCESSORS'],
 ];
 const TIERED_BUILD = fileURLToPath(new URL('../../../dist/pi-tiered.js', import.meta.url));
@@ -84,7 +85,11 @@ function hasBash(): boolean {
   const folders = [process.env.ProgramFiles, process.env['ProgramFiles(x86)']];
   if (folders.some((folder) => folder && existsSync(join(folder, 'Git', 'bin', 'bash.exe')))) return true;
   try {
-    const found = execFileSync('where', ['bash.exe'], { timeout: 3000, windowsHide: true, stdio: 'pipe' });
+    const found = execFileSync(windowsProgram('where.exe'), ['bash.exe'], {
+      timeout: 3000,
+      windowsHide: true,
+      stdio: 'pipe',
+    });
     return String(found)
       .split(/\r?\n/)
       .some((line) => line.trim() && !/\\(?:system32|sysnative|WindowsApps)\\/i.test(line));

@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { mt } from '@lumivane/core/i18n';
-import { getFolder, isPackaged } from '@lumivane/runtime';
+import { getFolder, isPackaged, windowsProgram } from '@lumivane/runtime';
 import { broadcast } from '../channels/index.ts';
 import { baseAddress } from '../updates/index.ts';
 
@@ -96,7 +96,7 @@ export async function installRuntime(url: string, pack: PiPack, base: string, on
     const archive = join(work, 'pi.tar.gz');
     await download(url, pack, archive, onProgress);
     // Git's tar would take a drive letter for a host.
-    const tar = isWindows ? join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'tar.exe') : 'tar';
+    const tar = isWindows ? windowsProgram('tar.exe') : 'tar';
     await promisify(execFile)(tar, ['-xzf', archive, '-C', work], { windowsHide: true });
     if (!existsSync(join(work, 'pi', 'package.json'))) throw new Error('bad package');
     await moveIntoPlace(join(work, 'pi'), folder);

@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
+export { holdInJob, type Job } from './jobs.ts';
+
 /** Each line replaces the list of groups. The input ends when the application does, however that happens. */
 const SCRIPT = `while read -r line; do groups=$line; done
 signal() { for group in $groups; do kill -s "$1" -- "-$group"; done; }
@@ -26,7 +28,7 @@ function tell(): void {
 
 /**
  * Has the process group of a detached child ended should the application crash, until the result is called. On Windows
- * the system ends a process's children with it.
+ * the system ends a process's children with it, but what they have started only when a job holds it.
  */
 export function reapAfterCrash(group: number | undefined): () => void {
   if (process.platform === 'win32' || group === undefined) return () => {};

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
 import { setImmediate as momentOver } from 'node:timers/promises';
+import { patiently } from '../regular-files/index.ts';
 import { createAppend, flushFile } from './append.ts';
 import type { Disk } from './disk.ts';
 import { makeFolders } from './folder.ts';
@@ -87,7 +88,7 @@ export function createSaving(disk: Disk, diskNow: Disk, diskForFew = diskNow) {
       if (await run(append(own, path, lines, isPassing))) unflushed.delete(path);
       else flushSoon(path);
     },
-    move: (from, to) => run(move(disk, from, to)),
+    move: (from, to) => patiently(() => run(move(disk, from, to))),
   };
 
   return {

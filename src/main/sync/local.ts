@@ -7,7 +7,7 @@ import { baseName, foldName, isSameName, joinPath, parentOf } from '@lumivane/co
 import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { requireFolder } from '../library/index.ts';
-import { readMany, WrittenMeanwhile } from '../regular-files/index.ts';
+import { patiently, readMany, WrittenMeanwhile } from '../regular-files/index.ts';
 import { flushFolder, inOrder, makeFolder, type Writing } from '../save/index.ts';
 import { packedBases } from './bases.ts';
 import { folderMemory, LAST_RUN } from './memory.ts';
@@ -115,7 +115,7 @@ export function nodeLocal(root: string): Local {
     const remains = joinPath(parentOf(folder), baseName(former));
     const files = new Map<string, LocalStat>();
     await listFiles(root, files, [], remains);
-    if (files.size === 0) await rename(placeOf(remains), placeOf(folder));
+    if (files.size === 0) await patiently(() => rename(placeOf(remains), placeOf(folder)));
   }
 
   /** Makes the folder that is to hold the path, and gives its place. */
@@ -257,7 +257,7 @@ export function nodeLocal(root: string): Local {
         const kept = await placeInTrash(path);
         await move(placeOf(path), kept);
       }),
-    remove: (path, expected) => takeAway(path, expected, (place) => rm(place)),
+    remove: (path, expected) => takeAway(path, expected, (place) => patiently(() => rm(place))),
 
     async move(from, to, expected) {
       return inOrder([uncheckedPlaceOf(from), uncheckedPlaceOf(to)], async (writing) => {

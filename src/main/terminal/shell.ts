@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { tx } from '@lumivane/core/i18n';
+import { powershellPath } from '@lumivane/runtime';
 import { spawn } from '@lydell/node-pty';
 import { userEnvironment } from '../commands/index.ts';
 
@@ -12,7 +13,7 @@ const isWindows = process.platform === 'win32';
 /** `notice` names a variable with words that the shell is to begin with. */
 function loginShell(notice?: string): [program: string, args: string[]] {
   if (isWindows)
-    return ['powershell.exe', ['-NoLogo', ...(notice ? ['-NoExit', '-Command', `Write-Warning $env:${notice}`] : [])]];
+    return [powershellPath(), ['-NoLogo', ...(notice ? ['-NoExit', '-Command', `Write-Warning $env:${notice}`] : [])]];
   const { SHELL } = process.env;
   return [SHELL && existsSync(SHELL) ? SHELL : process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash', ['-l']];
 }

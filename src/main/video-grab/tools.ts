@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { BrowserEvents, GrabTools } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { windowsProgram } from '@lumivane/runtime';
 import { which } from '../commands/index.ts';
 
 type Progress = BrowserEvents['grab:install'][0];
@@ -107,7 +108,7 @@ export function createTools({ folder, fetch, report }: ToolPorts) {
     try {
       const unpacking =
         platform === 'win32'
-          ? run('tar', ['-xf', archive, '-C', unpacked])
+          ? run(windowsProgram('tar.exe'), ['-xf', archive, '-C', unpacked])
           : run('unzip', ['-o', '-q', archive, '-d', unpacked]);
       await unpacking.catch((error) => Promise.reject(error.syscall ? error : new Error(tx('解压失败'))));
       const name = exe('ffmpeg');

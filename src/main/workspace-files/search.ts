@@ -60,8 +60,14 @@ async function* matchesBelow(top: string, pattern: string, signal?: AbortSignal)
   }
 }
 
+const isWindows = process.platform === 'win32';
+
+/** Models write paths of Windows as its users do, while in a pattern a backslash takes a sign literally. */
+const withSlashes = (pattern: string) => (isWindows ? pattern.replaceAll('\\', '/') : pattern);
+
 /** Files by name, newest first. */
-export async function globTool(pattern: string, root: string, dir = '.', signal?: AbortSignal): Promise<string> {
+export async function globTool(given: string, root: string, dir = '.', signal?: AbortSignal): Promise<string> {
+  const pattern = withSlashes(given);
   // The folders before the first wildcard are a path like any other.
   const fixed = /^[^*?[{(]*\//.exec(pattern)?.[0] ?? '';
   const base = inWorkspace(dir, root);
@@ -80,7 +86,7 @@ export async function globTool(pattern: string, root: string, dir = '.', signal?
 }
 
 function withoutRipgrep(): string {
-  return process.platform === 'win32'
+  return isWindows
     ? mt(
         '本机没有 ripgrep（rg），请用 bash 工具运行 PowerShell 的 Select-String -Path … -Pattern …（或先 winget install BurntSushi.ripgrep.MSVC）',
         'ripgrep (rg) is not installed on this machine; use the bash tool to run PowerShell Select-String -Path … -Pattern … (or run winget install BurntSushi.ripgrep.MSVC first)',
@@ -180,7 +186,8 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   const args = ['--no-config', '--color=never', '--crlf', '--max-columns=300', '--max-count=50'];
   args.push(options.filesOnly ? '-l' : '-n');
   if (options.ignoreCase) args.push('-i');
-  if (options.glob) args.push('-g', options.glob);
+  if (options.glob) args.push('-g', withSlashes(options.glob));
+  if (isWindows) args.push('--path-separator=/');
   const target = ['-e', pattern, ...(only ? ['--no-filename', only] : ['--null', '.'])];
 
   async function search(...encoding: string[]): Promise<Found & { hits: Hit[] }> {

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { powershellPath } from '../system-programs/index.ts';
 
 let appName = 'Lumivane';
 
@@ -23,7 +24,7 @@ export function systemLocales(platform = process.platform, env: Record<string, s
     }
     if (platform === 'win32') {
       const command = '(Get-WinUserLanguageList).LanguageTag';
-      const list = execFileSync('powershell', ['-NoProfile', '-Command', command], {
+      const list = execFileSync(powershellPath(), ['-NoProfile', '-Command', command], {
         encoding: 'utf8',
         windowsHide: true,
       });

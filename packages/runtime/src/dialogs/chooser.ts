@@ -34,7 +34,7 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
   const name = element('input', { className: 'grow', placeholder: texts.name, value: given.start.name });
   const note = element('span', { className: 'grow' });
   const filter = element('select');
-  const up = button('↑', () => listing.parent && open(listing.parent));
+  const up = button('↑', () => listing.parent !== null && open(listing.parent));
   const accept = Object.assign(
     button(given.button, () => finish()),
     { className: 'main' },
@@ -69,7 +69,11 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
     const wanted = listing.entries.filter(
       ({ path, folder }) => chosen.includes(path) && folder === (kind === 'folders'),
     );
-    accept.disabled = kind === 'save' ? name.value.trim() === '' : kind === 'files' && wanted.length === 0;
+    // Among the drives of Windows there is no place yet.
+    accept.disabled =
+      kind === 'save'
+        ? !listing.path || name.value.trim() === ''
+        : (kind === 'files' || !listing.path) && wanted.length === 0;
     for (const row of list.children)
       row.setAttribute('aria-selected', String(chosen.includes((row as HTMLElement).dataset.path!)));
   };
@@ -153,7 +157,7 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
     if (isWord(event)) return;
     if (key === 'Escape') call('done', []);
     if (key === 'Enter' && !accept.disabled && !(target instanceof HTMLButtonElement)) finish();
-    if (key === 'Backspace' && target === list && listing.parent) open(listing.parent);
+    if (key === 'Backspace' && target === list && listing.parent !== null) open(listing.parent);
   });
 
   const header = element('header');

@@ -16,13 +16,35 @@ export interface Listing {
 
 const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() ?? false;
 
+const isWindows = process.platform === 'win32';
+
+/** Nothing tells Node what Windows hides. */
+const isHidden = isWindows ? /^[.$]|^(?:desktop\.ini|thumbs\.db|ntuser\..*|System Volume Information)$/i : /^\./;
+
+/** The place above the drives of Windows. */
+const DRIVES = '';
+
+async function drives(): Promise<Listing> {
+  const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`);
+  const there = await Promise.all(roots.map(isFolder));
+  const entries = roots.filter((_, at) => there[at]).map((path) => ({ name: path, path, folder: true }));
+  return { path: DRIVES, parent: null, entries };
+}
+
+function parentOf(path: string): string | null {
+  const parent = dirname(path);
+  if (parent !== path) return parent;
+  return isWindows ? DRIVES : null;
+}
+
 /** What a folder holds, folders first, without hidden entries. */
 export async function listFolder(folder: string): Promise<Listing> {
+  if (isWindows && folder === DRIVES) return drives();
   const path = resolve(folder);
   const found = await readdir(path, { withFileTypes: true });
   const entries = await Promise.all(
     found
-      .filter(({ name }) => !name.startsWith('.'))
+      .filter(({ name }) => !isHidden.test(name))
       .map(async (entry): Promise<Entry> => {
         const place = join(path, entry.name);
         return {
@@ -34,7 +56,7 @@ export async function listFolder(folder: string): Promise<Listing> {
   );
   const order = new Intl.Collator(undefined, { numeric: true });
   entries.sort((one, other) => Number(other.folder) - Number(one.folder) || order.compare(one.name, other.name));
-  return { path, parent: dirname(path) === path ? null : dirname(path), entries };
+  return { path, parent: parentOf(path), entries };
 }
 
 /** Where a dialog begins: the folder of the default path when there is one, else the user's own. */

@@ -1,8 +1,8 @@
 import { accessSync, constants } from 'node:fs';
-import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { hasDisplay } from '../browser/index.ts';
-import { powershell, quoted, run } from '../shell/index.ts';
-import type { FileFilter, OpenDialog, SaveDialog } from '../types.ts';
+import { run } from '../shell/index.ts';
+import type { OpenDialog, SaveDialog } from '../types.ts';
 import { dialogTexts } from './texts.ts';
 
 /** File dialogs of the system, where a program shows them. They reject when it can't. */
@@ -73,64 +73,6 @@ const kdialog: SystemDialogs = {
   save: (options) => first(chosen(runWithLetters('kdialog', kdialogArgs(options, true)))),
 };
 
-const script = (text: string) => JSON.stringify(text);
-
-const mac: SystemDialogs = {
-  open({ title, multiple, folders, filters, defaultPath }) {
-    const types = (filters ?? []).flatMap(({ extensions }) => extensions.map(script)).join(', ');
-    const command = [
-      folders ? 'choose folder' : 'choose file',
-      title && `with prompt ${script(title)}`,
-      !folders && types && `of type {${types}}`,
-      defaultPath && `default location POSIX file ${script(defaultPath)}`,
-      multiple && 'with multiple selections allowed',
-    ].filter(Boolean);
-    const each =
-      'set found to ""\nrepeat with one in chosen\nset found to found & POSIX path of one & linefeed\nend repeat';
-    return chosen(run('osascript', ['-e', `set chosen to (${command.join(' ')}) as list\n${each}\nreturn found`]));
-  },
-  save({ title, defaultPath = '' }) {
-    const prompt = title ? ` with prompt ${script(title)}` : '';
-    const name = script(basename(defaultPath));
-    const place = isAbsolute(defaultPath) ? ` default location POSIX file ${script(dirname(defaultPath))}` : '';
-    return first(
-      chosen(run('osascript', ['-e', `POSIX path of (choose file name${prompt} default name ${name}${place})`])),
-    );
-  },
-};
-
-const windowsFilter = (filters: FileFilter[] = []) =>
-  [...filters.map(({ name, extensions }) => `${name}|${patterns(extensions).join(';')}`), '*.*|*.*'].join('|');
-
-const windowsDialog = (type: string, fields: Record<string, string | boolean | undefined>, result: string) => {
-  const set = Object.entries(fields)
-    .filter(([, value]) => value !== undefined)
-    .map(([name, value]) => `$d.${name}=${typeof value === 'string' ? quoted(value) : `$${value}`}`);
-  const show = `if ($d.ShowDialog() -eq 'OK') { ${result} }`;
-  const prepare = '[Console]::OutputEncoding=[Text.Encoding]::UTF8; Add-Type -AssemblyName System.Windows.Forms';
-  // No answer is a cancelled dialog here, and an error is one.
-  return powershell([prepare, `$d=New-Object System.Windows.Forms.${type}`, ...set, show].join('; ')).then(lines);
-};
-
-const windows: SystemDialogs = {
-  open({ title, multiple, folders, filters, defaultPath, create }) {
-    if (folders) {
-      const fields = { Description: title, SelectedPath: defaultPath, ShowNewFolderButton: create };
-      return windowsDialog('FolderBrowserDialog', fields, '$d.SelectedPath');
-    }
-    const fields = { Title: title, Multiselect: multiple, Filter: windowsFilter(filters), FileName: defaultPath };
-    return windowsDialog('OpenFileDialog', fields, '$d.FileNames');
-  },
-  save: ({ title, filters, defaultPath }) =>
-    first(
-      windowsDialog(
-        'SaveFileDialog',
-        { Title: title, Filter: windowsFilter(filters), FileName: defaultPath },
-        '$d.FileName',
-      ),
-    ),
-};
-
 function isInstalled(program: string): boolean {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => {
     try {
@@ -142,11 +84,12 @@ function isInstalled(program: string): boolean {
   });
 }
 
-/** Null where only the application's own dialogs can be shown. */
+/**
+ * Null where the application shows its own. On macOS and Windows a dialog of another program would open behind the window,
+ * or without the keyboard.
+ */
 export function systemDialogs(): SystemDialogs | null {
-  if (!hasDisplay()) return null;
-  if (process.platform === 'darwin') return mac;
-  if (process.platform === 'win32') return windows;
+  if (!hasDisplay() || process.platform !== 'linux') return null;
   if (isInstalled('zenity')) return zenity;
   return isInstalled('kdialog') ? kdialog : null;
 }

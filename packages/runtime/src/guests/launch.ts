@@ -30,6 +30,9 @@ function publicOnlyFlags(): string[] {
   ];
 }
 
+/** A file, in which no system makes a folder. */
+const noCache = (profile: string) => join(profile, 'no-cache');
+
 /** The browser reads its settings at its start, and writes them back with its own. */
 async function keepNoHistory(profile: string): Promise<void> {
   const file = join(profile, 'Default', 'Preferences');
@@ -39,6 +42,7 @@ async function keepNoHistory(profile: string): Promise<void> {
   settings.credentials_enable_service = false;
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, JSON.stringify(settings));
+  await writeFile(noCache(profile), '');
 }
 
 const GRAPHICS_MS = 5000;
@@ -89,7 +93,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
       ? [`--class=${windowClass}`, '--ozone-platform=x11']
       : ['--headless=new', '--screen-info={1920x1200}', `--user-agent=${userAgent}`, ...(await graphicsFlags(own))]),
     ...(publicOnly ? publicOnlyFlags() : []),
-    ...(options.forgetful ? ['--disk-cache-dir=/dev/null'] : []),
+    ...(options.forgetful ? [`--disk-cache-dir=${noCache(profile)}`] : []),
     ...(unseen || offScreen ? ['--mute-audio'] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

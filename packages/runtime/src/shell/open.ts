@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, win32 } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { windowsFolder } from '../system-programs/index.ts';
 import { powershell, quoted, run, start } from './run.ts';
 
 /** Addresses that may leave for another program; any other scheme could start one with text from a document. */
@@ -31,11 +33,21 @@ export async function openPath(path: string): Promise<string> {
   }
 }
 
+/** Explorer reads its line itself, and wants quotes around the path alone. Its code tells nothing. */
+function selectInExplorer(path: string): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const line = [`/select,"${win32.normalize(path)}"`];
+  const options = { stdio: 'ignore', windowsVerbatimArguments: true } as const;
+  spawn(win32.join(windowsFolder(), 'explorer.exe'), line, options)
+    .on('error', reject)
+    .on('exit', () => resolve());
+  return promise;
+}
+
 /** Shows a file in the system's file manager. */
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
-  // Explorer ends with a code of its own even when all went well.
-  if (process.platform === 'win32') return void (await run('explorer', [`/select,${path}`]).catch(() => {}));
+  if (process.platform === 'win32') return selectInExplorer(path);
   const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
   const address = pathToFileURL(path).href.replaceAll("'", '%27');
   const call = ['--method', 'org.freedesktop.FileManager1.ShowItems', `['${address}']`, ''];

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { powershellPath } from '../system-programs/index.ts';
 
 /** Runs a program of the system to its end; rejects with what it said, and its exit code, when it fails. */
 export function run(command: string, args: string[], timeout?: number, env = process.env): Promise<string> {
@@ -35,5 +36,8 @@ export function start(command: string, args: string[]): Promise<void> {
 /** A text as PowerShell takes it literally. It ends such a text at typographic quotes, too. */
 export const quoted = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 
+/** Without the second part, Windows writes in its old code page. */
+const PRELUDE = "$ErrorActionPreference='Stop'; [Console]::OutputEncoding=New-Object Text.UTF8Encoding $false";
+
 export const powershell = (script: string, timeout?: number): Promise<string> =>
-  run('powershell', ['-NoProfile', '-STA', '-Command', `$ErrorActionPreference='Stop'; ${script}`], timeout);
+  run(powershellPath(), ['-NoProfile', '-STA', '-Command', `${PRELUDE}; ${script}`], timeout);

@@ -1,4 +1,5 @@
 import { hasDisplay } from '../browser/index.ts';
+import { powershellPath } from '../system-programs/index.ts';
 import type { MenuItem, Tray } from '../types.ts';
 import { macScript, runTrayProgram, windowsScript } from './program.ts';
 
@@ -17,7 +18,11 @@ export async function createTray(options: TrayOptions): Promise<Tray | null> {
   if (!hasDisplay()) return null;
   if (process.platform === 'darwin') return runTrayProgram('osascript', ['-l', 'JavaScript', '-e', macScript], options);
   if (process.platform === 'win32')
-    return runTrayProgram('powershell', ['-NoProfile', '-STA', '-Command', windowsScript], options);
+    return runTrayProgram(
+      powershellPath(),
+      ['-NoProfile', '-InputFormat', 'None', '-STA', '-Command', windowsScript],
+      options,
+    );
   const { showStatusItem } = await import('./status-item.ts');
   return showStatusItem(options);
 }

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { hasDisplay } from '../browser/index.ts';
 import { onX11, returnWindow, withdrawWindow } from '../x11/index.ts';
+import { hideOnWindows } from './conceal-windows.ts';
 import type { Page } from './page.ts';
 
 /** Takes the page's window off the desktop while the page goes on; gives what brings it back, where that can be done. */
 export async function concealWindow(page: Page): Promise<(() => Promise<void>) | null> {
-  if (!onX11()) return null;
+  const isWindows = process.platform === 'win32' && hasDisplay();
+  if (!isWindows && !onX11()) return null;
   // The page and the desktop share no other name for the window than its title.
   const mark = randomUUID();
   let title = '';
@@ -16,6 +19,7 @@ export async function concealWindow(page: Page): Promise<(() => Promise<void>) |
         `(() => { const { title } = document; document.title = '${mark}'; return title; })()`,
       );
       if (before !== mark) title = String(before);
+      if (isWindows) return await hideOnWindows(mark);
       const window = await withdrawWindow(mark);
       if (window !== undefined) return () => returnWindow(window);
       await sleep(20);

@@ -79,6 +79,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   };
 
   const sink = async () => {
+    // There it takes PowerShell a second to hide the window.
+    if (process.platform === 'win32') await order({ windowState: 'minimized' });
     bringBack = await concealWindow(await arrived);
     if (bringBack) return;
     minimised = 'asked';

@@ -11,6 +11,7 @@ import {
 import type { TurnDiff } from '@lumivane/core/channels';
 import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
+import { patiently } from '../../regular-files/index.ts';
 import { copyFile, makeFolder, saveFile } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-files/index.ts';
@@ -34,7 +35,7 @@ async function stateOf(path: string): Promise<FileState> {
 
 async function restore(path: string, content: FileState): Promise<void> {
   if (content === null) {
-    await rm(path).catch((error) => isMissing(error) || Promise.reject(error));
+    await patiently(() => rm(path)).catch((error) => isMissing(error) || Promise.reject(error));
     tellLibrary(path);
   } else if (content !== (await stateOf(path).catch(() => null))) {
     await writeThrough(path, async () => Buffer.from(content, 'base64'));

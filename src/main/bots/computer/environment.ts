@@ -22,6 +22,7 @@ const KEPT = new Set(
         'number_of_processors',
         'processor_architecture',
         'os',
+        'nodefaultcurrentdirectoryinexepath',
       ]
     : ['shell', 'term', 'user', 'lang'],
 );

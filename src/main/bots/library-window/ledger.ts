@@ -2,6 +2,7 @@ import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { nameWithEnding } from '@lumivane/core/library';
 import { toDiskPath } from '../../disk-names/index.ts';
+import { patiently } from '../../regular-files/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { readText } from '../store/index.ts';
@@ -223,7 +224,8 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       const trash = join(run.root, '.trash');
       await makeFolder(trash);
       const time = new Date().toISOString().replace(/[:.]/g, '-');
-      await rename(place(rel), join(trash, nameWithEnding(basename(place(rel)), ` ${time}`)));
+      const kept = join(trash, nameWithEnding(basename(place(rel)), ` ${time}`));
+      await patiently(() => rename(place(rel), kept));
     }
     async function putBack({ rel, before, from }: Entry): Promise<void> {
       if (before.k !== 'none') {
@@ -234,7 +236,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       const status = await statusOf(place(rel));
       if (!status) return;
       if (status.isDirectory() || from !== undefined) await toTrash(rel);
-      else await rm(place(rel));
+      else await patiently(() => rm(place(rel)));
     }
     /** The run's new cards in which somebody else has written since. They keep their places. */
     const kept = new Set<string>();
@@ -293,7 +295,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       if (isBack && target.after) return true;
       if (!((await untouched(source)) && (await untouched(target)))) return false;
       await makeFolder(dirname(place(source.rel)));
-      await rename(place(target.rel), place(source.rel));
+      await patiently(() => rename(place(target.rel), place(source.rel)));
       changed.push(source.rel, target.rel);
       // Should the rest fail, another try need only bring back what the move had replaced.
       source.done = true;

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { windowsProgram } from '@lumivane/runtime';
 import { hostSettingsOf, updateJson } from '../store/index.ts';
 
 const run = promisify(execFile);
@@ -24,7 +25,7 @@ async function hardwareId(): Promise<string | null> {
     return fromProgram('/usr/sbin/ioreg', ['-rd1', '-c', 'IOPlatformExpertDevice'], /"IOPlatformUUID"\s*=\s*"([^"]+)"/);
   if (process.platform === 'win32') {
     const query = ['query', 'HKLM\\SOFTWARE\\Microsoft\\Cryptography', '/v', 'MachineGuid', '/reg:64'];
-    return fromProgram('reg', query, /MachineGuid\s+REG_SZ\s+(\S+)/i);
+    return fromProgram(windowsProgram('reg.exe'), query, /MachineGuid\s+REG_SZ\s+(\S+)/i);
   }
   for (const file of ['/etc/machine-id', '/var/lib/dbus/machine-id']) {
     const id = (await readFile(file, 'utf8').catch(() => '')).trim();

@@ -1,6 +1,6 @@
 // A program started from the start menu has the PATH of the moment of logging in. The registry has today's.
 import { execFile } from 'node:child_process';
-import { systemTool } from '../processes/index.ts';
+import { windowsProgram } from '@lumivane/runtime';
 
 export const REG_SYSTEM = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment';
 export const REG_USER = 'HKCU\\Environment';
@@ -37,7 +37,7 @@ type Runner = (
 ) => unknown;
 
 export async function readRegistryPath(env: NodeJS.ProcessEnv, run: Runner = execFile): Promise<string | undefined> {
-  const reg = systemTool('reg.exe', { SystemRoot: env.SystemRoot || env.SYSTEMROOT || env.windir });
+  const reg = windowsProgram('reg.exe', { SystemRoot: env.SystemRoot || env.SYSTEMROOT || env.windir });
   const query = (key: string) =>
     new Promise<string>((resolve) => {
       run(reg, ['query', key, '/v', 'Path'], { timeout: 5000, windowsHide: true }, (_, stdout) => resolve(stdout));

@@ -1,6 +1,6 @@
 // Stops the children of the hub: by their exact id, never by a name or through a command shell.
 import { type ChildProcess, execFile } from 'node:child_process';
-import { win32 } from 'node:path';
+import { windowsProgram } from '@lumivane/runtime';
 
 export { trackDescendants } from './descendants.ts';
 export { isProjectRoot, isUnder, stripVerbatim } from './roots.ts';
@@ -25,10 +25,6 @@ export const isKillablePid = (pid: unknown): pid is number => Number.isSafeInteg
 
 export const taskkillArgs = (pid: number): string[] => ['/PID', String(pid), '/T', '/F'];
 
-/** By its full path: Windows would take a program of that name from the working folder. */
-export const systemTool = (name: string, env = process.env): string =>
-  win32.join(env.SystemRoot || 'C:\\Windows', 'System32', name);
-
 const runTaskkill: NonNullable<KillIo['taskkill']> = (file, args, onFail) =>
   void execFile(file, args, { windowsHide: true }, (error) => error && onFail(error));
 
@@ -37,7 +33,7 @@ const killer =
   (pid: unknown, signal: NodeJS.Signals = 'SIGKILL', io: KillIo = {}): boolean => {
     const { platform = process.platform, kill = process.kill, taskkill = runTaskkill, onFail = () => {} } = io;
     if (!isKillablePid(pid) || (platform === 'win32' && io.gone)) return false;
-    if (platform === 'win32') taskkill(systemTool('taskkill.exe', io.env), taskkillArgs(pid), onFail);
+    if (platform === 'win32') taskkill(windowsProgram('taskkill.exe', io.env), taskkillArgs(pid), onFail);
     else kill(sign * pid, signal);
     return true;
   };

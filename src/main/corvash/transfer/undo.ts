@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { UndoReq, UndoResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { patiently } from '../../regular-files/index.ts';
 import { isUnder } from '../processes/index.ts';
 import { unpackZstd } from '../streams/index.ts';
 import { fail, type TransferDeps } from './deps.ts';
@@ -64,7 +65,7 @@ async function remove(deps: TransferDeps, entry: LedgerEntry, { force, sid }: Un
     if (!isSessionFile(path, stats, to)) return fail(tx('这个文件不在外壳的会话目录里，不能撤销'), 'unsafe');
     if (!force && wrote && wrote.size !== (path.endsWith('.zst') ? await unpackedSize(path) : stats.size))
       return fail(tx('转接出来的会话已经被目标外壳续写过，撤销会连同新对话一起删掉'), 'continued');
-    await rm(path);
+    await patiently(() => rm(path));
   }
   deps.store.markUndone(entry.id, Date.now());
   for (const chat of new Set([entry.sid, entry.ownerSid, sid])) if (chat) forget(deps.lineage, chat, to);

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { mt } from '@lumivane/core/i18n';
+import { windowsFolder } from '@lumivane/runtime';
 import { desktopPlatform } from '../paths.ts';
 import type { ScreenDriver } from '../ports.ts';
 import { createWinScreen, type WinWorkScreen } from './control.ts';
 import { VDD_PIPE } from './pipe.ts';
-import { runPowerShell, systemRoot } from './powershell.ts';
+import { runPowerShell } from './powershell.ts';
 import { createWinWindowAt, type WinPointQuery } from './window-at.ts';
 
 export { openReasonText } from './texts.ts';
@@ -17,7 +18,7 @@ const winWorkScreen = createWinScreen({
   pipe: VDD_PIPE,
   ps: (script, timeoutMs) => runPowerShell(script, { timeoutMs }),
   tmpdir: tmpdir(),
-  logs: win32.join(systemRoot(), 'Logs'),
+  logs: win32.join(windowsFolder(), 'Logs'),
   sleep,
 });
 

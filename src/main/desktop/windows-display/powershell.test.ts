@@ -1,7 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { powershellPath } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { createSandbox } from '../../../../tests/harness/index.ts';
-import { PS_PRELUDE, powershellPath, psArgs, psError, psQuote, runPowerShell } from './powershell.ts';
+import { PS_PRELUDE, psArgs, psError, psQuote, runPowerShell } from './powershell.ts';
 
 /** A program in PowerShell's place. */
 function program(text: string): string {
@@ -38,7 +39,7 @@ it.each([
 });
 
 it('gives the output, or what went wrong', async () => {
-  expect(await runPowerShell('x', { bin: program('echo "$5 屏"; echo note >&2') })).toBe('-EncodedCommand 屏\n');
+  expect(await runPowerShell('x', { bin: program('echo "$7 屏"; echo note >&2') })).toBe('-EncodedCommand 屏\n');
   await expect(runPowerShell('x', { bin: program('echo "没有" >&2; exit 1') })).rejects.toThrow(/^没有$/);
   await expect(runPowerShell('x', { bin: program('exit 3') })).rejects.toThrow('PowerShell exit 3');
   await expect(runPowerShell('x', { bin: '/nowhere/powershell' })).rejects.toMatchObject({ code: 'ENOENT' });

@@ -1,15 +1,6 @@
-// The Windows PowerShell 5.1 that comes with every Windows. It is found by its place, never by the search path.
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { win32 } from 'node:path';
 import { mt } from '@lumivane/core/i18n';
-
-export const systemRoot = (env = process.env): string => env.SystemRoot || env.windir || 'C:\\Windows';
-
-const systemFile = (env: NodeJS.ProcessEnv, ...names: string[]): string =>
-  win32.join(systemRoot(env), 'System32', ...names);
-
-export const powershellPath = (env = process.env): string =>
-  systemFile(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+import { powershellPath, windowsProgram } from '@lumivane/runtime';
 
 /** A Chinese Windows would otherwise write in its own code page. */
 export const PS_PRELUDE = [
@@ -22,7 +13,8 @@ export const PS_PRELUDE = [
 export const encodeScript = (script: string): string => Buffer.from(script, 'utf16le').toString('base64');
 
 export const psArgs = (script: string): string[] => [
-  ...['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand'],
+  // A script that reads its input itself would otherwise begin when that has ended.
+  ...['-NoProfile', '-NonInteractive', '-InputFormat', 'None', '-ExecutionPolicy', 'Bypass', '-EncodedCommand'],
   encodeScript(`${PS_PRELUDE}\n${script}`),
 ];
 
@@ -59,13 +51,7 @@ export function killTree(child: ChildProcess): void {
   // The id of a process that has ended may be another's by now.
   if (!child.pid || hasEnded(child)) return;
   if (process.platform !== 'win32') child.kill('SIGKILL');
-  else
-    execFile(
-      systemFile(process.env, 'taskkill.exe'),
-      ['/pid', `${child.pid}`, '/T', '/F'],
-      { windowsHide: true },
-      () => {},
-    );
+  else execFile(windowsProgram('taskkill.exe'), ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true }, () => {});
 }
 
 export interface PowerShellOptions {

@@ -1,24 +1,14 @@
-import { fileURLToPath } from 'node:url';
+import { powershellPath } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
-import { Language, type Node, Parser } from 'web-tree-sitter';
+import { faultsIn } from '../../../../tests/harness/powershell.ts';
 import { PNP_PS } from './devices.ts';
 import { DISPLAYS_PS } from './display-query.ts';
 import { ARCH_PS, installScript, launcherScript } from './install-scripts.ts';
-import { PS_PRELUDE, powershellPath, psArgs, psQuote } from './powershell.ts';
+import { PS_PRELUDE, psArgs, psQuote } from './powershell.ts';
 import { WINDOW_AT_PS } from './window-at-query.ts';
 
-const GRAMMAR = fileURLToPath(import.meta.resolve('tree-sitter-powershell/tree-sitter-powershell.wasm'));
 const SHA = 'ab'.repeat(32);
 const ZIP = 'C:\\Users\\O’Brien 李\\it\'s "x" $(calc)\\vdd.zip';
-
-async function parse(script: string): Promise<Node> {
-  await Parser.init();
-  const parser = new Parser().setLanguage(await Language.load(GRAMMAR));
-  return parser.parse(script)!.rootNode;
-}
-
-const faultsIn = (node: Node): string[] =>
-  node.isError || node.isMissing ? [node.text.slice(0, 100)] : node.children.flatMap((child) => faultsIn(child!));
 
 it.each([
   ['of the prelude', PS_PRELUDE],
@@ -29,13 +19,13 @@ it.each([
   ['of the installation', installScript(ZIP, SHA, 'jx-vdd-x.log')],
   ['of its launcher', launcherScript(ZIP, SHA)],
 ])('closes what it opens in the script %s', async (_, script) => {
-  expect(faultsIn(await parse(script))).toEqual([]);
+  expect(await faultsIn(script)).toEqual([]);
 });
 
 it('runs as administrator only the text of its digest', async () => {
   const [, encoded = ''] = /-EncodedCommand ([\w+/=]+)'/.exec(launcherScript(ZIP, SHA))!;
   const command = Buffer.from(encoded, 'base64').toString('utf16le');
-  expect(faultsIn(await parse(command))).toEqual([]);
+  expect(await faultsIn(command)).toEqual([]);
   expect(command).toContain(`$digest -ne '${SHA}'`);
   expect(command).toContain(`ReadAllBytes(${psQuote(ZIP)})`);
   for (const script of [WINDOW_AT_PS, launcherScript(ZIP, SHA)])

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import type { WindowHits } from '@lumivane/ai/desktop';
 import { mt } from '@lumivane/core/i18n';
+import { powershellPath } from '@lumivane/runtime';
 import type { Point } from '../rects.ts';
 import { createResident } from '../resident.ts';
-import { killTree, powershellPath, psArgs, psError } from './powershell.ts';
+import { killTree, psArgs, psError } from './powershell.ts';
 import { WINDOW_AT_PS } from './window-at-query.ts';
 
 export interface WindowAtOptions {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { MicStatus } from '@lumivane/core/channels';
+import { windowsProgram } from '@lumivane/runtime';
 
 const STATES = ['granted', 'denied', 'restricted', 'not-determined'] as const;
 
@@ -28,7 +29,7 @@ const STORE =
  */
 export async function systemMicStatus(): Promise<string> {
   if (process.platform !== 'win32') return 'unknown';
-  const { stdout } = await promisify(execFile)('reg', ['query', STORE, '/v', 'Value'], {
+  const { stdout } = await promisify(execFile)(windowsProgram('reg.exe'), ['query', STORE, '/v', 'Value'], {
     timeout: 5000,
     windowsHide: true,
   });

@@ -4,6 +4,7 @@ import { createReadStream } from 'node:fs';
 import { mkdir, open, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
+import { patiently } from '../../../regular-files/index.ts';
 import { isInside, realOf } from '../../../workspace/index.ts';
 import { skipPath } from '../../protected/index.ts';
 import { infoOf } from '../snapshots/temp-index.ts';
@@ -52,7 +53,7 @@ export async function removeFile(real: string, path: string): Promise<boolean> {
   const file = join(real, path);
   const info = await infoOf(file);
   if (!info || info.isDirectory() || (await liesBehindLink(real, file))) return false;
-  await unlink(file);
+  await patiently(() => unlink(file));
   try {
     for (let folder = dirname(file); folder.length > real.length; folder = dirname(folder)) await rmdir(folder);
   } catch {}
@@ -105,8 +106,10 @@ export async function writeEntry(real: string, entry: DiffEntry, content: Buffer
     const isKeptAsFile = entry.oldMode === LINK && info?.isFile();
     if (entry.newMode === LINK && !isKeptAsFile) await symlink(content, temporary);
     else await writeNew(temporary, content, permissionsOf(entry, info?.isFile() ? info.mode & 0o777 : null));
-    await checkUnchanged(file, entry);
-    await rename(temporary, file);
+    await patiently(async () => {
+      await checkUnchanged(file, entry);
+      await rename(temporary, file);
+    });
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

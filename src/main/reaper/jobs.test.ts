@@ -1,0 +1,51 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { expect, it, vi } from 'vitest';
+import { createSandbox, needPeer } from '../../../tests/harness/index.ts';
+import { faultsIn } from '../../../tests/harness/powershell.ts';
+import { createJobs, JOBS_CS, JOBS_PS } from './jobs.ts';
+
+/** Stands in for Windows' libraries. A job is one process here, and the first of all is nobody's child. */
+const WINDOWS = `
+int kill(int pid, int signal);
+static long members[9], count;
+long CreateJobObjectW(void *security, void *name) { return ++count; }
+int SetInformationJobObject(long job, int kind, unsigned *limits, int size) { return kind == 9 && limits[4] == 0x2000 && size == 144; }
+int QueryInformationJobObject(long job, int kind, int *counts, int size, void *written) { counts[10] = !kill(members[job], 0); return kind == 1; }
+int AssignProcessToJobObject(long job, long process) { members[job] = process; return 1; }
+int TerminateJobObject(long job, unsigned code) { return !kill(members[job], 9); }
+long OpenProcess(unsigned access, int inherit, int id) { return id; }
+int CloseHandle(long handle) { return 1; }
+int NtQueryInformationProcess(long process, int kind, long *facts, int size, void *written) { facts[5] = process == 1 ? 0 : 7; return 0; }
+`;
+
+it('ends what a job holds, and tells when it has ended by itself', async (test) => {
+  const { path } = createSandbox();
+  writeFileSync(path('windows.c'), WINDOWS);
+  execFileSync(needPeer(test, 'cc'), ['-w', '-shared', '-fPIC', '-o', path('windows.so'), path('windows.c')]);
+  writeFileSync(path('jobs.cs'), `${JOBS_CS}\nstatic class Program { static void Main() { LumivaneJobs.Serve(); } }`);
+  const strict = ['-langversion:5', '-warn:4', '-warnaserror+'];
+  execFileSync(needPeer(test, 'mcs'), [...strict, `-out:${path('jobs.exe')}`, path('jobs.cs')], { stdio: 'pipe' });
+  const maps = ['kernel32', 'ntdll'].map((name) => `<dllmap dll="${name}.dll" target="${path('windows.so')}"/>`);
+  writeFileSync(path('jobs.exe.config'), `<configuration>${maps.join('')}</configuration>`);
+  const mono = needPeer(test, 'mono');
+  const holdInJob = createJobs(() => spawn(mono, [path('jobs.exe')], { stdio: ['pipe', 'pipe', 'inherit'] }));
+
+  const [long, short] = [spawn('sleep', ['60']), spawn('sh', ['-c', 'read line'])];
+  const [stopped, ended, other] = [long.pid!, short.pid!, 1].map(holdInJob);
+  await Promise.all([stopped, ended, other].map((job) => job!.ready));
+  expect([stopped, ended, other].map((job) => job!.isAlive())).toEqual([true, true, false]);
+  stopped!.end();
+  short.stdin.end();
+  expect(await once(long, 'exit')).toEqual([null, 'SIGKILL']);
+  await vi.waitUntil(() => !stopped!.isAlive() && !ended!.isAlive(), 10_000);
+});
+
+it('goes on where PowerShell can’t hold jobs', async () => {
+  const job = createJobs(() => spawn('/nowhere/powershell'))(1);
+  await job.ready;
+  expect(job.isAlive()).toBe(false);
+});
+
+it('closes what it opens in its script', async () => expect(await faultsIn(JOBS_PS)).toEqual([]));
