@@ -35,17 +35,29 @@ function guardCalls(pi: ExtensionAPI): void {
   });
 }
 
+/** Encoded, a longer one would not fit into a line of Windows. */
+const LONGEST_COMMAND = 10_000;
+const SET_UP = `$ProgressPreference='SilentlyContinue'
+$OutputEncoding=[Console]::OutputEncoding=New-Object Text.UTF8Encoding $false
+if ($PSVersionTable.PSVersion.Major -lt 6) { $PSDefaultParameterValues['*:Encoding']='utf8' }`;
+/** The last lines make the exit code that of the command. */
+const FROM_INPUT = `$LumivaneLine=(New-Object IO.StreamReader([Console]::OpenStandardInput(), [Text.Encoding]::UTF8)).ReadToEnd()
+Invoke-Expression "$LumivaneLine\`n\`n\`$LumivaneFailed=-not \`$?"
+if ($LumivaneFailed) { Get-Item 'lumivane:' -ErrorAction Ignore }`;
+/** How long what a command has left running may hold its output after a stop. */
+const LINGER_MS = 500;
+
 function runPowerShell(shell: string, command: string, seconds?: number, signal?: AbortSignal): Promise<string> {
-  const setUp =
-    "$ProgressPreference='SilentlyContinue';[Console]::OutputEncoding=[Text.UTF8Encoding]::new($false);$OutputEncoding=[Console]::OutputEncoding";
-  const encoded = Buffer.from(`${setUp}\n${command}`, 'utf16le').toString('base64');
-  const child = spawn(shell, ['-NoProfile', '-NonInteractive', '-EncodedCommand', encoded], {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-  });
+  const isLong = command.length > LONGEST_COMMAND;
+  const encoded = Buffer.from(`${SET_UP}\n${isLong ? FROM_INPUT : command}`, 'utf16le').toString('base64');
+  const options = ['-NoProfile', '-NonInteractive', '-InputFormat', 'None', '-EncodedCommand', encoded];
+  const child = spawn(shell, options, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
+  child.stdin.on('error', () => {}).end(isLong ? command : '');
   function stop(): void {
+    const taskkill = `${process.env.SystemRoot}\\System32\\taskkill.exe`;
     if (process.platform !== 'win32' || !child.pid) child.kill();
-    else spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true }).on('error', () => {});
+    else spawn(taskkill, ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true }).on('error', () => {});
+    setTimeout(() => [child.stdout, child.stderr].map((stream) => stream.destroy()), LINGER_MS);
   }
   const timer = seconds ? setTimeout(stop, seconds * 1000) : undefined;
   signal?.addEventListener('abort', stop);

@@ -5,7 +5,7 @@ import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp, windowsProgram } from '@lumivane/runtime';
-import { holdInJob, type Job, releaseGroup, startGroup } from '../reaper/index.ts';
+import { jobOf, releaseGroup, startGroup, startTree } from '../reaper/index.ts';
 import { forPowerShell, powershellArgs } from './powershell.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
@@ -50,8 +50,6 @@ export interface Command {
 /** All that a command starts inherits it, so a stop also finds what has left the group. */
 const COMMAND_VARIABLE = 'LUMIVANE_COMMAND';
 const marks = new WeakMap<ChildProcess, string>();
-/** On Windows, in place of groups and marks. */
-const jobs = new WeakMap<ChildProcess, Job>();
 
 /** Shells whose group may still have a member, each with the way to stop it. */
 const groups = new Map<ChildProcess, () => void>();
@@ -72,7 +70,7 @@ function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals | 0): boolean
 
 /** Ended processes that nobody has collected don't count. */
 function isGroupAlive(child: ChildProcess): boolean {
-  if (isWindows) return jobs.get(child)?.isAlive() ?? false;
+  if (isWindows) return jobOf(child)?.isAlive() ?? false;
   if (!signalGroup(child, 0)) return false;
   if (process.platform !== 'linux') return true;
   return readdirSync('/proc').some((name) => {
@@ -109,7 +107,7 @@ function killTree(child: ChildProcess): void {
   // What had started something before the job held it.
   if (child.exitCode === null)
     spawnSync(windowsProgram('taskkill.exe'), ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
-  jobs.get(child)?.end();
+  jobOf(child)?.end();
 }
 
 onApp('willQuit', () => {
@@ -125,8 +123,7 @@ process.on('exit', () => {
  * it also when the child has ended by itself.
  */
 export function ownGroup<Child extends ChildProcess>(spawn: () => Child): { child: Child; kill(): void } {
-  const child = startGroup(spawn);
-  if (isWindows && child.pid !== undefined) jobs.set(child, holdInJob(child.pid));
+  const child = startTree(spawn);
   const kill = () => {
     if (!groups.has(child)) return;
     killTree(child);
@@ -145,18 +142,17 @@ export function requireFolder(folder: string): void {
 
 function launchOnWindows({ line, folder, confinement }: Command) {
   const { script, input } = forPowerShell(line);
-  const child = spawn(commandShell(), powershellArgs(script), {
-    cwd: folder,
-    // Python would print in the old code page, whatever the shell does.
-    env: { PYTHONIOENCODING: 'utf-8', ...(confinement?.env ?? commandEnvironment()) },
-    stdio: ['pipe', 'pipe', 'pipe'],
-    windowsHide: true,
-  });
+  const child = startTree(() =>
+    spawn(commandShell(), powershellArgs(script), {
+      cwd: folder,
+      // Python would print in the old code page, whatever the shell does.
+      env: { PYTHONIOENCODING: 'utf-8', ...(confinement?.env ?? commandEnvironment()) },
+      stdio: ['pipe', 'pipe', 'pipe'],
+      windowsHide: true,
+    }),
+  );
   child.stdin.on('error', () => {});
-  if (child.pid === undefined) return child;
-  const job = holdInJob(child.pid);
-  jobs.set(child, job);
-  void job.ready.then(() => child.stdin.end(input));
+  void jobOf(child)?.ready.then(() => child.stdin.end(input));
   return child;
 }
 

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { releaseGroup, startGroup } from '../reaper/index.ts';
+import { jobOf, releaseGroup, startTree } from '../reaper/index.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: Pi's records differ by their type.
 export type PiRecord = Record<string, any>;
@@ -32,7 +32,7 @@ export function startPi(
   log: (...parts: unknown[]) => void,
 ) {
   const detached = process.platform !== 'win32';
-  const child = startGroup(() => spawn(line[0]!, line.slice(1), { cwd, env, windowsHide: true, detached }));
+  const child = startTree(() => spawn(line[0]!, line.slice(1), { cwd, env, windowsHide: true, detached }));
   const waiting = new Map<string, (reply: PiRecord) => void>();
   let seq = 0;
   let isRunning = true;
@@ -76,6 +76,7 @@ export function startPi(
   }).finally(() => {
     isRunning = false;
     endSubagents(child.pid);
+    jobOf(child)?.end();
     releaseGroup(child);
     for (const answer of waiting.values()) answer(EXITED);
   });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
-export { holdInJob, type Job } from './jobs.ts';
+import { holdInJob, type Job } from './jobs.ts';
 
 /** Each line replaces the list of groups. The input ends when the application does, however that happens. */
 const SCRIPT = `while read -r line; do groups=$line; done
@@ -57,3 +57,15 @@ export function releaseGroup(child: ChildProcess): void {
   releases.get(child)?.();
   releases.delete(child);
 }
+
+const jobs = new WeakMap<ChildProcess, Job>();
+
+/** As `startGroup`. On Windows, which has no groups, a job then holds the child with all that it will start. */
+export function startTree<Child extends ChildProcess>(spawn: () => Child): Child {
+  const child = startGroup(spawn);
+  if (process.platform === 'win32' && child.pid !== undefined) jobs.set(child, holdInJob(child.pid));
+  return child;
+}
+
+/** Of a child of `startTree` on Windows. */
+export const jobOf = (child: ChildProcess): Job | undefined => jobs.get(child);

@@ -1,8 +1,7 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
-import { createSandbox, needPeer } from '../../../tests/harness/index.ts';
+import { compileCSharp } from '../../../tests/harness/csharp.ts';
 import { faultsIn } from '../../../tests/harness/powershell.ts';
 import { createJobs, JOBS_CS, JOBS_PS } from './jobs.ts';
 
@@ -21,16 +20,10 @@ int NtQueryInformationProcess(long process, int kind, long *facts, int size, voi
 `;
 
 it('ends what a job holds, and tells when it has ended by itself', async (test) => {
-  const { path } = createSandbox();
-  writeFileSync(path('windows.c'), WINDOWS);
-  execFileSync(needPeer(test, 'cc'), ['-w', '-shared', '-fPIC', '-o', path('windows.so'), path('windows.c')]);
-  writeFileSync(path('jobs.cs'), `${JOBS_CS}\nstatic class Program { static void Main() { LumivaneJobs.Serve(); } }`);
-  const strict = ['-langversion:5', '-warn:4', '-warnaserror+'];
-  execFileSync(needPeer(test, 'mcs'), [...strict, `-out:${path('jobs.exe')}`, path('jobs.cs')], { stdio: 'pipe' });
-  const maps = ['kernel32', 'ntdll'].map((name) => `<dllmap dll="${name}.dll" target="${path('windows.so')}"/>`);
-  writeFileSync(path('jobs.exe.config'), `<configuration>${maps.join('')}</configuration>`);
-  const mono = needPeer(test, 'mono');
-  const holdInJob = createJobs(() => spawn(mono, [path('jobs.exe')], { stdio: ['pipe', 'pipe', 'inherit'] }));
+  const libraries = ['kernel32', 'ntdll'];
+  const program = { source: JOBS_CS, body: 'LumivaneJobs.Serve();', windows: WINDOWS, libraries };
+  const [command, args] = compileCSharp(test, program);
+  const holdInJob = createJobs(() => spawn(command, args, { stdio: ['pipe', 'pipe', 'inherit'] }));
 
   const [long, short] = [spawn('sleep', ['60']), spawn('sh', ['-c', 'read line'])];
   const [stopped, ended, other] = [long.pid!, short.pid!, 1].map(holdInJob);

@@ -155,6 +155,16 @@ describe('saving', () => {
     expect([...disk.after('keeps')]).toEqual([[target, former]]);
   });
 
+  it('moves a file to a place that a scanner holds for a moment', async () => {
+    const held = [target];
+    const disk = simulatedDisk({ held });
+    disk.put('/library/new', later);
+    disk.put(target, former);
+    setTimeout(() => held.pop(), 30);
+    await createSaving(disk.disk, disk.disk).inOrder([target], ({ move }) => move('/library/new', target));
+    expect([...disk.after('keeps')]).toEqual([[target, later]]);
+  });
+
   it('goes on with the queue after a failure', async () => {
     const disk = simulatedDisk();
     const saving = createSaving(disk.disk, disk.disk);

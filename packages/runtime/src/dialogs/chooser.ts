@@ -11,6 +11,8 @@ export interface ChooserOptions {
   multiple: boolean;
   create: boolean;
   filters: { name: string; extensions: string[] }[];
+  /** Where folders can't all be reached by clicks, such as the network shares of Windows. */
+  typesPath: boolean;
 }
 
 /** Runs in the page: a small file manager to choose files, a folder, or a name to save under. */
@@ -30,6 +32,12 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
   const button = (textContent: string, onclick: () => void) => element('button', { textContent, onclick });
 
   const path = element('span', { className: 'path grow' });
+  const typed = element('input', { className: 'grow' });
+  typed.onkeydown = (event) => {
+    if (event.key !== 'Enter') return;
+    event.stopPropagation();
+    open(typed.value.trim());
+  };
   const list = element('ul', { tabIndex: 0, role: 'listbox' });
   const name = element('input', { className: 'grow', placeholder: texts.name, value: given.start.name });
   const note = element('span', { className: 'grow' });
@@ -100,6 +108,7 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
   const show = () => {
     const entries = listing.entries.filter(fits);
     path.textContent = `\u200e${listing.path}`;
+    typed.value = listing.path;
     up.disabled = listing.parent === null;
     list.replaceChildren(
       ...entries.map((entry, index) => {
@@ -161,7 +170,11 @@ export const chooseFiles: DialogScript = (given: ChooserOptions, call) => {
   });
 
   const header = element('header');
-  header.append(up, path, ...given.places.map(({ name, path }) => button(name, () => open(path))));
+  header.append(
+    up,
+    given.typesPath ? typed : path,
+    ...given.places.map(({ name, path }) => button(name, () => open(path))),
+  );
   if (given.create) {
     const folderName = element('input', { placeholder: texts.newFolder });
     folderName.onkeydown = async (event) => {

@@ -16,6 +16,7 @@ async function choose(window: AppWindow | null, options: OpenDialog | SaveDialog
     start: await startingPlace(options.defaultPath),
     places,
     filters: options.filters ?? [],
+    typesPath: process.platform === 'win32',
   };
   return showDialogPage<string[]>(window, {
     title: options.title ?? choice.button,

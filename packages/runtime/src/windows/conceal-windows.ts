@@ -39,10 +39,11 @@ public static class LumivaneWindow {
   public static void Show(long window) { ShowWindow(new IntPtr(window), SHOW_AS_IT_IS); }
 }`;
 
-const ask = (call: string) => powershell(`Add-Type -TypeDefinition @'\n${WINDOW_CS}\n'@\n[LumivaneWindow]::${call}`);
+export const script = (call: string): string =>
+  `Add-Type -TypeDefinition @'\n${WINDOW_CS}\n'@\n[LumivaneWindow]::${call}`;
 
 /** Takes the window with this in its title out of sight and out of the taskbar; gives what brings it back. */
 export async function hideOnWindows(title: string): Promise<(() => Promise<void>) | null> {
-  const window = Number(await ask(`Hide('${title}')`));
-  return window ? async () => void (await ask(`Show(${window})`)) : null;
+  const window = Number(await powershell(script(`Hide('${title}')`)));
+  return window ? async () => void (await powershell(script(`Show(${window})`))) : null;
 }

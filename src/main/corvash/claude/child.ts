@@ -1,7 +1,7 @@
 // The process of one turn, and all that it has started.
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { releaseGroup, startGroup } from '../../reaper/index.ts';
+import { releaseGroup, startTree } from '../../reaper/index.ts';
 import { noteLaunch, noteStderr } from '../diag/index.ts';
 import type { spawnOpts } from '../environment/index.ts';
 import { cleanOutput, tailOf } from '../output/index.ts';
@@ -31,7 +31,7 @@ export function startChild(
 ) {
   noteLaunch(path, args);
   const mark = randomUUID();
-  const child = startGroup(() => spawn(path, args, { ...options, env: { ...options.env, [TURN_VARIABLE]: mark } }));
+  const child = startTree(() => spawn(path, args, { ...options, env: { ...options.env, [TURN_VARIABLE]: mark } }));
   const isAlive = () => child.pid !== undefined && child.exitCode === null && child.signalCode === null;
   const descendants = trackDescendants(() => (isAlive() ? child.pid : undefined));
   const lines = createLineSplitter(onLine);

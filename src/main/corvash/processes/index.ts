@@ -1,6 +1,7 @@
 // Stops the children of the hub: by their exact id, never by a name or through a command shell.
 import { type ChildProcess, execFile } from 'node:child_process';
 import { windowsProgram } from '@lumivane/runtime';
+import { jobOf } from '../../reaper/index.ts';
 
 export { trackDescendants } from './descendants.ts';
 export { isProjectRoot, isUnder, stripVerbatim } from './roots.ts';
@@ -49,6 +50,8 @@ export function stopChild(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL
   } catch {
     child.kill(signal);
   }
+  // It also has what a command left behind when it ended.
+  jobOf(child)?.end();
 }
 
 /** For logs, where a message might hold the user's words. */

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { releaseGroup, startGroup } from '../../reaper/index.ts';
+import { releaseGroup, startTree } from '../../reaper/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { noteLaunch, noteStderr } from '../diag/index.ts';
 import { directLoopback, spawnOpts } from '../environment/index.ts';
@@ -50,7 +50,7 @@ export function startServer(deps: KvDeps, launch: ServerLaunch, onExit: (exit: S
   const options = spawnOpts(launch.root, deps.env, deps.loginPath);
   const env = { ...options.env, ...directLoopback(options.env), ...launch.env, [MARK_VARIABLE]: mark };
   noteLaunch(path, args);
-  const child = startGroup(() => spawn(path, args, { ...options, env }));
+  const child = startTree(() => spawn(path, args, { ...options, env }));
   const isAlive = () => child.pid !== undefined && child.exitCode === null && child.signalCode === null;
   const livePid = () => (isAlive() ? child.pid : undefined);
   const descendants = trackDescendants(livePid);

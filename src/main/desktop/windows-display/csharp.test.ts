@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
-import { expect, it } from 'vitest';
-import { createSandbox, needPeer } from '../../../../tests/harness/index.ts';
+import { expect, it, type TestContext } from 'vitest';
+import { compileCSharp } from '../../../../tests/harness/csharp.ts';
 import { DISPLAYS_CS } from './display-query.ts';
 import { parseDisplays, pickVddScreen } from './layout.ts';
 import { SETUP_CS } from './setup-class.ts';
@@ -109,21 +108,11 @@ int SetupDiDestroyDeviceInfoList(long list) { note("closed"); return 1; }
 
 const LIBRARIES = ['user32', 'dwmapi', 'kernel32', 'setupapi', 'newdev'];
 
-/** Compiles a class as Windows PowerShell does, where a warning is an error, and runs a line with it. */
-function compile(test: Parameters<typeof needPeer>[0], source: string, line: string) {
-  const compiler = needPeer(test, 'mcs');
-  const runner = needPeer(test, 'mono');
-  const { path } = createSandbox();
-  writeFileSync(path('windows.c'), WINDOWS);
-  execFileSync(needPeer(test, 'cc'), ['-w', '-shared', '-fPIC', '-o', path('windows.so'), path('windows.c')]);
-  const main = `static class Program { static void Main(string[] args) { System.Console.Write(${line}); } }`;
-  writeFileSync(path('program.cs'), `${source}\n${main}`);
-  const strict = ['-langversion:5', '-warn:4', '-warnaserror+'];
-  execFileSync(compiler, [...strict, `-out:${path('program.exe')}`, path('program.cs')], { stdio: 'pipe' });
-  const maps = LIBRARIES.map((name) => `<dllmap dll="${name}.dll" target="${path('windows.so')}"/>`).join('');
-  writeFileSync(path('program.exe.config'), `<configuration>${maps}</configuration>`);
-  return (...args: (string | number)[]) =>
-    execFileSync(runner, [path('program.exe'), ...args.map(String)], { encoding: 'utf8' });
+/** Runs a line with a class. */
+function compile(test: TestContext, source: string, line: string) {
+  const body = `System.Console.Write(${line});`;
+  const [program, args] = compileCSharp(test, { source, body, windows: WINDOWS, libraries: LIBRARIES });
+  return (...more: (string | number)[]) => execFileSync(program, [...args, ...more.map(String)], { encoding: 'utf8' });
 }
 
 it('tells how the displays lie', (test) => {
