@@ -8,6 +8,7 @@ import type { StartOptions } from './types.ts';
 import {
   allWindows,
   answerOwnRequests,
+  followHabits,
   giveKey,
   hearHelper,
   leaveAll,
@@ -30,6 +31,7 @@ export async function startRuntime(options: StartOptions): Promise<void> {
       : 'start with KQ_DEBUG_PORT=9222 and open chrome://inspect in any Chromium to look at them';
     console.log(`The windows run off-screen, complete but unseen: ${look}.`);
   }
+  if (process.platform === 'darwin' && hasDisplay()) followHabits((await import('./mac/index.ts')).macHabits);
   const launched = await launchBrowser().catch(giveUp);
   const { browser } = launched;
   await startServer(launched.door, openPages(options.pages), () => {

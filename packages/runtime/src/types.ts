@@ -258,7 +258,9 @@ export interface AppEvents {
   /** Nothing held the quit and every window has said its last words; the process goes on until `job` has settled. */
   willQuit: [waitFor: (job: Promise<unknown>) => void];
   windowsGone: [];
-  /** macOS sends this and `openFile` to an application bundle only; a second launch brings both everywhere else. */
+  /** On macOS the user has told the system to quit the application. Who listens may ask about open work first. */
+  quitAsked: [];
+  /** On macOS: a click in the Dock while no window is open. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];
   openFile: [path: string];

@@ -34,7 +34,7 @@ export function setLoginItem(on: boolean): void {
 const actions = {
   open: () => void bringBack(),
   setAtLogin: setLoginItem,
-  quit: () => void quitFromTray(),
+  quit: () => void quitByUser(),
 };
 
 let tray: Tray | null = null;
@@ -84,7 +84,7 @@ export const mayRestart = (window: AppWindow | null): Promise<boolean> =>
 
 let isAsking = false;
 
-async function quitFromTray(): Promise<void> {
+async function quitByUser(): Promise<void> {
   if (isAsking) return;
   isAsking = true;
   try {
@@ -140,6 +140,7 @@ export const trayRowsChanged = mode.refresh;
 
 export function registerBackground(open: () => void): void {
   openWindow = open;
+  onApp('quitAsked', () => void quitByUser());
   onApp('beforeQuit', ({ held }) => held || mode.quit());
   handle('schedules:loginItem', (_, on) => {
     if (typeof on === 'boolean') setLoginItem(on);

@@ -39,3 +39,9 @@ it.each([
 ] as const)('%s with %j on %s pastes the host’s clipboard: %s', (key, mods, platform, pastes) =>
   expect(hostPaste(key, undefined, [...mods], platform)).toBe(pastes),
 );
+
+it('takes no sign for the letter that Americans have in its place: Ctrl+; would undo on a Dvorak keyboard', async () => {
+  const { input, lines } = recorded();
+  for (const key of [';', 'я']) await input.keyEvent({ kind: 'down', key, code: 'KeyZ', mods: ['control'] });
+  expect(lines('windowsVirtualKeyCode')).toEqual(['186', '90']);
+});

@@ -43,6 +43,11 @@ const PUNCTUATION = new Map(
   }),
 );
 
+/** What Americans type with those keys. Dvorak and French keyboards have some of it where others have letters. */
+const SIGNS = new Map(
+  Object.entries({ ';': 186, ':': 186, ',': 188, '<': 188, '.': 190, '>': 190, "'": 222, '"': 222 }),
+);
+
 /** On macOS a key that the protocol sends becomes no editing command by itself. */
 const MAC_COMMANDS = new Map(Object.entries({ a: 'selectAll', c: 'copy', x: 'cut', z: 'undo' }));
 
@@ -55,7 +60,8 @@ function describeKey(key: string, code?: string): { code: string; virtualKey: nu
     const upper = key.toUpperCase();
     return { code: code || (/\d/.test(key) ? 'Digit' : 'Key') + upper, virtualKey: upper.charCodeAt(0), text: key };
   }
-  const virtualKey = /^(?:Key|Digit)(\w)$/.exec(code ?? '')?.[1]?.charCodeAt(0) ?? PUNCTUATION.get(code ?? '') ?? 0;
+  const place = /^(?:Key|Digit)(\w)$/.exec(code ?? '')?.[1]?.charCodeAt(0) ?? PUNCTUATION.get(code ?? '') ?? 0;
+  const virtualKey = (code?.startsWith('Key') && SIGNS.get(key)) || place;
   return { code: code ?? '', virtualKey, text: key };
 }
 

@@ -1,13 +1,12 @@
 import { existsSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, posix } from 'node:path';
 
 type Environment = Record<string, string | undefined>;
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 
-const macPrograms = ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
-  (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
-);
+/** Chromium first: the others may be what the user's links open in. */
+const macNames = ['Chromium', 'Google Chrome', 'Microsoft Edge'];
 
 const windowsPrograms = ['Chromium\\Application\\chrome.exe', 'Google\\Chrome\\Application\\chrome.exe'].concat(
   'Microsoft\\Edge\\Application\\msedge.exe',
@@ -18,7 +17,12 @@ const isFile = (path: string) => existsSync(path) && statSync(path).isFile();
 function candidates(platform: NodeJS.Platform, env: Environment): string[] {
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const onPath = names.flatMap((name) => folders.map((folder) => join(folder, name)));
-  if (platform === 'darwin') return [...macPrograms, ...onPath];
+  if (platform === 'darwin') {
+    // Who may not change the first folder has programs in the second.
+    const roots = ['/Applications', ...(env.HOME ? [posix.join(env.HOME, 'Applications')] : [])];
+    const programs = macNames.flatMap((name) => roots.map((root) => `${root}/${name}.app/Contents/MacOS/${name}`));
+    return [...programs, ...onPath];
+  }
   if (platform !== 'win32') return onPath;
   const roots = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']].filter((root) => root !== undefined);
   return windowsPrograms.flatMap((program) => roots.map((root) => `${root}\\${program}`));

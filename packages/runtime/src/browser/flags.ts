@@ -36,6 +36,10 @@ export interface LaunchOptions {
   language?: string;
 }
 
+/** On Windows Edge may start itself anew, and Chrome does so for an administrator: the new process has lost the pipe. */
+export const keepPipe = (platform = process.platform): string[] =>
+  platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : [];
+
 export function browserFlags(options: LaunchOptions, root = process.getuid?.() === 0) {
   const { profile, port, offScreen, main, language } = options;
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
@@ -46,6 +50,7 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--enable-unsafe-extension-debugging',
     `--user-data-dir=${profile}`,
     '--no-startup-window',
+    ...keepPipe(),
     // Desktops group windows by it.
     '--class=lumivane',
     '--no-first-run',

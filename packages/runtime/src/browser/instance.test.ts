@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { findBrowser } from './find.ts';
 import { launchWith } from './instance.ts';
 
 it.skipIf(process.platform === 'win32')(
@@ -24,3 +25,14 @@ it.skipIf(process.platform === 'win32')(
   },
   10_000,
 );
+
+it.skipIf(existsSync('/Applications'))('finds a browser also where a user without rights has installed it', () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const place = (name: string) => join(home, 'Applications', `${name}.app`, 'Contents', 'MacOS', name);
+  for (const name of ['Google Chrome', 'Chromium']) {
+    mkdirSync(dirname(place(name)), { recursive: true });
+    writeFileSync(place(name), '');
+    expect(findBrowser('darwin', { HOME: home })).toBe(place(name));
+  }
+});

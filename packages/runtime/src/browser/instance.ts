@@ -51,12 +51,19 @@ export async function browserProcesses(): Promise<number[]> {
   return answers.flatMap(({ processInfo }) => processInfo.map(({ id }: { id: number }) => id));
 }
 
+let program: string | undefined;
+
+/** Starts all further browsers from this program file, in place of the installed one. */
+export function startFrom(file: string | undefined): void {
+  program = file;
+}
+
 /** Starts a browser. It ends by itself when this process does, since its pipe closes then. */
 export const launch = (options: LaunchOptions): Instance => launchWith(options.profile, browserFlags(options));
 
 export function launchWith(profile: string, flags: string[], env?: Record<string, string>): Instance {
   prepareProfile(profile);
-  const child = spawn(findBrowser(), flags, {
+  const child = spawn(program ?? findBrowser(), flags, {
     env: { ...process.env, ...env },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for this process, which then ends the browser in good order.

@@ -18,6 +18,7 @@ export const own = {
   /** From the page's own end to its listeners: whether the main process can be reached. */
   connection: 'runtime:connection',
   outside: 'runtime:outside',
+  quit: 'runtime:quit',
   paths: 'runtime:paths',
   portOpened: 'runtime:port-opened',
   portMessage: 'runtime:port-message',

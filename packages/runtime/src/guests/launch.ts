@@ -9,6 +9,7 @@ import {
   type HelperFiles,
   hostRules,
   type Instance,
+  keepPipe,
   launchWith,
   publicAddresses,
 } from '../browser/index.ts';
@@ -72,6 +73,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
     '--enable-unsafe-extension-debugging',
     `--user-data-dir=${profile}`,
     '--no-startup-window',
+    ...keepPipe(),
     '--no-first-run',
     '--no-default-browser-check',
     // A prerendered or cached page would take a guest's place without its scripts.

@@ -29,7 +29,9 @@ async function launchNow(language?: string): Promise<Launched> {
   await once(door, 'listening');
   const { port } = door.address() as AddressInfo;
   const profile = join(getFolder('userData'), 'browser');
-  const browser = launch({ profile, port, language, offScreen: !hasDisplay(), main: true });
+  const start = () => launch({ profile, port, language, offScreen: !hasDisplay(), main: true });
+  const browser =
+    process.platform === 'darwin' ? await (await import('../bundle/index.ts')).launchOnMac(start) : start();
   return { browser, profile, door };
 }
 

@@ -1,4 +1,5 @@
 import * as addresses from '../addresses/index.ts';
+import { own } from '../codec/index.ts';
 import { type Ipc, openChannel } from './channel.ts';
 import { keepBrowserOut } from './keys.ts';
 import { leaveInOrder } from './leaving.ts';
@@ -20,7 +21,7 @@ export function connectPage(): Ipc {
     return socket;
   });
   leaveInOrder(channel);
-  keepBrowserOut(link.developing);
+  keepBrowserOut(link.developing, () => channel.send(own.quit));
   keepPage(channel);
   learnPaths(channel);
   joinUtilities(channel, link.socket);

@@ -10,11 +10,20 @@ const alone = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f12']);
 const isForDevelopers = (name: string, control: boolean, shift: boolean) =>
   name === 'f12' || name === 'f5' || (control && (shift ? 'cijr' : 'r').includes(name));
 
+/** The browser goes by this code too: under other scripts only it still tells the letter. */
+const nameOf = ({ key, keyCode }: KeyboardEvent): string =>
+  (keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key).toLowerCase();
+
+/** On macOS the browser would ask its pages, not the application. */
+const isQuit = (event: KeyboardEvent): boolean =>
+  navigator.platform.startsWith('Mac') &&
+  event.metaKey &&
+  !(event.ctrlKey || event.altKey || event.shiftKey) &&
+  nameOf(event) === 'q';
+
 function isBrowserCommand(event: KeyboardEvent, developing: boolean): boolean {
-  const { key, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
-  // The browser goes by this code too: under other scripts only it still tells the letter.
-  const isLetter = keyCode >= 65 && keyCode <= 90;
-  const name = (isLetter ? String.fromCharCode(keyCode) : key).toLowerCase();
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  const name = nameOf(event);
   const control = ctrlKey || metaKey;
   if (developing && isForDevelopers(name, control, shiftKey)) return false;
   if (alone.has(name) || (name === 'escape' && shiftKey)) return true;
@@ -45,9 +54,12 @@ export function afterThePage<K extends keyof WindowEventMap>(type: K, last: (eve
 export const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
-export function keepBrowserOut(developing: boolean): void {
+export function keepBrowserOut(developing: boolean, quit: () => void): void {
   afterThePage('keydown', (event) => {
-    if (!event.defaultPrevented && isBrowserCommand(event, developing)) event.preventDefault();
+    if (event.defaultPrevented) return;
+    if (isQuit(event)) quit();
+    else if (!isBrowserCommand(event, developing)) return;
+    event.preventDefault();
   });
   // The browser's menu serves for text; elsewhere it offers reloading, printing and the like.
   afterThePage('contextmenu', (event) => {

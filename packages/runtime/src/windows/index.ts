@@ -2,6 +2,7 @@ export { setBridge } from './bridge.ts';
 export { concealWindow } from './conceal.ts';
 export { reserveName } from './downloads.ts';
 export { createEmitter } from './emitter.ts';
+export { followHabits, type Habits } from './habits.ts';
 export {
   allWindows,
   focusedWindow,

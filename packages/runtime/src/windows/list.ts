@@ -1,6 +1,7 @@
 import { isQuitting, tellApp } from '../application/index.ts';
 import { hasDisplay } from '../browser/index.ts';
 import type { AppWindow, WindowOptions } from '../types.ts';
+import { habits } from './habits.ts';
 import { notificationClicked } from './presence.ts';
 import { stage } from './stage.ts';
 import { createWindow, type OwnWindow } from './window.ts';
@@ -31,10 +32,22 @@ export function replaceWindowList(list: {
   if (list.ofPage) ofPage = (page) => list.ofPage!(page, ofPageBefore);
 }
 
+let allHidden = false;
+
+/** Where hidden windows are only minimised, they lie in the Dock unless the whole browser is hidden. */
+async function hiding(on: boolean): Promise<void> {
+  const { hideBrowser } = habits();
+  // The user may have brought it back meanwhile, from the Dock.
+  if (!hideBrowser || (on ? ownAll().some((window) => window.isVisible()) : !allHidden)) return;
+  allHidden = on;
+  await hideBrowser((await stage).browser, on);
+}
+
 /** Opens at once as far as the caller sees; what is asked of the window waits until it is there. */
 export function openWindow(options: WindowOptions): AppWindow {
   const window = createWindow(++count, options, {
     focused: (on) => (hasDisplay() ? findFocus() : moveFocus(on.frame.browserId())),
+    hiding,
     gone(gone) {
       windows.delete(gone.id);
       if (windows.size === 0 && !isQuitting()) tellApp('windowsGone');

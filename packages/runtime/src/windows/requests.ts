@@ -1,3 +1,4 @@
+import { tellApp } from '../application/index.ts';
 import { own } from '../codec/index.ts';
 import { handle, listen } from '../messages/index.ts';
 import { openOutside } from '../shell/index.ts';
@@ -8,6 +9,7 @@ export function answerOwnRequests(): void {
   listen(own.outside, (_sender, address: string) =>
     openOutside(address).catch((error) => console.error(error.message)),
   );
+  listen(own.quit, () => tellApp('quitAsked'));
   handle(own.paths, async ({ window }, id: string) => {
     const page = await (window as OwnWindow).page;
     const asked = `globalThis[Symbol.for('lumivane.page')].asked.get(${JSON.stringify(id)})`;

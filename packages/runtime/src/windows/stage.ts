@@ -3,6 +3,7 @@ import type { Fields, Helper, Instance, ProtocolEvent } from '../browser/index.t
 import { debugPort, hasDisplay, loadHelper } from '../browser/index.ts';
 import { key, origins } from '../server/index.ts';
 import { keepDownloads } from './downloads.ts';
+import { habits } from './habits.ts';
 
 /** The running browser with the application's windows. */
 export interface Stage {
@@ -106,7 +107,8 @@ function greet(browser: Instance, { sessionId, targetInfo, waitingForDebugger }:
   if (!waitingForDebugger) return;
   // Nobody asked for it: a window that a page tried to open. Whoever tests over the debugging port may have their own.
   const alien = targetInfo.type === 'page' && (targetInfo.openerId || !debugPort());
-  if (alien && !targetInfo.url.startsWith('devtools:'))
+  if (alien && !targetInfo.url.startsWith('devtools:')) {
     browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
-  else browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
+    if (!targetInfo.openerId) void habits().answerSystem?.(targetInfo.url);
+  } else browser.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {});
 }

@@ -1,3 +1,4 @@
+import { tellApp } from '../application/index.ts';
 import type { ProtocolEvent } from '../browser/index.ts';
 import { guardNavigation } from '../guard/index.ts';
 import { openLine } from '../messages/index.ts';
@@ -7,6 +8,7 @@ import { bridgeSource } from './bridge.ts';
 import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
+import { habits } from './habits.ts';
 import { openPage, type Page } from './page.ts';
 import { giveKey, stage } from './stage.ts';
 import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
@@ -24,6 +26,8 @@ export interface Surroundings {
   /** The window has come to the front. */
   focused(window: OwnWindow): void;
   gone(window: OwnWindow): void;
+  /** Called before the window shows, and after it was hidden. */
+  hiding(on: boolean): Promise<void>;
 }
 
 export function createWindow(id: number, options: WindowOptions, around: Surroundings): OwnWindow {
@@ -64,6 +68,12 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     await page.send('Page.navigate', { url: address });
   };
 
+  const closeOrQuit = async () => {
+    const { meantQuit } = habits();
+    if (meantQuit && (await meantQuit(window))) tellApp('quitAsked');
+    else window.close();
+  };
+
   const open = async () => {
     const there = await stage;
     const source = await bridgeSource(line.token);
@@ -82,7 +92,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
           loaded,
           crashed,
           unreached: () => void goAgain().catch(() => {}),
-          closeAsked: () => window.close(),
+          closeAsked: () => void closeOrQuit(),
         });
         return [
           page.send('Inspector.enable'),
@@ -125,12 +135,14 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
       arrived.promise.then((page) => page.evaluate(`document.title = ${JSON.stringify(text)}`)).catch(() => {});
     },
     async show({ focus = true } = {}) {
+      await around.hiding(false);
       await frame.show();
       if (focus) await window.focus();
     },
     async hide() {
       await frame.hide();
       window.setFocused(false);
+      await around.hiding(true);
     },
     async focus() {
       const { browser } = await stage;

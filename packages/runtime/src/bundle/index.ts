@@ -1,0 +1,60 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { getFolder } from '../application/index.ts';
+import { evaluate, findBrowser, type Instance, launch, startFrom } from '../browser/index.ts';
+import { run } from '../shell/index.ts';
+
+import { type BundlePorts, giveUpBundle, ownBundle } from './clone.ts';
+
+/** Milliseconds. The system looks through a new program before its first start. */
+const PATIENCE = 60_000;
+
+const inTime = (answer: Promise<boolean>): Promise<boolean> =>
+  Promise.race([answer.catch(() => false), sleep(PATIENCE, false, { ref: false })]);
+
+async function drawsPage(browser: Instance): Promise<boolean> {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  return (await evaluate(browser, sessionId, '6 * 7')) === 42;
+}
+
+/** With a profile of its own, off-screen. */
+async function works(program: string): Promise<boolean> {
+  const profile = await mkdtemp(join(tmpdir(), 'lumivane-browser-'));
+  startFrom(program);
+  const browser = launch({ profile, port: 1, offScreen: true, main: false });
+  try {
+    return await inTime(drawsPage(browser));
+  } finally {
+    startFrom(undefined);
+    await browser.kill();
+    await rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+  }
+}
+
+/**
+ * Starts the browser of the windows from a bundle of our own, and all later ones as well. Where that fails the installed one
+ * serves as it is.
+ */
+export async function launchOnMac(
+  start: () => Instance,
+  // Whoever names a program means that one.
+  installed = process.env.KQ_CHROMIUM ? '' : findBrowser('darwin'),
+  runs: BundlePorts['run'] = run,
+): Promise<Instance> {
+  const folder = join(getFolder('userData'), 'browser-app');
+  const own = await ownBundle(installed, folder, { run: runs, works }).catch((error) => {
+    console.error('The browser has no bundle of its own:', error.message);
+    return null;
+  });
+  if (!own) return start();
+  startFrom(own);
+  const browser = start();
+  if (await inTime(browser.send('Browser.getVersion').then(() => true))) return browser;
+  await browser.kill();
+  startFrom(undefined);
+  await giveUpBundle(folder).catch(() => {});
+  return start();
+}
