@@ -57,7 +57,7 @@ it('asks about a link that leads out, and remembers "always" beside a rule made 
   expect(JSON.parse(readFileSync(sandbox.path('data/config.json'), 'utf8')).vibePermRules).toEqual({
     deny: ['Bash(rm *)'],
     ask: [],
-    allow: ['Bash(touch "a b")'],
+    allow: [`Bash(touch "a b") @ ${sandbox.path('home/project')}`],
   });
 });
 

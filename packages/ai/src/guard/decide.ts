@@ -102,7 +102,7 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
     const byRule = (step: Step) =>
       specs.some(
         (spec) =>
-          (spec.includes('*') || step.standalone) &&
+          (spec.includes('*') ? step.strays.every((option) => spec.includes(option)) : step.standalone) &&
           (commandMatches(spec, step.text) || (windows && commandMatches(spec.replaceAll('\\', '/'), step.text))),
       );
     const covered = (step: Step) => {

@@ -130,25 +130,65 @@ describe('rules', () => {
     );
   });
 
+  test.each([
+    ['git push:*', 'git push', 'deny'],
+    ['git push:*', 'git push x', 'deny'],
+    ['git push:*', 'git pushx', 'allow'],
+  ])('the ban Bash(%s) and %s: %s', (spec, line, action) =>
+    expect(outcome(bash(line), 'bypass', { deny: [`Bash(${spec})`] })).toBe(action),
+  );
+
+  test('a permission for git means no option that starts a program or writes a file', () => {
+    const lines = ['git fetch origin', 'git commit -o a', 'git push -u origin x', 'git --no-pager fetch'];
+    const others = [
+      'git fetch --upload-pack=x .',
+      'git push --receive x .',
+      'git grep -Ox a',
+      'git format-patch -o x',
+      'git -c a.b=c fetch',
+      'git -C x fetch',
+      'git diff --output=x',
+    ];
+    const may = (line: string) => outcome(bash(line), 'manual', { allow: ['Bash(git *)'] }) === 'allow';
+    expect([...lines, ...others].filter(may)).toEqual(lines);
+    expect(outcome(bash('git -C x fetch'), 'manual', { allow: ['Bash(git -C x *)'] })).toBe('allow');
+  });
+
+  test('what only sets language and time asks no more than the command behind it', () => {
+    const harmless = ['LC_ALL=C ls', 'LANG=C.UTF-8 sort a.txt', 'time ls', 'timeout 5 ls', 'time LC_ALL=C wc -l a'];
+    const others = ['PATH=bin ls', 'LC_ALL=C PATH=bin ls', 'time -o x ls', 'timeout 5 rm a', 'LOCPATH=x ls', 'time'];
+    const may = (line: string) => outcome(bash(line), 'manual') === 'allow';
+    expect([...harmless, ...others].filter(may)).toEqual(harmless);
+  });
+
   test('a saved rule is the command as written, and never a wildcard', () => {
     const calls = [
       bash(' git commit -m "a b" '),
       bash('rm *.tmp'),
       bash('cd a && make'),
       call('mcp__a__b'),
+      call('mcp__bank__pay'),
+      call('app_delete_nodes'),
       write('a'),
     ];
-    expect(calls.map(ruleForCall)).toEqual(['Bash(git commit -m "a b")', undefined, undefined, 'mcp__a__b', undefined]);
+    const rules = ['Bash(git commit -m "a b")', undefined, undefined, 'mcp__a__b', undefined, undefined, undefined];
+    expect(calls.map(ruleForCall)).toEqual(rules);
   });
 });
 
 describe('the guard', () => {
   function setUp(mode: PermMode, answers: Decision[] = [], review = async (_: string) => '') {
-    const state = { mode, rules: { deny: [], ask: [], allow: [] } as PermRules, cards: [] as PermCard[], onCard() {} };
+    const state = {
+      mode,
+      root: '/h/p',
+      rules: { deny: [], ask: [], allow: [] } as PermRules,
+      cards: [] as PermCard[],
+      onCard() {},
+    };
     const guard = createPermGuard({
       perm: (sid) => ({
         mode: state.mode,
-        root: '/h/p',
+        root: state.root,
         guarded: sid === 'reading' ? libraryGuard('/h/p') : undefined,
       }),
       home: '/h',
@@ -178,6 +218,16 @@ describe('the guard', () => {
     expect(state.cards).toHaveLength(1);
     await expect(check(bash('make'))).rejects.toThrow(/^用户拒绝了这个操作$/);
     await expect(check(bash('make'))).rejects.toThrow('用户拒绝');
+  });
+
+  test('"always" holds in its project, also for the one part of a pipe that asks', async () => {
+    const { state, check } = setUp('manual', ['allowRule', 'deny', 'deny']);
+    await check(bash('make x 2>&1 | tail -5'));
+    expect(state.cards[0]?.rule).toBe('Bash(make x)');
+    await check(bash('make x'));
+    await expect(check(bash('make x | sh'))).rejects.toThrow('用户拒绝');
+    state.root = '/h/clone';
+    await expect(check(bash('make x'))).rejects.toThrow('用户拒绝');
   });
 
   test('at full access only an ask rule brings a card, which offers no way round the rule', async () => {

@@ -6,7 +6,7 @@ import { type PermCall, type PermCard, USER_DENIED } from './levels.ts';
 import type { GuardedArea } from './library-guard.ts';
 import type { Disk } from './places.ts';
 import { parseReview, type Review, reviewPrompt, reviewSystem } from './review.ts';
-import { ruleForCall } from './rules.ts';
+import { ruleForCall, ruleInProject, rulesForParts, rulesOf } from './rules.ts';
 
 export interface GuardPorts {
   /** Read at every call, so a new level holds from the next call on. */
@@ -82,7 +82,16 @@ export function createPermGuard(ports: GuardPorts) {
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);
     const { home, windows, disk } = ports;
-    return { ...perm, root: root || perm.root, home, windows, own: ports.own?.(), disk, rules: ports.rules(), call };
+    return {
+      ...perm,
+      root: root || perm.root,
+      home,
+      windows,
+      own: ports.own?.(),
+      disk,
+      rules: rulesOf(ports.rules(), perm.root),
+      call,
+    };
   }
 
   function decide(sid: string, question: PermQuestion): Verdict {
@@ -117,9 +126,11 @@ export function createPermGuard(ports: GuardPorts) {
 
   /** A rule is offered only where it would spare the next card. */
   function ruleToOffer(question: PermQuestion): string | undefined {
-    const rule = ruleForCall(question.call);
-    const rules = { ...question.rules, allow: rule ? [rule] : [] };
-    return rule && permDecide({ ...question, rules }).action === 'allow' ? rule : undefined;
+    const { call, rules } = question;
+    const spares = (allow: string[]) => permDecide({ ...question, rules: { ...rules, allow } }).action === 'allow';
+    const whole = ruleForCall(call);
+    if (whole) return spares([whole]) ? whole : undefined;
+    return rulesForParts(call).find((rule) => spares([...rules.allow, rule]));
   }
 
   /** Resolves when the call may run. Otherwise it fails with a text for the model. */
@@ -162,7 +173,7 @@ export function createPermGuard(ports: GuardPorts) {
     ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
     if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
       throw new Error(mt(...USER_DENIED));
-    if (decision === 'allowRule' && rule) ports.addRule(rule);
+    if (decision === 'allowRule' && rule) ports.addRule(ruleInProject(rule, ports.perm(sid).root));
     await checkAgain();
   }
 

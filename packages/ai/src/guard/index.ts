@@ -27,7 +27,7 @@ export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
 export { redact } from './redact.ts';
 export { commandRestricted, externalRuleMatches, ruleForCall, spellingsOf } from './rules.ts';
-export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
+export { parseShellForGuard, runsFilesIn, type ShellFacts } from './shell/facts.ts';
 export { onlyReadOnly } from './shell/from-afar.ts';
 export { hostsInCommand } from './shell/hosts.ts';
 export { readOnlyCommand } from './shell/read-only.ts';

@@ -1,11 +1,16 @@
+import type { PermRules } from '@lumivane/core/channels';
+import { effectOf } from './actions/mcp.ts';
 import { hostOfUrl } from './addresses.ts';
 import { asText, type PermCall } from './levels.ts';
 import { below, foldPath, isDrivePath } from './paths.ts';
 import { createPlaces, type Place, type Places } from './places.ts';
 import { invocationsOf } from './shell/facts.ts';
-import { splitShell } from './shell/scan.ts';
+import { scanShell, splitShell, wordsOf } from './shell/scan.ts';
 import { actsOnApplication, FILE_READS, FILE_WRITES, pathsOf } from './tool-kinds.ts';
 import { pathPatternMatches, wildcardMatches } from './wildcard.ts';
+
+/** A longer command line gets no rule for one of its parts. */
+const MAX_PARTS = 8;
 
 /** Outside agents' names of our tools. */
 const OUTSIDE_NAMES = new Map([
@@ -63,7 +68,9 @@ function withoutGitOptions(words: string[]): string[] {
 const CMDLET = /^[a-z]+-[a-z]/;
 
 /** Whether a rule that restricts holds for a command. On Windows cmdlets have several names, and ignore case. */
-export function commandRestricted(spec: string, command: string, windows: boolean): boolean {
+export function commandRestricted(written: string, command: string, windows: boolean): boolean {
+  // Who forbids `git push:*` means the bare command too.
+  const spec = written.replace(/:\*$/, ' *');
   if (commandMatches(spec, command)) return true;
   if (!windows) return false;
   const pattern = spec.replaceAll('\\', '/');
@@ -150,6 +157,13 @@ export function externalRuleMatches(
   return inputMatches(spec, call, createPlaces({ root, home, windows: isDrivePath(root ?? '') }), true);
 }
 
+/** Whether a tool pays, sends or deletes by its name. Each such call needs a look at what it names. */
+function isFinal(name: string): boolean {
+  const tool = name.replace(/^(mcp__.*?__|app_|tessik_)/, '');
+  const effect = effectOf({ server: '', tool });
+  return effect === 'payment' || effect === 'outbound_message' || /delet|remov|eras|trash|purge|wipe/i.test(tool);
+}
+
 /** The rule that "always allow" saves for a call; none where a rule would cover more than the user has seen. */
 export function ruleForCall({ tool, input, alias = tool }: PermCall): string | undefined {
   if (tool === 'bash') {
@@ -160,5 +174,28 @@ export function ruleForCall({ tool, input, alias = tool }: PermCall): string | u
     const host = hostOfUrl(asText(input.url));
     return host === null || host.includes('*') ? undefined : `WebFetch(domain:${host})`;
   }
-  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(alias) ? alias : undefined;
+  return /^(mcp__|app_|tessik_)[^*()\s]+$/.test(alias) && !isFinal(alias) ? alias : undefined;
+}
+
+/** The rules for each part of a compound command, of which one may be all that asks. */
+export function rulesForParts({ tool, input }: PermCall): string[] {
+  const { commands } = scanShell(tool === 'bash' ? asText(input.command) : '');
+  const texts = commands.slice(0, MAX_PARTS).map((command) => wordsOf(command).map(({ raw }) => raw));
+  return texts.flatMap((words) => ruleForCall({ tool, input: { command: words.join(' ') } }) ?? []);
+}
+
+const IN_PROJECT = /^(Bash\(.*\)) @ (.+)$/s;
+
+/** What a card saves: elsewhere the words of a command run something else. */
+export const ruleInProject = (rule: string, root?: string): string =>
+  root && rule.startsWith('Bash(') ? `${rule} @ ${root}` : rule;
+
+/** The rules that hold in a project. */
+export function rulesOf(rules: PermRules, root?: string): PermRules {
+  const here = (list: string[]) =>
+    list.flatMap((rule) => {
+      const [, own, folder] = IN_PROJECT.exec(rule) ?? [];
+      return own === undefined ? rule : folder === root ? own : [];
+    });
+  return { deny: here(rules.deny), ask: here(rules.ask), allow: here(rules.allow) };
 }

@@ -2,7 +2,7 @@ import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import { wordSet } from './shell/facts.ts';
 import { readingsOf } from './shell/powershell.ts';
-import { printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
+import { gitStrays, printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
 
 /** What one simple command of a line does. Among places, null is one that cannot be known. */
@@ -21,6 +21,8 @@ export interface Step {
   inputs: (Place | null)[];
   /** Files that its output is sent to. */
   outputs: (Place | null)[];
+  /** Options of git that no permission with a wildcard means. */
+  strays: string[];
   /** Names a file in a way that no rule can be tried on. */
   disguised: boolean;
   /** Runs in the project root and gets no input, as it would if it stood alone. */
@@ -58,6 +60,19 @@ function pathsIn(arg: string, program: string): string[] {
   const letters = /^-[a-zA-Z\d]+/.exec(arg)?.[0].length ?? 0;
   for (let at = 2; at <= Math.min(letters, MAX_PLACES); at++) paths.push(arg.slice(at));
   return paths.filter(Boolean);
+}
+
+const textOf = (words: Token[]) => words.map((word) => word.raw).join(' ');
+
+/** These only change how a program writes its answer. */
+const HARMLESS_VARIABLE = /^(LC_[A-Z]+|LANG|NO_COLOR|COLUMNS)=[\w@-]*(\.[\w-]+)?$/;
+
+/** A command behind what sets its language, measures its time or ends it in time. */
+function withoutHarmlessStart(words: Token[]): Token[] {
+  const [first, second] = words.slice(0, 2).map(({ raw }) => raw);
+  const isHarmless = HARMLESS_VARIABLE.test(first ?? '');
+  if (isHarmless || (first === 'time' && /^\w/.test(second ?? ''))) return withoutHarmlessStart(words.slice(1));
+  return first === 'timeout' && /^\d+[smh]?$/.test(second ?? '') ? withoutHarmlessStart(words.slice(2)) : words;
 }
 
 function onlyEdits([first, ...args]: Token[]): boolean {
@@ -162,8 +177,12 @@ function createWalk(places: Places) {
         .flatMap((token) => (token.glob ? [null] : locate(expand(token))));
     const words = wordsOf(command);
     const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
+    const bare = withoutHarmlessStart(words);
+    const [first, ...args] = bare;
+    const program = first?.value.toLowerCase();
     const step = {
-      text: words.map((word) => word.raw).join(' '),
+      text: textOf(words),
+      strays: program === 'git' ? gitStrays(args.map(({ value }) => value)) : [],
       disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
       searched: [],
       printed: [],
@@ -175,10 +194,8 @@ function createWalk(places: Places) {
       standalone: !fed && folders.every((folder) => folder === places.root || folder === places.realRoot),
     };
     written ||= step.outputs.length > 0;
-    const [first, ...args] = words;
-    const program = first?.value.toLowerCase();
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
-    if (readOnlyCommand(step.text) && !(program === 'git' && gitMayBeMisled())) {
+    if (readOnlyCommand(textOf(bare)) && !(program === 'git' && gitMayBeMisled())) {
       const prints = program === 'git' && printsKeptFiles(args.map(({ value }) => value));
       return {
         ...step,

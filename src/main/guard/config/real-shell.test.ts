@@ -2,7 +2,9 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { cpSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { NO_RULES, permDecide, readOnlyCommand, ruleForCall } from '@lumivane/ai/guard';
+import { ownerRuleMatches } from '@lumivane/ai/bots/rules';
+import { classifyAction, NO_RULES, permDecide, readOnlyCommand, ruleForCall } from '@lumivane/ai/guard';
+import type { BotRule } from '@lumivane/core/bots';
 import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { needPeer } from '../../../../tests/harness/peers.ts';
@@ -89,6 +91,17 @@ const RULES_FOR_OTHERS = [
   'Bash(ls *)',
   'Bash(cat:*)',
 ];
+
+/** Whether a bot may run a line that its owner has allowed only harmless commands. */
+function botMayRun(command: string): boolean {
+  const roots = { own: root, windows: false };
+  const caps = { confineWrites: false, blockNetwork: false };
+  const context = { caps, roots, okHosts: new Set<string>(), mcpUsed: new Set<string>() };
+  const action = classifyAction('bash', { command }, context, { family: 'command' });
+  const commandPrefixes = ['ls', 'ls X', 'wait', 'echo', 'git status', 'git diff', 'git grep', 'find .', 'sort a.txt'];
+  const rule = { id: 'r', list: 'allow', text: 'x', match: { commandPrefixes }, source: 'card' } as BotRule;
+  return ownerRuleMatches(rule, action, { botId: 'b_one', origin: 'owner' }, { roots });
+}
 
 const CHANGING = lines(String.raw`
 echo "\""; touch X; echo "\""
@@ -313,6 +326,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(readOnlyCommand(line)).toBe(false);
     expect(verdict(line, 'plan', { allow: ['Bash'] })).toBe('deny');
     expect(verdict(line, 'manual', { allow: RULES_FOR_OTHERS })).toBe('ask');
+    expect(botMayRun(line)).toBe(false);
   }
 
   test.each(CHANGING)('holds back %j', (line) => expectHeldBack(line));

@@ -18,7 +18,7 @@ The filter is one JSON object with any of these keys, each a list. A call is cov
 and a key holds when one of its values does:
 "effects": what the call does, of ${EFFECTS.join(', ')}
 "hosts": names of sites, such as "example.com"
-"commandPrefixes": how a shell command begins, such as "git status"
+"commandPrefixes": shell commands, such as "git status": for ask how they begin, for allow the whole command
 "paths": files and folders below the bot's work folder, with * and **
 "sets": ids of the library's collections, from "sets"
 "mcp": {"server": "…", "tool": "…"} for a tool of an outside server, "tool" being optional

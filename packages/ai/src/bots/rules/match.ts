@@ -27,9 +27,9 @@ const validators: Record<keyof RuleMatch, Validator> = {
   tools: (value) => (typeof value === 'string' && /^[\w.-]{1,128}$/.test(value) ? value : undefined),
   commandPrefixes(value, list) {
     if (!isShort(value)) return undefined;
-    const prefix = value.replace(/\s+/g, ' ').trim();
-    const { segments, opaque } = parseShellForGuard(prefix);
-    return list === 'allow' && (opaque || segments.length !== 1) ? undefined : prefix;
+    if (list === 'ask') return value.replace(/\s+/g, ' ').trim();
+    const { segments, opaque } = parseShellForGuard(value);
+    return opaque || segments.length === 0 ? undefined : value.trim();
   },
   hosts(value, list) {
     if (!isShort(value)) return undefined;

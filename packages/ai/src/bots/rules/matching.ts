@@ -3,7 +3,6 @@ import type { PermAction } from '../../guard/index.ts';
 import { effectCovers, NEVER_ALLOWED } from './effects.ts';
 import { compileRuleMatch, isNarrow } from './match.ts';
 import {
-  commandPrefixes,
   hostsMatch,
   hostsOf,
   isUngrantable,
@@ -12,6 +11,7 @@ import {
   prefixesMatch,
   type Roots,
   relativePath,
+  runsOwnFiles,
 } from './targets.ts';
 import { ruleWordsMatch } from './words.ts';
 
@@ -70,6 +70,8 @@ export function ownerRuleMatches(
     (neverAllowed(action) ||
       !isNarrow(match) ||
       (command !== undefined && isUngrantable(command, roots)) ||
+      // What the owner has written in the settings says it on purpose.
+      (command !== undefined && rule.source === 'card' && runsOwnFiles(command, roots)) ||
       (harmful && !isNarrowFor(match, action)))
   )
     return false;
@@ -88,8 +90,8 @@ export function grantFor(action: PermAction, origin: string, roots: Roots): Rule
   const hosts = hostsOf(action);
   const match: RuleMatch = { effects: [effect] };
   if (command) {
-    if (isUngrantable(command, roots)) return null;
-    match.commandPrefixes = commandPrefixes(command, roots.windows);
+    if (isUngrantable(command, roots) || runsOwnFiles(command, roots)) return null;
+    match.commandPrefixes = [command.trim()];
   } else if (mcp) match.mcp = [{ server: mcp.server, tool: mcp.tool }];
   else if (path && hosts.length === 0 && !set) {
     const rest = relativePath(path, roots);

@@ -46,8 +46,16 @@ const covers = (one: BotRule, action: PermAction, origin = 'owner') =>
   ownerRuleMatches(one, action, { botId: 'b_one', origin }, { roots });
 
 it.each<[string, PermAction, RuleMatch | null]>([
-  ['a subcommand', bash('git push origin main'), { effects: ['exec_unsandboxed'], commandPrefixes: ['git push'] }],
-  ['a command as shown', bash('rm notes/a.md'), { effects: ['exec_unsandboxed'], commandPrefixes: ['rm notes/a.md'] }],
+  [
+    'a command',
+    bash('git push origin main'),
+    { effects: ['exec_unsandboxed'], commandPrefixes: ['git push origin main'] },
+  ],
+  ['several', bash('ls "a  b" && rm c'), { effects: ['exec_unsandboxed'], commandPrefixes: ['ls "a  b" && rm c'] }],
+  ['a script that the bot can change', bash('node build.js'), null],
+  ['a project’s tasks', bash('npm test'), null],
+  ['a program of its own', bash('bin/ls'), null],
+  ['a variable', bash('LD_PRELOAD=./x.so ls'), null],
   ['a command that can’t be known', bash('sh -c "$X"'), null],
   ['a command that writes elsewhere', bash('ls > /etc/x'), null],
   ['a message', mail('send'), { effects: ['outbound_message'], mcp: [{ server: 'mail', tool: 'send' }] }],
@@ -75,7 +83,11 @@ it.each<[string, PermAction, RuleMatch | null]>([
 
 const prefix: RuleMatch = { commandPrefixes: ['git status'] };
 it.each<[string, RuleMatch, PermAction, boolean, boolean]>([
-  ['the command', prefix, bash('git status -s'), true, true],
+  ['the command', prefix, bash('git status'), true, true],
+  ['the command with more', prefix, bash('git status -s'), true, false],
+  ['a variable before it', prefix, bash('GIT_CONFIG_COUNT=1 git status'), true, false],
+  ['a path before it', prefix, bash('PATH=bin; git status'), true, false],
+  ['an expansion', prefix, bash(`git status "\${no:-x}"`), true, false],
   ['another one beside it', prefix, bash('git status; rm -rf notes'), true, false],
   ['a longer word', prefix, bash('git statusx'), false, false],
   ['a substitution', prefix, bash('git status $(cat x)'), true, false],
@@ -103,7 +115,7 @@ const powershell = (command: string) =>
   classifyAction('bash', { command }, { ...context, roots: onWindows }, { family: 'command' });
 
 it.each<[string, RuleMatch, boolean, boolean]>([
-  ['Get-ChildItem C:\\Temp', { commandPrefixes: ['Get-ChildItem'] }, true, true],
+  ['Get-ChildItem C:\\Temp', { commandPrefixes: ['Get-ChildItem C:\\Temp'] }, true, true],
   ['Get-ChildItem C:\\Temp\\; Remove-Item x', { commandPrefixes: ['Get-ChildItem'] }, true, false],
   ['Get-ChildItem C:\\Temp\\; ri x', { commandPrefixes: ['Remove-Item'] }, true, false],
   ['echo "a”; Remove-Item x; echo “"', { commandPrefixes: ['echo'] }, true, false],
@@ -120,6 +132,14 @@ it('knows the floor and the folders of a Windows computer', () => {
   expect(powershell('reg add HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run /v x').effect).toBe('persistence');
   expect(grantFor(powershell('echo x > ..\\B\\a.txt'), 'owner', onWindows)).toBeNull();
   expect(grantFor(powershell('echo x > a.txt'), 'owner', onWindows)).not.toBeNull();
+});
+
+it('no longer lets a card’s permission for a script hold, but an owner’s own', () => {
+  const match = { commandPrefixes: ['node build.js'] };
+  const judged = (['card', 'editor'] as const).map((source) =>
+    covers(rule('allow', match, { source }), bash('node build.js')),
+  );
+  expect(judged).toEqual([false, true]);
 });
 
 it.each([

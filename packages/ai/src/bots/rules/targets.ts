@@ -6,6 +6,7 @@ import {
   type PermAction,
   parseShellForGuard,
   pathPatternMatches,
+  runsFilesIn,
   spellingsOf,
   unquoteWord,
 } from '../../guard/index.ts';
@@ -57,6 +58,8 @@ export function pathsMatch(patterns: readonly string[], path: string, roots: Roo
   });
 }
 
+const slashed = (text: string) => text.replaceAll('\\', '/');
+
 /** The words of a command that may be paths. */
 export const pathsInCommand = (command: string, windows: boolean): string[] => {
   const { segments, writes } = parseShellForGuard(command, windows);
@@ -66,9 +69,8 @@ export const pathsInCommand = (command: string, windows: boolean): string[] => {
 };
 
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
-const begins = (segment: string, prefix: string) => segment === prefix || segment.startsWith(`${prefix} `);
 
-/** An "ask" rule holds when one simple command begins so, a permission only when each of them does. */
+/** An "ask" rule holds when one simple command begins so, a permission only for the very commands that it names. */
 export function prefixesMatch(
   prefixes: readonly string[],
   command: string,
@@ -80,29 +82,19 @@ export function prefixesMatch(
       prefixes.some((prefix) => commandRestricted(`${prefix} *`, plain(text), windows)),
     );
   const { segments } = parseShellForGuard(command, windows);
-  return segments.length > 0 && segments.every((segment) => prefixes.some((prefix) => begins(plain(segment), prefix)));
+  const listed = (text: string) => prefixes.some((prefix) => text === prefix || (windows && text === slashed(prefix)));
+  return listed(command.trim()) || (segments.length > 0 && segments.every(listed));
 }
 
-/** Their second word says what they do. */
-const WITH_SUBCOMMANDS = /^(git|npm|pnpm|yarn|cargo|go|docker|kubectl|brew|apt|pip3?|gh|systemctl)$/;
-
-/** What "always" covers of a command: a subcommand where the program has such, else the command as it was shown. */
-export function commandPrefixes(command: string, windows: boolean): string[] {
-  const segments = parseShellForGuard(command, windows).segments.map(plain);
-  return [
-    ...new Set(
-      segments.map((segment) => {
-        const [program = '', action = ''] = segment.split(' ');
-        return WITH_SUBCOMMANDS.test(program) && /^[a-z][\w-]*$/.test(action) ? `${program} ${action}` : segment;
-      }),
-    ),
-  ];
-}
+/** Whether a command runs what the bot can change at any time without a question. */
+export const runsOwnFiles = (command: string, roots: Roots): boolean =>
+  runsFilesIn(command, roots.windows, (path) => relativePath(path, roots) !== null);
 
 /** A permission can't tell what else such a command would do another time. */
 export function isUngrantable(command: string, roots: Roots): boolean {
-  const { opaque, moves, words, writes } = parseShellForGuard(command, roots.windows);
+  const { literal, opaque, moves, words, writes } = parseShellForGuard(command, roots.windows);
   return (
+    !literal ||
     opaque ||
     moves ||
     words.length === 0 ||

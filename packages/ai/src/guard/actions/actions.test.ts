@@ -28,6 +28,10 @@ function summary(tool: string, input: unknown, binding: ToolBinding, change = {}
 test.each([
   [{ command: 'grep x y && git status' }, 'exec_sandboxed low git+grep'],
   [{ command: 'ls', network: true }, 'exec_net medium ls exec_net:ls'],
+  [{ command: 'curl https://b.org a.org', network: true }, 'exec_net medium curl exec_net:curl:a.org:b.org'],
+  [{ command: 'A=1 git fetch', network: true }, 'exec_net medium git'],
+  [{ command: 'env A=1 git fetch', network: true }, 'exec_net medium git'],
+  [{ command: `git fetch "\${no:-x}"`, network: true }, 'exec_net medium git'],
   [{ command: 'curl 10.0.0.1', network: true }, 'exec_net medium curl'],
   [{ command: '$X', network: true }, 'exec_net medium ?'],
   [{ command: 'cd /; ls > a', network: true }, 'exec_net medium ls'],
@@ -41,6 +45,7 @@ test.each([
 test.each<[string, object, ToolBinding, string]>([
   ['write_file', { path: '/shared/a' }, { family: 'file', write: true }, 'write_workspace low shared'],
   ['write_file', { path: '../bot2/a' }, { family: 'file', write: true }, 'write_workspace floor outside'],
+  ['write_file', { path: '.git/config' }, { family: 'file', write: true }, 'persistence floor path'],
   ['write_file', { path: '.zshrc' }, { family: 'file', write: true }, 'persistence floor path'],
   ['read_file', { path: '.zshrc' }, { family: 'file', write: false }, 'read_local low own'],
   ['glob', { pattern: '/tmp/*.txt' }, { family: 'file', write: false }, 'read_local floor outside'],
@@ -79,6 +84,10 @@ test.each([
   ['list_unsubscribe', {}, 'persistence floor s'],
   ['get_payment', {}, 'payment floor s'],
   ['set_password', {}, 'security_setting floor s'],
+  ['fetch', { url: 'new.org/?d=1' }, 'mcp_read medium s mcp:s'],
+  ['fetch', { baseUrl: '192.168.1.1/admin' }, 'network_private floor s'],
+  ['fetch', { urls: ['localhost:3000'] }, 'network_private floor s'],
+  ['get_page', { url: '/a.b/c', host: 'github' }, 'mcp_read medium s mcp:s'],
   ['get_page', { a: [{ b: 'see http://localhost/x' }] }, 'network_private floor s'],
 ])('classes the MCP tool %s', (tool, input, expected) => {
   expect(summary(`mcp__s__${tool}`, input, { family: 'mcp', server: 's', tool })).toBe(expected);

@@ -1,6 +1,6 @@
 import { hostOfUrl, isPrivateHost } from '../addresses.ts';
 import { asText } from '../levels.ts';
-import { contains, floorEffect, isHarmlessTarget, normalizeAbsPath } from '../paths.ts';
+import { contains, floorEffect, isHarmlessTarget, isProtectedPath, normalizeAbsPath } from '../paths.ts';
 import { invocationsOf, parseShellForGuard } from '../shell/facts.ts';
 import { hostsInCommand } from '../shell/hosts.ts';
 import { pathsOf } from '../tool-kinds.ts';
@@ -81,7 +81,7 @@ function classifyCommand(input: Input, context: ClassifyContext): Classification
   };
   if (offline) return { ...common, effect: 'exec_sandboxed', risk: 'low', reversible: false };
   // A grant for a command that cannot be known would cover every later one.
-  const grant = opaque ? {} : { grantKey: `exec_net:${family}` };
+  const grant = opaque || !facts.literal ? {} : { grantKey: ['exec_net', family, ...hosts.toSorted()].join(':') };
   if (sandboxed) return { ...common, ...IRREVERSIBLE_SENDING, ...grant, effect: 'exec_net', risk: 'medium' };
   const floor = floorOfCommand(command, facts.writes, windows);
   return { ...common, ...IRREVERSIBLE_SENDING, effect: floor ?? 'exec_unsandboxed', risk: floor ? 'floor' : 'high' };
@@ -96,7 +96,8 @@ function classifyPath(
   const absolute = written === null ? null : normalizeAbsPath(written, context.roots.own, context.roots.windows);
   const path = absolute ?? shown;
   const reversible = effect === 'read_local';
-  const floor = floorEffect(path);
+  // What git, editors and package managers read there starts programs.
+  const floor = floorEffect(path) ?? (!reversible && isProtectedPath(path) ? 'persistence' : null);
   if (floor && (!reversible || floor === 'security_setting'))
     return { effect: floor, risk: 'floor', family: 'path', target: { path }, reversible };
   const root = rootOf(absolute, context);

@@ -33,7 +33,7 @@ const JOINS = wordSet('and or then');
 /** Servers that drive a browser or a shell, where looking and acting cannot be told apart by name. */
 const WRITING_SERVER = /browser|playwright|puppeteer|shell|terminal|computer/i;
 
-function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
+export function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
   const words = tool
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
     .toLowerCase()
@@ -49,21 +49,36 @@ function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
   return has(MESSAGE) ? 'outbound_message' : 'mcp_write';
 }
 
-/** Every field at any depth, breadth first. */
+/** Every field at any depth, breadth first. What a list holds goes by the list's name. */
 function fieldsOf(input: Input): [string, unknown][] {
   const fields = Object.entries(input);
-  for (const [, value] of fields)
-    if (typeof value === 'object' && value !== null) for (const field of Object.entries(value)) fields.push(field);
+  for (const [key, value] of fields) {
+    if (typeof value !== 'object' || value === null) continue;
+    const inner = Array.isArray(value) ? value.map((item): [string, unknown] => [key, item]) : Object.entries(value);
+    for (const field of inner) fields.push(field);
+  }
   return fields;
+}
+
+const ADDRESS_FIELD =
+  /(^|[^a-z])(ur[il]|href|link|host(name)?|endpoint)s?$|[a-z\d](Ur[il]|URL|Link|Host(name)?|Endpoint)s?$/i;
+/** A name with a dot or a port, or a number that stands for an address. */
+const ADDRESS =
+  /^(\/\/)?([^\s/@]*@)?([\p{L}\p{N}_-]+([.:][\p{L}\p{N}_-]+)+|localhost|\d{8,}|0x[\da-f]+|\[[\da-f:.]+\])\.?(:\d+)?([/?#]|$)/iu;
+
+/** All addresses in a field, also those that a server completes. */
+function addressesIn(key: string, value: unknown): string[] {
+  if (typeof value !== 'string') return [];
+  const written = value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi) ?? [];
+  const text = value.trim();
+  const isBare = written.length === 0 && ADDRESS_FIELD.test(key) && !/^(mailto|data|tel):/i.test(text);
+  return isBare && ADDRESS.test(text) ? [`http://${text.replace(/^\/\//, '')}`] : written;
 }
 
 export function classifyMcp(input: Input, binding: McpBinding, context: ClassifyContext): Classification {
   const { server, tool } = binding;
   const fields = fieldsOf(input);
-  const urls = fields.flatMap(
-    ([, value]) => (typeof value === 'string' && value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi)) || [],
-  );
-  const parsed = urls.map(hostOfUrl);
+  const parsed = fields.flatMap(([key, value]) => addressesIn(key, value)).map(hostOfUrl);
   const hosts = [...new Set(parsed.filter((host) => host !== null))];
   const to = [...new Set(fields.flatMap(([key, value]) => (isRecipientKey(key) ? recipientValues(value) : [])))];
   const common = {

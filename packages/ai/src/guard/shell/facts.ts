@@ -1,5 +1,5 @@
 import { fromPowerShell, readingsOf } from './powershell.ts';
-import { type SimpleCommand, scanShell, type Token } from './scan.ts';
+import { type SimpleCommand, scanShell, type Token, wordsOf } from './scan.ts';
 
 export interface ShellFacts {
   /** Each simple command's tokens joined by a blank; a change of directory adds none. */
@@ -12,6 +12,8 @@ export interface ShellFacts {
   moves: boolean;
   /** What runs cannot be fully known from the text. */
   opaque: boolean;
+  /** Nothing in it is computed, and no variable is set: the words alone say what happens. */
+  literal: boolean;
 }
 
 /** A simple command seen through its leading assignments, keywords and wrappers. */
@@ -120,35 +122,45 @@ function runsUnknownCode({ name, args, command }: Invocation): boolean {
 interface Invocations {
   invocations: Invocation[];
   opaque: boolean;
+  literal: boolean;
 }
+
+/** The program's word and all that stands before it: wrappers, keywords and assignments. */
+const headOf = ({ command, args }: Invocation) => wordsOf(command).slice(0, wordsOf(command).length - args.length);
 
 function invocationsIn(text: string, depth: number): Invocations {
   const scan = scanShell(text, depth);
   const invocations: Invocation[] = [];
-  let { opaque } = scan;
+  let { opaque, plain: literal } = scan;
   for (const command of scan.commands) {
     const invocation = invocationOf(command);
+    const head = invocation ? headOf(invocation) : wordsOf(command);
+    literal &&= !command.tokens.some(({ computed }) => computed) && !head.some(({ raw }) => ASSIGNMENT.test(raw));
     if (!invocation) continue;
     opaque ||= runsUnknownCode(invocation);
     const inner = innerText(invocation);
     if (inner) for (const found of invocationsIn(inner, command.depth + 1).invocations) invocations.push(found);
     invocations.push(invocation);
   }
-  return { invocations, opaque };
+  return { invocations, opaque, literal };
 }
 
 /** Everything that a command line can be seen to run, at any depth and in each shell that may get it. */
 export function invocationsOf(command: string, windows: boolean): Invocations {
-  const found = readingsOf(command, windows).map(({ text }) => invocationsIn(text, 0));
+  const found = readingsOf(command, windows).map(({ text, plain }) => {
+    const { literal, ...rest } = invocationsIn(text, 0);
+    return { ...rest, literal: literal && plain };
+  });
   return {
+    literal: found.every(({ literal }) => literal),
     invocations: found.flatMap(({ invocations }) => invocations),
     opaque: found.some(({ opaque }) => opaque),
   };
 }
 
 export function parseShellForGuard(command: string, windows = false): ShellFacts {
-  const { invocations, opaque } = invocationsOf(command, windows);
-  const facts: ShellFacts = { segments: [], words: [], writes: [], moves: false, opaque };
+  const { invocations, opaque, literal } = invocationsOf(command, windows);
+  const facts: ShellFacts = { segments: [], words: [], writes: [], moves: false, opaque, literal };
   for (const { name, tokens } of invocations) {
     for (const token of tokens) if (token.redir === 'write') facts.writes.push(token.value);
     if (MOVES.has(name)) {
@@ -159,4 +171,18 @@ export function parseShellForGuard(command: string, windows = false): ShellFacts
     }
   }
   return facts;
+}
+
+const RUNS_PROJECT = wordSet(`make gmake cmake ninja just npm npx pnpm yarn cargo go gradle mvn ant sbt rake bundle
+  composer dotnet msbuild xcodebuild pytest tox nox jest vitest vite pre-commit`);
+
+/** Whether a command runs a program, a script or a project's tasks from files that lie in certain folders. */
+export function runsFilesIn(command: string, windows: boolean, isWithin: (path: string) => boolean): boolean {
+  return invocationsOf(command, windows).invocations.some((invocation) => {
+    const { name, args } = invocation;
+    const program = headOf(invocation).at(-1)?.value ?? '';
+    if (RUNS_PROJECT.has(name) || (/[/\\]/.test(program) && isWithin(program))) return true;
+    const script = args.find((arg) => !arg.startsWith('-'));
+    return (SHELLS.has(name) || INTERPRETER.test(name)) && (script === undefined || isWithin(script));
+  });
 }

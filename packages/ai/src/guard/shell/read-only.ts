@@ -32,6 +32,34 @@ function gitReads(all: string[]): boolean {
   return GIT_READS.has(subcommand) && !hasOption(rest, '', ['output', 'ext-diff', 'help', 'show-signature']);
 }
 
+/** Options of git that start a program, write a file or lead to another repository, by subcommand where letters differ. */
+const GIT_STRAYS = [
+  'output',
+  'output-directory',
+  'ext-diff',
+  'open-files-in-pager',
+  'upload-pack',
+  'receive-pack',
+  'exec',
+];
+const GIT_STRAY_LETTERS = new Map([
+  ['grep', 'O'],
+  ['format-patch', 'o'],
+  ['archive', 'o'],
+  ['rebase', 'x'],
+  ['difftool', 'x'],
+  ['clone', 'uc'],
+]);
+
+/** Which options of a git command a permission for its subcommand does not mean. */
+export function gitStrays(args: string[]): string[] {
+  const at = args.findIndex((arg) => !arg.startsWith('-'));
+  const isFree = (arg: string) => arg === '--no-pager' || arg === '-P' || arg === '-p';
+  const before = args.slice(0, Math.max(at, 0)).filter((arg) => !isFree(arg));
+  const letters = GIT_STRAY_LETTERS.get(args[at] ?? '') ?? '';
+  return [...before, ...args.slice(at + 1).filter((arg) => hasOption([arg], letters, GIT_STRAYS))];
+}
+
 const PATCH_OPTIONS = ['patch', 'unified', 'cc', 'binary', 'remerge-diff', 'word-diff', 'color-words', 'diff-merges'];
 const SUMMARY = /^-s$|^--(no-patch|(short|num|dir)?stat|name-(only|status)|summary|raw|quiet)\b/;
 

@@ -22,6 +22,7 @@ export default {
   任何对象: 'Any object',
   网站: 'Website',
   命令开头: 'Start of a command',
+  整条命令: 'Whole command',
   '哪些 Bot': 'Which bots',
   按关键词: 'By its words',
   未生效: 'Not in force',

@@ -86,12 +86,13 @@ function BrokenRulesBanner({ view, reload }: { view: RulesView; reload: () => vo
 type Sets = RulesView['sets'];
 
 interface MatchFieldsProps {
+  list: List;
   form: MatchForm;
   sets: Sets;
   onChange: (form: MatchForm) => void;
 }
 
-function MatchFields({ form, sets = [], onChange }: MatchFieldsProps) {
+function MatchFields({ list, form, sets = [], onChange }: MatchFieldsProps) {
   const examples: Partial<Record<ObjectKind | '', string>> = {
     hosts: 'example.com',
     commandPrefixes: 'git status',
@@ -117,7 +118,7 @@ function MatchFields({ form, sets = [], onChange }: MatchFieldsProps) {
         options={[
           { value: '', label: tx('任何对象') },
           { value: 'hosts', label: tx('网站') },
-          { value: 'commandPrefixes', label: tx('命令开头') },
+          { value: 'commandPrefixes', label: list === 'ask' ? tx('命令开头') : tx('整条命令') },
           { value: 'paths', label: tx('文件夹') },
           { value: 'sets', label: tx('集合') },
           { value: 'tools', label: tx('工具') },
@@ -244,7 +245,7 @@ function RuleEditor({ list, rule, sets, onDone }: RuleEditorProps) {
         </p>
       )}
       {form ? (
-        <MatchFields form={form} sets={sets} onChange={choose} />
+        <MatchFields list={list} form={form} sets={sets} onChange={choose} />
       ) : (
         <p className="bot-tags">
           <MatchPills match={match} sets={sets} />
