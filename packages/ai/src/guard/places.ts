@@ -46,7 +46,7 @@ const UNIX_DRIVE = /^\/(?:cygdrive\/|mnt\/)?([a-z])(?=\/|$)/i;
 /** `env:NAME` and the like. After a colon and a blank comes an ordinary text, not a name. */
 const PROVIDER = /^\w+:(?!\s)|::/;
 /** Names of files that no rule would know. */
-const DISGUISED = /^[\\/]{2}|\bfilesystem::|::\$|^\w{2,}:[\\/](?![\\/])/i;
+const DISGUISED = /^[\\/]{2}[^\s\\/]+[\\/]|\bfilesystem::|::\$|^\w{2,}:[\\/](?![\\/])/i;
 
 /** Resolves the paths of one call. */
 export function createPlaces({ root: projectRoot, home: homeFolder, windows, disk, known = [] }: PlacesOptions) {

@@ -43,6 +43,9 @@ const EDIT_OPTIONS = new Map([
   ['cp', /^-[fnv]+$/],
 ]);
 
+/** It may hold another folder by now. */
+const OWN_FOLDER = /^\$\{?(PWD|HOME)\}?(?=\/[^$`]*$|$)/;
+
 /** The command inside `bash -lc '…'`, as outside agents send them. */
 function unwrapped(command: string): string {
   const { commands, plain } = scanShell(command);
@@ -99,16 +102,20 @@ function createWalk(places: Places) {
   /** The words that the program may get for a token. */
   function expand(token: Token): (string | null)[] {
     const value = token.raw.startsWith('~') ? places.fromHome(token.value) : token.value;
+    const [variable, name] = (token.computed && OWN_FOLDER.exec(token.value)) || [];
+    const start = name === 'PWD' ? '.' : places.home;
+    if (variable && start) return [null, start + token.value.slice(variable.length)];
     if (token.computed || value === null || budget < 0 || (token.glob && written)) return [null];
     if (!token.glob) return [value];
     budget -= MAX_PLACES / 100;
     return [value, ...folders.flatMap((folder) => (folder && places.expand(value, folder)) ?? [null])];
   }
 
-  /** A pattern such as `/api/users` is no path when the disk has no such top folder. */
+  /** A pattern such as `/api/users` is no path when the disk has no such top folder, nor is `HEAD:a` on Windows. */
   function isNoPath(text: string): boolean {
+    if (places.windows) return /^[\w%-]{2,}:(?!:)/.test(text);
     const top = /^\/([\w-]+)/.exec(text)?.[1].toLowerCase();
-    if (places.windows || !top || /\.\.|[^ -~]/.test(text)) return false;
+    if (!top || /\.\.|[^ -~]/.test(text)) return false;
     return places.list('/')?.every((name) => !name.toLowerCase().startsWith(top)) ?? false;
   }
 
@@ -128,7 +135,8 @@ function createWalk(places: Places) {
     const words = args.flatMap(expand);
     const known = words.filter((word) => word !== null);
     // A variable's value may be a secret.
-    if (known.length < words.length || wanders(program, known)) return [null];
+    if (known.length < words.length || wanders(program, known))
+      return [null, ...locate(known.flatMap((word) => pathsIn(word, program)))];
     if (NAMES_NO_FILES.has(program) && !args.some((arg) => arg.glob)) return [];
     const paths = known.flatMap((word) => pathsIn(word, program)).filter((path) => !isHarmlessTarget(path));
     const named = locate(TAKES_PATTERNS.has(program) ? paths.filter((path) => !isNoPath(path)) : paths);
