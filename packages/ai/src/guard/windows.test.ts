@@ -2,7 +2,15 @@ import { fileURLToPath } from 'node:url';
 import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { expect, test } from 'vitest';
 import { Language, type Node, Parser } from 'web-tree-sitter';
-import { type Disk, dangerousRemoval, NO_RULES, type PermCall, parseShellForGuard, permDecide } from './index.ts';
+import {
+  type Disk,
+  dangerousRemoval,
+  NO_RULES,
+  onlyReadOnly,
+  type PermCall,
+  parseShellForGuard,
+  permDecide,
+} from './index.ts';
 import { fromPowerShell } from './shell/powershell.ts';
 
 const DRIVE = 'C:\\Users\\ann\\project';
@@ -123,6 +131,11 @@ test.each([
   ['Bash(git push *)', 'powershell -c "git push x"'],
 ])('the ban %s holds against %j', (rule, command) => {
   expect(outcome(command, 'bypass', { deny: [rule] })).toBe('deny');
+});
+
+test('a phone may allow only what PowerShell, too, takes for reading', () => {
+  const commands = ['ls src', 'echo "a\\"; rm x #"', 'echo "a”; rm x; echo “"'];
+  expect(commands.filter((command) => onlyReadOnly(command, true))).toEqual(['ls src']);
 });
 
 test('a short name hides no protected place', () => {

@@ -80,5 +80,5 @@ export function classifyCard({ tool = '', title = '', detail = '' }: CardLike): 
   }
   if (cls !== 'run') return { cls };
   if (!detail.trim() || detail.length > LONGEST_COMMAND) return local(tx('看不出要运行什么'));
-  return onlyReadOnly(detail) ? { cls } : local(tx('不是只读的命令'));
+  return onlyReadOnly(detail, process.platform === 'win32') ? { cls } : local(tx('不是只读的命令'));
 }

@@ -242,7 +242,7 @@ it.each<[string, string, boolean, Record<string, number>]>([
     'with a small model that helps, and an owner who allows for good what comes back',
     '{"decision":"pass"}',
     true,
-    { draft: 1, 'run a command outside the sandbox': 2, 'change something with an MCP tool': 2 },
+    { draft: 1, 'run a command outside the sandbox': 3, 'change something with an MCP tool': 2 },
   ],
   [
     'with neither',

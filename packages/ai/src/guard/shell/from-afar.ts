@@ -1,4 +1,5 @@
 import { wordSet } from './facts.ts';
+import { readingsOf } from './powershell.ts';
 import { onlyReads } from './read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './scan.ts';
 
@@ -39,9 +40,11 @@ function isSafe(command: SimpleCommand): boolean {
 }
 
 /** Whether every command of a text only reads, or runs one of a project's usual checks. */
-export function onlyReadOnly(text: string): boolean {
+export function onlyReadOnly(command: string, windows = false): boolean {
   // Also in quotes: `test` and `printf` run what a subscript among their arguments holds.
-  if (/\$\(|`/.test(text)) return false;
-  const { commands, opaque, plain } = scanShell(text);
-  return plain && !opaque && commands.length > 0 && commands.every(isSafe);
+  if (/\$\(|`/.test(command)) return false;
+  return readingsOf(command, windows).every((reading) => {
+    const { commands, opaque, plain } = scanShell(reading.text);
+    return reading.plain && plain && !opaque && commands.length > 0 && commands.every(isSafe);
+  });
 }
