@@ -42,6 +42,19 @@ it('comes up also when a busy computer has kept its worker waiting', { timeout: 
   expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
 });
 
+it('asks again when the browser doesn’t know its worker yet', { timeout: 60_000 }, async () => {
+  const profile = newProfile();
+  const browser = open(profile);
+  onTestFinished(() => browser.close());
+  let refused = 0;
+  const send: typeof browser.send = async (method, params, ...rest) =>
+    params?.expression === '6 * 7' && refused++ === 0
+      ? { exceptionDetails: { text: 'Uncaught (in promise)', exception: { description: 'Error: No SW' } } }
+      : browser.send(method, params, ...rest);
+  const helper = await loadHelper({ ...browser, send }, profile, () => {});
+  expect(await helper.evaluate('6 * 7')).toBe(42);
+});
+
 it('gives up where its worker can’t start for want of room', { timeout: 60_000 }, async () => {
   isFull.mockReturnValueOnce(true);
   const send = () => sleep(1, { id: 'helper', targetInfos: [] });

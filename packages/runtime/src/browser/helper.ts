@@ -110,9 +110,23 @@ export async function loadHelper(
     running = start();
     running.then(onRestart, (error) => console.error(error.message));
   });
+  async function evaluateInWorker(expression: string): Promise<unknown> {
+    const deadline = Date.now() + LONGEST_START;
+    for (;;) {
+      try {
+        return await ask(await running, expression);
+      } catch (error) {
+        if (!isUnknownWorker(error) || Date.now() > deadline) throw error;
+      }
+      await sleep(50);
+    }
+  }
   await running;
-  return { folder: path, evaluate: async (expression) => ask(await running, expression) };
+  return { folder: path, evaluate: evaluateInWorker };
 }
+
+/** On a very busy computer the browser refuses a worker's order, uncarried, while it doesn't count the worker as running. */
+const isUnknownWorker = (error: unknown) => error instanceof Error && /^Error: No SW\b/.test(error.message);
 
 async function attachToWorker(send: Protocol['send'], extension: string): Promise<string> {
   for (;;) {
