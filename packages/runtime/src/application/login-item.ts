@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { windowsProgram } from '../system-programs/index.ts';
 import { getFolder } from './folders.ts';
 
 /** What the system runs when the user logs in. */
@@ -37,7 +38,8 @@ const launchAgent = (command: string[]): string => `<?xml version="1.0" encoding
 `;
 
 const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
-const registry = (...args: string[]) => execFileSync('reg', args, { stdio: 'pipe', windowsHide: true });
+const registry = (...args: string[]) =>
+  execFileSync(windowsProgram('reg.exe'), args, { stdio: 'pipe', windowsHide: true });
 
 const inRegistry: Item = {
   exists() {
