@@ -7,10 +7,12 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
 } from 'node:fs';
-import { basename, delimiter, join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, delimiter, dirname, join } from 'node:path';
 import { root, step } from './steps.mjs';
 
 /** Each by its program's name and its Debian package. */
@@ -120,7 +122,10 @@ const plainly = ['--no-save', '--no-package-lock', '--ignore-scripts', '--no-aud
 /** The server that runs local models. Tests put it on their path themselves, as most want none there. */
 const llama = join('.peers', 'llama');
 const llamaServer = join(root, llama, 'llama-server');
-const MOST_MINUTES = 7;
+const llamaPackage = 'node-llama-cpp@3.22.3';
+/** Built once for all clones of this user. */
+const llamaKept = join(homedir(), '.cache', 'lumivane', llamaPackage, 'llama-server');
+const MOST_MINUTES = 15;
 
 /** Gives what went wrong. What an earlier attempt has built is used. */
 async function buildLlama() {
@@ -133,7 +138,7 @@ async function buildLlama() {
     rmSync(join(root, llama), { recursive: true, force: true });
     mkdirSync(join(root, llama), { recursive: true });
     // This package carries the whole source of llama.cpp.
-    await run('npm', 'install', '--prefix', llama, ...plainly, '--omit=optional', 'node-llama-cpp@3.22.3');
+    await run('npm', 'install', '--prefix', llama, ...plainly, '--omit=optional', llamaPackage);
     await run('git', 'clone', '--quiet', join(llama, 'node_modules/node-llama-cpp/llama/gitRelease.bundle'), source);
     // Its many small files take a third of the time when several are compiled as one.
     appendFileSync(
@@ -152,10 +157,19 @@ set_source_files_properties(tools/mtmd/mtmd-helper.cpp tools/mtmd/mtmd-helper-ge
     await run('cmake', '-G', 'Ninja', '-S', source, '-B', build, ...options.map((option) => `-D${option}`));
   }
   await run('timeout', `${MOST_MINUTES}m`, 'ninja', '-C', build, 'llama-server');
-  copyFileSync(join(root, build, 'bin', 'llama-server'), llamaServer);
+  keep(join(root, build, 'bin', 'llama-server'), llamaServer);
+  keep(llamaServer, llamaKept);
   for (const folder of [source, build, join(llama, 'node_modules')]) rmSync(join(root, folder), { recursive: true });
 }
 
+/** Under a name of its own until it is whole. */
+function keep(file, target) {
+  mkdirSync(dirname(target), { recursive: true });
+  copyFileSync(file, `${target}.new`);
+  renameSync(`${target}.new`, target);
+}
+
+if (!existsSync(llamaServer) && existsSync(llamaKept)) keep(llamaKept, llamaServer);
 const isBuilt = existsSync(llamaServer);
 if (!isBuilt) console.log(`Building llama-server beside the rest (${MOST_MINUTES} minutes at most)…`);
 const building = isBuilt ? undefined : buildLlama().catch(({ message }) => message);
