@@ -54,10 +54,15 @@ it('declares its tools one by one only while the conversation has room for them'
   expect([0, 30].map((others) => setUp(list, { others }).tools.length)).toEqual([100, 2]);
 });
 
-it('checks arguments no more strictly than their server', () => {
-  const odd = { type: 'object', properties: { a: { type: 'any', pattern: '(?P<x>a)' }, at: { items: [{}, {}] } } };
-  const [declared] = setUp([{ ...tool('t'), inputSchema: odd }]).tools;
-  const args = { a: [[[1]]], at: [1, { b: 2 }] };
+it('checks arguments no more strictly than their server', async () => {
+  const when = { type: 'string', format: 'date-time' };
+  const code = { type: 'string', pattern: '(?P<x>a)' };
+  const odd = { type: 'object', properties: { a: { type: 'any' }, at: { items: [{}, {}] }, when, code } };
+  const list = [{ ...tool('t'), inputSchema: odd }];
+  const [declared] = setUp(list).tools;
+  const args = { a: [[[1]]], at: [1, { b: 2 }], when: '2026-01-01 10:00', code: 'a' };
+  const onDemand = setUp(list, { max: 0 }).tools[1];
+  expect(await run(onDemand, { server: 's', tool: 't', arguments: args })).toBe(`t ${JSON.stringify(args)}`);
   const call = { type: 'toolCall' as const, id: '', name: 't', arguments: args };
   expect(validateToolArguments(declared!, call)).toEqual(args);
 });

@@ -3,7 +3,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { validateToolArguments } from '@earendil-works/pi-ai';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
-import { parameters, text, texts } from '../tool-schema/index.ts';
+import { checkedSchema, parameters, text, texts } from '../tool-schema/index.ts';
 import { mcpSummaryLines } from './summary-lines.ts';
 import { type Args, bounded, fullName, type McpPort, type McpTool, runTool, titleOf } from './tool.ts';
 
@@ -85,7 +85,7 @@ function validated(tool: McpTool, given: unknown): Args {
   const { name, description, inputSchema } = tool;
   try {
     const call = { type: 'toolCall', id: '', name, arguments: input } as Parameters<typeof validateToolArguments>[1];
-    return validateToolArguments({ name, description, parameters: inputSchema }, call);
+    return validateToolArguments({ name, description, parameters: checkedSchema(inputSchema) }, call);
   } catch (error) {
     const [title, { message }] = [titleOf(tool), error as Error];
     throw new Error(

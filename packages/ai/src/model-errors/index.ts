@@ -3,6 +3,12 @@ import { tx } from '@lumivane/core/i18n';
 
 const withoutSecrets = (text: string) => text.replace(/\b(sk-|xai-|gsk_|AIza|Bearer\s+)[\w.*-]{8,}/g, '$1***');
 
+/** Fields in which a provider repeats what it was sent, or what the model wrote. */
+const ECHO = /"(?:input|failed_generation|flagged_input)"\s*:\s*(?:"(?:[^"\\]|\\.)*"?|[^\s"][\s\S]*)/g;
+
+/** An error's text without the words of the conversation, which say nothing of the cause. */
+export const withoutEchoes = (text = ''): string => text.replace(ECHO, '');
+
 /** The innermost `message` of an error body; gateways wrap the provider's body in one of their own. */
 function messageIn(text: string): string {
   let body: unknown;
@@ -206,9 +212,9 @@ const CAUSES: Cause[] = [
 export function explainError(text: string | undefined, kernel: string): ModelFailure | undefined {
   // What is said of a model on this computer is in our own words already, and no matter of provider or network.
   if (!text || /^(?:The local|Local) (?:model|engine) /.test(text)) return undefined;
-  const whole = withoutSecrets(text).slice(0, 20_000);
-  const raw = whole.slice(0, 2000);
-  const status = /(?:^|error \(|"code":\s*)([45]\d\d)\b/.exec(raw)?.[1] ?? '';
+  const whole = withoutSecrets(withoutEchoes(text)).slice(0, 20_000);
+  const raw = withoutSecrets(text).slice(0, 2000);
+  const status = /(?:^|error \(|"code":\s*)([45]\d\d)\b/.exec(whole.slice(0, 2000))?.[1] ?? '';
   const fits = ({ words }: Cause) => (typeof words === 'function' ? words(whole) : words.test(whole));
   const cause = CAUSES.find(fits) ?? CAUSES.find((cause) => cause.status?.test(status));
   if (!cause) return undefined;
@@ -217,6 +223,11 @@ export function explainError(text: string | undefined, kernel: string): ModelFai
   const required = cause.kind === 'version' && /(\d+\.\d+\.\d+) or (?:newer|later|higher)/i.exec(raw)?.[1];
   return required ? { ...failure, required } : failure;
 }
+
+const LASTING: ModelFailure['kind'][] = ['quota', 'limit', 'region', 'refused'];
+
+/** Whether no wait cures it, or only one of hours. Many come with the status of a passing rate limit. */
+export const isLasting = (text: string | undefined): boolean => LASTING.includes(explainError(text, '')?.kind);
 
 /** The event that shows a failed request in a chat. `rewrite` may add to the message of an error of no known kind. */
 export function aiErrorEvent(

@@ -94,6 +94,10 @@ it.each<[kind: string | undefined, says: string, refusal: string]>([
   ['overflow', '内容太大', '413 {"error":{"type":"request_too_large","message":"Request exceeds the maximum size"}}'],
   ['server', '太忙', '429: {"code":"1305","message":"该模型当前访问量过大，请您稍后再试"}'],
   [undefined, '', '400: {"message":"No such parameter"}'],
+  // What the user or the model has written says nothing of the cause.
+  [undefined, '', '422: {"detail":[{"msg":"Field required","input":"{\\"limit: 0\\": \\"context length, per day"}]}'],
+  [undefined, '', '422: {"detail":[{"msg":"Field required","input":[{"content":"prompt is too long, per day'],
+  ['server', '太忙', '400: {"error":{"message":"Failed to call a function.","failed_generation":"limit: 0 per day'],
 ])('tells %s (%s) from %j', (kind, says, errorMessage) => {
   const failure = explainError(errorMessage, 'Zarize');
   expect([failure?.kind, failure?.message ?? '']).toEqual([kind, expect.stringContaining(says)]);

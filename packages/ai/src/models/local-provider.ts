@@ -139,7 +139,10 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
     (how: 'stream' | 'streamSimple') => (model: ChatModel, context: TranscriptContext, options?: StreamOptions) =>
       lazyStream(
         model,
-        async () => reply(how, model, context, how === 'stream' ? options : withAnswerRoom(model, context, options)),
+        async () => {
+          const [target, asked] = how === 'stream' ? [model, options] : withAnswerRoom(model, context, options);
+          return reply(how, target, context, asked);
+        },
         undefined,
         options?.signal,
       );

@@ -1,7 +1,7 @@
 import type { Context, Models, SimpleStreamOptions, Tool } from '@earendil-works/pi-ai';
 import type { CompletionRequest, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { textOf } from '../messages/index.ts';
+import { textOf, toolCallsOf } from '../messages/index.ts';
 import { cleanError, explainError } from '../model-errors/index.ts';
 import type { ChatModel } from './vendors.ts';
 
@@ -65,7 +65,14 @@ export async function ask(
     if (reply.stopReason === 'error') throw failure(reply.errorMessage);
     const written = textOf(reply, '');
     text += written;
-    if (reply.stopReason !== 'length') return text.trim();
+    // Who calls a tool has answered, too.
+    if (reply.stopReason !== 'length')
+      return (
+        text.trim() ||
+        toolCallsOf(reply)
+          .map(({ name }) => name)
+          .join()
+      );
     const hasOnlyThought = !written.trim();
     // With no more room to give, a model that has only thought so far would do so again, as does one that repeats itself.
     const hadAllRoom = answer >= Math.min(LONG_ANSWER, model.maxTokens);

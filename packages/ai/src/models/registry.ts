@@ -122,14 +122,16 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
         ),
         asked,
       ),
-    streamSimple: (model, context, asked) =>
-      withoutKey(
+    streamSimple(model, context, asked) {
+      const [target, roomy] = withAnswerRoom(model, context, asked);
+      return withoutKey(
         model,
-        sendFitting(declared(model, context), withAnswerRoom(model, context, asked), (sent, fitted) =>
-          readReply(model, fitted, (options) => provider.streamSimple(model, sent, options)),
+        sendFitting(declared(model, context), roomy, (sent, fitted) =>
+          readReply(model, fitted, (options) => provider.streamSimple(target, sent, options)),
         ),
         asked,
-      ),
+      );
+    },
   });
 
   const models = createModels({

@@ -1,8 +1,18 @@
 import type { AssistantMessage, AssistantMessageEvent, StreamOptions } from '@earendil-works/pi-ai';
+import { isLasting } from '../model-errors/index.ts';
 import { createPieceMender } from './pieces.ts';
 import type { ChatModel } from './vendors.ts';
 
 type FetchFunction = typeof fetch;
+
+/** The library would ask again after each refusal with this status. */
+async function withAdvice(response: Response): Promise<Response> {
+  const { status, statusText, url } = response;
+  const text = await response.text();
+  const headers = new Headers(response.headers);
+  if (isLasting(`${status}: ${text}`)) headers.set('x-should-retry', 'false');
+  return Object.defineProperty(new Response(text, { status, statusText, headers }), 'url', { value: url });
+}
 
 /**
  * A fetch for event streams. Some gateways refuse with status 200, by a page or by JSON: then that is what the reading
@@ -38,6 +48,7 @@ export function streamFetch(inner: FetchFunction = fetch) {
     async fetch(...request: Parameters<FetchFunction>): Promise<Response> {
       latest = [];
       const response = await inner(...request);
+      if (response.status === 429) return withAdvice(response);
       if (response.status !== 200 || !response.body) return response;
       const { status, statusText, headers, url } = response;
       const read = new Response(response.body.pipeThrough(reader()), { status, statusText, headers });

@@ -65,7 +65,9 @@ function reviewer(offer: Offer): ChatModel | undefined {
   if (chosen || !agent) return chosen;
   const siblings = offer.available.filter(({ provider }) => provider === agent.provider);
   const small = automaticChoice('ocr', siblings, offer.subscriptions);
-  return small && priceOf(small) < priceOf(agent) ? small : agent;
+  if (!small || priceOf(small) > priceOf(agent)) return agent;
+  // Where prices are not known, the name must tell.
+  return priceOf(small) < priceOf(agent) || SMALL.test(small.id) ? small : agent;
 }
 
 export function pickFor(kind: ModelKind, offer: Offer): ChatModel | undefined {

@@ -67,6 +67,7 @@ describe('the model of a role', () => {
     ['a small one, not each MiniMax', 'ocr', {}, { MINIMAX_API_KEY: 'k' }, /Flash/],
     ['the cheapest where none is called small', 'ocr', {}, { XAI_API_KEY: 'k' }, /grok-4\.3/],
     ['a small one for review', 'review', {}, { ANTHROPIC_API_KEY: 'k' }, /haiku-5/],
+    ['a small one for review, too, where no price is known', 'review', {}, { DASHSCOPE_API_KEY: 'k' }, /flash/],
     ['the chosen one', 'chat', { chat: t1 }, env, /t1/],
     ['another when the chosen one has no key', 'chat', { chat: ref('openai/gpt-5') }, env, /turbos/],
     ['the chosen one when nothing else is there', 'ocr', { ocr: ref('openai/gpt-5') }, {}, /gpt-5/],
@@ -127,6 +128,7 @@ describe('a request', () => {
       '版本太旧',
     ],
     [{ overflow: true }, '上下文长度'],
+    [{ text: ' ' }, '什么也没有回答'],
     [{ text: 'half', end: 'drop' }, '连接断了'],
     [{ text: 'half', end: 'cut' }, '连接断了'],
     ['offline', '检查网络'],
@@ -233,6 +235,9 @@ describe('a request', () => {
     expect(await complete({ prompt: 'p' })).toBe('ok');
     fake.reply({ error: { status: 429, message: 'No', headers: { 'retry-after': '50' } } });
     await expect(complete({ prompt: 'p' })).rejects.toThrow('等一会儿再试');
+    fake.reply({ error: { status: 429, message: 'Rate limit exceeded: free-models-per-day' } }, 'asked in vain');
+    await expect(complete({ prompt: 'p' })).rejects.toThrow('明天');
+    expect(fake.requests).toHaveLength(4);
   });
 
   it('that is only to be fast takes a model that cannot see, one with pictures does not', async () => {
@@ -286,6 +291,14 @@ describe('a local model', () => {
     await send(host, hello, options);
     expect(fake.requests).toMatchObject([request]);
     await expect.poll(() => host.held).toBe(0);
+  });
+
+  it('with a small window has room for more than a word', async () => {
+    await send(localHost({ maxContext: 4096 }), hello);
+    const long = 'word '.repeat(2800);
+    await send(localHost({ maxContext: 4096 }), { messages: [{ role: 'user', content: long, timestamp: 1 }] });
+    expect(fake.requests.map(({ body }) => Number(body.max_tokens) > 1000)).toEqual([true, false]);
+    expect(fake.requests[1]?.body.max_tokens).toBe(512);
   });
 
   it('without tools reads past calls as text', async () => {

@@ -273,7 +273,9 @@ export function createAiCore(ports: AiPorts) {
       const timeout = model.provider === LOCAL_PROVIDER ? undefined : 60_000;
       // What a chat sends besides its words may be refused where these alone are not.
       const effort = effortFor('chat', model);
-      return ask(all, model, { prompt }, { timeout, maxRetries: 0, effort, tools: [NOTE_TOOL] });
+      const answer = await ask(all, model, { prompt }, { timeout, maxRetries: 0, effort, tools: [NOTE_TOOL] });
+      if (!answer) throw new Error(tx('模型收下了请求，却什么也没有回答。请再试一次，或换一个模型'));
+      return answer;
     },
 
     /** The search that a ChatGPT subscription includes; nothing without one. */

@@ -100,7 +100,7 @@ function both(one: Schema, other: Schema): Schema {
   return joined;
 }
 
-function createMending(root: Schema, anything: Schema) {
+function createMending(root: Schema, anything: Schema, limitsOf = LIMITS) {
   let nodes = 0;
 
   function target(ref: string): Schema | undefined {
@@ -190,7 +190,7 @@ function createMending(root: Schema, anything: Schema) {
 
   function ofType(type: string, schema: Schema, way: Way, depth: number): Schema {
     const values = Array.isArray(schema.enum) ? distinct(schema.enum.filter(isOf(type))) : [];
-    const limits = pick(schema, LIMITS[type]!);
+    const limits = pick(schema, limitsOf[type]!);
     // In older drafts these are marks on the limits beside them.
     if (schema.exclusiveMinimum === true) limits.exclusiveMinimum = schema.minimum;
     if (schema.exclusiveMaximum === true) limits.exclusiveMaximum = schema.maximum;
@@ -272,5 +272,9 @@ export function declaredSchema(schema: object): Schema {
   return done;
 }
 
+/** Servers take more than a format allows: dates and times without a zone, for example. */
+const { format: _, ...lengths } = LIMITS.string!;
+const CHECKED = { ...LIMITS, string: lengths };
+
 /** The same for checking what a model sends: where anything goes, anything does. */
-export const checkedSchema = (schema: object): Schema => createMending(schema as Schema, {})();
+export const checkedSchema = (schema: object): Schema => createMending(schema as Schema, {}, CHECKED)();

@@ -9,7 +9,7 @@ import { tx } from '@lumivane/core/i18n';
 import { isOverflow } from '../compaction/index.ts';
 import { LOCAL_PROVIDER } from '../local-host/index.ts';
 import { type AssistantMessage, withMarks } from '../messages/index.ts';
-import { explainError, waitNamedIn } from '../model-errors/index.ts';
+import { explainError, isLasting, waitNamedIn } from '../model-errors/index.ts';
 import { noUsage } from './history.ts';
 import { joinSignals, retryAfterMs, sleep, watchFetch } from './watchdog.ts';
 
@@ -34,9 +34,6 @@ const MAX_RESENDS = 6;
 const MAX_UNKNOWN = 2;
 /** The model wrote a call that nobody can read. It is paid for, and often comes out the same. */
 const MODEL_SLIP = /malformed_function_call|failed to call a function/i;
-
-/** What no wait cures, or only one of hours. */
-const LASTING = ['quota', 'limit', 'region', 'refused'];
 
 interface GuardPorts {
   /** Whether an interjection waits. It is then taken up instead of a new request. */
@@ -176,9 +173,8 @@ function isTransient({ reply, stalled, accepted, retryAfterMs }: Outcome, resend
   if (stalled) return true;
   if (reply.stopReason !== 'error' || isOverflow(reply)) return false;
   if (MODEL_SLIP.test(reply.errorMessage ?? '')) return resends < MAX_UNKNOWN;
+  if (isLasting(reply.errorMessage)) return false;
   const kind = explainError(reply.errorMessage, '')?.kind;
-  // Many come with the status of a passing rate limit, and some with a wait that would cure nothing.
-  if (kind && LASTING.includes(kind)) return false;
   if (kind === 'rate' && retryAfterMs !== undefined) return true;
   if (accepted && !kind && resends < MAX_UNKNOWN) return true;
   return kind === 'cut' || kind === 'server' || isRetryableAssistantError(reply);

@@ -33,6 +33,8 @@ export default {
   '（服务商说要等 {n} 分钟）': ' (the provider asks for {n} minutes)',
   '{k}：服务商没有这个模型，或者这个账号不能用它。请在设置里换一个模型':
     '{k}: The provider has no such model, or this account can’t use it. Choose another model in Settings',
+  '模型收下了请求，却什么也没有回答。请再试一次，或换一个模型':
+    'The model took the request but answered nothing. Try again, or choose another model',
   '模型的回复到了长度上限还没写完。请缩短内容，或换一个模型':
     'The model’s reply reached its length limit before it was complete. Please shorten the content or choose another model',
   '{k}：回复到一半连接断了。请重试': '{k}: The connection broke in the middle of the reply. Please try again',
