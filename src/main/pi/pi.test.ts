@@ -66,7 +66,27 @@ it('gives Pi more room for a call that was cut and for deep thoughts, but for no
     room('max_tokens', { reasoning_effort: 'high', messages: later }),
     room('max_tokens', { reasoning_effort: 'low', messages: later }),
     room('max_tokens', { max_tokens: 900, messages: [cut] }),
-  ]).toEqual([128_000, 128_000, 48_000, 32_000, 900]);
+    room('max_tokens', { messages: [{ role: 'user', content: 'iVBOR'.repeat(800_000) }, cut] }),
+  ]).toEqual([128_000, 128_000, 48_000, 32_000, 900, 128_000]);
+});
+
+it('ends a turn of Pi in which each call is cut', async () => {
+  const upstream = await serve((_, response) => response.end('asked'));
+  onTestFinished(proxyClose);
+  const { baseUrl } = await proxyRoute('one', { upstream, auth: async () => ({ key: 'k' }) });
+  const ask = async (messages: object[]) => {
+    const reply = await fetch(`${baseUrl}/chat`, { method: 'POST', body: JSON.stringify({ messages }) });
+    return reply.ok ? reply.text() : `${reply.status}: ${await reply.text()}`;
+  };
+  const call = { role: 'assistant', tool_calls: [] };
+  const cut = { role: 'tool', content: 'Not executed: the response hit the output token limit, so …' };
+  const thrice = [call, cut, cut, call, cut, call, cut];
+  const refusal = await ask(thrice);
+  expect(proxyFailure(refusal)).toContain('长度上限');
+  expect(isRetryableAssistantError({ stopReason: 'error', errorMessage: refusal } as AssistantMessage)).toBe(false);
+  expect([await ask(thrice.slice(3)), await ask([...thrice, { role: 'user', content: 'Go on' }])]).toEqual([
+    ...['asked', 'asked'],
+  ]);
 });
 
 it('sends what Pi asks in a form that the vendor takes', async () => {

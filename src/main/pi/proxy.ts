@@ -11,6 +11,7 @@ import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Agent, fetch, Headers, type Response } from 'undici';
 import { explainAiError } from '../models/index.ts';
+import { goesInCircles } from './answer-room.ts';
 import { withReason } from './reply-end.ts';
 
 export interface ProxyAuth {
@@ -69,9 +70,9 @@ function outgoingHeaders({ headers }: IncomingMessage, { key, headers: extra = {
 }
 
 /** Pi's own requests are as the application's would be. */
-function fitted(body: Buffer, summaries = true): Buffer | string {
+function fitted(body: Buffer, host: string, summaries = true): Buffer | string {
   const asked = parseJson(body.toString());
-  const sent = fitBody(asked, { summaries });
+  const sent = fitBody(asked, host, { summaries });
   return sent === asked ? body : JSON.stringify(sent);
 }
 
@@ -96,6 +97,16 @@ async function passBack(reply: Response, response: ServerResponse, { fake, host 
   else response.end(withoutRetry(masked(await reply.text()), reply.status));
 }
 
+function refuse(response: ServerResponse, status: number, message: string): void {
+  response.writeHead(status, { 'Content-Type': 'application/json' });
+  response.end(
+    JSON.stringify({
+      type: 'error',
+      error: { type: status < 500 ? 'invalid_request_error' : 'api_error', message, code: OWN_ERROR },
+    }),
+  );
+}
+
 async function forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const [, id = '', host, path = '', query = ''] =
     /^\/([\da-f]{32})\/([^/?]*)([^?]*)(.*)$/.exec(request.url ?? '') ?? [];
@@ -115,6 +126,8 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
   });
 
   const [known, asked] = await Promise.all([route.auth(), buffer(request)]);
+  if (goesInCircles(asked))
+    return refuse(response, 400, tx('模型的回复到了长度上限还没写完。请缩短内容，或换一个模型'));
   const body = (await route.adapt?.(asked, path).catch(() => asked)) ?? asked;
   let auth = known;
   async function target(): Promise<string> {
@@ -127,7 +140,7 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
     const upstream = prepared?.upstream ?? auth.baseUrl ?? route!.upstream;
     return upstream.replace(/\/$/, '') + path + withKey(query, encodeURIComponent(auth.key));
   }
-  let fitting = fitted(body);
+  let fitting = fitted(body, host);
   function send(url: string): Promise<Response> {
     const headers = outgoingHeaders(request, auth);
     return fetch(url, { method: 'POST', headers, body: fitting, signal, dispatcher, redirect: 'manual' });
@@ -141,7 +154,7 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
       .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
   });
   if (reply.status === 400 && refusesSummaries(await reply.clone().text())) {
-    fitting = fitted(body, false);
+    fitting = fitted(body, host, false);
     reply = await send(await target());
   }
   await passBack(reply, response, route, auth.key);
@@ -152,8 +165,7 @@ async function listen(): Promise<Server> {
     forward(request, response).catch((error) => {
       if (response.headersSent) return void response.destroy();
       const message = [error.message, error.cause?.code].filter(Boolean).join(': ');
-      response.writeHead(502, { 'Content-Type': 'application/json' });
-      response.end(JSON.stringify({ type: 'error', error: { type: 'api_error', message, code: OWN_ERROR } }));
+      refuse(response, 502, message);
     }),
   );
   await once(server.listen(0, '127.0.0.1').unref(), 'listening');

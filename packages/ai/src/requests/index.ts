@@ -4,8 +4,8 @@ import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { declaredSchema } from '../tool-schema/index.ts';
 
-/** Models behind which user and assistant must take turns, a tool's results counting as the user's. */
-const IN_TURNS = /hunyuan|gemma|mi[sx]tral|ministral|magistral|devstral|codestral|pixtral/i;
+/** Vendors and models for which user and assistant must take turns, a tool's results counting as the user's. */
+const IN_TURNS = /hunyuan|gemma|mi[sx]tral|ministral|magistral|devstral|codestral|pixtral|voxtral/i;
 /** OpenAI's answer to organisations that it doesn't know. */
 const NO_SUMMARIES = /must be verified to generate reasoning summar/i;
 
@@ -31,12 +31,14 @@ function inTurns(messages: readonly Json[]): Json[] {
   return sent;
 }
 
-/** A request's body as its model takes it, whatever was left in the conversation; the same one where nothing is amiss. */
-export function fitBody(body: unknown, { summaries = true } = {}): unknown {
+/**
+ * A request's body as its model takes it, whatever was left in the conversation; the same one where nothing is amiss.
+ * The vendor's name or host counts too, since some serve other makers' models by their own rules.
+ */
+export function fitBody(body: unknown, vendor: string, { summaries = true } = {}): unknown {
   if (!isRecord(body)) return body;
   const { model, messages, reasoning } = body;
-  if (typeof model === 'string' && IN_TURNS.test(model) && Array.isArray(messages))
-    return { ...body, messages: inTurns(messages) };
+  if (IN_TURNS.test(`${vendor} ${model}`) && Array.isArray(messages)) return { ...body, messages: inTurns(messages) };
   if (summaries || !isRecord(reasoning)) return body;
   const { summary: _, ...silent } = reasoning;
   return { ...body, reasoning: silent };
@@ -71,7 +73,8 @@ export async function* sendFitting<Options extends StreamOptions>(
     const summaries = !unverified.has(key);
     const asked: StreamOptions = {
       ...options,
-      onPayload: async (body, model) => fitBody((await options?.onPayload?.(body, model)) ?? body, { summaries }),
+      onPayload: async (body, model) =>
+        fitBody((await options?.onPayload?.(body, model)) ?? body, model.provider, { summaries }),
     };
     let isRefused = false;
     for await (const event of send(fitting, asked as Options)) {

@@ -41,6 +41,7 @@ const look: Tool = {
 
 it.each([
   ['mistral', /large/],
+  ['mistral', /glm/],
   ['hunyuan', /turbos/],
   ['openrouter', /^mistralai\/.*large/],
   ['deepseek', /./],
@@ -59,6 +60,8 @@ it.each([
   ]);
   expect(await send({ systemPrompt: 'Be brief.', messages, tools: [look] })).toBe('ok');
   const sent = JSON.stringify(fake.requests[0]?.body.messages);
+  const roles = fake.requests[0]?.body.messages.map(({ role }) => role).join(' ');
+  if (provider === 'mistral') expect(roles).not.toContain('tool user');
   expect(['first', 'second', 'seen', 'third'].filter((words) => !sent.includes(words))).toEqual([]);
 });
 

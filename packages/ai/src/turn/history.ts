@@ -8,6 +8,7 @@ import {
   type ToolResultMessage,
   textOf,
 } from '../messages/index.ts';
+import { explainError } from '../model-errors/index.ts';
 
 export const noUsage = (): AssistantMessage['usage'] => ({
   input: 0,
@@ -29,13 +30,42 @@ function withoutBlanks(result: ToolResultMessage): ToolResultMessage {
   return blocks.some(isBlank) ? { ...result, content: blocks.filter((block) => !isBlank(block)) } : result;
 }
 
+/** Where a provider has filtered its own answer, the question was let through. */
+const OF_ANSWER = /output|finish.?reason|stopped with|model refused/i;
+
+/** Whether a filter has refused what was said last. It would refuse each later request that holds it, too. */
+const refusesInput = ({ role, ...reply }: Message, provider: string | undefined): boolean =>
+  role === 'assistant' &&
+  'errorMessage' in reply &&
+  reply.provider === provider &&
+  !OF_ANSWER.test(reply.errorMessage ?? '') &&
+  explainError(reply.errorMessage, '')?.kind === 'refused';
+
+/** Without what the provider has refused. Another one may take it. */
+function withoutRefused(messages: Message[], provider: string | undefined): Message[] {
+  let isRefused = false;
+  const text = mt(
+    '（服务商的内容审核拒绝了这里的内容，所以你看不到它）',
+    "(The provider's content filter refused what stood here, so you can't see it)",
+  );
+  return messages
+    .toReversed()
+    .map((message) => {
+      if (message.role === 'assistant') isRefused = refusesInput(message, provider);
+      // A summary stands for much that was let through before.
+      const isInput = message.role === 'toolResult' || (message.role === 'user' && !message.lumivane?.summary);
+      return isRefused && isInput ? ({ ...message, content: [{ type: 'text', text }] } as Message) : message;
+    })
+    .toReversed();
+}
+
 /**
  * What the model gets to see. Providers refuse a reply that is empty or only a thought, and a result with an empty text,
  * in this and every later request. Of a reply that was stopped or broke off the words stay, since the user has read them
  * and may refer to them.
  */
-export const llmMessages = (messages: Message[]): Message[] =>
-  messages.flatMap((message): Message | [] => {
+export const llmMessages = (messages: Message[], provider?: string): Message[] =>
+  withoutRefused(messages, provider).flatMap((message): Message | [] => {
     if (message.role === 'toolResult') return withoutBlanks(message);
     if (message.role !== 'assistant') return message;
     if (message.stopReason !== 'aborted' && message.stopReason !== 'error')

@@ -7,6 +7,7 @@ import {
   normalizeContext,
 } from '@earendil-works/pi-ai';
 import type { AgentErrorEvent, AgentEvent, SteerMode, ThinkingLevel, Usage } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import {
   type CompactionPorts,
   compactionHook,
@@ -111,7 +112,11 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       ? undefined
       : createStreamGuard(stream, { ...ports, resending, replaced: paid, log, idle: options.guard });
   const guard = guarded({ pending });
-  const rules = createTurnRules({ agent: () => agent, pending });
+  const rules = createTurnRules({
+    agent: () => agent,
+    pending,
+    givesUp: () => emit(options.errorEvent(tx('模型的回复到了长度上限还没写完。请缩短内容，或换一个模型'))),
+  });
   const probe = createRequestProbe({ net: 'node' });
   const progress = createProgress(emit);
   /** An overflow is held back once in a turn, to be cured by compaction. */
@@ -158,7 +163,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const tools = await options.nextTools?.(context.tools ?? []).catch(() => undefined);
       return { context: tools ? { ...context, tools } : comparison.spare(context) };
     },
-    convertToLlm: llmMessages,
+    convertToLlm: (messages) => llmMessages(messages, agent.state.model.provider),
     toolExecution: options.sequential ? 'sequential' : 'parallel',
     identity: { attribution: null },
     beforeToolCall: async (call, signal) =>

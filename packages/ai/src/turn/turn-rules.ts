@@ -56,16 +56,22 @@ function reminderFor(reply: AssistantMessage, toolNames: readonly string[]): [ki
   ];
 }
 
+/** Replies in a row whose calls were cut. The second has had all the room that its model gives. */
+const MAX_CUT = 3;
+
 interface TurnRulePorts {
   agent(): Pick<Agent, 'steer' | 'state'>;
+  /** The model can't get a call whole, and each further try would be paid for nothing. */
+  givesUp?(): void;
   /** Whether an interjection waits. */
   pending(): boolean;
   tools?(): string[];
 }
 
 /** Keeps a turn healthy: one phone action for each reply, and one reminder for each way in which a reply can misfire. */
-export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
+export function createTurnRules({ agent, pending, givesUp, tools }: TurnRulePorts) {
   const reminded = new Set<string>();
+  let cutCalls = 0;
   const toolNames = tools ?? (() => agent().state.tools.map((tool) => tool.name));
 
   /** What the model is still to be told about its last reply. */
@@ -74,6 +80,22 @@ export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
     if (isInterrupted(reply) || stopReason === 'error' || stopReason === 'aborted') return undefined;
     const reminder = toolCallsOf(reply).length > 0 || pending() ? undefined : reminderFor(reply, toolNames());
     return reminder && !reminded.has(reminder[0]) ? reminder : undefined;
+  }
+
+  /** The model is told to repeat a call that was cut, which leads to the same end where the call is too long. */
+  function afterCutCall(): AgentTurnDecision | undefined {
+    cutCalls++;
+    if (pending() || cutCalls < MAX_CUT - 1) return undefined;
+    if (cutCalls >= MAX_CUT) {
+      givesUp?.();
+      return { action: 'end' };
+    }
+    const text = mt(
+      '（系统提醒）你的调用又到了长度上限，没有执行。它太长了，一次写不完：请分成几次较短的调用，例如先写文件的开头，再一段一段往后加。',
+      '(System reminder) Your call was cut off at the length limit again and did not run. It is too long for one reply. Split it into several shorter calls: write the beginning of a file first, for example, then add to it piece by piece.',
+    );
+    agent().steer(userMessage(text, [], { nudge: 'length' }));
+    return undefined;
   }
 
   return {
@@ -100,6 +122,8 @@ export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
       if (message.stopReason === 'error' || message.stopReason === 'aborted') return undefined;
       if (toolResults.length > 0 || toolCallsOf(message).length > 0) {
         reminded.clear();
+        if (message.stopReason === 'length') return afterCutCall();
+        cutCalls = 0;
         return undefined;
       }
       const reminder = nextReminder(message);
@@ -110,6 +134,9 @@ export function createTurnRules({ agent, pending, tools }: TurnRulePorts) {
       return { action: 'continue' };
     },
 
-    reset: (): void => reminded.clear(),
+    reset(): void {
+      reminded.clear();
+      cutCalls = 0;
+    },
   };
 }

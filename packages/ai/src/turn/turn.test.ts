@@ -208,6 +208,36 @@ it('never carries out a call that the length limit has cut', async () => {
   expect([execute.mock.calls.length, requests]).toEqual([0, 2]);
 });
 
+it('ends a turn in which the model can get no call whole, after it was told to split it', async () => {
+  const asked: string[] = [];
+  const stream: StreamFn = (_model, { messages }) => {
+    asked.push(textOf(messages.at(-1)!));
+    const events = createAssistantMessageEventStream();
+    events.push({ type: 'done', reason: 'stop', message: reply(calls('write_file'), 'length') });
+    return events;
+  };
+  const told: unknown[] = [];
+  const loop = createLoop({ model: {}, systemPrompt: '', tools: [] } as unknown as LoopSetup, {
+    ...{ sid: 's', stream, log() {}, isSubscription: () => false },
+    emit: (event) => event.type === 'error' && told.push(event.message),
+    errorEvent: (message) => ({ type: 'error', message }),
+  });
+  await loop.run(userMessage('Write'));
+  expect(asked).toEqual(['Write', expect.stringContaining('not executed'), expect.stringContaining('分成几次')]);
+  expect(told).toEqual([expect.stringContaining('长度上限')]);
+});
+
+it('keeps back what a provider’s filter has refused, which would refuse each later request, but not from another', () => {
+  const refused = (provider: string, errorMessage: string) => ({ ...reply([], 'error'), provider, errorMessage });
+  const history = [userMessage('bad'), refused('deepseek', '400: Content Exists Risk'), userMessage('good')];
+  const shown = (messages: Message[], provider: string) => llmMessages(messages, provider).map((one) => textOf(one));
+  expect(shown(history, 'deepseek')).toEqual([expect.stringContaining('拒绝了'), 'good']);
+  expect(shown(history, 'qwen')).toEqual(['bad', 'good']);
+  expect(shown(history.slice(0, 1), 'deepseek')).toEqual(['bad']);
+  history[1] = refused('deepseek', '400: Output blocked by content filtering policy');
+  expect(shown(history, 'deepseek')).toEqual(['bad', 'good']);
+});
+
 it.each([false, true])(
   'counts once what a reply has cost that broke off, also when an interjection comes: %s',
   async (steers) => {
