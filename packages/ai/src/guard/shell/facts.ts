@@ -34,12 +34,15 @@ const WRAPPERS = wordSet(`sudo doas env command builtin exec time timeout nice i
   noglob nocorrect busybox`);
 const RUNS_ARGUMENTS = wordSet(`eval source . xargs parallel watch trap alias su ssh script awk gawk osascript
   invoke-expression iex invoke-command start-process`);
+/** Their arguments are read as a command line of its own. */
+const READS_TEXT = wordSet('eval iex invoke-expression');
 const SHELLS = wordSet('sh bash zsh dash ksh fish csh tcsh ash cmd powershell pwsh');
 const INTERPRETER = /^(python[\d.]*|py|pypy\d?|node|nodejs|deno|bun|tsx|ruby|perl|php|lua|rscript|julia|swift)$/;
 const FIND_ACTIONS = wordSet('-exec -execdir -ok -okdir -delete');
 const MOVES = wordSet('cd pushd popd');
 const ASSIGNMENT = /^[A-Za-z_]\w*(\[[^\]]*\])?\+?=/;
 const MAX_READINGS = 12;
+const LONGEST_INNER = 10_000;
 
 const baseName = (word: string) =>
   word
@@ -80,7 +83,7 @@ function invocationOf(command: SimpleCommand): Invocation | null {
   const name = commandName(words[at]);
   const values = words.map((word) => word.value);
   const action = name === 'find' ? values.findIndex((word) => FIND_ACTIONS.has(word)) + 1 : 0;
-  const runsAnother = at > 0 || (RUNS_ARGUMENTS.has(name) && name !== 'eval');
+  const runsAnother = at > 0 || (RUNS_ARGUMENTS.has(name) && !READS_TEXT.has(name));
   const starts = runsAnother ? [...values.keys()].slice(at, at + MAX_READINGS) : [action];
   const readings = [...new Set([0, ...starts])].map((start) => [
     baseName(values[start] ?? ''),
@@ -97,7 +100,9 @@ function innerText({ name, args }: Invocation): string | undefined {
   if (name === 'invoke-expression' || name === 'iex' || isPowerShell(name)) {
     const command = args.findIndex((arg) => /^[-/]c/i.test(arg));
     const code = command < 0 ? args.filter((arg) => !arg.startsWith('-')) : args.slice(command + 1);
-    return fromPowerShell(code.join(' ')).text;
+    const text = code.join(' ');
+    // Nested texts would be read again and again.
+    return text.length > LONGEST_INNER ? text : fromPowerShell(text).text;
   }
   const option = SHELLS.has(name) ? args.findIndex(isCommandOption) : -1;
   return option < 0 ? undefined : (args[option + 1] ?? '');

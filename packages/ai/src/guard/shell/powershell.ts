@@ -165,14 +165,15 @@ class Translator {
   }
 
   /** A doubled quote stands for itself. In double ones variables and escapes count. */
-  private quoted(quote: RegExp, depth: number, end = this.source.length): void {
+  private quoted(quote: RegExp, depth: number, hereEnd?: number): void {
     const { source } = this;
+    const end = hereEnd ?? source.length;
     const expands = quote === DOUBLE;
     const mark = expands ? '"' : "'";
     this.text += mark;
     while (this.at < end) {
       const char = source.charAt(this.at);
-      if (quote.test(char) && end === source.length) {
+      if (quote.test(char) && hereEnd === undefined) {
         this.at += 1;
         if (!quote.test(source.charAt(this.at)) || this.at >= end) {
           this.text += mark;
@@ -187,7 +188,7 @@ class Translator {
         this.at += 1;
       }
     }
-    if (end === source.length) this.plain = false;
+    if (hereEnd === undefined) this.plain = false;
     else this.text += mark;
   }
 

@@ -103,6 +103,8 @@ describe('hostile text', () => {
     'sudo ',
     'eval ',
     'eval "$(',
+    'iex ',
+    '@"\n',
     'key=',
     'eyJ-',
     '://',
@@ -112,12 +114,13 @@ describe('hostile text', () => {
   // A pass that is quadratic anywhere needs minutes for this much text.
   test.each(units)('made of %j is judged in linear time', (unit) => {
     const command = `rm ${unit.repeat(200_000 / unit.length)}`;
+    const windows = /^(iex|@)/.test(unit);
     const judge = (text: string) => {
       permDecide({
         mode: 'auto',
         root: '/p',
         home: '/h',
-        windows: false,
+        windows,
         rules,
         call: { tool: 'bash', input: { command: text } },
       });
