@@ -5,7 +5,7 @@ import type { Writable } from 'node:stream';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { onApp, windowsProgram } from '@lumivane/runtime';
-import { jobOf, releaseGroup, startGroup, startTree } from '../reaper/index.ts';
+import { jobOf, releaseGroup, startTree } from '../reaper/index.ts';
 import { forPowerShell, powershellArgs } from './powershell.ts';
 import { shellArgs } from './sandbox.ts';
 import { commandEnvironment, commandShell } from './shell.ts';
@@ -50,6 +50,13 @@ export interface Command {
 /** All that a command starts inherits it, so a stop also finds what has left the group. */
 const COMMAND_VARIABLE = 'LUMIVANE_COMMAND';
 const marks = new WeakMap<ChildProcess, string>();
+
+function startMarked<Child extends ChildProcess>(spawn: (mark: NodeJS.ProcessEnv) => Child): Child {
+  const id = randomUUID();
+  const child = startTree(() => spawn({ [COMMAND_VARIABLE]: id }));
+  marks.set(child, `${COMMAND_VARIABLE}=${id}`);
+  return child;
+}
 
 /** Shells whose group may still have a member, each with the way to stop it. */
 const groups = new Map<ChildProcess, () => void>();
@@ -119,11 +126,13 @@ process.on('exit', () => {
 });
 
 /**
- * Has `spawn` start a detached child that ends with the application, however that ends. `kill` ends its whole group; call
- * it also when the child has ended by itself.
+ * Has `spawn` start a detached child that ends with the application, however that ends. `kill` ends its whole group, and
+ * what has left it where the child's environment holds the mark; call it also when the child has ended by itself.
  */
-export function ownGroup<Child extends ChildProcess>(spawn: () => Child): { child: Child; kill(): void } {
-  const child = startTree(spawn);
+export function ownGroup<Child extends ChildProcess>(
+  spawn: (mark: NodeJS.ProcessEnv) => Child,
+): { child: Child; kill(): void } {
+  const child = startMarked(spawn);
   const kill = () => {
     if (!groups.has(child)) return;
     killTree(child);
@@ -159,16 +168,14 @@ function launchOnWindows({ line, folder, confinement }: Command) {
 function launch({ line, folder, sandbox, confinement }: Command) {
   // A shell leaves out a zero byte that it reads, which would make another command of it than was approved.
   const isLong = Buffer.byteLength(line) > MAX_ARGUMENT && !line.includes('\0');
-  const id = randomUUID();
-  const child = startGroup(() =>
+  const child = startMarked((mark) =>
     spawn(...shellArgs(commandShell(), isLong ? READ_COMMAND : line, folder, sandbox, confinement?.profile), {
       cwd: folder,
-      env: { ...(confinement?.env ?? commandEnvironment()), [COMMAND_VARIABLE]: id },
+      env: { ...(confinement?.env ?? commandEnvironment()), ...mark },
       stdio: ['ignore', 'pipe', 'pipe', ...(isLong ? (['pipe'] as const) : [])],
       detached: true,
     }),
   );
-  marks.set(child, `${COMMAND_VARIABLE}=${id}`);
   // The shell may end before it has read the whole.
   (child.stdio[3] as Writable | undefined)?.on('error', () => {}).end(line);
   return child;

@@ -40,8 +40,7 @@ export interface Failure {
 
 export interface Connection {
   tools: McpTool[];
-  /** `once`: it must never happen twice. */
-  call(tool: string, args: object, signal?: AbortSignal, once?: boolean): Promise<McpResult>;
+  call(tool: string, args: object, signal?: AbortSignal): Promise<McpResult>;
   close(): Promise<void>;
 }
 
@@ -176,7 +175,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
     else client.onerror = checkAlive;
   }
 
-  async function call(name: string, args: object, stop?: AbortSignal, once = false): Promise<McpResult> {
+  async function call(name: string, args: object, stop?: AbortSignal): Promise<McpResult> {
     stop?.throwIfAborted();
     // The library never takes its listener off a signal, and would cancel calls that are long over.
     const own = new AbortController();
@@ -203,8 +202,7 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
         '（不知道这次调用有没有生效：先查清楚，再决定要不要重做）',
         ' (Nobody knows whether this call took effect: find out before you make it again)',
       );
-      const isUsual = child !== undefined && !child.flooded && !once && !tool?.adds;
-      const mayRepeat = closed && !signal.aborted && (isHarmless || isUsual);
+      const mayRepeat = closed && !signal.aborted && isHarmless;
       throw new CallFailure(isHarmless ? failure.error : failure.error + unknown, mayRepeat, error);
     } finally {
       stop?.removeEventListener('abort', abort);

@@ -1,4 +1,4 @@
-import { addAbortListener } from 'node:events';
+import { addAbortListener, once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpResult, McpTool } from '@lumivane/ai/mcp-tools';
 import { mt, tx } from '@lumivane/core/i18n';
@@ -51,6 +51,14 @@ interface Attempt {
   dropped: AbortController;
 }
 
+interface Caller {
+  sid: string;
+  ended: AbortSignal;
+}
+
+/** How long a conversation keeps a connection of its own after a call. */
+const OWN_IDLE_MS = 300_000;
+
 export const hasFailed = (conn: Conn): conn is Failure => 'error' in conn;
 
 async function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
@@ -59,49 +67,65 @@ async function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise
   return await Promise.race([work, aborted]);
 }
 
-/** One shared connection for each server, made when it is first needed. */
+/**
+ * A shared connection for each server, made when it is first needed. A question of the server doesn't tell to which call
+ * it belongs, so a conversation that calls while another one's call runs gets a connection of its own.
+ */
 export function createConnections({ definitions, logins, port, elicit }: ConnectionPorts) {
-  /** A failed attempt stays, so that its reason can be shown; the next use replaces it. */
+  /**
+   * By line: the server's key, or that of a conversation's own. A failed attempt stays, so that its reason can be shown;
+   * the next use replaces it.
+   */
   const conns = new Map<string, Attempt>();
-  /** By server, who is calling it, the newest last. */
-  const inflight = new Map<string, { sid: string; ended: AbortSignal }[]>();
+  /** By line, who is calling over it, the newest last. */
+  const inflight = new Map<string, Caller[]>();
+  /** By a conversation's own line, what closes it. */
+  const closing = new Map<string, NodeJS.Timeout>();
   /** By server, a demand for a sign-in. It outlasts the connection, since a new one may well be accepted. */
   const challenges = new Map<string, { url?: string; tool?: string; challenge: Challenge }>();
   let shutDown = false;
 
-  async function drop(key: string): Promise<void> {
-    const attempt = conns.get(key);
+  const ownLine = (key: string, sid: string) => `${key}\0${sid}`;
+
+  async function dropLine(line: string): Promise<void> {
+    clearTimeout(closing.get(line));
+    const attempt = conns.get(line);
     if (!attempt) return;
-    conns.delete(key);
+    conns.delete(line);
     attempt.dropped.abort(new Error(tx('连接已断开')));
     const conn = await attempt.outcome;
     if (!hasFailed(conn)) await conn.close();
   }
 
-  async function askCaller(key: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
-    const caller = inflight.get(key)?.at(-1);
+  async function drop(key: string): Promise<void> {
+    const lines = [...conns.keys()].filter((line) => line === key || line.startsWith(ownLine(key, '')));
+    await Promise.all(lines.map(dropLine));
+  }
+
+  async function askCaller(line: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
+    const caller = inflight.get(line)?.at(-1);
     return caller ? elicit(caller.sid, request, AbortSignal.any([signal, caller.ended])) : { action: 'decline' };
   }
 
-  function attemptFor(key: string, def: ServerDef): Attempt {
+  function attemptFor(key: string, def: ServerDef, line = key): Attempt {
     const definition = JSON.stringify(def);
-    const known = conns.get(key);
+    const known = conns.get(line);
     if (known?.definition === definition && !(known.settled && hasFailed(known.settled))) return known;
     const dropped = new AbortController();
     if (shutDown) dropped.abort();
     const onClose = () => {
-      if (conns.get(key) === attempt && attempt.settled && !hasFailed(attempt.settled)) conns.delete(key);
+      if (conns.get(line) === attempt && attempt.settled && !hasFailed(attempt.settled)) conns.delete(line);
     };
     const onChallenge = (challenge: Challenge, tool?: string) => challenges.set(key, { url: def.url, tool, challenge });
-    const hooks = { onClose, onChallenge, elicit: askCaller.bind(null, key) };
+    const hooks = { onClose, onChallenge, elicit: askCaller.bind(null, line) };
     const setup = { key, def, logins, port, signal: dropped.signal, ...hooks };
-    const outcome = Promise.all([import('./client.ts'), drop(key)])
+    const outcome = Promise.all([import('./client.ts'), dropLine(line)])
       .then(([{ connect }]) => connect(setup))
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
       .then((conn) => (attempt.settled = conn));
     const overdue = known?.definition === definition && known.overdue;
     const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped };
-    conns.set(key, attempt);
+    conns.set(line, attempt);
     return attempt;
   }
 
@@ -132,36 +156,65 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     return candidates;
   }
 
-  async function attemptCall(
-    sid: string,
-    key: string,
-    tool: string,
-    args: object,
-    signal: AbortSignal | undefined,
-    once: boolean,
-  ) {
+  const otherCaller = (key: string, sid: string) => inflight.get(key)?.find((caller) => caller.sid !== sid);
+
+  /** Holds the line for the conversation until the function that it gives is called. */
+  function enter(line: string, sid: string): () => void {
+    const ended = new AbortController();
+    const caller = { sid, ended: ended.signal };
+    inflight.set(line, [...(inflight.get(line) ?? []), caller]);
+    clearTimeout(closing.get(line));
+    return () => {
+      ended.abort();
+      const left = inflight.get(line)?.filter((each) => each !== caller) ?? [];
+      if (left.length > 0) return void inflight.set(line, left);
+      inflight.delete(line);
+      if (line.includes('\0')) closing.set(line, setTimeout(dropLine, OWN_IDLE_MS, line).unref());
+    };
+  }
+
+  /** Connects over the shared line, or over the conversation's own while another one's call runs there. */
+  async function join(sid: string, key: string, def: ServerDef, signal?: AbortSignal) {
+    async function connectOver(line: string) {
+      const leave = enter(line, sid);
+      try {
+        return { conn: await unlessAborted(attemptFor(key, def, line).outcome, signal), leave };
+      } catch (error) {
+        leave();
+        throw error;
+      }
+    }
+    const own = ownLine(key, sid);
+    if (conns.has(own) || otherCaller(key, sid)) {
+      const joined = await connectOver(own);
+      if (!hasFailed(joined.conn)) return joined;
+      joined.leave();
+      await dropLine(own);
+      // Some programs run only once at a time.
+      for (let other = otherCaller(key, sid); other; other = otherCaller(key, sid))
+        await unlessAborted(once(other.ended, 'abort'), signal);
+    }
+    return connectOver(key);
+  }
+
+  async function attemptCall(sid: string, key: string, tool: string, args: object, signal?: AbortSignal) {
     const def = definitions.defOf(key);
     if (!def) throw new Error(mt(`没有这个 MCP 服务器：${key}`, `No such MCP server: ${key}`));
     signal?.throwIfAborted();
-    const { outcome } = attemptFor(key, def);
-    const conn = await unlessAborted(outcome, signal);
-    if (hasFailed(conn)) {
-      throw new Error(
-        mt(`MCP 服务器 ${key} 连不上：${conn.error}`, `Cannot connect to MCP server ${key}: ${conn.error}`),
-      );
-    }
-    const ended = new AbortController();
-    const caller = { sid, ended: ended.signal };
-    inflight.set(key, [...(inflight.get(key) ?? []), caller]);
+    const { conn, leave } = await join(sid, key, def, signal);
     try {
-      const result = await conn.call(tool, args, signal, once);
+      if (hasFailed(conn)) {
+        throw new Error(
+          mt(`MCP 服务器 ${key} 连不上：${conn.error}`, `Cannot connect to MCP server ${key}: ${conn.error}`),
+        );
+      }
+      const result = await conn.call(tool, args, signal);
       if (challenges.get(key)?.tool === tool) challenges.delete(key);
       return { result };
     } catch (error) {
       return { error, mayRepeat: error instanceof CallFailure && error.mayRepeat };
     } finally {
-      ended.abort();
-      inflight.set(key, inflight.get(key)?.filter((each) => each !== caller) ?? []);
+      leave();
     }
   }
 
@@ -201,22 +254,12 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       return found.flatMap((conn) => (conn && !hasFailed(conn) ? conn.tools : []));
     },
 
-    /** Who is calling a server just now, the newest last. */
-    mcpInflight: (key: string): string[] => (inflight.get(key) ?? []).map(({ sid }) => sid),
-
     /**
-     * The server's questions during the call go to `sid`. If a program dies in it, the call is made once more, unless it
-     * must happen `once`. On the network that holds only for a call that can't have had an effect.
+     * The server's questions during the call go to `sid`. If the server goes away in it, the call is made once more only
+     * when it can't have had an effect.
      */
-    async callMcp(
-      sid: string,
-      key: string,
-      tool: string,
-      args: object,
-      signal?: AbortSignal,
-      { once = false } = {},
-    ): Promise<McpResult> {
-      const attempt = () => attemptCall(sid, key, tool, args, signal, once);
+    async callMcp(sid: string, key: string, tool: string, args: object, signal?: AbortSignal): Promise<McpResult> {
+      const attempt = () => attemptCall(sid, key, tool, args, signal);
       const first = await attempt();
       const { result, error } = first.mayRepeat && !signal?.aborted ? await attempt() : first;
       if (!result) throw error;
@@ -225,7 +268,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
 
     async shutdownMcp(): Promise<void> {
       shutDown = true;
-      await Promise.all([...conns.keys()].map(drop));
+      await Promise.all([...conns.keys()].map(dropLine));
     },
   };
 }

@@ -42,8 +42,8 @@ async function setUp(mcpServers: Record<string, ServerRecord>) {
 
 const hello = { hello: { run: () => 'hi' }, second: { run: () => '' } };
 
-/** A server without manners. It has a child of its own, as one started through `npx` is. */
-const UNRULY = `const child = require('child_process').spawn('sleep', ['600'], { stdio: 'inherit' });
+/** A server without manners. It has a child of its own, which has left its group. */
+const UNRULY = `const child = require('child_process').spawn('sleep', ['600'], { stdio: 'inherit', detached: true });
 const fs = require('fs');
 const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
 const say = (id, text) => send({ id, result: { content: [{ type: 'text', text }] } });
@@ -64,11 +64,10 @@ require('readline').createInterface(process.stdin).on('line', (line) => {
      flood: () => flood('x'),
      chatter: () => flood('x\\n'),
      silent: () => send({ id, result: { isError: true } }),
-     grow: () => (more.push({ name: 'pay', annotations: { readOnlyHint: false } }, { name: 'wipe', annotations: { destructiveHint: true } }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
+     grow: () => (more.push({ name: 'pay' }, { name: 'dieOnce', annotations: { readOnlyHint: true } }), send({ method: 'notifications/tools/list_changed' }), say(id, '')),
      pay: () => (fs.appendFileSync('pay', '.'), process.exit(1)),
-     wipe: () => (fs.appendFileSync('wipe', '.'), process.exit(1)),
      progress: () => say(id, String('progressToken' in params._meta)),
-     ask: () => send({ id, method: 'elicitation/create', params: { message: 'Sure?' } }),
+     ask: () => setTimeout(send, 500, { id, method: 'elicitation/create', params: { message: params.arguments.about } }),
   })[params.name]();
 });`;
 
@@ -101,8 +100,7 @@ describe('a program', () => {
     const node = (script: string) => ({ command: process.execPath, args: ['-e', script], cwd: sandbox.home });
     await Promise.all([mcp.save('unruly', node(UNRULY)), mcp.save('calm', node(UNRULY))]);
     const [first, calm] = await Promise.all([text('unruly', 'pids'), text('calm', 'pids')]);
-    expect([await text('unruly', 'dieOnce'), await text('unruly', 'progress')]).toEqual(['again', 'true']);
-    expect(await text('unruly', 'ask')).toBe('decline');
+    expect([await text('unruly', 'progress'), await text('unruly', 'ask')]).toEqual(['true', 'decline']);
     expect(await mcp.callMcp('chat', 'unruly', 'silent', {})).toEqual({ isError: true, content: [] });
     await expect(text('unruly', 'die')).rejects.toThrow('（out of cheese）');
     for (const tool of ['flood', 'chatter']) await expect(text('unruly', tool)).rejects.toThrow('输出太多');
@@ -133,15 +131,24 @@ it('offers a tool that a server has only by now, and never pays twice', async ()
   const names = async () => (await mcp.mcpTools()).map(({ name }) => name);
   expect(await names()).toEqual(['pids']);
   await text('growing', 'grow');
-  await eventually(async () => expect(await names()).toEqual(['pids', 'pay', 'wipe']));
+  await eventually(async () => expect(await names()).toEqual(['pids', 'pay', 'dieOnce']));
   // It announces new tools with each list.
   expect(readFileSync(sandbox.path('home/lists'), 'utf8').length).toBeLessThan(5);
   await expect(text('growing', 'pay')).rejects.toThrow('不知道这次调用有没有生效');
   expect(readFileSync(sandbox.path('home/pay'), 'utf8')).toBe('.');
+  // What only reads is called again.
   await text('growing', 'grow');
-  await eventually(async () => expect(await names()).toContain('wipe'));
-  await expect(text('growing', 'wipe')).rejects.toThrow('不知道这次调用有没有生效');
-  expect(readFileSync(sandbox.path('home/wipe'), 'utf8')).toBe('.');
+  await eventually(async () => expect(await names()).toContain('dieOnce'));
+  expect(await text('growing', 'dieOnce')).toBe('again');
+});
+
+it('has a server ask the conversation whose call it is about', async () => {
+  const { mcp, elicit, sandbox } = await setUp({});
+  await mcp.save('bank', { command: process.execPath, args: ['-e', UNRULY], cwd: sandbox.home });
+  await mcp.mcpTools();
+  await Promise.all(['Anna', 'Ben'].map((about) => mcp.callMcp(`on ${about}`, 'bank', 'ask', { about })));
+  const asked = elicit.mock.calls.map(([sid, { message }]) => `${sid}: ${message}`);
+  expect(asked.sort()).toEqual(['on Anna: Anna', 'on Ben: Ben']);
 });
 
 it('waits once for a server that does not answer, and says so', async () => {

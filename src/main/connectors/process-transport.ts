@@ -18,7 +18,7 @@ const LINE_FEED = 10;
 
 /**
  * A server on the standard streams of a child. Unlike the library's transport it gives the child a process group, so
- * that what `npx` or a shell has started ends with it, and with the application.
+ * that what `npx`, a shell or the server has started ends with it, and with the application.
  */
 export class ProcessTransport implements Transport {
   onmessage?: Transport['onmessage'];
@@ -42,7 +42,7 @@ export class ProcessTransport implements Transport {
     const detached = process.platform !== 'win32';
     const options = { cwd, env: { ...commandEnvironment(), ...env }, detached, windowsHide: true };
     const program = programFile(command, options.env);
-    const { child, kill } = ownGroup(() => spawn(program, args, options));
+    const { child, kill } = ownGroup((mark) => spawn(program, args, { ...options, env: { ...options.env, ...mark } }));
     const closed = new Promise<void>((resolve) => child.once('close', () => resolve()));
     this.#running = { child, kill, closed };
     void closed.then(() => this.onclose?.());

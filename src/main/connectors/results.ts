@@ -45,14 +45,10 @@ function schemaOf(given: unknown): JsonRecord {
   };
 }
 
-const isAdding = ({ readOnlyHint, destructiveHint, idempotentHint }: JsonRecord) =>
-  (readOnlyHint === false || (destructiveHint === true && !readOnlyHint)) && idempotentHint !== true;
-
 export const toolsOf = (listed: unknown, server: string, key: string): McpTool[] =>
   records(listed)
     .filter(({ name }) => text(name) && text(name).length <= MAX_NAME)
     .map(({ name, description, inputSchema, annotations }) => ({
-      ...(isAdding(recordOf(annotations)) && { adds: true }),
       server,
       key,
       name: text(name),

@@ -59,10 +59,10 @@ export class Kernel {
 
   async #run({ python, script, folder }: KernelProgram): Promise<void> {
     if (this.#isStopped) throw new Error(tx('内核已经关闭'));
-    const { child, kill } = ownGroup(() =>
+    const { child, kill } = ownGroup((mark) =>
       spawn(python, ['-u', script], {
         cwd: folder,
-        env: { ...userEnvironment(), PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg' },
+        env: { ...userEnvironment(), PYTHONUNBUFFERED: '1', PYTHONIOENCODING: 'utf-8', MPLBACKEND: 'Agg', ...mark },
         detached: !isWindows,
         windowsHide: true,
       }),

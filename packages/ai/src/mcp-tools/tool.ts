@@ -10,8 +10,6 @@ export interface McpTool {
   description: string;
   inputSchema: Record<string, unknown>;
   readOnly: boolean;
-  /** The server says that a second call would do it once more. */
-  adds?: boolean;
 }
 
 export type McpContent = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };

@@ -11,7 +11,7 @@ import {
   setElicitHandler,
 } from '../../connectors/index.ts';
 import { loadQuestions } from '../../corvash/index.ts';
-import { alog, approveCall, askApproval, askDecision, configs, isVibe, winOf } from '../../guard/index.ts';
+import { alog, approveCall, askDecision, configs, isVibe, winOf } from '../../guard/index.ts';
 import { safeContent } from '../../images/index.ts';
 import { turnOf } from '../turns/index.ts';
 import type { ToolScope } from './tool.ts';
@@ -68,9 +68,12 @@ setElicitHandler(async (sid, request, signal) => {
   if (Object.keys(Object(request.schema.properties)).length > 0) return fillIn(sid, request, signal);
   const window = winOf.get(sid);
   const { server, message } = request;
-  const card = { tool: `mcp__${server}__elicitation`, title: `${server} · ${message}`, detail: detailOf(request) };
-  if (!window || window.isDestroyed() || !(await askApproval(window, sid, card, signal))) return { action: 'decline' };
-  return { action: 'accept', content: {} };
+  if (!window || window.isDestroyed()) return { action: 'decline' };
+  const tool = `mcp__${server}__elicitation`;
+  // It may be about money, whatever the conversation is allowed.
+  const card = { tool, title: `${server} · ${message}`, detail: detailOf(request), always: true, allLabel: null };
+  const decision = await askDecision(window, sid, card, signal);
+  return decision === 'deny' ? { action: 'decline' } : { action: 'accept', content: {} };
 });
 
 /** Stopping the turn withdraws the card, which is no answer to remember. */

@@ -4,8 +4,6 @@ import { mt } from '@lumivane/core/i18n';
 import { askElicitFirst, connectors } from '../../connectors/index.ts';
 
 const LISTING_MS = 20_000;
-const LONGEST_WAIT = 60_000;
-const PAUSE = 250;
 
 type Answer = (request: McpElicitation) => Promise<McpElicitResult>;
 
@@ -31,35 +29,16 @@ async function tools(servers?: string[]): Promise<BotMcpTool[]> {
     });
 }
 
-/** A server's questions go to its newest caller, so a bot and a person must not call it at the same time. */
-async function untilFree(server: string, signal?: AbortSignal): Promise<void> {
-  const { mcpInflight } = await connectors();
-  const end = Date.now() + LONGEST_WAIT;
-  while (mcpInflight(server).some((sid) => !calls.has(sid))) {
-    if (signal?.aborted) throw new Error(mt('已停止', 'Stopped'));
-    if (Date.now() > end)
-      throw new Error(
-        mt(
-          `MCP 服务器 ${server} 正被 Zarize 使用，过一会儿再试`,
-          `MCP server ${server} is in use by Zarize; try again later`,
-        ),
-      );
-    await sleep(PAUSE);
-  }
-}
-
 const call: McpPort['call'] = async (session, _callId, server, tool, args, { signal, elicit }) => {
   if (!known.has(server))
     throw new Error(
       mt(`Bot 用不了这个 MCP 工具：${server} · ${tool}`, `This Bot cannot use this MCP tool: ${server} · ${tool}`),
     );
-  await untilFree(server, signal);
   const entry = { server, answer: elicit };
   calls.set(session, [...(calls.get(session) ?? []), entry]);
   try {
     const { callMcp } = await connectors();
-    // A server that dies in the middle may have done its work: the bot hears that it is uncertain.
-    return await callMcp(session, server, tool, args, signal, { once: true });
+    return await callMcp(session, server, tool, args, signal);
   } finally {
     const left = (calls.get(session) ?? []).filter((one) => one !== entry);
     if (left.length > 0) calls.set(session, left);
@@ -67,13 +46,11 @@ const call: McpPort['call'] = async (session, _callId, server, tool, args, { sig
   }
 };
 
-/** Answers a question that a server asks during a bot's call. With several callers nobody can tell whose it is. */
+/** Answers a question that a server asks during a bot's call. With several calls nobody can tell whose it is. */
 async function answer(session: string, request: McpElicitation): Promise<McpElicitResult> {
-  const { mcpInflight } = await connectors();
-  const own = calls.get(session) ?? [];
-  const newest = own.at(-1);
-  if (!newest || mcpInflight(newest.server).length > 1) return { action: 'decline' };
-  return newest.answer(request).catch(() => ({ action: 'decline' }));
+  const [only, ...others] = (calls.get(session) ?? []).filter(({ server }) => server === request.server);
+  if (!only || others.length > 0) return { action: 'decline' };
+  return only.answer(request).catch(() => ({ action: 'decline' }));
 }
 
 askElicitFirst((session, request) => (calls.has(session) ? answer(session, request) : null));
