@@ -3,12 +3,14 @@ import { composeChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
+import { isRestricted } from '../remote/index.ts';
 import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
 const conversations = () => (loading ??= import('./conversations/index.ts'));
 
+const guard = () => import('../guard/index.ts');
 const settling = () => import('./settled-folder/index.ts');
 
 async function withEngine(sid: string) {
@@ -21,10 +23,12 @@ async function withEngine(sid: string) {
 const configured = new Map<string, Promise<void>>();
 
 export function registerTurnRequests(): void {
-  handle('agent:prompt', async ({ window }, sid, text, images, options) => {
+  handle('agent:prompt', async (sender, sid, text, images, options) => {
+    const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
     // A command that comes again after a reconnect may find its own turn still running.
     const turn = options?.cid && turnOf(sid) ? undefined : beginTurn(sid, window);
+    const restricted = isRestricted(sender);
     if (turn) clearLeaseStop(sid);
     try {
       // The page sends both at once.
@@ -32,6 +36,7 @@ export function registerTurnRequests(): void {
       const loaded = await withEngine(sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
+      (await guard()).judgeMessage(sid, options?.turn, { restricted, auto: options?.auto });
       await (await settling()).settleFolder(turn, text);
       await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} });
       turn.finish();
@@ -48,17 +53,19 @@ export function registerTurnRequests(): void {
     returnLease(sid);
     corvashIfLoaded()?.corvashAbort(sid);
   });
-  handle('agent:steer', async (_, sid, id, text, images, mode, options) =>
-    (await withEngine(sid)).steer(sid, {
+  handle('agent:steer', async (sender, sid, id, text, images, mode, options) => {
+    const restricted = isRestricted(sender);
+    (await guard()).judgeMessage(sid, id, { restricted, auto: options?.auto, into: true });
+    return (await withEngine(sid)).steer(sid, {
       id,
       text,
       images: images ?? [],
       mode: mode === 'followUp' ? mode : 'steer',
       auto: options?.auto,
-    }),
-  );
+    });
+  });
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
-  handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
+  handle('agent:isOwnLevel', async (_, sid, level) => (await guard()).isOwnLevel(sid, level));
   handle('agent:configure', (_, sid, config) => {
     const isRunning = turnOf(sid) !== undefined;
     const done = conversations().then(async ({ configure }) =>

@@ -7,6 +7,7 @@ import { LOCAL_DEVICE, sessionKey } from '@lumivane/core/bots';
 import { getFolder } from '@lumivane/runtime';
 import { desktopConversations, endDesktop } from '../desktop/index.ts';
 import { broadcastChanged, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
+import { mayApprove } from '../remote/index.ts';
 import { makeFolder, saveFile } from '../save/index.ts';
 import { syncSoon } from '../sync/index.ts';
 import { realWindows } from '../window-list/index.ts';
@@ -125,6 +126,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     ports,
     ...(isIsolated() && { safeCrashes: numberFrom('KQ_BOT_SAFE_AFTER') ?? Number.POSITIVE_INFINITY }),
     ...(pushMs !== undefined && { pushMs }),
+    isRestricted: (device) => device.startsWith('remote:') && !mayApprove(device.slice('remote:'.length)),
     workspace: defaultWorkspace,
     workspaceOk: (path, { root }) => workspaceOk(path, root),
     extraReadOk: (path, { root }) => extraReadOk(path, root),

@@ -131,7 +131,9 @@ export async function connect(setup: ConnectSetup): Promise<Connection | Failure
       return { error: tx('需要登录：到 设置 → 工作区与工具 里点「登录」'), needsAuth: true };
     }
     if (def.url && !flooded && !signal.aborted && (closed || isUnreachable(error))) {
-      return { error: tx('{url} 没有响应（对方的服务没在运行？）', { url: def.url }), needsAuth: false };
+      // Its query may hold a key.
+      const url = def.url.replace(/[?#].*$/s, '');
+      return { error: tx('{url} 没有响应（对方的服务没在运行？）', { url }), needsAuth: false };
     }
     const tail = child?.stderrTail.trim().split(/\r?\n/).slice(-3).join(' / ');
     const cause = flooded || child?.flooded ? tx('服务器的输出太多，已把它停掉') : message.slice(0, 1000);

@@ -14,14 +14,21 @@ import { remoteApproves, remoteBrowsed, remoteOperator } from '../remote/index.t
 const CHATS = '.vibe/.ai/chats';
 
 async function connect() {
-  const [hub, { createRemoteKvrTurns }, { createPhoneRelay }, { checkWorkspace }, { knownRemoteProject }] =
-    await Promise.all([
-      loadCorvash(),
-      import('./turns.ts'),
-      import('./relay.ts'),
-      import('./workspace.ts'),
-      import('./projects.ts'),
-    ]);
+  const [
+    hub,
+    { relayRestricted },
+    { createRemoteKvrTurns },
+    { createPhoneRelay },
+    { checkWorkspace },
+    { knownRemoteProject },
+  ] = await Promise.all([
+    loadCorvash(),
+    import('../guard/index.ts'),
+    import('./turns.ts'),
+    import('./relay.ts'),
+    import('./workspace.ts'),
+    import('./projects.ts'),
+  ]);
   const { isProjectRoot, choiceShape, validateKvrChoice, remoteKvrChoices } = hub;
   const places = { known: kvrLedger().projects, browsed: remoteBrowsed, projectsRoot };
   return createRemoteKvrTurns<AppWindow>({
@@ -33,7 +40,7 @@ async function connect() {
     choose: async (choice, stored) => validateKvrChoice(choice, await remoteKvrChoices(choice.shell), stored),
     window: (sid) => execWindow(hub.corvashOwnerWindow(sid)),
     busy: (sid) => hub.corvashBusy(sid) || turnOf(sid) !== undefined,
-    ...createPhoneRelay(cliTurn, remoteApproves),
+    ...createPhoneRelay(cliTurn, remoteApproves, relayRestricted),
   });
 }
 

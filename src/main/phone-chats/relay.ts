@@ -16,11 +16,16 @@ const requestOf = (id: string, project: string, prompt: string, receipt: string)
 });
 
 /** Hands what phones send to a window, which does it as if it were typed there. */
-export function createPhoneRelay(run: typeof cliTurn, approves: (device: string) => boolean) {
+export function createPhoneRelay(
+  run: typeof cliTurn,
+  approves: (device: string) => boolean,
+  relayRestricted: (receipt: string) => void,
+) {
   return {
     /** Resolves when the window has stored the message, while its turn goes on, or has applied the settings. */
     start(window: Window, { device, text, receipt, target }: Submission): Promise<void> {
       const { id, project, shell, session, harness, firstPerm, perm, steer, settingsOnly } = target;
+      if (!approves(device)) relayRestricted(receipt);
       const request: CliTurnRequest = {
         ...requestOf(id, project, text, receipt),
         expectedShell: shell,

@@ -10,7 +10,7 @@ const PRO_EXTENSIONS: [id: string, on: boolean, desc: () => string][] = [
   ['plan-mode', true, () => tx('只读探索、先出计划（/plan）')],
   ['subagent', true, () => tx('把任务派给独立上下文的子 agent')],
   ['todo', true, () => tx('待办清单工具')],
-  ['permission-gate', true, () => tx('危险命令前确认')],
+  ['permission-gate', false, () => tx('危险命令前确认')],
   ['protected-paths', true, () => tx('不让写 .env、.git、node_modules')],
   ['confirm-destructive', true, () => tx('清空、切换、分叉会话前确认')],
   ['dirty-repo-guard', false, () => tx('git 有未提交改动时不切换会话')],

@@ -1,6 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { getFolder, onApp, openOutside, type RequestHandler, replaceWindowList, wrapHandlers } from '@lumivane/runtime';
+import { permAllows } from '@lumivane/core/device-rights';
+import {
+  getFolder,
+  onApp,
+  openOutside,
+  type RequestHandler,
+  replaceWindowList,
+  type Sender,
+  wrapHandlers,
+} from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
 import type { RemoteService } from './service.ts';
@@ -70,6 +79,14 @@ export function remoteOperator(page: number): () => string | null {
   const device = virtualDevice(page);
   return () => (device && service?.mayOperate(device) ? device : null);
 }
+/** Whether a request comes from a phone that may not approve, or no longer may do anything. */
+export function isRestricted({ page, window }: Sender): boolean {
+  const device = window?.role === 'phone' && virtualDevice(page);
+  return device !== false && !mayApprove(device);
+}
+/** Whether a paired device may allow what agents and bots ask about. */
+export const mayApprove = (device: string | null): boolean =>
+  remoteDevices().some(({ id, perm }) => id === device && permAllows(perm, 'approve'));
 /** Whether a device may answer the tool cards of outside shells. */
 export const remoteApproves = (device: string): boolean =>
   remoteDevices().some(({ id, perm, kvrApprove }) => id === device && perm === 'approve' && kvrApprove);

@@ -101,6 +101,10 @@ export interface BotRun {
   /** Who began the chain of runs. */
   origin: string;
   unattended: boolean;
+  /** It has words of a device that may not approve, so whatever else the owner allows, it asks. */
+  restricted?: true;
+  /** The ledger holds acts of this run. Where it tells of none, it was lost. */
+  recorded?: true;
   status: RunStatus;
   taint: TaintEntry[];
   ownerSaid: string[];

@@ -1,9 +1,8 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { onOneLine } from '@lumivane/ai/desktop';
-import { normalizePerm } from '@lumivane/ai/guard';
 import { phoneLevel } from '@lumivane/ai/phone';
 import type { AppWindow } from '@lumivane/runtime';
-import { askDecision, askQuestion, configs, permGuard } from '../../guard/index.ts';
+import { askDecision, askQuestion, levelOf, permGuard } from '../../guard/index.ts';
 import { aiComplete } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { turnOf } from '../turns/index.ts';
@@ -22,14 +21,13 @@ interface PhoneScope {
 
 /** The tools that operate the connected phone; none without one. Its cards show on this computer. */
 export function phoneTools({ window, sid, root, asker, seesImages }: PhoneScope): AgentTool[] {
-  const perm = () => configs.get(sid)?.perm;
   const titled = (title: string) => onOneLine(asker ? `${asker.label} · ${title}` : title);
   return phones.tools({
     sid,
     ...(asker?.id && { lane: laneOf(sid, asker.id) }),
     denied: (call) => permGuard.denied(sid, call, root() || undefined),
-    bypass: () => normalizePerm(perm()) === 'bypass',
-    level: () => phoneLevel(perm()),
+    bypass: () => levelOf(sid) === 'bypass',
+    level: () => phoneLevel(levelOf(sid)),
     canSee: () => seesImages?.() ?? true,
     // Nobody passes the user's words on to the others.
     steerable: !asker?.run && !asker?.background,

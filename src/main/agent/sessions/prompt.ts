@@ -5,7 +5,7 @@ import { runMetrics, withSubs } from '@lumivane/ai/metrics';
 import { errorText, relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
 import { type Loop, type LoopSetup, wireSessionId } from '@lumivane/ai/turn';
 import { tx } from '@lumivane/core/i18n';
-import { alog, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
+import { alog, asInTurn, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { watchProject } from '../../project-files/index.ts';
@@ -70,7 +70,7 @@ async function run(turn: Turn, loop: Loop, messages: UserMessage[], begun: () =>
   try {
     for (const begin of whileRunning) running.defer(begin(turn) ?? (() => {}));
     turn.signal.addEventListener('abort', loop.stop);
-    const ended = loop.run(...messages);
+    const ended = asInTurn(turn.sid, () => loop.run(...messages));
     begun();
     await ended;
     sendMetrics(turn, loop, messages[0]!.timestamp);

@@ -1,6 +1,5 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { DESKTOP_TOOL_DECLS } from '@lumivane/ai/desktop';
-import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS, RELATION_TOOL_NAMES, SOURCE_TOOL_NAMES } from '@lumivane/ai/library-tools';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import { PHONE_AGENT, PHONE_TOOL_DECLS } from '@lumivane/ai/phone';
@@ -9,7 +8,7 @@ import { readingToolDefs } from '@lumivane/ai/reading-tools';
 import { BUILTIN_AGENTS, taskDecls } from '@lumivane/ai/subagents';
 import { tieredView } from '@lumivane/ai/tiered';
 import { widgetAgentTools, widgetDecls } from '@lumivane/ai/widget-tools';
-import { configs, permGuard } from '../../guard/index.ts';
+import { configs, levelOf, permGuard } from '../../guard/index.ts';
 import { appTools } from '../app-tools/index.ts';
 import { browserTools } from '../browser/index.ts';
 import { desktopTools } from '../desktop/index.ts';
@@ -61,7 +60,7 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
         window,
         sid,
         (operation, args, signal) => runInRenderer(window, sid, operation, args, signal),
-        () => normalizePerm(configs.get(sid)?.perm) === 'bypass',
+        () => levelOf(sid) === 'bypass',
       ),
     size: BROWSER_TOOL_DECLS,
   },
@@ -69,7 +68,7 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
     make: ({ window, sid, root }) =>
       desktopTools(window, sid, {
         denied: (call) => permGuard.denied(sid, call, root() || undefined),
-        bypass: () => normalizePerm(configs.get(sid)?.perm) === 'bypass',
+        bypass: () => levelOf(sid) === 'bypass',
       }),
     size: DESKTOP_TOOL_DECLS,
   },

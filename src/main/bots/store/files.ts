@@ -99,7 +99,7 @@ export async function inFolder(file: string, write: () => Promise<void>): Promis
 }
 
 /** A crash may have torn a line. */
-function rowIn<Row extends object>(line: string): Row | undefined {
+export function rowIn<Row extends object>(line: string): Row | undefined {
   try {
     const row: unknown = JSON.parse(line);
     return typeof row === 'object' && row !== null && !Array.isArray(row) ? (row as Row) : undefined;

@@ -242,6 +242,8 @@ it('removes old months, but none that an open run may still ask about', async ()
   await store.runs.put({ run: { ...run('r1', 'paused').run, startedAt: old } });
   await store.effects.append(effect('r2', Date.now()));
   expect(await store.effects.list({ runId: 'r1' })).toHaveLength(1);
+  put(at('bots', 'vaults', library.key, 'effects', '2020-03.jsonl'), '{"k":"intent","runId":"r3","ca');
+  await expect(store.effects.list({ runId: 'r3' })).rejects.toThrow('unreadable line');
   await store.runs.remove('r1');
   await createBotStore(at('bots')).vault(library).effects.append(effect('r2', Date.now()));
   expect(months()).toBe(1);

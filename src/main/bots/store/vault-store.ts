@@ -20,7 +20,9 @@ import {
   readRecord,
   readRows,
   readRowsBack,
+  readText,
   removeFile,
+  rowIn,
   safe,
   updateJson,
   writeFile,
@@ -51,6 +53,18 @@ const MOST_LATE = 20;
 const inOrder = (lines: BotEvent[]) => lines.sort((a, b) => a.seq - b.seq);
 
 const WATCH_PAUSE = 300;
+
+/** Rejects when a line can't be read that names the run, or that names none and stands among the run's. */
+async function effectsOf(runId: string, file: string): Promise<EffectRecord[]> {
+  const own: EffectRecord[] = [];
+  for (const line of ((await readText(file)) ?? '').split('\n')) {
+    const row = rowIn<EffectRecord>(line);
+    if (row?.runId === runId) own.push(row);
+    else if (!row && line && (line.includes(runId) || (own.length > 0 && !line.includes('"runId":"'))))
+      throw new Error(`unreadable line in ${file}`);
+  }
+  return own;
+}
 
 /**
  * The bots' state of one library: what lets them act lies on this computer, outside the library, and their conversations
@@ -221,10 +235,10 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       },
       async list({ runId, since } = {}) {
         const months = await monthsIn(effects, since);
+        if (runId)
+          return (await Promise.all(months.map((month) => effectsOf(runId, monthFile(effects, month))))).flat();
         const records = await Promise.all(months.map((month) => readRows<EffectRecord>(monthFile(effects, month))));
-        return records
-          .flat()
-          .filter((one) => (since === undefined || one.at >= since) && (!runId || one.runId === runId));
+        return records.flat().filter((one) => since === undefined || one.at >= since);
       },
     },
     audit: createAudit(file('audit'), monthly(file('audit'))),

@@ -1,6 +1,6 @@
 // The permission guard, cards and run log of all conversations, as the hub uses them.
 import { appToolsForBots } from '@lumivane/ai/library-tools';
-import { alog, askGate, askQuestion, configs, disk, isChosenFolder, permGuard } from '../../guard/index.ts';
+import { alog, askGate, askQuestion, configs, disk, isChosenFolder, levelOf, permGuard } from '../../guard/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
 import { mirrorLog } from '../diag/index.ts';
 import { unqualifiedTool } from '../mcp-name/index.ts';
@@ -22,7 +22,7 @@ export const check: KvDeps['check'] = async (sid, call, ...card) => {
   await permGuard.check(sid, { ...call, alias: unqualifiedTool(call.tool) }, ...card);
 };
 
-export const getPerm: KvDeps['getPerm'] = (sid) => (delegatedReadOnly(sid) ? 'plan' : configs.get(sid)?.perm);
+export const getPerm: KvDeps['getPerm'] = (sid) => (delegatedReadOnly(sid) ? 'plan' : levelOf(sid));
 
 export const setPerm: KvDeps['setPerm'] = (sid, perm) =>
   configs.patch(sid, { perm: delegatedReadOnly(sid) ? 'plan' : perm });

@@ -16,6 +16,8 @@ interface CardPorts {
   phones(): NonNullable<CardWindow>[];
   /** Why no phone may allow a card that waits, if so. */
   computerOnly?(id: number): string | undefined;
+  /** Whether what the user has allowed for the whole conversation doesn't count just now. */
+  isDistrusted?(sid: string): boolean;
   /** Calls back when the window closes, and gives what ends that. */
   onGone(window: NonNullable<CardWindow>, gone: () => void): () => void;
   /** Closes the card in every window. */
@@ -46,6 +48,7 @@ export function createCards(ports: CardPorts) {
   const { show, libraryWindows, phones, onGone, settled, trustChanged } = ports;
   const waiting = new Map<number, Waiting>();
   const trusted = new Set<string>();
+  const isTrusted = (sid: string) => trusted.has(sid) && !ports.isDistrusted?.(sid);
   /** What became of the latest cards. */
   const decisions = new Map<number, Decision>();
   let lastId = 0;
@@ -111,13 +114,13 @@ export function createCards(ports: CardPorts) {
     /** True without a card once the user has allowed the rest of the conversation. */
     async askApproval(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<boolean> {
       if (signal?.aborted) return false;
-      return trusted.has(sid) || (await askTrusting(window, sid, card, signal)) !== 'deny';
+      return isTrusted(sid) || (await askTrusting(window, sid, card, signal)) !== 'deny';
     },
 
     /** The permission guard's card. */
     async askGate(window: CardWindow, sid: string, gate: PermCard, signal?: AbortSignal): Promise<Decision> {
       const { tool, title, detail, note, rule, worker, hard } = gate;
-      if (trusted.has(sid) && !hard && !signal?.aborted) return 'allow';
+      if (isTrusted(sid) && !hard && !signal?.aborted) return 'allow';
       const card = { tool, title, detail, note, rule, worker, always: true, ...(hard && { allLabel: null }) };
       return askTrusting(window, sid, card, signal);
     },

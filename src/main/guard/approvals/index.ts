@@ -11,11 +11,18 @@ export function judgeCardsForPhones(judge: typeof computerOnly): void {
   computerOnly = judge;
 }
 
+let isDistrusted = (_sid: string): boolean => false;
+/** Says in which conversations "allow everything" doesn't count just now. */
+export function distrustBy(test: typeof isDistrusted): void {
+  isDistrusted = test;
+}
+
 const cards = createCards({
   show: (window, sid, id, card) => sendTo(window, 'agent:approve', sid, id, card),
   libraryWindows: realWindows,
   phones: () => openWindows().filter(({ role }) => role === 'phone'),
   computerOnly: (id) => computerOnly(id),
+  isDistrusted: (sid) => isDistrusted(sid),
   // The hub withdraws its own card of that window at the same moment, and asks anew.
   onGone: (window, gone) => window.on('closed', () => queueMicrotask(gone)),
   settled: (id, decision) => broadcast('agent:approval-done', id, decision),

@@ -1,19 +1,24 @@
 import { normalizePerm } from '@lumivane/ai/guard';
 import { createSessionConfigs, isBareMode } from '@lumivane/ai/plan';
 import type { LoopOptions } from '@lumivane/ai/turn';
+import type { PermMode } from '@lumivane/core/channels';
 import { type AppWindow, isPackaged } from '@lumivane/runtime';
 import { workspaceRoot } from '../../workspace/index.ts';
 import { forgetTrust } from '../approvals/index.ts';
 import { rememberLevel } from './levels.ts';
+import { forgetRestricted, isRestricted } from './restricted.ts';
 
 const stored = createSessionConfigs({ workspace: workspaceRoot });
 
 /** Whoever chooses another level no longer allows everything, as a card's answer did. */
 function write(sid: string, save: () => void): void {
   const level = () => normalizePerm(stored.get(sid)?.perm);
-  const before = level();
+  const [before, isFirst] = [level(), !stored.get(sid)?.perm];
   save();
-  if (level() !== before) forgetTrust(sid);
+  if (level() !== before) {
+    forgetTrust(sid);
+    if (!isFirst) forgetRestricted(sid);
+  }
   rememberLevel(sid, level());
 }
 
@@ -23,6 +28,12 @@ export const configs: typeof stored = {
   set: (sid, config) => write(sid, () => stored.set(sid, config)),
   patch: (sid, change) => write(sid, () => stored.patch(sid, change)),
 };
+
+/** The level by which a conversation's calls are judged at this moment. */
+export function levelOf(sid: string): PermMode {
+  const level = normalizePerm(configs.get(sid)?.perm);
+  return level !== 'plan' && isRestricted(sid) ? 'manual' : level;
+}
 
 /** The window in which each conversation's last turn started. It may have closed since. */
 export const winOf = new Map<string, AppWindow>();

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { createPermGuard, libraryGuard, normalizePerm, type PermCard } from '@lumivane/ai/guard';
+import { createPermGuard, libraryGuard, type PermCard } from '@lumivane/ai/guard';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { usageOf } from '@lumivane/ai/metrics';
 import { isVibeSid } from '@lumivane/ai/plan';
@@ -10,7 +10,7 @@ import { aiModels, isSubscription, pickModel } from '../../models/index.ts';
 import { realWindows } from '../../window-list/index.ts';
 import { askGate, changePermRule, permRules } from '../approvals/index.ts';
 import { alog } from '../log/index.ts';
-import { configs, winOf } from './conversations.ts';
+import { configs, levelOf, winOf } from './conversations.ts';
 import { disk } from './disk.ts';
 
 /** A review that takes longer than the user would is given up, and the user is asked. */
@@ -57,7 +57,7 @@ export const permGuard = createPermGuard({
     const config = configs.get(sid);
     const root = config?.root || undefined;
     return {
-      mode: normalizePerm(config?.perm),
+      mode: levelOf(sid),
       root,
       guarded: root && !isVibeSid(sid) ? libraryGuard(root) : undefined,
     };

@@ -1,5 +1,6 @@
 import type { McpRow, ServerRecord } from '@lumivane/core/channels';
 import { type DevicePerm, permAllows } from '@lumivane/core/device-rights';
+import { tx } from '@lumivane/core/i18n';
 
 const blank = (record: Record<string, string> = {}): Record<string, string> =>
   Object.fromEntries(Object.keys(record).map((name) => [name, '']));
@@ -26,6 +27,8 @@ export function veil(channel: string, result: unknown, perm: DevicePerm): unknow
   if (channel !== 'mcp:list') return result;
   return (result as McpRow[]).map((row) => ({
     ...row,
+    // It may repeat the address, or what the program says of its arguments.
+    ...(row.error && { error: tx('连接失败，原因请在电脑上看') }),
     command: /^https?:/.test(row.command) ? plainAddress(row.command) : (row.command.split(/\s/, 1)[0] ?? ''),
   }));
 }

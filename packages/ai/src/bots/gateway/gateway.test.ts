@@ -16,6 +16,7 @@ interface Situation {
   judge?: JudgeVerdict['decision'];
   denied?: string[];
   grants?: string[];
+  restricted?: true;
 }
 
 type Call = [tool: string, args: Record<string, unknown>, binding: ToolBinding];
@@ -38,6 +39,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     denied = [],
     grants = [],
     origin = 'owner',
+    restricted,
   } = situation;
   const context: ClassifyContext = {
     caps: { confineWrites: false, blockNetwork: false },
@@ -70,6 +72,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     taint,
     denied,
     ownerSaid: [said],
+    restricted,
   };
   return gateway(
     { callId: 't1', tool, args, action, sub: false },
@@ -105,6 +108,7 @@ it.each<[string, Call, Situation, string]>([
   ['the same where the owner is always asked', remove, { judge: 'pass', perm: 'ask' }, 'ask risk'],
   ['a mail', mail('send'), { judge: 'pass', said: 'Write to eve@x.example' }, 'draft message'],
   ['a mail without confirmation', mail('send'), { perm: 'bypass' }, 'allow bypass'],
+  ['the same for a phone that may not approve', mail('send'), { perm: 'bypass', restricted: true }, 'draft message'],
   ['the same for another bot', mail('send'), { perm: 'bypass', origin: 'handoff' }, 'draft message'],
   ['a page', fetch('https://a.example'), {}, 'allow low'],
   ['a new site after a web page', fetch('https://a.example'), { taint: [web] }, 'ask taint'],

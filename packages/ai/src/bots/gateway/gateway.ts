@@ -73,7 +73,7 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
     if (allowing) return { verdict: 'allow', why: 'rule', ...decided(allowing) };
     if (action.grantKey && grants.grants.includes(action.grantKey)) return { verdict: 'allow', why: 'grant' };
     // Its owner trusts this bot, not every other that may hand something to it.
-    const mode = permissionsOf(config);
+    const mode = run.restricted ? 'ask' : permissionsOf(config);
     const perm = mode === 'bypass' && run.origin === 'handoff' ? 'auto' : mode;
     if (perm === 'bypass') return { verdict: 'allow', why: 'bypass' };
 

@@ -80,6 +80,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
         const { bot, mine, config } = library.bots.get(id) ?? {};
         return bot && mine && config ? { bot, config } : undefined;
       },
+      isRestricted: options.isRestricted,
       ended: (end) => runEnded(library, end),
       toolset,
       usage: (row) => countUsage(host, row),

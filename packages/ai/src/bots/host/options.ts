@@ -47,6 +47,8 @@ export interface HostOptions {
   safeCrashes?: number;
   /** How long a card may stay unseen before phones are told. */
   pushMs?: number;
+  /** Whether a device may only write to the bots, and not approve what they do. */
+  isRestricted?(device: string): boolean;
   /** A new bot's work folder. */
   workspace(name: string): string;
   /** Whether a folder may be a bot's own, or one that it may read. */

@@ -148,7 +148,7 @@ export function createBuilder({ options, records, say }: RunState) {
     const abort = new AbortController();
     const history = [...(checkpoint?.messages ?? []), ...(await records.transcript(run))];
     const known = history.flatMap((message) => toolCallsOf(message).map(({ id }) => id));
-    const recorded = checkpoint ? (await records.ledger(run.id)).callIds : [];
+    const recorded = checkpoint ? (await records.ledger(run)).callIds : [];
     const callIds = new Set([...known, ...recorded]);
     const stream = withUniqueCallIds(models.streamFn, callIds, newId);
     const context: RunContext = {

@@ -55,7 +55,7 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
     const { run, checkpoint } = file;
     if (!checkpoint || !joined) return;
     const isTold = !lacksResults(checkpoint.messages, checkpoint.pendingCallId);
-    await records.saveTranscript(run, meanwhile(file, isTold ? NOTHING_DONE : await records.ledger(run.id)));
+    await records.saveTranscript(run, meanwhile(file, isTold ? NOTHING_DONE : await records.ledger(run)));
     await records.keep(file);
   }
 
@@ -88,7 +88,7 @@ export function createClosing({ options, records, queue, dones, gaps, say, note 
     const transcript = checkpoint && joined ? [] : await records.transcript(run);
     let all = transcript;
     if (checkpoint) {
-      const ledger = lacksResults(checkpoint.messages) ? await records.ledger(run.id) : NOTHING_DONE;
+      const ledger = lacksResults(checkpoint.messages) ? await records.ledger(run) : NOTHING_DONE;
       const waiting = pendingCall(checkpoint.messages, checkpoint.pendingCallId);
       const fate = ledger.fate(waiting?.call.id ?? '');
       const wasCancelled = fate === 'none' && run.status === 'cancelled';

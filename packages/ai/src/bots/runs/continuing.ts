@@ -125,7 +125,7 @@ export const continued =
     if (isEnding(context)) return messages;
 
     await say(run, { t: 'run', status: 'running' });
-    const ledger = await records.ledger(run.id);
+    const ledger = await records.ledger(run);
     const waiting = pendingCall(messages, pendingCallId);
     let result: ToolResultMessage | undefined;
     if (waiting) {

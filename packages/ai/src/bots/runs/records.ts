@@ -76,7 +76,10 @@ export function createRecords(
         return next;
       }),
 
-    ledger: async (runId: RunId) => readLedger(await effects.list({ runId }).catch(() => null)),
+    async ledger({ id: runId, recorded }: BotRun) {
+      const found = await effects.list({ runId }).catch(() => null);
+      return readLedger(recorded && found?.length === 0 ? null : found);
+    },
   };
 }
 

@@ -64,7 +64,7 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
       await engine.closeStored(file, 'failed', 'crash');
       return { run: { ...run, status: 'failed' } };
     }
-    const ledger = await records.ledger(run.id);
+    const ledger = await records.ledger(run);
     await endCalls(file, lines, ledger);
     const doubt = checkpoint && doubtful(file, ledger);
     const next: BotRun = { ...withPause(run, undefined), status: 'interrupted', fence: run.fence + 1 };

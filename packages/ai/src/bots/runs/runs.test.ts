@@ -21,7 +21,11 @@ const config = { botId: 'b_one', model: { provider: 'p', model: 'm' }, permissio
 type Reply = { text: string } | { calls: [name: string, args: object, id?: string][] };
 
 /** A bot whose model gives these replies, with a tool `act` that the gateway decides on. */
-function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => Partial<GatewayDecision> = () => ({})) {
+function createBot(
+  replies: Reply[],
+  decide: (args: Record<string, unknown>) => Partial<GatewayDecision> = () => ({}),
+  disk = createMemoryDisk(),
+) {
   const heard: string[][] = [];
   const acted: unknown[] = [];
   const lines: NewBotLine[] = [];
@@ -49,7 +53,6 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     streamFn: stream,
     isSubscription: () => false,
   } as unknown as BotPorts['models'];
-  const disk = createMemoryDisk();
   const ports = createMemoryPorts({ disk, models });
   const store = createMemoryVault(disk.open(), 'v');
   const card: BotChatCard = {
@@ -72,8 +75,9 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     }) as unknown as AgentTool;
   const said = (text: string, details = {}) => ({ content: [{ type: 'text', text }], details });
   const memory = { text: '' };
-  const act = tool('act', (args) => {
+  const act = tool('act', async (args) => {
     acted.push(args);
+    await one.acting();
     return said('acted');
   });
   const offers = { act: true };
@@ -129,6 +133,7 @@ function createBot(replies: Reply[], decide: (args: Record<string, unknown>) => 
     start,
     answer,
     seen: (_line: NewBotLine): unknown => null,
+    acting: async (): Promise<unknown> => null,
   };
   return one;
 }
@@ -191,6 +196,27 @@ it.each(['conversation', 'intent', 'audit'])('acts only once the %s is on the di
   expect(records.map((record) => (record.k === 'intent' ? 'intent' : record.ok))).toEqual(
     what === 'intent' ? [] : ['intent', false],
   );
+});
+
+it('does nothing a second time when the record of its acts is gone after a crash', async () => {
+  const disk = createMemoryDisk();
+  const ask = () => ({ verdict: 'ask' }) as const;
+  const first = createBot([{ calls: [['act', {}]] }], ask, disk);
+  const { runId, done } = await first.start();
+  await done;
+  const begun = new Promise<void>((resolve) => {
+    first.acting = () => {
+      resolve();
+      return new Promise(() => {});
+    };
+  });
+  await first.answer(runId, 'once');
+  await begun;
+
+  const second = createBot([], ask, disk);
+  second.store.effects.list = async () => [];
+  expect(await second.runs.recover()).toMatchObject([{ card: { kind: 'uncertain', tool: 'act' } }]);
+  expect([await second.runs.resumable(), second.acted]).toEqual([[], []]);
 });
 
 it('tells a bot that has waited overnight which day it is, and what its owner has put right in its memory', async () => {

@@ -62,6 +62,8 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     const now = clock.now();
     const chain = request.chain ?? resumed?.chain;
     const handoff = request.handoff ?? resumed?.handoff;
+    const asker = chain?.from && (await records.get(chain.from.runId))?.run;
+    const restricted = options.isRestricted?.(request.from ?? '') || resumed?.restricted || asker?.restricted;
     return {
       id: `r${newId()}`,
       botId: bot.id,
@@ -71,6 +73,7 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
       ...(resumeOf !== undefined && { resumeOf }),
       origin,
       unattended,
+      ...(restricted && { restricted }),
       status: 'queued',
       taint: runTaint(
         {
@@ -128,7 +131,11 @@ export function createBotRuns(options: BotRunsOptions): BotRuns {
     const message = userMessage(words.text, words.images);
     const key = newId();
     context.told.set(key, message);
-    context.run = { ...context.run, ownerSaid: [...context.run.ownerSaid, words.text].slice(-OWNER_WORDS) };
+    context.run = {
+      ...context.run,
+      ownerSaid: [...context.run.ownerSaid, words.text].slice(-OWNER_WORDS),
+      ...(options.isRestricted?.(words.from ?? '') && { restricted: true }),
+    };
     try {
       await save(context);
       await say(context.run, ownerLine(words), true);

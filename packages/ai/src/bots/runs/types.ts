@@ -171,6 +171,8 @@ export interface BotRunsOptions {
   /** The library's, with its rule book behind the seal. */
   store: VaultStore;
   limits(): BotLimits;
+  /** Whether a message comes from a device that may not approve. */
+  isRestricted?(from: string): boolean;
   /** As they stand now. A stored run of a bot that isn't here can't go on. */
   botOf(bot: BotId): { bot: BotCard; config: BotConfig } | undefined;
   /**

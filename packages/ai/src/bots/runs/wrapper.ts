@@ -211,6 +211,18 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     context.pendingKey = context.facts.get(callId)?.key;
   }
 
+  /** The stored run says that the ledger has acts of it, before the first is carried out. */
+  let begun: Promise<void> | undefined;
+  function begin(): Promise<void> {
+    if (context.run.recorded && !begun) return Promise.resolve();
+    context.run = { ...context.run, recorded: true };
+    begun ??= services.save().catch((error) => {
+      begun = undefined;
+      throw error;
+    });
+    return begun;
+  }
+
   /**
    * Carries an action out between two records of the ledger, so that after a crash nobody has to guess. The conversation
    * is stored before it as well: the model must know of the call by which it acted.
@@ -233,6 +245,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       saved ?? (context.answer?.callId === callId ? undefined : services.save()),
       audited,
     ]);
+    if (written.every(({ status }) => status === 'fulfilled')) written.push(...(await Promise.allSettled([begin()])));
     const failure = written.find(({ status }) => status === 'rejected');
     if (failure?.status === 'rejected') {
       log('bot-ledger', callId, String(failure.reason).slice(0, 200));

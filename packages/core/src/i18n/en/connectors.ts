@@ -21,6 +21,7 @@ export default {
     'It needs a sign-in: click “Sign in” in Settings → Workspace & Tools',
   '{url} 没有响应（对方的服务没在运行？）': '{url} does not respond (is the service running?)',
   '服务器的输出太多，已把它停掉': 'The server wrote too much and was stopped',
+  '连接失败，原因请在电脑上看': 'Could not connect; the computer says why',
   服务器没有按时回答: 'The server did not answer in time',
   连接已断开: 'The connection was closed',
   已取消登录: 'The sign-in was cancelled',

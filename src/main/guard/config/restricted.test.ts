@@ -1,0 +1,47 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+
+beforeEach(() => vi.resetModules());
+
+async function start(data: string) {
+  const runtime = await import('@lumivane/runtime');
+  runtime.setFolder('userData', data);
+  return import('./index.ts');
+}
+
+const SID = '.vibe::chat';
+const own = { restricted: false };
+const phone = { restricted: true };
+
+it('judges what a device that may not approve has begun as at "manual", and all that follows from it', async () => {
+  const data = folderWith({});
+  const { asInTurn, configs, judgeMessage, levelOf, noteRestricted, relayRestricted } = await start(data);
+  const after = (...message: Parameters<typeof judgeMessage>) => {
+    judgeMessage(...message);
+    return levelOf(SID);
+  };
+  configs.set(SID, { root: '/x', perm: 'bypass' });
+  const begun = [after(SID, 'a', own), after(SID, 'b', phone), after(SID, 'c', { ...own, auto: true })];
+  expect(begun).toEqual(['bypass', 'manual', 'manual']);
+  const left = asInTurn(SID, () => new Promise((resolve) => setImmediate(() => resolve(levelOf(SID)))));
+  expect([after(SID, 'd', own), await left]).toEqual(['bypass', 'manual']);
+  expect([after(SID, 'e', { ...phone, into: true }), after(SID, 'f', { ...own, into: true })]).toEqual([
+    'manual',
+    'manual',
+  ]);
+  configs.patch(SID, { perm: 'plan' });
+  expect(levelOf(SID)).toBe('plan');
+
+  // The user has chosen anew.
+  configs.patch(SID, { perm: 'auto' });
+  expect([after(SID, 'g', own), after(SID, 'h', { ...own, auto: true })]).toEqual(['auto', 'auto']);
+  relayRestricted('i');
+  expect(after(SID, 'i', own)).toBe('manual');
+  noteRestricted('.vibe::loop');
+
+  vi.resetModules();
+  const later = await start(data);
+  later.configs.set('.vibe::loop', { root: '/x', perm: 'bypass' });
+  later.judgeMessage('.vibe::loop', 'a', { ...own, auto: true });
+  expect(later.levelOf('.vibe::loop')).toBe('manual');
+});
