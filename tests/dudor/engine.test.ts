@@ -26,9 +26,8 @@ beforeAll(async () => {
   await app.page.evaluate(() =>
     window.kq.agent.permRules({ deny: ['Read(.env)', 'Read(~/.ssh/**)', 'Bash(git push *)'], ask: [], allow: [] }),
   );
-  // Pi's own guards would answer in place of ours.
-  for (const id of ['permission-gate', 'protected-paths'])
-    await app.page.evaluate((id) => window.kq.agent.proExtension(id, false), id);
+  // Pi's own guard would answer in place of ours.
+  await app.page.evaluate(() => window.kq.agent.proExtension('protected-paths', false));
   return model.close;
 });
 
