@@ -7,7 +7,7 @@ import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrap
 import sharp from 'sharp';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
-import { rememberFolder } from '../guard/index.ts';
+import { approvalInfo, rememberFolder } from '../guard/index.ts';
 import { registerAgent } from './index.ts';
 
 const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined }));
@@ -374,6 +374,17 @@ describe('a full context', () => {
 });
 
 describe('one turn at a time', () => {
+  it('asks about what a phone has begun that may not approve, also at "bypass"', async () => {
+    const chat = await openChat();
+    model.reply({ tools: [{ name: 'bash', args: { command: 'touch made' } }] });
+    Object.assign(windows.at(-1)!, { role: 'phone' });
+    const turn = chat.say('first');
+    await vi.waitUntil(() => approvalInfo(1), { timeout: 10_000 });
+    await chat.ask('abort');
+    await turn;
+    expect(existsSync(join(chat.root, 'made'))).toBe(false);
+  });
+
   it('refuses a second prompt that comes during the set-up, before it can change anything', async () => {
     const chat = await openChat();
     const second = await openChat({ root: chat.root }, chat.sid);
@@ -381,6 +392,7 @@ describe('one turn at a time', () => {
     setUp.waitsFor = tools;
     model.reply(write('a.txt', 'x'), 'ok');
     const turn = chat.say('first', 't1');
+    expect([await chat.steer('early', 'too early'), await chat.ask('unqueue', 'early')]).toEqual([false, true]);
     await expect(second.say('second', 't2')).rejects.toThrow('上一条还在进行中');
     await expect(second.ask('switchEngine', 'flash')).rejects.toThrow('上一条还在进行中');
     tools.open();

@@ -10,7 +10,6 @@ let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
 /** One promise for all requests, so that they take effect in the order in which they came. */
 const conversations = () => (loading ??= import('./conversations/index.ts'));
 
-const guard = () => import('../guard/index.ts');
 const settling = () => import('./settled-folder/index.ts');
 
 async function withEngine(sid: string) {
@@ -36,9 +35,8 @@ export function registerTurnRequests(): void {
       const loaded = await withEngine(sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
-      (await guard()).judgeMessage(sid, options?.turn, { restricted, auto: options?.auto });
       await (await settling()).settleFolder(turn, text);
-      await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} });
+      await loaded.prompt(turn, { text, images: images ?? [], options: options ?? {} }, restricted);
       turn.finish();
     } finally {
       turn?.withdraw();
@@ -55,17 +53,15 @@ export function registerTurnRequests(): void {
   });
   handle('agent:steer', async (sender, sid, id, text, images, mode, options) => {
     const restricted = isRestricted(sender);
-    (await guard()).judgeMessage(sid, id, { restricted, auto: options?.auto, into: true });
-    return (await withEngine(sid)).steer(sid, {
-      id,
-      text,
-      images: images ?? [],
-      mode: mode === 'followUp' ? mode : 'steer',
-      auto: options?.auto,
-    });
+    const interjection = { id, text, images: images ?? [], auto: options?.auto };
+    return (await withEngine(sid)).steer(
+      sid,
+      { ...interjection, mode: mode === 'followUp' ? mode : 'steer' },
+      restricted,
+    );
   });
   handle('agent:unqueue', async (_, sid, id) => (await withEngine(sid)).unqueue(sid, id));
-  handle('agent:isOwnLevel', async (_, sid, level) => (await guard()).isOwnLevel(sid, level));
+  handle('agent:isOwnLevel', async (_, sid, level) => (await import('../guard/index.ts')).isOwnLevel(sid, level));
   handle('agent:configure', (_, sid, config) => {
     const isRunning = turnOf(sid) !== undefined;
     const done = conversations().then(async ({ configure }) =>

@@ -29,6 +29,8 @@ export interface BotChat {
   quiet?: true;
   archived?: true;
   pinned?: true;
+  /** By its owner, who hasn't written since. */
+  stopped?: true;
   /** Up to here the owner's runs have been told of routine results. */
   routineSeq?: number;
   importSeq?: number;

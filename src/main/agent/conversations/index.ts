@@ -11,7 +11,7 @@ import type { AppWindow } from '@lumivane/runtime';
 import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { endDesktop } from '../../desktop/index.ts';
-import { configs, forgetTrust, isVibe, permGuard, withinDelegation } from '../../guard/index.ts';
+import { configs, forgetTrust, isVibe, judgeMessage, permGuard, withinDelegation } from '../../guard/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
@@ -19,7 +19,7 @@ import { checkpoints } from '../checkpoints/index.ts';
 import { forgetDesktopTrust } from '../desktop/index.ts';
 import { isAutoRunning, runAutoTurn, startsAuto, stopAuto } from '../full-auto/index.ts';
 import { hubEngine } from '../hub/index.ts';
-import { expectWords, forgetWords, withdrawEarly } from '../interjections/index.ts';
+import { expectWords, forgetWords, isTaken, notTaken, withdrawEarly } from '../interjections/index.ts';
 import { forgetMusicHarness, forgetMusicIntro, forgetMusicTurn, newMusicTurn } from '../music/index.ts';
 import { withPhone } from '../phone/index.ts';
 import { forgetReports } from '../reports/index.ts';
@@ -76,14 +76,16 @@ function requireEngine(name: Engine): ConversationEngine {
 export const isResent = (sid: string, cid?: string): boolean =>
   engineNameOf(sid) === 'harness' && !!corvashIfLoaded()?.corvashSeen(sid, cid);
 
-export function prompt(turn: Turn, request: Prompt): Promise<void> {
+/** `restricted`: it comes from a device that may not approve. */
+export function prompt(turn: Turn, request: Prompt, restricted: boolean): Promise<void> {
   const { sid } = turn;
-  const { requireSession, resume } = request.options;
+  const { requireSession, resume, auto } = request.options;
   const name = engineNameOf(sid);
   const hub = name === 'harness' ? configs.get(sid)?.harness : undefined;
   if (requireSession && hub?.session !== requireSession) throw new Error(tx('找不到这段会话'));
   const isAuto = startsAuto(sid, request.options);
   if (resume && !isAuto) throw new Error(tx('全自动没有打开，不能接着跑'));
+  judgeMessage(sid, request.options.turn, { restricted, auto });
   checkpoints.begin(sid, request.options.turn);
   forgetWords(sid);
   newMusicTurn(sid);
@@ -91,22 +93,31 @@ export function prompt(turn: Turn, request: Prompt): Promise<void> {
     const engine = requireEngine(name);
     const run = () => engine.prompt(turn, request);
     // A shell has no phone tools.
-    return name === 'harness' ? run() : withPhone(sid, request.options.auto === true, () => engine.history(sid), run);
+    return name === 'harness' ? run() : withPhone(sid, auto === true, () => engine.history(sid), run);
   }
   return runAutoTurn(turn, request, (messages) => {
     if (turnOf(sid) === turn) replaceHistory(sid, [...(engineOf(sid)?.history(sid) ?? []), ...messages]);
   });
 }
 
-export async function steer(sid: string, interjection: Interjection): Promise<boolean> {
+export async function steer(sid: string, interjection: Interjection, restricted: boolean): Promise<boolean> {
   if (isAutoRunning(sid)) throw new Error(tx('全自动进行时不收消息'));
-  if (!interjection.auto) expectWords(sid, interjection.id, interjection.text);
-  return (await engineOf(sid)?.steer(sid, interjection)) ?? false;
+  const { id, text, auto } = interjection;
+  judgeMessage(sid, id, { restricted, auto, into: true });
+  expectWords(sid, id, auto ? undefined : text);
+  let taken = false;
+  try {
+    taken = (await engineOf(sid)?.steer(sid, interjection)) ?? false;
+  } finally {
+    if (!taken) notTaken(sid, id);
+  }
+  return taken;
 }
 
+/** False when the message was used. One that no engine has taken yet needs no more than to be forgotten. */
 export function unqueue(sid: string, id: string): boolean {
   const wasEarly = withdrawEarly(id);
-  return (engineOf(sid)?.unqueue(sid, id) ?? false) || wasEarly;
+  return (engineOf(sid)?.unqueue(sid, id) ?? false) || wasEarly || !isTaken(sid, id);
 }
 
 /** A live session takes the new settings up with its next turn; the permission level holds from the next call on. */

@@ -5,12 +5,21 @@ import { checkpoints } from '../checkpoints/index.ts';
 import { withSkill } from '../skills/index.ts';
 import type { Interjection } from '../turns/index.ts';
 
-/** By conversation and id, what the user has said to a running turn. It may still be withdrawn. */
-const waiting = new Map<string, Map<string, string>>();
+/**
+ * By conversation and id, the messages that were put into the running turn, with the words of those that the user has
+ * typed. They may still be withdrawn.
+ */
+const waiting = new Map<string, Map<string, string | undefined>>();
 
-export function expectWords(sid: string, id: string, words: string): void {
-  waiting.set(sid, (waiting.get(sid) ?? new Map<string, string>()).set(id, words));
+export function expectWords(sid: string, id: string, words?: string): void {
+  waiting.set(sid, (waiting.get(sid) ?? new Map<string, string | undefined>()).set(id, words));
 }
+
+/** No engine has taken the message. */
+export const notTaken = (sid: string, id: string): void => void waiting.get(sid)?.delete(id);
+
+/** Whether an engine has the message, or had it in this turn. */
+export const isTaken = (sid: string, id: string): boolean => waiting.get(sid)?.has(id) ?? false;
 
 /** Those whose pictures are still being checked. */
 const preparing = new Set<Interjection>();

@@ -28,12 +28,6 @@ distrustBy(isRestricted);
 
 export const relayRestricted = (id: string): void => void relayed.add(id);
 
-/** The conversation holds something of such a device that may begin a turn by itself. */
-export function noteRestricted(sid: string): void {
-  const { chats } = memory.current();
-  if (!chats.includes(sid)) memory.save({ chats: [...chats, sid].slice(-MOST_KEPT) });
-}
-
 export function forgetRestricted(sid: string): void {
   const { chats } = memory.current();
   if (chats.includes(sid)) memory.save({ chats: chats.filter((chat) => chat !== sid) });
@@ -45,9 +39,10 @@ export function judgeMessage(
   id: string | undefined,
   from: { restricted: boolean; auto?: boolean; into?: true },
 ) {
-  const isNew = from.restricted || relayed.has(id ?? '');
-  if (isNew) noteRestricted(sid);
-  if (isNew || (from.auto && !from.into && memory.current().chats.includes(sid))) atWork.add(sid);
+  const isTheirs = from.restricted || relayed.has(id ?? '');
+  const { chats } = memory.current();
+  if (isTheirs && !chats.includes(sid)) memory.save({ chats: [...chats, sid].slice(-MOST_KEPT) });
+  if (isTheirs || (from.auto && !from.into && chats.includes(sid))) atWork.add(sid);
   else if (!from.into) atWork.delete(sid);
 }
 

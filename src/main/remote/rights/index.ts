@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord } from '@lumivane/core/formats';
-import { configs, noteRestricted } from '../../guard/index.ts';
+import { configs } from '../../guard/index.ts';
 import { currentVaultRoot, plainPathIn, resolveBelowVault } from '../../library/index.ts';
 import { projectFileAllowedKnown } from '../../project-files/index.ts';
 import { createBrowsed } from './browsed.ts';
@@ -17,7 +17,6 @@ async function stored(path: string): Promise<unknown> {
 /** Cuts down what phones ask of this computer and its library. */
 export const restrain = createRestraints({
   plainPath: (path) => plainPathIn(currentVaultRoot() ?? '', resolveBelowVault(path)),
-  noteTimer: noteRestricted,
   settingsOf: (sid) => configs.get(sid),
   async storedFields(path) {
     const chat = await stored(path).catch(() => null);

@@ -27,8 +27,6 @@ const TARGET: Record<string, number> = {
 export interface RestraintPorts {
   /** A path below the library as the disk has it, with slashes and in lower case. */
   plainPath(path: string): string;
-  /** Hears of a conversation in which a device that may not approve has set a loop or a wake-up. */
-  noteTimer(sid: string): void;
   /** What this computer has set for a conversation. */
   settingsOf(sid: string): Partial<SessionConfig> | undefined;
   /** The short fields of a stored chat. */
@@ -98,8 +96,6 @@ export function createRestraints(ports: RestraintPorts) {
     const keeps = new Set(isOnHub(state) || isOnHub({ ...ports.settingsOf(String(key)) }) ? OF_THE_HUB : ['harness']);
     if (mayApprove) return { ...state, keeps: [...keeps] };
     for (const name of POWERS) keeps.add(name);
-    const isNew = (name: string) => state[name] && (!Array.isArray(state.touched) || state.touched.includes(name));
-    if (isNew('loop') || isNew('wake')) ports.noteTimer(String(key));
     if (project && !ports.isProject(String(project))) keeps.add('project');
     return { ...without(state), keeps: [...keeps] };
   }

@@ -1,12 +1,10 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { createBrowsed } from './browsed.ts';
 import { createRestraints } from './restraints.ts';
 import { veil } from './veil.ts';
 
 const HUB = { engine: 'harness', project: '/x', perm: 'plan', harness: { shell: 'codex', session: 's1' } };
-const noteTimer = vi.fn();
 const restrain = createRestraints({
-  noteTimer,
   plainPath: (path) => path.toLowerCase(),
   settingsOf: (sid) => (sid === 'known' ? { perm: 'edits', root: '/x' } : undefined),
   storedFields: async (path) => ({ stored: { perm: 'plan' }, '.vibe/.ai/chats/hub.json': HUB })[path] ?? {},
@@ -24,9 +22,6 @@ it('lets a phone that may not approve widen no agent’s rights', async () => {
   expect(await restrain('agent:configure', ['new', wish], 'approve', 'phone')).toEqual(['new', wish]);
   const [, wire] = await ask('chat:publish', 'key', { ver: 1, perm: 'bypass', title: 'T' });
   expect(wire).toEqual({ ver: 1, title: 'T', keeps: expect.arrayContaining(['perm', 'auto']) });
-  for (const touched of [['loop'], ['title']])
-    await ask('chat:publish', touched[0], { loop: { prompt: 'Go' }, touched });
-  expect(noteTimer.mock.calls).toEqual([['loop']]);
   const [, moved] = await ask('chat:publish', 'key', { ver: 1, project: '/' });
   expect(moved).toMatchObject({ keeps: expect.arrayContaining(['project']) });
   const fields = JSON.stringify({ title: 'T', perm: 'bypass' });

@@ -10,7 +10,7 @@ import { HostError, idOf, numberOf, textOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { followRun } from './run-ends.ts';
 import { searchChats } from './search.ts';
-import { stopChat } from './stop-chat.ts';
+import { setStopped, stopChat } from './stop-chat.ts';
 import { keepWidgetState } from './widget-states.ts';
 
 const TAIL = 200;
@@ -26,7 +26,9 @@ export const chatRequests: Handlers = {
       const { chat } = chatOf(library, idOf(chatId));
       return host.options.stopZarize?.(library.v, undefined, chat.id, idOf(zarize));
     }
-    await stopChat(library, chatOf(library, idOf(chatId)).chat.id, idOf(runId) || undefined);
+    const live = chatOf(library, idOf(chatId));
+    await setStopped(library, live, true);
+    await stopChat(library, live.chat.id, idOf(runId) || undefined);
   },
 
   async 'chat.resume'(host, { chatId, runId }) {

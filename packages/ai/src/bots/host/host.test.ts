@@ -1,3 +1,4 @@
+import type { FauxResponseStep } from '@earendil-works/pi-ai';
 import { type BotListEntry, type BotMessage, botMethodRights, type HostSnapshot } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -181,6 +182,21 @@ it('says in the chat that there is no model', async () => {
     'run failed',
     expect.stringContaining('error No model available yet'),
   ]);
+});
+
+it('begins nothing after a stop, and tells of what has ended since with the next message', async () => {
+  const heard: FauxResponseStep = (context) => says(`Heard: ${JSON.stringify(context.messages).includes('Built.')}`);
+  const process = await world.start({ replies: [says('Started.'), heard] });
+  const { botId, chatId } = await newBot(process);
+  const { runId } = await process.ask('chat.send', { chatId, text: 'Build it' });
+  await settle();
+  await process.ask('chat.stop', { chatId });
+  process.host.jobDone(`bot:${botId}:${chatId}#${runId}`, 'npm run build', 'Built.');
+  await settle();
+  expect((await linesOf(process, chatId)).at(-1)).toBe('run done');
+  await process.ask('chat.send', { chatId, text: 'And?' });
+  await settle();
+  expect((await linesOf(process, chatId)).slice(-3)).toEqual(['user And?', 'text Heard: true', 'run done']);
 });
 
 it('goes on with the output of a background command, though the application died before', async () => {

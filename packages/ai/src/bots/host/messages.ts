@@ -5,7 +5,7 @@ import { isActiveRun } from '../lines/index.ts';
 import { base64Of, isDiskFull } from '../texts/index.ts';
 import type { HostClient } from './clients.ts';
 import { unlockConfigs } from './config.ts';
-import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, taintChat, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
 import { inboxNotes } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
@@ -13,6 +13,8 @@ import { ownerWords } from './owner-words.ts';
 import { HostError, type Params, textOf, textsOf } from './params.ts';
 import { routineResultsSince } from './routine-results.ts';
 import { followRun } from './run-ends.ts';
+import { setStopped } from './stop-chat.ts';
+import { heldWakes } from './wakes.ts';
 
 const TEXT = 200_000;
 const ATTACHMENTS = 50;
@@ -64,6 +66,14 @@ async function startOwnerRun(
     ownerWords(library, live),
     inboxNotes(library, bot.id, live),
   ]);
+  const held = heldWakes(library, live);
+  if (held.length > 0)
+    await taintChat(
+      library,
+      chat.id,
+      held.flatMap(({ taint }) => taint ?? []),
+    );
+  const taken = [...notes.ids, ...held.map(({ id }) => id)];
   const run = await library.rt.start({
     bot,
     config,
@@ -71,17 +81,18 @@ async function startOwnerRun(
     trigger: 'owner',
     text,
     ...(pictures.length > 0 && { images: pictures }),
-    before: [...notes.texts, ...(results?.before ?? []), ...filesNote(files)],
+    before: [...notes.texts, ...held.map((wake) => wake.text), ...(results?.before ?? []), ...filesNote(files)],
     from: device,
     shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
     ownerSaid: [...words, text].slice(-20),
     ...(results && { routineResults: results.routineResults }),
-    ...(notes.ids.length > 0 && { inbox: notes.ids }),
+    ...(taken.length > 0 && { inbox: taken }),
   });
   followRun(library, chat.id, run);
-  await leaveInbox(library, new Set(notes.ids)).catch((error) =>
+  await leaveInbox(library, new Set(taken)).catch((error) =>
     library.host.ports.log('bot-inbox', chat.id, String(error).slice(0, 300)),
   );
+  await setStopped(library, live, undefined);
   if (results && results.seq > (chat.routineSeq ?? 0)) {
     chat.routineSeq = results.seq;
     // Lines that held no results can be read again after a crash.
@@ -123,8 +134,10 @@ export async function sendMessage(library: VaultState, client: HostClient, param
   const device = client.device || LOCAL_DEVICE;
   // Bots have their rights back as soon as the keychain opens, and work with fewer until then.
   await unlockConfigs(library).catch(() => {});
-  if (live.chat.kind === 'group')
+  if (live.chat.kind === 'group') {
+    await setStopped(library, live, undefined);
     return groupSend(library, live, device, { text: message.text, replyTo: params.replyTo });
+  }
   const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
   try {
     return { runId: steered ?? (await startOwnerRun(library, live, device, message)) };

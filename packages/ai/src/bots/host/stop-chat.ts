@@ -1,7 +1,7 @@
 import type { BotRun, HandoffItem, InboxItem, RunId } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { isFinalRun } from '../lines/index.ts';
-import type { VaultState } from './engine.ts';
+import { type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { chainChanged, tellStopped } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
 
@@ -31,6 +31,15 @@ function stoppedRuns(open: readonly BotRun[], chatId: string, runId: RunId | und
       }
   }
   return { runs: [...found], chats, chains };
+}
+
+/** From the stop to the owner's next message nothing begins in the chat by itself. */
+export async function setStopped(library: VaultState, live: LiveChat, stopped: true | undefined): Promise<void> {
+  if (live.chat.stopped === stopped) return;
+  live.chat.stopped = stopped;
+  await saveChat(library, live).catch((error) =>
+    library.host.ports.log('bot-chat-save', live.chat.id, String(error).slice(0, 300)),
+  );
 }
 
 /** Stops what works in a chat, with every task that came out of it. */

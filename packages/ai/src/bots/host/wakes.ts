@@ -47,11 +47,20 @@ export async function queueWake(
 /** The bot that an item waits for. */
 export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
 
+/** What has come since the owner stopped the chat. It starts nothing, and goes along with their next message. */
+export const heldWakes = ({ inbox }: VaultState, { chat }: LiveChat): BotWake[] =>
+  chat.stopped ? (inbox.filter((item) => item.kind === 'wake' && item.chatId === chat.id) as BotWake[]) : [];
+
 /** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
-function nextItems({ inbox, runs }: VaultState, chatId: string): InboxItem[] {
+function nextItems(library: VaultState, chatId: string): InboxItem[] {
+  const { inbox, runs, chats } = library;
+  const live = chats.get(chatId);
+  const held: InboxItem[] = live ? heldWakes(library, live) : [];
   // A run that waits for its owner goes on itself, and only then with another bot's answer.
   const isEarly = (item: InboxItem) => item.kind === 'reply' && runs.has((item as HandoffItem).resumeOf ?? '');
-  const waiting = inbox.filter((item) => item.chatId === chatId && item.kind !== 'note' && !isEarly(item));
+  const waiting = inbox.filter(
+    (item) => item.chatId === chatId && item.kind !== 'note' && !isEarly(item) && !held.includes(item),
+  );
   const first = waiting.find(({ kind }) => kind === 'wake') ?? waiting[0];
   if (!first) return [];
   if (isTurn(first))

@@ -4,6 +4,7 @@ import {
   type ChatSession,
   onChatDeleted,
   onChatLoaded,
+  onTurnEnd,
   openChat,
   patchSession,
   sendTurn,
@@ -13,7 +14,7 @@ import {
 } from '../chat/index.ts';
 import { registerPanelSource } from '../thread/index.ts';
 import { watchChatNotices } from '../zarize/index.ts';
-import { timerPanelSource } from './panel-source.ts';
+import { cancelTimer, timerPanelSource } from './panel-source.ts';
 import { schedules } from './platform.ts';
 import { timerStep } from './timer-step.ts';
 
@@ -75,6 +76,7 @@ function watchChats(): void {
   });
   onChatLoaded((key) => known.has(key) && show(key));
   onChatDeleted((key) => known.has(key) && handOver(key, {}));
+  onTurnEnd((key, { stopped }) => stopped && known.has(key) && cancelTimer(key));
 }
 
 /** Sets or clears a loaded chat's wake-up, its loop or both; this window counts them from now on. */

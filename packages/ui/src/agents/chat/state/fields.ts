@@ -36,6 +36,8 @@ const reach = {
   ops: 'saved',
   reviewReport: 'saved',
   queued: 'saved',
+  stopped: 'saved',
+  held: 'saved',
   messages: 'saved',
 
   auto: 'mirrored',

@@ -338,6 +338,10 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   chatId: string;
   messages: ChatMessage[];
   queued: QueueItem[];
+  /** The user has stopped the last turn, and said nothing since: reports from the background start none. */
+  stopped?: true;
+  /** Reports that are on no card and wait for the user's next message. */
+  held?: Outbox[];
   /** Paths that agents changed, newest first. */
   changed?: string[];
   /** Changes to the library that the reading assistant has proposed. */

@@ -8,9 +8,8 @@ import {
   type Step,
 } from '../events/index.ts';
 import { liveTurn, patchSession, sessionOf, toast } from '../state/index.ts';
-import { deliverReport, settleRun } from './delegation.ts';
+import { deliverReport, sendReport, settleRun } from './delegation.ts';
 import { saveBeforeClosing, saveChat, saveChatSoon } from './save.ts';
-import { sendTurn } from './send.ts';
 import { endTurn, joinTurn } from './turn-end.ts';
 
 /** A timer, not an animation frame: hidden windows run turns too. */
@@ -31,7 +30,7 @@ function carryOut(key: string, step: Step): unknown {
     case 'notify':
       return toast(step.text);
     case 'send':
-      return sendTurn(key, step.text, { display: step.display, auto: true });
+      return sendReport(key, step);
     case 'deliver':
       return deliverReport(key, step.report);
     case 'endRun':

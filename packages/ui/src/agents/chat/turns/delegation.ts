@@ -17,6 +17,7 @@ import {
 import { settleApproval } from './cards.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
 import { setChatOptions } from './options.ts';
+import { timesHeard } from './queue.ts';
 import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
 
@@ -32,19 +33,16 @@ const outboxOf = ({ wf, sub }: ToolCall) => (wf ?? sub)?.outbox;
 const withOutbox = (call: ToolCall, outbox?: Outbox): ToolCall =>
   call.wf ? { ...call, wf: { ...call.wf, outbox } } : { ...call, sub: { tools: [], ...call.sub, outbox } };
 
-const timesHeard = (key: string, text: string): number =>
-  sessionOf(key).messages.filter(({ role, sent, unsent }) => role === 'user' && !unsent && sent?.includes(text)).length;
-
 const hasArrived = (key: string, { text, earlier = 0 }: Outbox): boolean => timesHeard(key, text) > earlier;
 
 function undelivered(key: string): Outbox[] {
-  const { side, sideBase = 0, messages, queued } = sessionOf(key);
+  const { side, sideBase = 0, messages, queued, held = [] } = sessionOf(key);
   const isOnItsWay = ({ text }: Outbox) => sending.has(text) || queued.some(({ send }) => send === text);
   // The reports that a side chat copied from its parent are the parent's to deliver.
-  return messages
+  const onCards = messages
     .slice(side ? sideBase : 0)
-    .flatMap(({ tools }) => tools.flatMap((call) => outboxOf(call) ?? []))
-    .filter((outbox) => !hasArrived(key, outbox) && !isOnItsWay(outbox));
+    .flatMap(({ tools }) => tools.flatMap((call) => outboxOf(call) ?? []));
+  return [...onCards, ...held].filter((outbox) => !hasArrived(key, outbox) && !isOnItsWay(outbox));
 }
 
 function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
@@ -57,7 +55,7 @@ function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
   saveChatSoon(key);
 }
 
-async function send(key: string, { text, display }: Outbox): Promise<void> {
+export async function sendReport(key: string, { text, display }: Outbox): Promise<void> {
   sending.add(text);
   await sendTurn(key, text, { display, auto: true }).finally(() => sending.delete(text));
 }
@@ -68,13 +66,19 @@ function clearDelivered(key: string): void {
     const outbox = outboxOf(call);
     if (outbox && hasArrived(key, outbox)) changeCall(key, call, withOutbox(call));
   }
+  const { held } = sessionOf(key);
+  const left = held?.filter((outbox) => !hasArrived(key, outbox)) ?? [];
+  if (held && left.length < held.length) {
+    patchSession(key, { held: left.length > 0 ? left : undefined });
+    saveChatSoon(key);
+  }
 }
 
 /** For a conversation that was read from its file. One turn takes them all. */
 function resendReports(key: string): void {
   clearDelivered(key);
   const waiting = undelivered(key);
-  for (const outbox of sessionOf(key).running ? waiting : waiting.slice(0, 1)) void send(key, outbox);
+  for (const outbox of sessionOf(key).running ? waiting : waiting.slice(0, 1)) void sendReport(key, outbox);
 }
 
 /** What a stopped or failed turn has dropped starts no turn by itself, but goes along with the next message. */
@@ -96,7 +100,7 @@ export async function deliverReport(key: string, { id, parent, title, text }: Re
   if (!call || call.reported !== id) {
     const outbox = { text, display: title, earlier: timesHeard(key, text) };
     if (call) changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
-    void send(key, outbox);
+    void sendReport(key, outbox);
   }
   if (await saveChat(key)) await platform().agent.reportSaved(id).catch(console.warn);
 }

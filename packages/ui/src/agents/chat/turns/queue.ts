@@ -92,13 +92,29 @@ const tellOfReturn = (key: string) =>
       : tx('这条消息没有赶上刚才那一轮，已经放回输入框'),
   );
 
+/** How often the model has got a report with these words. */
+export const timesHeard = (key: string, text: string): number =>
+  sessionOf(key).messages.filter(({ role, sent, unsent }) => role === 'user' && !unsent && sent?.includes(text)).length;
+
+/** Keeps a report from the background for the user's next message, unless its own card does. */
+export function holdReport(key: string, text: string, display: string): void {
+  const { held = [], messages } = sessionOf(key);
+  const outboxes = messages.flatMap(({ tools }) => tools.flatMap(({ wf, sub }) => (wf ?? sub)?.outbox ?? []));
+  if ([...held, ...outboxes].some((outbox) => outbox.text === text)) return;
+  patchSession(key, { held: [...held, { text, display, earlier: timesHeard(key, text) }] });
+  saveChatSoon(key);
+}
+
 /** Empties the queue. What the user typed goes back into the composer. */
 export function returnQueueToComposer(key: string, unasked = false): void {
   const { queued } = sessionOf(key);
   if (queued.length === 0) return;
   if (unasked && queued.some(({ auto }) => !auto)) tellOfReturn(key);
   patchSession(key, { queued: [] });
-  for (const item of queued) if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
+  for (const item of queued) {
+    if (!item.auto) returnToComposer(key, item, sentImages.get(item.id));
+    else if (item.auto === true) holdReport(key, item.send ?? item.text, item.text);
+  }
 }
 
 /** The same for what a crash has left in the file, where every device finds it; tells whether this one has it now. */

@@ -18,6 +18,7 @@ import {
   sessionOf,
   settleMessages,
   type Turn,
+  toast,
   toastError,
   turns,
   withAssistantMessage,
@@ -31,6 +32,7 @@ import { sendConfig } from './options.ts';
 import { isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import {
   enqueue,
+  holdReport,
   imagesOf,
   type QueueOptions,
   rememberImages,
@@ -138,6 +140,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       messages: [...session.messages, question, openAnswer()],
       ...(!session.title && { autoTitle: true }),
       ...(relayed && withoutQueued(session, cp)),
+      ...(!auto && { stopped: undefined }),
     });
   // The others would take over a conversation that lacks what they have said meanwhile.
   if (mayHaveMissed) withoutPublishing(begin);
@@ -190,6 +193,12 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
   if (isOnPhoneHub(key)) {
     const { context, auto, mode = auto ? 'steer' : 'followUp' } = options;
     await sendToHub(key, joinParagraphs(context, text), options, session.running ? mode : undefined);
+    return;
+  }
+  if (!session.running && session.stopped && options.auto === true) {
+    const { display = text } = options;
+    holdReport(key, text, display);
+    toast(display);
     return;
   }
   if (!session.running) {

@@ -76,7 +76,12 @@ export async function endTurn(key: string): Promise<void> {
     ? takeBack(session)
     : [undefined, { messages: withFinalAnswer(session, stopped, turn.cut && !onHub) }];
   const closed = onHub && closeHubTurn({ ...session, ...final });
-  patchSession(key, { running: false, reconnecting: undefined, ...final, ...closed });
+  patchSession(key, {
+    ...{ running: false, reconnecting: undefined },
+    ...(stopped && { stopped }),
+    ...final,
+    ...closed,
+  });
   const isRouted = turn.routed && localRouteHooks.size > 0;
   const images = withheld && sentImages.get(withheld.cp!);
   if (withheld && !withheld.auto && !isRouted) returnToComposer(key, withheld, images);
