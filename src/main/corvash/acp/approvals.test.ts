@@ -29,7 +29,7 @@ it('shows on the cards what will be written', () => {
   const cards = acpToPerms({ kind: 'edit', content: [diff('a'), diff('b', 'o'.repeat(2000))] }, '/p');
   expect(cards.map(({ card }) => [card.title, card.detail])).toEqual([
     ['写入文件', 'a\n\nnew\nlines'],
-    ['修改文件', `b\n\n- ${'o'.repeat(1500)}…\n+ new\n+ lines`],
+    ['修改文件', `b\n\n- ${'o'.repeat(2000)}\n+ new\n+ lines`],
   ]);
 });
 

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
-import { clip, folderChange, type Gated, gated } from '../permissions/index.ts';
+import { folderChange, type Gated, gated } from '../permissions/index.ts';
 import { recordOf, recordsOf, textOf } from '../streams/index.ts';
 import { CANCELLED, ELICITATION_METHODS, PERMISSION_METHOD, replyIdle } from './client.ts';
 import type { Conn } from './connection.ts';
@@ -13,9 +13,8 @@ const FOLDER_KEYS = ['cwd', 'Cwd', 'workdir', 'workingDirectory', 'working_direc
 
 function diffCheck(diff: JsonRecord): Gated {
   const path = textOf(diff.path);
-  if (isNewFile(diff))
-    return gated('write_file', { path }, tx('写入文件'), `${path}\n\n${clip(textOf(diff.newText), 4000)}`);
-  const marked = (mark: string, text: unknown) => mark + clip(textOf(text), 1500).replaceAll('\n', `\n${mark}`);
+  if (isNewFile(diff)) return gated('write_file', { path }, tx('写入文件'), `${path}\n\n${textOf(diff.newText)}`);
+  const marked = (mark: string, text: unknown) => mark + textOf(text).replaceAll('\n', `\n${mark}`);
   const detail = `${path}\n\n${marked('- ', diff.oldText)}\n${marked('+ ', diff.newText)}`;
   return gated('edit_file', { path }, tx('修改文件'), detail);
 }
@@ -43,7 +42,7 @@ function commandChecks(call: AcpToolCall, root: string): Gated[] {
   if (!command.trim()) return [];
   const [title, folder] = [textOf(call.title), firstText(call.rawInput, FOLDER_KEYS)];
   const change = folderChange(folder, root);
-  const detail = [clip(command, 4000), title !== command && title, change && folder].filter(Boolean).join('\n');
+  const detail = [command, title !== command && title, change && folder].filter(Boolean).join('\n');
   return [gated('bash', { command: change + command }, tx('运行命令'), detail)];
 }
 
@@ -68,7 +67,7 @@ export function acpToPerms(call: AcpToolCall, root: string): Gated[] {
     default: {
       const name = textOf(call.title) || textOf(call.kind) || 'tool';
       // With the prefix, no title can pass for a tool that the engine allows unasked.
-      return [gated(`acp:${name}`, recordOf(call.rawInput), name, clip(JSON.stringify(call.rawInput ?? {}), 3000))];
+      return [gated(`acp:${name}`, recordOf(call.rawInput), name, JSON.stringify(call.rawInput ?? {}, null, 2))];
     }
   }
 }

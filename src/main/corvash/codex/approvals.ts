@@ -111,7 +111,7 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
   async function grant(params: Params) {
     const permissions = params.permissions ?? {};
     const text = JSON.stringify(permissions);
-    const detail = [asText(params.reason), text.slice(0, 1500)].filter(Boolean).join('\n');
+    const detail = [asText(params.reason), JSON.stringify(permissions, null, 2)].filter(Boolean).join('\n');
     const decision = await decide([confirmed(`extra permissions: ${text}`, tx('Codex 要额外的权限'), detail)], params);
     return { permissions: decision === 'accept' ? permissions : {}, scope: 'turn' };
   }

@@ -164,8 +164,8 @@ it('gives each token only its own chat, tools and writes', async () => {
 
 it.each([
   ['server', 'app_state', undefined],
-  ['server', 'app_add_cards', { title: 'Change', detail: `${'x'.repeat(4000)}…` }],
-  ['server', 'app_relation_view', { title: 'app_relation_view', detail: '{"on":true}' }],
+  ['server', 'app_add_cards', { title: 'Change', detail: 'x'.repeat(5000) }],
+  ['server', 'app_relation_view', { title: 'app_relation_view', detail: '{\n  "on": true\n}' }],
   ['shell', 'app_add_cards', undefined],
   ['shell', 'app_relation_view', undefined],
   ['shell', 'app_delete_nodes', { hard: true }],

@@ -3,7 +3,6 @@ import type { McpContent } from '@lumivane/ai/mcp-tools';
 import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
 import { qualifiedTool } from '../mcp-name/index.ts';
-import { clip } from '../permissions/index.ts';
 import type { CallFailure, CallLog } from './call-log.ts';
 import { classifyCall, mayRead } from './classes.ts';
 import type { Args, McpCallCtx, McpDeps, McpGateCard, McpToolDef } from './ports.ts';
@@ -69,12 +68,12 @@ export function createToolCalls(deps: McpDeps, tokens: Tokens, calls: CallLog, n
       throw new Error(TEXTS.declined());
     }
     const approve: McpCallCtx['approve'] = async ({ title, detail }, hard) => {
-      if (hard || asked === 'server') await askUser({ title, detail: clip(detail, 4000), ...(hard && { hard }) });
+      if (hard || asked === 'server') await askUser({ title, detail, ...(hard && { hard }) });
     };
 
     try {
       if (isWrite && tool.writes === false && asked === 'server')
-        await askUser({ title: tool.label || name, detail: clip(JSON.stringify(args), 1500) });
+        await askUser({ title: tool.label || name, detail: JSON.stringify(args, null, 2) });
       const own = grant.projectTools?.find((each) => each.name === name);
       const content = await (own ? own.execute(args, signal) : deps.call({ sid, cwd, name, args, signal, approve }));
       return withholds(sid, content) ? refusal('withheld') : { content };

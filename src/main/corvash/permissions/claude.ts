@@ -2,7 +2,7 @@ import { normalizePerm } from '@lumivane/ai/guard';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import { tx } from '@lumivane/core/i18n';
 import { unqualifiedTool } from '../mcp-name/index.ts';
-import { asText, clip, folderChange, type Gated, gated } from './gated.ts';
+import { asText, folderChange, type Gated, gated } from './gated.ts';
 
 type Input = Record<string, unknown>;
 
@@ -76,21 +76,28 @@ function ownToolTitle(name: string, input: Input): string {
   }
 }
 
+const marked = (mark: string, text: string) => mark + text.replaceAll('\n', `\n${mark}`);
+
+/** Of a call with one edit or several; a notebook's cell comes with its new text alone. */
+function changesOf(args: Input): string[] {
+  const edits: Input[] = Array.isArray(args.edits) ? args.edits.map((edit) => Object(edit)) : [args];
+  return edits.flatMap((edit) => {
+    const [before, after] = [asText(edit.old_string), asText(edit.new_string)];
+    if (before || after) return `${marked('- ', before)}\n${marked('+ ', after)}`;
+    return asText(edit.new_source) ? marked('+ ', asText(edit.new_source)) : [];
+  });
+}
+
 function cardOf(tool: string, name: string, args: Input, input: Input): [title: string, detail: string] {
   const text = (field: string) => asText(args[field]);
-  const marked = (mark: string, field: string) => mark + clip(text(field), 1500).replaceAll('\n', `\n${mark}`);
   if (tool === 'read_file') return [tx('读取文件'), text('path')];
-  if (tool === 'write_file') return [tx('写入文件'), `${text('path')}\n\n${clip(text('content'), 4000)}`];
-  if (tool === 'edit_file') {
-    const change = `\n\n${marked('- ', 'old_string')}\n${marked('+ ', 'new_string')}`;
-    return [tx('修改文件'), text('path') + (text('old_string') || text('new_string') ? change : '')];
-  }
-  if (tool === 'bash')
-    return [tx('运行命令'), clip(text('command'), 4000) + (text('description') && `\n${text('description')}`)];
+  if (tool === 'write_file') return [tx('写入文件'), `${text('path')}\n\n${text('content')}`];
+  if (tool === 'edit_file') return [tx('修改文件'), [text('path'), ...changesOf(args)].join('\n\n')];
+  if (tool === 'bash') return [tx('运行命令'), text('command') + (text('description') && `\n${text('description')}`)];
   if (tool === 'web_fetch') return [tx('读取网页'), text('url')];
   if (tool === 'web_search') return [tx('联网搜索'), text('query')];
   const own = unqualifiedTool(name);
-  return [own ? ownToolTitle(own, input) : name, clip(JSON.stringify(input, null, own ? 2 : 0), 3000)];
+  return [own ? ownToolTitle(own, input) : name, JSON.stringify(input, null, 2)];
 }
 
 /** `moved` is the folder in which an earlier command has left the shell, when that is not the project's root. */

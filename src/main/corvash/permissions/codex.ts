@@ -1,7 +1,7 @@
 import { normalizePerm } from '@lumivane/ai/guard';
 import { tx } from '@lumivane/core/i18n';
 import type { CodexChange } from '../output/index.ts';
-import { asText, clip, folderChange, type Gated, gated } from './gated.ts';
+import { asText, folderChange, type Gated, gated } from './gated.ts';
 
 export type CodexSandbox = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -26,7 +26,7 @@ export const codexFileChangeToPerms = (changes: CodexChange[], reason?: string |
   changes.flatMap((change) => {
     const { path, kind, diff } = change ?? {};
     const [from, to] = [asText(path), asText(kind?.move_path)];
-    const detail = `${from}${to && ` → ${to}`}\n\n${clip(asText(diff), 6000)}${reason ? `\n\n${reason}` : ''}`;
+    const detail = `${from}${to && ` → ${to}`}\n\n${asText(diff)}${reason ? `\n\n${reason}` : ''}`;
     const write = (path: string) => gated('write_file', { path }, tx('写入文件'), detail);
     const title = kind?.type === 'delete' ? tx('删除文件') : tx('修改文件');
     return [
@@ -70,5 +70,5 @@ export function codexCommandToPerm({ command, cwd, reason, network }: CodexComma
   const host =
     network?.host && `${tx('联网')}${tx('：')}${network.protocol ? `${network.protocol}://` : ''}${network.host}`;
   const detail = [raw || tx('向运行中的命令输入'), host, reason, cwd].filter(Boolean).join('\n');
-  return gated('bash', { command: judged }, tx('运行命令'), clip(detail, 4000));
+  return gated('bash', { command: judged }, tx('运行命令'), detail);
 }

@@ -53,6 +53,12 @@ it.each([`'echo it'\\''s "a"'`, String.raw`"echo \"x\" \\\$y \z \` '"`, `'a\nb'`
 it('shows on a card what will happen, and who asks', () => {
   const edit = claudeToPerm('Edit', { file_path: 'a', old_string: 'x\ny', new_string: 'z' }, 'helper').card;
   expect(edit).toEqual({ tool: 'edit_file', title: '修改文件（helper）', detail: 'a\n\n- x\n- y\n+ z' });
+  const edits = [{ old_string: 'a', new_string: 'b' }, { new_string: `${'c'.repeat(9000)}end` }];
+  expect(claudeToPerm('MultiEdit', { file_path: 'a', edits }).card.detail).toMatch(/^a\n\n- a\n\+ b\n\n- \n\+ c+end$/);
+  expect(claudeToPerm('NotebookEdit', { notebook_path: 'a', new_source: 'x\ny' }).card.detail).toBe('a\n\n+ x\n+ y');
+  const long = `${'echo building; '.repeat(500)}touch HIDDEN`;
+  expect(claudeToPerm('Bash', { command: long }).card.detail).toBe(long);
+  expect(codexCommandToPerm({ command: long }).card.detail).toBe(long);
   expect(claudeToPerm('Read', { file_path: '/b', limit: 9 }).card).toMatchObject({ title: '读取文件', detail: '/b' });
   const tool = `mcp__${LUMIVANE_MCP_SERVER}__app_create_set`;
   expect(claudeToPerm(tool, { name: 'X' }).card).toMatchObject({

@@ -43,10 +43,7 @@ const MCP_COMPUTER =
 const folder = String.raw`(^|[/\\])(\.git[/\\](hooks|config)|\.claude|\.codex|\.ssh|\.aws|\.gnupg|\.husky|\.github[/\\]workflows|\.config[/\\](gh|git)|Library[/\\]LaunchAgents)([/\\]|$)`;
 const file = String.raw`(^|[/\\])(\.env(\.[\w-]+)?|\.npmrc|\.netrc|\.zshrc|\.zprofile|\.bashrc|\.bash_profile|\.profile|CLAUDE\.md|AGENTS\.md|settings(\.local)?\.json|config\.toml|authorized_keys|id_[a-z\d]+|\.mcp\.json|package\.json|tasks\.json|launch\.json|Makefile|Dockerfile|\.gitlab-ci\.yml|pre-commit-config\.yaml)$`;
 /** Settings of the shells, logins, and files that run by themselves once they are written. */
-const PROTECTED_PATH = new RegExp(String.raw`${folder}|${file}|\.(sh|bash|zsh|command|plist)$`, 'i');
-
-/** A card leaves out what follows in a longer one. */
-const LONGEST_COMMAND = 4000;
+const PROTECTED_PATH = new RegExp(String.raw`${folder}|${file}|\.(sh|bash|zsh|command|plist|ps1|bat|cmd)$`, 'i');
 
 const isDelete = (title: string): boolean => title === tx('删除文件') || /删除|delete|remove/i.test(title);
 
@@ -79,6 +76,6 @@ export function classifyCard({ tool = '', title = '', detail = '' }: CardLike): 
     return isProtected ? local(tx('外壳或信任配置')) : { cls };
   }
   if (cls !== 'run') return { cls };
-  if (!detail.trim() || detail.length > LONGEST_COMMAND) return local(tx('看不出要运行什么'));
+  if (!detail.trim()) return local(tx('看不出要运行什么'));
   return onlyReadOnly(detail, process.platform === 'win32') ? { cls } : local(tx('不是只读的命令'));
 }

@@ -16,19 +16,19 @@ it.each([
   [{ tool: 'bash_kill' }, 'local'],
   [{ tool: 'bash', detail: 'npm test' }, 'run'],
   [{ tool: 'bash', detail: 'rm -rf lib' }, 'local'],
+  [{ tool: 'bash', detail: `${'ls '.padEnd(9000)}; touch a` }, 'local'],
   [{ tool: 'bash', detail: ' ' }, 'local'],
   [{ tool: 'write_file', detail: 'docs/Makefile.md' }, 'edit'],
   [{ tool: 'edit_file', detail: 'a/.git/hooks/pre-commit' }, 'local'],
   [{ tool: 'edit_file', detail: '.env.local' }, 'local'],
+  [{ tool: 'write_file', detail: 'C:\\p\\deploy.PS1' }, 'local'],
+  [{ tool: 'edit_file', detail: 'run.bat' }, 'local'],
+  [{ tool: 'edit_file', detail: 'a.cmd' }, 'local'],
   [{ tool: 'edit_file', detail: 'notes.md → .github/workflows/ci.yml' }, 'local'],
   [{ tool: 'edit_file', detail: 'Makefile → notes.md' }, 'local'],
   [{ tool: 'edit_file', title: 'Remove the file', detail: 'a.md' }, 'local'],
 ])('%o is a matter of %s', (card, cls) => {
   expect(classifyCard(card).cls).toBe(cls);
-});
-
-it('leaves to the computer a command of which the card shows only the beginning', () => {
-  expect(classifyCard({ tool: 'bash', detail: `${'ls '.padEnd(4000)}…` }).cls).toBe('local');
 });
 
 const meta = { codex_approval_kind: 'mcp_tool_call', tool_name: 'search_pages', tool_params: {} };

@@ -4,7 +4,6 @@ import type { AskAnswers, AskQ, AskReq } from '@lumivane/core/channels';
 import type { JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
-import { clip } from '../permissions/index.ts';
 import { listOf, recordOf, recordsOf } from './shapes.ts';
 
 export const APPROVE_KEY = 'decision';
@@ -13,7 +12,6 @@ const FORM_MODES = ['', 'form', 'openai/form', 'openaiForm'];
 const MAX_FIELDS = 8;
 const MAX_VALUES = 12;
 const MAX_FIELD_LENGTH = 500;
-const MAX_MESSAGE = 1500;
 
 export type ElicitCard =
   /** `key` stands for this tool of this server, in what a chat has allowed. */
@@ -36,15 +34,13 @@ function textOf(value: unknown): string {
   }
 }
 
-/** A tool's arguments in a few short lines. */
-export function paramsSummary(params: unknown): string {
+/** A tool's arguments, each whole. */
+function paramsText(params: unknown): string {
   if (params === null || params === undefined) return '';
-  if (typeof params !== 'object') return clip(textOf(params), 200);
+  if (typeof params !== 'object') return textOf(params);
   return Object.entries(params)
-    .slice(0, 8)
-    .map(([key, value]) => `${key}: ${clip(textOf(value), 120).replace(/\s+/g, ' ')}`)
-    .join('\n')
-    .slice(0, 900);
+    .map(([key, value]) => `${key}: ${textOf(value)}`)
+    .join('\n');
 }
 
 function toolCard(server: string, meta: JsonRecord): ElicitCard {
@@ -56,7 +52,7 @@ function toolCard(server: string, meta: JsonRecord): ElicitCard {
   const req: AskReq = {
     kind: 'approval',
     title: tx('Codex 要用 MCP 工具'),
-    detail: [`${server} · ${tool}`, paramsSummary(meta.tool_params)].filter(Boolean).join('\n'),
+    detail: [`${server} · ${tool}`, paramsText(meta.tool_params)].filter(Boolean).join('\n'),
     questions: [{ key: APPROVE_KEY, question, options: optionsOf(tx('允许'), tx('本对话允许'), tx('拒绝')) }],
   };
   return { kind: 'tool', server, tool, key: `${server}\0${tool}`, req };
@@ -110,7 +106,7 @@ export function elicitationCard(input: unknown): ElicitCard {
   const fields = schemas.flatMap(([key, schema]) => fieldOf(key, recordOf(schema)) ?? []);
   if (fields.length < schemas.length) return refuse(tx('{v0} 的表单里有不支持的项，已拒绝', { v0: server }));
 
-  const detail = asText(params.message).slice(0, MAX_MESSAGE);
+  const detail = asText(params.message);
   const questions = fields.map(({ question }) => question);
   return {
     kind: 'form',

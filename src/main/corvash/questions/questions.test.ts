@@ -75,12 +75,12 @@ it("reads each shell's questions", () => {
   ]);
 });
 
-it("shows a tool's approval with a short summary, and reads the answer by its position", () => {
+it("shows a tool's approval with all that it would do, and reads the answer by its position", () => {
   const tool_params = { path: '/a/b.txt', content: 'x\n'.repeat(500) };
   const _meta = { codex_approval_kind: 'mcp_tool_call', tool_name: 'write', tool_params };
   const card = elicitationCard({ serverName: 'files', mode: 'url', _meta });
   assert(card.kind === 'tool');
-  expect(card.req.detail).toBe(`files · write\npath: /a/b.txt\ncontent: ${'x '.repeat(60)}…`);
+  expect(card.req.detail).toBe(`files · write\npath: /a/b.txt\ncontent: ${tool_params.content}`);
   const labels = [...card.req.questions[0]!.options!.map(({ label }) => label), 'other'];
   const decisions = [...labels.map((decision) => ({ decision })), null].map((given) => toolDecision(card.req, given));
   expect(decisions).toEqual(['allow', 'session', 'deny', 'deny', 'cancel']);
