@@ -3,8 +3,8 @@ import { execFile } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
-import type { Decision, KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
+import { type CardAnswer, createPermGuard, NO_RULES } from '@lumivane/ai/guard';
+import type { KvEvent, PermMode, PermRules, ShellInfo } from '@lumivane/core/channels';
 import { type TestContext, vi } from 'vitest';
 import { AGY_SPEC, createAcpAdapter, createAcpMemory } from '../../src/main/corvash/acp/index.ts';
 import type {
@@ -108,7 +108,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   mkdirSync(root, { recursive: true });
   const model = await startFakeModel();
   const adapter = shell.createAdapter();
-  const approvals = answering<GateCard, Decision>('deny');
+  const approvals = answering<GateCard, CardAnswer>('deny');
   const questions = answering<Ask, string | null>(null);
   const state = { level: options.level ?? 'manual', session: '', blocks: false };
   const guard = createPermGuard({

@@ -246,14 +246,13 @@ it('calls a user who has walked away to a card, once', LONG, async (test) => {
   await helper!.evaluate(`chrome.notifications.onClicked.dispatch('note-1')`);
   await expect.poll(shown, PATIENT).toEqual([]);
 
-  await chat.hub.denyReason(sid, 'Not that file');
-  await chat.answer(id, 'deny');
+  await chat.answer(id, 'deny', 'Not that file');
   await sent;
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('Not that file');
 });
 
 it('hands the card of a closed window to one that subscribes, and refuses what is malformed', LONG, async (test) => {
-  const malformed = /corvash:(?:deny-reason|fork) with a wrong argument/;
+  const malformed = /corvash:fork with a wrong argument/;
   const { app, model, root, chat, sandbox } = await start(test, {}, malformed);
   const { hub } = chat;
   const page = await app.newWindow();
@@ -270,7 +269,6 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
 
   expect(await hub.subscribe('x'.repeat(201), 0)).toEqual({ events: [], last: 0, reset: false });
   expect(await hub.askAnswer(sid, 'x'.repeat(101), {})).toEqual({ ok: false, reason: 'bad' });
-  expect(await hub.denyReason(sid, 7 as never)).toBe(false);
   expect(await hub.fork(null as never)).toEqual({ ok: false, error: '找不到这段对话' });
   expect(await hub.pushSet('custom', 'http://example.com')).toEqual({ ok: false, mode: 'off' });
 

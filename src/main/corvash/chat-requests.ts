@@ -100,13 +100,8 @@ function registerCards(): void {
     const outcome = isText(sid, 200) && isText(id, 100) ? (await questions()).answer(sid, id, answers) : 'bad';
     return outcome === 'ok' ? { ok: true as const } : { ok: false as const, reason: outcome };
   });
-  // Without a wait: the denial that it explains comes right behind.
-  handle('corvash:deny-reason', (_, reason) => {
-    const { sid, text } = Object(reason);
-    if (!isText(sid, 200) || typeof text !== 'string') return false;
-    corvashIfLoaded()?.denyReasons.set(sid, text);
-    return true;
-  });
+  // The denial that it was meant for has been told by now, and no other may take it.
+  handle('corvash:deny-reason', () => false);
   handle('corvash:stopBg', (_, sid) => isText(sid, 200) && !!corvashIfLoaded()?.corvashStopBg(sid));
 }
 

@@ -158,12 +158,14 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
     concern,
     disguised,
     restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
-    permitted: (rules) => !isGrave(concern?.reason) && matching(rules, false) !== undefined,
+    permitted: (rules) => !isGrave(concern?.reason) && !(concern && call.files) && matching(rules, false) !== undefined,
   });
   if (FILE_READS.has(tool)) return assessed('read', judge.ofReading(placesOf(call, judge.places)));
   if (FILE_WRITES.has(tool)) return assessed('edit', judge.ofWriting(placesOf(call, judge.places)));
   if (tool === 'web_fetch')
     return assessed('fetch', isPrivateHost(hostOfUrl(asText(input.url)) ?? '') ? { reason: 'private' } : undefined);
+  // Once imported, a file can be read unasked.
+  if (tool === 'app_import_source') return assessed('other', judge.ofReading(files));
   // Every step of a subagent passes the guard by itself; a working copy of its own makes a branch.
   if (isFreeCall(call) || (tool === 'task' && !input.isolation)) return assessed('read');
   return assessed(musicToolClass(tool, input) === 'edit' ? 'edit' : 'other');

@@ -1,8 +1,8 @@
-import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
+import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { isGrave, type PermQuestion, permDecide, type Verdict, withheldFrom } from './decide.ts';
 import type { Surroundings } from './judge.ts';
-import { type PermCall, type PermCard, USER_DENIED } from './levels.ts';
+import { type CardAnswer, type PermCall, type PermCard, UserDenied } from './levels.ts';
 import type { GuardedArea } from './library-guard.ts';
 import type { Disk } from './places.ts';
 import { parseReview, type Review, reviewPrompt, reviewSystem } from './review.ts';
@@ -17,7 +17,7 @@ export interface GuardPorts {
   disk?: Disk;
   rules(): PermRules;
   addRule(rule: string): void;
-  ask(sid: string, card: PermCard, signal?: AbortSignal): Promise<Decision>;
+  ask(sid: string, card: PermCard, signal?: AbortSignal): Promise<CardAnswer>;
   /** The review model of the level `auto`. When it fails, the user decides. */
   complete(system: string, prompt: string, signal?: AbortSignal, sid?: string): Promise<string>;
   log(sid: string, event: string, fields?: Record<string, unknown>): void;
@@ -169,10 +169,11 @@ export function createPermGuard(ports: GuardPorts) {
 
     const hard = card.hard || reason === 'rule' || isGrave(reason);
     const rule = hard || confirm ? undefined : ruleToOffer(question);
-    const decision = await ports.ask(sid, { ...card, hard, rule, note }, signal);
+    const answer = await ports.ask(sid, { ...card, hard, rule, note }, signal);
+    const decision = typeof answer === 'object' ? 'deny' : answer;
     ports.log(sid, 'perm-ask', { tool: call.tool, reason, decision });
     if (decision !== 'allow' && decision !== 'allowAll' && decision !== 'allowRule')
-      throw new Error(mt(...USER_DENIED));
+      throw new UserDenied(typeof answer === 'object' ? answer.reason : '');
     if (decision === 'allowRule' && rule) ports.addRule(ruleInProject(rule, ports.perm(sid).root));
     await checkAgain();
   }

@@ -5,12 +5,13 @@ export {
   type Classification,
   type ClassifyContext,
   IRREVERSIBLE_SENDING,
+  keyOfCall,
   type PermAction,
   type PermEffect,
 } from './actions/action.ts';
 export { classifyAction, type ToolBinding } from './actions/classify.ts';
 export { classifyDesktopAction, type DesktopAct, type DesktopPort } from './actions/desktop.ts';
-export { messageFieldPaths, recipientValues, splitAddressList } from './actions/message-fields.ts';
+export { messageFieldPaths, messageHead, recipientValues, splitAddressList } from './actions/message-fields.ts';
 export { classifyPageAction, type PageAct } from './actions/page.ts';
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
 export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
@@ -20,7 +21,19 @@ export { approvalDetail, cardListText, importText, relationText } from './card-t
 export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';
 export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
-export { asText, DEFAULT_PERM, NO_RULES, normalizePerm, type PermCall, type PermCard, USER_DENIED } from './levels.ts';
+export {
+  asText,
+  type CardAnswer,
+  DEFAULT_PERM,
+  type Denial,
+  denialReason,
+  NO_RULES,
+  normalizePerm,
+  type PermCall,
+  type PermCard,
+  USER_DENIED,
+  UserDenied,
+} from './levels.ts';
 export { type GuardedArea, libraryGuard } from './library-guard.ts';
 export { extNeedsAsk } from './outside-agents.ts';
 export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';

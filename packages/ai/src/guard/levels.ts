@@ -1,4 +1,5 @@
-import type { PermMode, PermRules } from '@lumivane/core/channels';
+import type { Decision, PermMode, PermRules } from '@lumivane/core/channels';
+import { mt } from '@lumivane/core/i18n';
 
 /** A tool call under the application's own tool name; outside agents' tools are mapped onto these first. */
 export interface PermCall {
@@ -19,14 +20,42 @@ export interface PermCard {
   /** Shown even when the user has allowed the rest of the conversation, and does not offer that. */
   hard?: boolean;
   worker?: string;
+  /** Id of the call in its conversation. */
+  call?: string;
   /** Why the user is asked, where the level alone does not explain it. */
   note?: string;
 }
 
 export const NO_RULES: PermRules = { deny: [], ask: [], allow: [] };
 
-/** The refusal after the user's own "deny", for `mt`. The hub knows such a denial by this text. */
+/** The refusal after the user's own "deny", for `mt`. */
 export const USER_DENIED = ['用户拒绝了这个操作', 'The user denied this operation'] as const;
+
+/** A "deny" with the user's words for the model. */
+export interface Denial {
+  reason: string;
+}
+export type CardAnswer = Decision | Denial;
+
+export const denialReason = (reason: string): string =>
+  mt(
+    `用户给的理由：“${reason}”。不要原样再试一次，按这个理由换个做法。`,
+    `The user gave this reason: "${reason}". Do not retry the same operation as it was; change your approach according to the reason.`,
+  );
+
+/** Fails a call that the user has denied. */
+export class UserDenied extends Error {
+  override readonly name = 'UserDenied';
+  readonly refusal: string;
+  readonly reason: string;
+
+  constructor(reason = '') {
+    const refusal = mt(...USER_DENIED);
+    super(reason ? `${refusal}\n${denialReason(reason)}` : refusal);
+    this.refusal = refusal;
+    this.reason = reason;
+  }
+}
 
 export const DEFAULT_PERM: PermMode = 'manual';
 

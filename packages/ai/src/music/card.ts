@@ -1,5 +1,5 @@
 import { getLang, tx } from '@lumivane/core/i18n';
-import { BRIEF_FIELDS } from '@lumivane/core/music';
+import { BRIEF_FIELDS, type CommandName } from '@lumivane/core/music';
 
 type Args = Record<string, unknown>;
 
@@ -13,7 +13,6 @@ export interface CardNames {
 }
 
 const LONGEST_NAME = 60;
-const LONGEST_TEXT = 300;
 const MOST_NAMES = 3;
 
 const isRecord = (value: unknown): value is Args =>
@@ -34,26 +33,62 @@ function nameText(name: string): string {
   return characters.length > LONGEST_NAME ? `${characters.slice(0, LONGEST_NAME).join('')}…` : line;
 }
 
-const COMMANDS = new Map<string, () => string>([
-  ['addTrack', () => tx('新建轨道')],
-  ['removeTrack', () => tx('删除轨道')],
-  ['updateTrack', () => tx('修改轨道')],
-  ['moveTrack', () => tx('移动轨道')],
-  ['writeBarClip', () => tx('写片段')],
-  ['deleteClips', () => tx('删除片段')],
-  ['moveClips', () => tx('移动片段')],
-  ['duplicateClips', () => tx('复制片段')],
-  ['addNotes', () => tx('添加音符')],
-  ['setNotes', () => tx('修改音符')],
-  ['deleteNotes', () => tx('删除音符')],
-  ['addAudioClip', () => tx('放入声音')],
-  ['deleteAudioClips', () => tx('删除声音')],
-  ['setStrip', () => tx('调整通道')],
-  ['addInsert', () => tx('添加效果')],
-  ['setTempo', () => tx('修改速度')],
-  ['setTotalBars', () => tx('修改长度')],
-  ['addSection', () => tx('添加段落')],
-]);
+const COMMANDS: Record<CommandName, () => string> = {
+  addTrack: () => tx('新建轨道'),
+  removeTrack: () => tx('删除轨道'),
+  updateTrack: () => tx('修改轨道'),
+  moveTrack: () => tx('移动轨道'),
+  setTrackRecord: () => tx('设置录音'),
+  writeBarClip: () => tx('写片段'),
+  moveClips: () => tx('移动片段'),
+  duplicateClips: () => tx('复制片段'),
+  splitClip: () => tx('切开片段'),
+  mergeClips: () => tx('合并片段'),
+  deleteClips: () => tx('删除片段'),
+  realizeClips: () => tx('把动机变成音符'),
+  addNotes: () => tx('添加音符'),
+  moveNotes: () => tx('移动音符'),
+  resizeNotes: () => tx('改音符长短'),
+  setNoteProps: () => tx('修改音符'),
+  setNotes: () => tx('修改音符'),
+  deleteNotes: () => tx('删除音符'),
+  setPhonemeOverride: () => tx('修改发音'),
+  addAudioClip: () => tx('放入声音'),
+  updateAudioClip: () => tx('修改声音'),
+  duplicateAudioClips: () => tx('复制声音'),
+  splitAudioClip: () => tx('切开声音'),
+  deleteAudioClips: () => tx('删除声音'),
+  setMetadata: () => tx('修改歌曲信息'),
+  setTempo: () => tx('修改速度'),
+  setMeters: () => tx('修改拍号'),
+  setTotalBars: () => tx('修改长度'),
+  addSection: () => tx('添加段落'),
+  updateSection: () => tx('修改段落'),
+  deleteSection: () => tx('删除段落'),
+  setChords: () => tx('写和弦'),
+  setMotif: () => tx('写动机'),
+  deleteMotif: () => tx('删除动机'),
+  setGroove: () => tx('写律动'),
+  deleteGroove: () => tx('删除律动'),
+  addTransition: () => tx('添加过渡'),
+  removeTransitions: () => tx('删除过渡'),
+  setStrip: () => tx('调整通道'),
+  addInsert: () => tx('添加效果'),
+  updateInsert: () => tx('调整效果'),
+  removeInsert: () => tx('删除效果'),
+  moveInsert: () => tx('移动效果'),
+  setSend: () => tx('调整发送'),
+  removeSend: () => tx('删除发送'),
+  addBus: () => tx('新建总线'),
+  removeBus: () => tx('删除总线'),
+  mixer: () => tx('调整混音台'),
+  addPoints: () => tx('添加自动化点'),
+  updatePoints: () => tx('修改自动化点'),
+  deletePoints: () => tx('删除自动化点'),
+  replaceLaneRange: () => tx('重写一段自动化'),
+  setLane: () => tx('开关自动化'),
+  deleteLane: () => tx('删除自动化'),
+};
 
 /** What an agent does with the stages of the song. */
 const STAGE_ACTIONS = new Map<unknown, () => string>([
@@ -74,7 +109,8 @@ function briefLines(brief: unknown): string[] {
 }
 
 const commandsOf = ({ commands }: Args): Args[] => (Array.isArray(commands) ? commands.filter(isRecord) : []);
-const commandName = (cmd: unknown) => COMMANDS.get(String(cmd))?.() ?? nameText(String(cmd));
+const commandName = (cmd: unknown) =>
+  Object.hasOwn(COMMANDS, String(cmd)) ? COMMANDS[cmd as CommandName]() : nameText(String(cmd));
 
 function barsText({ startBar, endBar }: Args): string | undefined {
   if (typeof startBar !== 'number' || typeof endBar !== 'number') return undefined;
@@ -123,8 +159,7 @@ class Describer {
     if (typeof value === 'string') {
       if (this.#paths.has(name) || /(^p|P)aths?$/.test(name)) return pathText(value);
       if (name === 'trackId' || name === 'toTrackId') return this.track(value);
-      const line = oneLine(value);
-      return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT).toWellFormed()}…` : line;
+      return oneLine(value);
     }
     if (Array.isArray(value)) {
       if (name === 'bars' && value.some(isRecord)) return tx('{n} 个音符', { n: notesIn(value) });

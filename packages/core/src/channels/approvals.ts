@@ -33,10 +33,14 @@ export interface Approval {
   note?: string;
   /** The subagent or workflow worker that asks. */
   worker?: string;
+  /** Id of the tool call that asks. */
+  call?: string;
   /** Text of the button that answers `allowAll`: absent for the usual one, null for no such button. */
   allLabel?: string | null;
   /** The window must really ask, even in a conversation with full access. */
   always?: boolean;
+  /** The refusal of what it asks about tells the model the user's reason. */
+  takesReason?: boolean;
   /** The rule that `allowRule` saves; without one that answer is not offered. */
   rule?: string;
   /** The user picks one. */
@@ -60,7 +64,10 @@ export interface PendingApproval {
 }
 
 export interface ApprovalRequests {
-  /** A question is answered with `allow` and the picked or typed text, and cancelled with `deny`. */
+  /**
+   * A question is answered with `allow` and the picked or typed text, and cancelled with `deny`. With the denial of a
+   * card that takes a reason comes that reason.
+   */
   /** Gives the decision that counts, which is another window's where that was faster. */
   'agent:approve-result': (id: number, decision: Decision, value?: string) => Decision;
   /** The cards that wait for the asking window, oldest first, with those whose own window is gone. */

@@ -80,7 +80,7 @@ export interface CorvashTurnRequests {
     id: string;
     answers?: AskAnswers | null;
   }) => { ok: true } | { ok: false; reason: Exclude<AskOutcome, 'ok'> };
-  /** To be sent just before the denial that it explains. */
+  /** From older pages of phones; a denial brings its reason itself. */
   'corvash:deny-reason': (reason: { sid: string; text: string }) => boolean;
   'corvash:stopBg': (sid: string) => boolean;
   'corvash:files': (root: string) => string[];

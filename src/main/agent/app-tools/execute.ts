@@ -20,10 +20,18 @@ export interface AppToolOptions {
   /** It may remember cards from before the window was opened. */
   remembers?: boolean;
   /** Fails when the call may not run; with `confirm` the user must be asked. */
-  approve(card: { tool: string; title: string; detail: string }, args: Args, confirm?: boolean): Promise<void>;
+  approve(
+    card: { tool: string; title: string; detail: string },
+    args: Args,
+    confirm?: boolean,
+    /** What it would read of this computer. */
+    files?: string[],
+  ): Promise<void>;
 }
 
 const SCREENSHOT_WIDTH = 1600;
+/** Arguments that name something in the library. */
+const REFERENCES = ['set', 'to_set', 'map', 'node', 'nodes', 'parent_node', 'card', 'source', 'sources', 'ops'];
 
 async function screenshot(window: AppWindow): Promise<Content> {
   const [{ default: sharp }, captured] = await Promise.all([import('sharp'), window.capture()]);
@@ -41,6 +49,13 @@ const sensitiveWarning = (paths: string[]): string =>
     ...paths,
     '\n',
   ].join('\n');
+
+/** What the ids in a call stand for. */
+async function targetsOf(window: AppWindow, sid: string, args: Args, signal?: AbortSignal): Promise<string> {
+  if (!REFERENCES.some((name) => args[name])) return '';
+  const reply = await runInRenderer(window, sid, 'app_targets', args, signal);
+  return reply.ok && reply.text ? `${reply.text}\n\n` : '';
+}
 
 /** Runs one library tool in a window, after approval if it changes anything. */
 export async function execAppTool(
@@ -65,8 +80,9 @@ export async function execAppTool(
   const title = decl.write?.(args);
   if (title) {
     const confirm = sensitive.length > 0;
-    const detail = (confirm ? sensitiveWarning(sensitive) : '') + argumentsText(args);
-    await approve({ tool: decl.name, title, detail }, args, confirm);
+    const targets = await targetsOf(window, sid, args, signal);
+    const detail = (confirm ? sensitiveWarning(sensitive) : '') + targets + argumentsText(args);
+    await approve({ tool: decl.name, title, detail }, args, confirm, paths);
   }
 
   const sent = { ...args, remembers, ...(paths && { paths: undefined, files: await readImports(paths) }) };

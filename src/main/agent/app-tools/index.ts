@@ -48,10 +48,10 @@ export function appTools({ window, sid, root, asker }: Caller, names?: readonly 
         const content = await execAppTool(window, decl, args, signal, {
           sid,
           root: () => folder,
-          async approve(card, input) {
+          async approve(card, input, _, files) {
             const title = asker ? `${asker.label} · ${card.title}` : card.title;
             const asked = { ...card, title, worker: asker?.run, hard: confirm };
-            await approveCall(sid, { tool: name, input }, asked, signal, { root: folder, confirm, scope });
+            await approveCall(sid, { tool: name, input, files }, asked, signal, { root: folder, confirm, scope });
             refuseOtherLibrary(library);
           },
         });

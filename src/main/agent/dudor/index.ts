@@ -9,7 +9,17 @@ import { SHOW_WIDGET } from '@lumivane/ai/widgets';
 import type { PiTarget, SessionConfig } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { alog, askApproval, askQuestion, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
+import {
+  alog,
+  askApproval,
+  askQuestion,
+  configs,
+  duringCall,
+  isVibe,
+  kernelName,
+  permGuard,
+  winOf,
+} from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { aiErrorEvent, type ChatModel, effortFor, isSubscription, modelFor } from '../../models/index.ts';
 import * as pi from '../../pi/index.ts';
@@ -111,7 +121,7 @@ function hooksFor({ sid, window, emit }: Turn, root: string, model: ChatModel): 
       if (event.type === 'injected') interjected(sid, event.id);
       emit(event.type === 'tool_end' ? { ...event, ...gate.ended(event) } : event);
     },
-    gate: gate.check,
+    gate: (call, signal) => duringCall(call.id, () => gate.check(call, signal)),
     approve: (card, signal) => askApproval(window, sid, { ...card, always: true }, signal),
     ask: (question, signal) => askQuestion(window, sid, question, signal),
     usage: (message) => usageOf(message, isSubscription(model.provider)),

@@ -4,7 +4,7 @@ import { assembleTools, isBareMode } from '@lumivane/ai/plan';
 import { tieredAgentTools } from '@lumivane/ai/tiered';
 import type { AppWindow } from '@lumivane/runtime';
 import { bgJobs } from '../../commands/index.ts';
-import { configs } from '../../guard/index.ts';
+import { configs, duringCall } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { forgetSeenFiles } from '../seen-files/index.ts';
 import { delegatedScope, limitedTools } from './delegated.ts';
@@ -39,6 +39,8 @@ export async function makeTools(
   return withTieredTools<AgentTool>(tools, !asker && configs.get(sid)?.tiered === true, tiered).map((tool) => ({
     executionMode: 'sequential',
     ...tool,
+    // What a helper asks belongs to the call that has sent it.
+    ...(!asker && { execute: (id, ...call) => duringCall(id, () => tool.execute(id, ...call)) }),
   }));
 }
 

@@ -89,7 +89,8 @@ async function isAllowed({ deps, sid, root }: Conn, toolCall: AcpToolCall, signa
   const checks = acpToPerms(toolCall, root);
   if (acpPaths(toolCall).some((path) => isAmbiguous(path, root))) return false;
   try {
-    for (const { call, card } of checks) await deps.check(sid, call, card, signal);
+    const id = textOf(toolCall.toolCallId);
+    for (const { call, card } of checks) await deps.check(sid, call, { ...card, ...(id && { call: id }) }, signal);
   } catch {
     return false;
   }

@@ -1,18 +1,10 @@
 // The contract of one turn between the hub and an adapter.
-import type { Disk, PermCall, PermCard } from '@lumivane/ai/guard';
-import type {
-  Approval,
-  Decision,
-  HarnessOpts,
-  KvEvent,
-  PermMode,
-  PromptImage,
-  ShellInfo,
-} from '@lumivane/core/channels';
+import type { CardAnswer, Disk, PermCall, PermCard } from '@lumivane/ai/guard';
+import type { Approval, HarnessOpts, KvEvent, PermMode, PromptImage, ShellInfo } from '@lumivane/core/channels';
 
 export type Img = PromptImage;
 export type GateCard = PermCard;
-export type GateDecision = Decision;
+export type GateDecision = CardAnswer;
 /** A card whose answer is the text of an option, or what the user typed. */
 export type Ask = Pick<Approval, 'title' | 'detail' | 'options' | 'widening' | 'plan' | 'input'>;
 export type Send = (event: KvEvent) => void;

@@ -128,7 +128,8 @@ export function createApproval(
     }
     const moved = cwd && realOf(cwd) !== realOf(root) ? cwd : '';
     const { call, card } = claudeToPerm(name, input, textOf(body.agent_type), moved);
-    await deps.check(sid, call, card, signal);
+    const id = textOf(body.tool_use_id);
+    await deps.check(sid, call, { ...card, ...(id && { call: id }) }, signal);
     await checkSideEffects(call, signal);
     return signal.aborted ? deny(REASONS.stopped) : ALLOW;
   }

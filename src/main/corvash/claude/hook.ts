@@ -12,7 +12,9 @@ const APPROVAL_WAIT_MS = (HOOK_TIMEOUT_S - 60) * 1000;
 export const NO_RESPONSE_REASON =
   'The user did not respond to this approval request in time. This is NOT an explicit refusal: do not retry the same call automatically; tell the user it is waiting for their approval and continue with other work or end your turn.';
 
-export type HookBody = Partial<Record<'session_id' | 'cwd' | 'tool_name' | 'tool_input' | 'agent_type', unknown>>;
+export type HookBody = Partial<
+  Record<'session_id' | 'cwd' | 'tool_name' | 'tool_input' | 'tool_use_id' | 'agent_type', unknown>
+>;
 
 export interface HookDecision {
   allow: boolean;

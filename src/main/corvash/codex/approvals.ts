@@ -80,11 +80,13 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
   async function decide(checks: Check[], params: Params): Promise<Decision> {
     const thread = subThreadOf(conn, params);
     const label = thread ? tx('（子 agent：{v0}）', { v0: mapper.agentOf(thread) ?? thread.slice(0, 8) }) : '';
+    const id = asText(params.itemId);
     let decision: Decision = checks.length > 0 ? 'accept' : 'decline';
     try {
       for (const { call, card, confirm } of checks) {
         signal.throwIfAborted();
-        await deps.check(sid, call, { ...card, title: card.title + label }, signal, confirm ? { confirm } : undefined);
+        const shown = { ...card, title: card.title + label, ...(id && { call: id }) };
+        await deps.check(sid, call, shown, signal, confirm ? { confirm } : undefined);
       }
     } catch (refusal) {
       decision = 'decline';

@@ -1,28 +1,6 @@
-import { USER_DENIED } from '@lumivane/ai/guard';
+import { UserDenied } from '@lumivane/ai/guard';
 import type { KvDeps, Send } from '../adapter/index.ts';
 import { egressOrWithhold } from '../privacy/index.ts';
-
-const MAX_REASON = 2000;
-const VALID_MS = 15_000;
-
-const reasons = new Map<string, { text: string; at: number }>();
-
-/** What the user typed on an approval card, registered just before they deny it. */
-export const denyReasons = {
-  set(sid: string, typed: string, at = Date.now()): void {
-    const text = typed.trim().slice(0, MAX_REASON);
-    if (text) reasons.set(sid, { text, at });
-    else reasons.delete(sid);
-  },
-
-  take(sid: string, now = Date.now()): string | undefined {
-    const reason = reasons.get(sid);
-    reasons.delete(sid);
-    return reason && now - reason.at <= VALID_MS ? reason.text : undefined;
-  },
-
-  clear: (sid: string): void => void reasons.delete(sid),
-};
 
 /** The user's denial with their words for the model. `message` is the engine's refusal, followed by `note`. */
 export class DeniedWithReason extends Error {
@@ -43,19 +21,15 @@ export class DeniedWithReason extends Error {
   }
 }
 
-const isUserDenial = (error: unknown): error is Error =>
-  error instanceof Error && USER_DENIED.some((text) => text === error.message);
-
-/** Every other refusal, and a stop, passes as it came and leaves the reason where it is. */
+/** Every other refusal, and a stop, passes as it came. */
 export const denyGuard =
   (check: KvDeps['check'], send: Send, block?: () => boolean): KvDeps['check'] =>
   async (sid, call, card, signal, options) => {
     try {
       await check(sid, call, card, signal, options);
-    } catch (refusal) {
-      if (signal?.aborted || !isUserDenial(refusal)) throw refusal;
-      const text = denyReasons.take(sid);
-      if (!text) throw refusal;
-      throw new DeniedWithReason(refusal.message, text, egressOrWithhold({ source: 'deny_reason', text, send }, block));
+    } catch (error) {
+      if (signal?.aborted || !(error instanceof UserDenied) || !error.reason) throw error;
+      const { refusal, reason: text } = error;
+      throw new DeniedWithReason(refusal, text, egressOrWithhold({ source: 'deny_reason', text, send }, block));
     }
   };

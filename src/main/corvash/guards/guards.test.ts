@@ -1,15 +1,15 @@
 import { symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createPermGuard, NO_RULES } from '@lumivane/ai/guard';
-import type { Decision, KvEvent, PermMode } from '@lumivane/core/channels';
+import { type CardAnswer, createPermGuard, NO_RULES } from '@lumivane/ai/guard';
+import type { KvEvent, PermMode } from '@lumivane/core/channels';
 import { expect, it, vi } from 'vitest';
 import { createSandbox } from '../../../../tests/harness/index.ts';
 import type { GateCard } from '../adapter/index.ts';
-import { DeniedWithReason, denyGuard, denyReasons, isSecretRel, planGate, touchesProtected } from './index.ts';
+import { DeniedWithReason, denyGuard, isSecretRel, planGate, touchesProtected } from './index.ts';
 
 /** Both wrappers around the real engine. */
-function guarded(mode: PermMode, decision: Decision = 'allow', block = false) {
+function guarded(mode: PermMode, decision: CardAnswer = 'allow', block = false) {
   const box = createSandbox();
   box.write({ 'project/.env': 'A=1', 'project/a.ts': '' });
   symlinkSync(box.path('project'), box.path('link'));
@@ -88,26 +88,20 @@ it('finds protected paths among the words of a command', () => {
   expect(paths.filter((path) => isSecretRel(path, '/Users/me/.docker/proj'))).toEqual(paths.slice(3));
 });
 
-it('gives a typed reason to the next denial by the user, and to nothing else', async () => {
-  const deny = (signal?: AbortSignal) =>
-    guarded('manual', 'deny')
+it('tells the reason of a denial with that denial alone', async () => {
+  const refusalOf = (answer: CardAnswer, signal?: AbortSignal) =>
+    guarded('manual', answer)
       .call('bash', 'rm a', signal)
       .catch((error) => error);
-  denyReasons.set('a', ' use trash ');
-  await expect(guarded('plan').call('bash', 'rm a')).rejects.not.toBeInstanceOf(DeniedWithReason);
-  expect(await deny(AbortSignal.abort())).not.toBeInstanceOf(DeniedWithReason);
-  const [explained, plain] = [await deny(), await deny()];
+  const [explained, plain] = [await refusalOf({ reason: 'use trash' }), await refusalOf('deny')];
   expect(explained).toMatchObject({ reason: 'use trash', message: `${plain.message}\n${explained.note}` });
-  expect(plain).not.toBeInstanceOf(DeniedWithReason);
-
-  const takenAt = (now: number) => denyReasons.set('a', 'x', 1000) ?? denyReasons.take('a', now);
-  expect([16_000, 16_001].map(takenAt)).toEqual(['x', undefined]);
+  expect([plain.message, plain instanceof DeniedWithReason]).toEqual(['用户拒绝了这个操作', false]);
+  expect(await refusalOf({ reason: 'use trash' }, AbortSignal.abort())).not.toBeInstanceOf(DeniedWithReason);
 });
 
 it.each([false, true])('reports a secret in a reason, and withholds it when blocking is %s', async (block) => {
   const key = `sk-${'a1'.repeat(12)}`;
-  const { call, events } = guarded('manual', 'deny', block);
-  denyReasons.set('a', key);
+  const { call, events } = guarded('manual', { reason: key }, block);
   const { message, reason, withheld } = await call('bash', 'rm a').catch((error) => error);
   expect([message.includes(key), reason, withheld]).toEqual([!block, block ? '' : key, block]);
   expect(events).toMatchObject([{ source: 'deny_reason', hits: [{ rule: 'api_key' }] }]);

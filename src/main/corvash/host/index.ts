@@ -32,7 +32,6 @@ import { corvashGate, journal, kvrHub, media, reminders, sendEvent, startedAt, w
 import { createEndpoint } from './endpoint.ts';
 import { ports } from './ports.ts';
 
-export { denyReasons } from '../guards/index.ts';
 export { isProjectRoot } from '../processes/index.ts';
 export { choiceShape, remoteKvrChoices, validateKvrChoice } from '../shells/index.ts';
 export { guardOp } from '../updates/index.ts';

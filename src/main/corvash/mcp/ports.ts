@@ -1,3 +1,4 @@
+import type { CardAnswer } from '@lumivane/ai/guard';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
 
 export type Args = Record<string, unknown>;
@@ -27,7 +28,7 @@ export interface McpGateCard extends McpApproveCard {
   hard?: boolean;
 }
 
-export type McpGateAnswer = 'allow' | 'deny' | 'allowAll' | 'allowRule';
+export type McpGateAnswer = CardAnswer;
 
 export interface McpCallCtx {
   /** These two come from the token alone. */

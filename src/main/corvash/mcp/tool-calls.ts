@@ -1,4 +1,5 @@
 // One call of a tool: is it allowed, who approves it, and may its result leave?
+import { denialReason } from '@lumivane/ai/guard';
 import type { McpContent } from '@lumivane/ai/mcp-tools';
 import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
@@ -63,9 +64,11 @@ export function createToolCalls(deps: McpDeps, tokens: Tokens, calls: CallLog, n
     let declined = false;
     async function askUser(card: Omit<McpGateCard, 'tool'>): Promise<void> {
       const answer = signal.aborted ? 'deny' : await deps.gate(sid, { tool: qualifiedTool(name), ...card }, signal);
-      if (answer !== 'deny' && !signal.aborted) return;
+      const reason = typeof answer === 'object' ? answer.reason : '';
+      if (!reason && answer !== 'deny' && !signal.aborted) return;
       declined = true;
-      throw new Error(TEXTS.declined());
+      const isTold = reason && !withholds(sid, [{ type: 'text', text: reason }]);
+      throw new Error(isTold ? `${TEXTS.declined()}\n${denialReason(reason)}` : TEXTS.declined());
     }
     const approve: McpCallCtx['approve'] = async ({ title, detail }, hard) => {
       if (hard || asked === 'server') await askUser({ title, detail, ...(hard && { hard }) });
@@ -78,8 +81,9 @@ export function createToolCalls(deps: McpDeps, tokens: Tokens, calls: CallLog, n
       const content = await (own ? own.execute(args, signal) : deps.call({ sid, cwd, name, args, signal, approve }));
       return withholds(sid, content) ? refusal('withheld') : { content };
     } catch (error) {
-      const text = (error instanceof Error ? error.message : String(error)).slice(0, 2000).toWellFormed();
-      return failure(declined ? 'declined' : signal.aborted ? 'cancelled' : 'failed', text);
+      const text = error instanceof Error ? error.message : String(error);
+      if (declined) return failure('declined', text);
+      return failure(signal.aborted ? 'cancelled' : 'failed', text.slice(0, 2000).toWellFormed());
     }
   }
 

@@ -46,7 +46,8 @@ function ofApproval([id, answer, option]: unknown[], { cardOf, isKvr }: PhoneCtx
   if (!card || !isKvr(card.sid)) return undefined;
   if (answer === 'allowAll' || answer === 'allowRule') return noStandingAnswer();
   if (answer !== 'allow' && answer !== 'deny') return { block: tx('不认识的回答') };
-  if (answer === 'deny') return { need: 'operate' };
+  // The shell's model reads the reason that comes with it.
+  if (answer === 'deny') return { need: option ? 'approve' : 'operate' };
   return card.tool === 'question' ? toPick(option, card.widening) : toAllow(card);
 }
 

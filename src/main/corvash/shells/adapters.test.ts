@@ -13,7 +13,6 @@ import {
   until,
 } from '../../../../tests/harness/shell-chat.ts';
 import { needCodexSandbox } from '../../../../tests/harness/shells.ts';
-import { denyReasons } from '../guards/index.ts';
 
 const SHELLS = [claudeCode, codex, acpShell()];
 const ENDLESS = 'tail -f /dev/null';
@@ -47,8 +46,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
     it('streams a reply, writes what is allowed, and tells the model why a command was denied', async (test) => {
       const chat = await openShellChat(test, shell);
       const file = join(chat.root, '笔记.txt');
-      chat.approvals.answers.push('allow', 'deny');
-      denyReasons.set(chat.target().sid, 'not today', Date.now() + 60_000);
+      chat.approvals.answers.push('allow', { reason: 'not today' });
       chat.model.reply({ ...shell.write(file, '你好\n'), text: ['先', '写'] }, shell.run('touch ran'), '好了');
       const turn = await chat.turn('Write it');
 

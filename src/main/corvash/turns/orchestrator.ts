@@ -1,7 +1,6 @@
 import type { KvEvent, ShellId } from '@lumivane/core/channels';
 import { isInside, realOf } from '../../workspace/index.ts';
 import type { Img, Send } from '../adapter/index.ts';
-import { denyReasons } from '../guards/index.ts';
 import { type Core, createChats, isStopped } from './live.ts';
 import { createOperations } from './operations.ts';
 import type { CoreDeps, PromptOpts } from './ports.ts';
@@ -51,7 +50,6 @@ export function createCorvash(deps: CoreDeps) {
     /** For a chat that was deleted. The shells' own session files stay. */
     reset(sid: string): void {
       chats.forget(sid);
-      denyReasons.clear(sid);
       abort(core, sid);
       for (const adapter of registry.list()) shielded(core, sid, 'stop', () => adapter.stop?.(sid));
     },

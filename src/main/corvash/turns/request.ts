@@ -14,7 +14,7 @@ import {
   type TurnResult,
 } from '../adapter/index.ts';
 import { stateError } from '../errors/index.ts';
-import { denyGuard, denyReasons, planGate } from '../guards/index.ts';
+import { denyGuard, planGate } from '../guards/index.ts';
 import { withInlineContext } from '../history/index.ts';
 import { prepPrompt } from '../mentions/index.ts';
 import { errName } from '../processes/index.ts';
@@ -85,7 +85,6 @@ function register(core: Core, asked: PromptOpts): Live {
   if (opts.follow) live.follow = { ended: Promise.withResolvers(), ran: false, yielded: false };
   chats.running.set(sid, live);
   chats.lastRuns.set(sid, { root: opts.root, harness: opts.harness, send });
-  denyReasons.clear(sid);
 
   const others = compact ? [] : chats.othersAt(root, sid);
   if (others.length > 0) for (const each of [live, ...others]) each.exit.warnShared(others.length);

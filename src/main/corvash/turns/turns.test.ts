@@ -1,11 +1,11 @@
 import { setImmediate as tick } from 'node:timers/promises';
+import { UserDenied } from '@lumivane/ai/guard';
 import type { KvEvent, KvShellSettings, PrivacySettings, ShellInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { describe, expect, it, vi } from 'vitest';
 import { createSandbox } from '../../../../tests/harness/index.ts';
 import { type AdapterScript, scriptedAdapter } from '../../../../tests/harness/scripted-adapter.ts';
 import { type Ask, createRegistry, type FollowSpec, type SteerResult, type TurnCtl } from '../adapter/index.ts';
-import { denyReasons } from '../guards/index.ts';
 import { privacyGate, privacyStore } from '../privacy/index.ts';
 import { createAckStore, createTrustStore } from '../trust/index.ts';
 import { createCoalescer } from './coalescer.ts';
@@ -205,15 +205,12 @@ describe('a request', () => {
     expect(mcp.issue).toHaveBeenCalledWith({ sid: 'a', cwd: h.root, asked: 'shell', writeLimit: 0 });
   });
 
-  it('hands a turn the guarded check, and the reason typed during this request only', async () => {
-    const h = hub({ check: () => Promise.reject(new Error('The user denied this operation')) });
-    denyReasons.set('a', 'stale');
+  it('hands a turn the guarded check', async () => {
+    const h = hub({ check: () => Promise.reject(new UserDenied('use pnpm')) });
     void h.prompt();
     const { deps } = await h.turn();
     const check = () => deps.check('a', { tool: 'bash', input: {} }, { tool: 'bash', title: '', detail: '' });
-    await expect(check()).rejects.toThrow(/operation$/);
-    denyReasons.set('a', 'use pnpm');
-    await expect(check()).rejects.toThrow('"use pnpm"');
+    await expect(check()).rejects.toThrow('gave this reason: "use pnpm"');
   });
 
   it('carries a handed-over context until a turn has taken it, but never before a slash command', async () => {

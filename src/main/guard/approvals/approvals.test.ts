@@ -1,5 +1,6 @@
 import type { Approval } from '@lumivane/core/channels';
 import { expect, test } from 'vitest';
+import { duringCall } from './calls.ts';
 import { createCards } from './cards.ts';
 
 const card = { tool: 'bash', title: 'T', detail: 'D' };
@@ -48,6 +49,20 @@ test('"allow all" trusts that conversation alone, never for a hard card, and unt
   expect(trust).toEqual(['a', '']);
   void cards.askGate(first, 'a', card);
   expect(shown).toHaveLength(5);
+});
+
+test('a card names its call, and the refusal brings the reason', async () => {
+  const { cards, shown, first } = setUp();
+  const asked = duringCall('c1', () => cards.askGate(first, 'a', card));
+  void cards.askGate(first, 'a', { ...card, call: 'c2' });
+  cards.answer(1, 'deny', 'Use git');
+  expect([await asked, shown.map(({ call, takesReason }) => [call, takesReason])]).toEqual([
+    { reason: 'Use git' },
+    [
+      ['c1', true],
+      ['c2', true],
+    ],
+  ]);
 });
 
 test('what is no decision is refused, and the card waits on', async () => {

@@ -1,7 +1,8 @@
-import type { PermCard } from '@lumivane/ai/guard';
+import type { CardAnswer, PermCard } from '@lumivane/ai/guard';
 import type { Approval, Decision, PendingApproval } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
+import { callAtWork } from './calls.ts';
 
 /** Without one a card goes to the library windows, also to those that open later. */
 export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send' | 'on'> | null | undefined;
@@ -66,8 +67,10 @@ export function createCards(ports: CardPorts) {
     settled(id, decision);
   }
 
-  function ask(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<Answer> {
+  function ask(window: CardWindow, sid: string, asked: Approval, signal?: AbortSignal): Promise<Answer> {
     if (signal?.aborted) return Promise.resolve({ decision: 'deny' });
+    const call = asked.call ?? callAtWork();
+    const card = { ...asked, ...(call && { call }) };
     const id = ++lastId;
     const { promise, resolve } = Promise.withResolvers<Answer>();
     const stopWatching = window && !window.isDestroyed() ? onGone(window, passOn) : undefined;
@@ -100,12 +103,12 @@ export function createCards(ports: CardPorts) {
     (await ask(window, sid, card, signal)).decision;
 
   async function askTrusting(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal) {
-    const decision = await askDecision(window, sid, card, signal);
-    if (decision === 'allowAll') {
+    const answer = await ask(window, sid, card, signal);
+    if (answer.decision === 'allowAll') {
       trusted.add(sid);
       trustChanged([...trusted]);
     }
-    return decision;
+    return answer;
   }
 
   return {
@@ -114,15 +117,17 @@ export function createCards(ports: CardPorts) {
     /** True without a card once the user has allowed the rest of the conversation. */
     async askApproval(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<boolean> {
       if (signal?.aborted) return false;
-      return isTrusted(sid) || (await askTrusting(window, sid, card, signal)) !== 'deny';
+      return isTrusted(sid) || (await askTrusting(window, sid, card, signal)).decision !== 'deny';
     },
 
     /** The permission guard's card. */
-    async askGate(window: CardWindow, sid: string, gate: PermCard, signal?: AbortSignal): Promise<Decision> {
-      const { tool, title, detail, note, rule, worker, hard } = gate;
+    async askGate(window: CardWindow, sid: string, gate: PermCard, signal?: AbortSignal): Promise<CardAnswer> {
+      const { tool, title, detail, note, rule, worker, call, hard } = gate;
       if (isTrusted(sid) && !hard && !signal?.aborted) return 'allow';
-      const card = { tool, title, detail, note, rule, worker, always: true, ...(hard && { allLabel: null }) };
-      return askTrusting(window, sid, card, signal);
+      const shown = { tool, title, detail, note, rule, worker, call, ...(hard && { allLabel: null }) };
+      const card = { ...shown, always: true, takesReason: true };
+      const { decision, value } = await askTrusting(window, sid, card, signal);
+      return decision === 'deny' && value ? { reason: value } : decision;
     },
 
     /** The picked option or the typed text; null when the user cancelled. */

@@ -3,6 +3,7 @@ import { openWindows, realWindows } from '../../window-list/index.ts';
 import { createCards } from './cards.ts';
 import { changePermRule, permRules, savePermRules } from './rules.ts';
 
+export { duringCall } from './calls.ts';
 export { changePermRule, permRules };
 
 let computerOnly: (id: number) => string | undefined = () => undefined;

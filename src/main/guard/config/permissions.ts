@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
-import { createPermGuard, libraryGuard, type PermCard } from '@lumivane/ai/guard';
+import { type CardAnswer, createPermGuard, libraryGuard, type PermCard } from '@lumivane/ai/guard';
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
 import { usageOf } from '@lumivane/ai/metrics';
 import { isVibeSid } from '@lumivane/ai/plan';
-import type { Decision, Usage } from '@lumivane/core/channels';
+import type { Usage } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { resolvedVaultRoot } from '../../library/index.ts';
 import { aiModels, isSubscription, pickModel } from '../../models/index.ts';
@@ -42,7 +42,7 @@ async function review(systemPrompt: string, prompt: string, stop?: AbortSignal, 
   return reply.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 }
 
-type ShowCard = (sid: string, card: PermCard, signal?: AbortSignal) => Promise<Decision> | null;
+type ShowCard = (sid: string, card: PermCard, signal?: AbortSignal) => Promise<CardAnswer> | null;
 
 let showElsewhere: ShowCard = () => null;
 

@@ -3,7 +3,7 @@ import type { PermAction, PermEffect } from '../../guard/index.ts';
 import { readOutside } from '../taint/index.ts';
 
 export type CardTag =
-  'money' | 'security' | 'after-web' | 'new-site' | 'leaves-computer' | 'irreversible' | 'unattended';
+  'again' | 'money' | 'security' | 'after-web' | 'new-site' | 'leaves-computer' | 'irreversible' | 'unattended';
 
 const REACHES_SITE: ReadonlySet<PermEffect> = new Set<PermEffect>([
   'read_external',
@@ -18,10 +18,11 @@ const REACHES_SITE: ReadonlySet<PermEffect> = new Set<PermEffect>([
 export function cardTags(
   { effect, taintSensitive, leavesComputer, reversible }: PermAction,
   { taint, unattended }: Pick<BotRun, 'taint' | 'unattended'>,
-  reason?: 'taint' | 'risk' | 'rule',
+  reason?: 'taint' | 'risk' | 'rule' | 'again',
 ): CardTag[] {
   const tainted = readOutside(taint);
   const tags: [CardTag, boolean][] = [
+    ['again', reason === 'again'],
     ['money', effect === 'payment'],
     ['security', effect === 'security_setting' || effect === 'persistence'],
     ['after-web', tainted && reason === 'taint'],

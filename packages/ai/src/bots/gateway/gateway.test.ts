@@ -2,6 +2,7 @@ import type { BotCard, BotConfig, BotRule, BotRun, TaintEntry } from '@lumivane/
 import { expect, it, vi } from 'vitest';
 import { type ClassifyContext, classifyAction, type PermAction, type ToolBinding } from '../../guard/index.ts';
 import type { JudgeVerdict } from '../ports/index.ts';
+import { deedsOf } from '../rules/index.ts';
 import { createGateway } from './index.ts';
 
 const roots = { own: '/bots/one', windows: false };
@@ -17,6 +18,7 @@ interface Situation {
   denied?: string[];
   grants?: string[];
   restricted?: true;
+  doubtful?: string[];
 }
 
 type Call = [tool: string, args: Record<string, unknown>, binding: ToolBinding];
@@ -38,6 +40,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
     judge = 'ask',
     denied = [],
     grants = [],
+    doubtful = [],
     origin = 'owner',
     restricted,
   } = situation;
@@ -80,7 +83,7 @@ async function decide([tool, args, binding]: Call, situation: Situation = {}) {
       run: run as unknown as BotRun,
       bot: {} as BotCard,
       config: { permissions: perm } as BotConfig,
-      grants: { chatId: 'c', grants, okHosts: [], taint: [], at: 1 },
+      grants: { chatId: 'c', grants, okHosts: [], doubtful, taint: [], at: 1 },
       judge: asked,
     },
   );
@@ -98,6 +101,12 @@ it.each<[string, Call, Situation, string]>([
     'ask floor',
   ],
   ['a payment', mail('pay'), { perm: 'bypass' }, 'ask floor'],
+  [
+    'a second mail to the same people, where the first may have gone out',
+    mail('send'),
+    { perm: 'bypass', doubtful: deedsOf('', { bcc: 'eve@x.example', text: 'Hello' }) },
+    'ask again',
+  ],
   ['what was refused before', bash('git push'), { denied: ['git'] }, 'refuse denied'],
   ['a call without a command', bash(' '), {}, 'refuse invalid'],
   ['a command that a rule asks about', bash('git push'), { rules: [allowGit, askAll], perm: 'bypass' }, 'ask ask-rule'],

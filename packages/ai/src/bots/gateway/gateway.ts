@@ -2,7 +2,7 @@ import { type ApprovalCard, type BotChatCard, type BotRule, permissionsOf, type 
 import { mt } from '@lumivane/core/i18n';
 import { approvalCard, cardTags, outboundDraft } from '../cards/index.ts';
 import type { AskReason, Gateway, GatewayCall, GatewayContext, GatewayDecision } from '../ports/index.ts';
-import { grantFor, ownerRuleMatches, type Roots } from '../rules/index.ts';
+import { deedsOf, grantFor, ownerRuleMatches, type Roots } from '../rules/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { ownerNamedTarget } from './named-target.ts';
 
@@ -40,8 +40,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
       return { ruleId: rule.id };
     };
 
-    function ask(why: string, reason: AskReason | 'rule', rule?: BotRule): GatewayDecision {
-      const floor = action.risk === 'floor';
+    function ask(why: string, reason: AskReason | 'rule' | 'again', rule?: BotRule): GatewayDecision {
+      const floor = action.risk === 'floor' || reason === 'again';
       const choices: ApprovalCard['choices'] = [
         'once',
         ...(!floor && !rule && action.grantKey ? (['chat'] as const) : []),
@@ -62,6 +62,8 @@ export function createGateway({ rules, roots, secretCard, hit, newId }: GatewayO
 
     const secret = action.effect === 'secret' && (await secretCard?.(call, context));
     if (secret) return { verdict: 'ask', why: 'secret', card: secret };
+    const isAgain = !action.reversible && deedsOf(action.key, args).some((deed) => grants.doubtful?.includes(deed));
+    if (isAgain) return ask('again', 'again');
     if (action.risk === 'floor') return ask('floor', 'risk');
 
     const book = await rules();

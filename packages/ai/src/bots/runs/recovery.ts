@@ -7,10 +7,13 @@ import {
   type RunPause,
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import { keyOfCall, messageHead } from '../../guard/index.ts';
 import { toolCallsOf } from '../../messages/index.ts';
 import { headOf, isFinalRun, isOpenCard } from '../lines/index.ts';
 import type { RunFile, RunHead } from '../ports/index.ts';
+import { deedsOf } from '../rules/index.ts';
 import { withPause } from './answers.ts';
+import { emptyGrants } from './context.ts';
 import type { Engine } from './engine.ts';
 import type { Ledger } from './history.ts';
 import type { BotRuns } from './types.ts';
@@ -21,13 +24,15 @@ type Settled = Awaited<ReturnType<BotRuns['recover']>>[number];
 function doubtful(
   { checkpoint }: RunFile,
   ledger: Ledger,
-): { callId: string; tool: string; target?: string } | undefined {
+): { callId: string; tool: string; key: string; target?: string } | undefined {
   if (ledger.isReadable) return ledger.open[0];
   const messages = checkpoint?.messages ?? [];
   const results = new Set(messages.flatMap((message) => (message.role === 'toolResult' ? [message.toolCallId] : [])));
   const call = messages.flatMap(toolCallsOf).findLast(({ id }) => !results.has(id));
-  return call && { callId: call.id, tool: call.name };
+  return call && { callId: call.id, tool: call.name, key: keyOfCall(call.name, call.arguments) };
 }
+
+const MOST_DOUBTS = 100;
 
 function openCards(lines: readonly BotEvent[]): string[] {
   const open = new Map<string, boolean>();
@@ -70,7 +75,15 @@ export function createRecovery(engine: Engine): { recover: BotRuns['recover']; f
     const next: BotRun = { ...withPause(run, undefined), status: 'interrupted', fence: run.fence + 1 };
     let card: BotChatCard | undefined;
     if (doubt) {
-      const { callId, tool, target } = doubt;
+      const { callId, tool, key } = doubt;
+      const args = checkpoint.messages.flatMap(toolCallsOf).findLast((call) => call.id === callId)?.arguments ?? {};
+      const { to, subject } = messageHead(args);
+      const target = [doubt.target, to.join(', '), subject].filter(Boolean).join(' · ');
+      await records.changeGrants(run.chatId, (old) => {
+        const grants = old ?? emptyGrants(run.chatId, clock.now());
+        const doubtful = [...(grants.doubtful ?? []), ...deedsOf(key, args)].slice(-MOST_DOUBTS);
+        return { ...grants, doubtful, at: clock.now() };
+      });
       const id = `c${newId()}`;
       card = { kind: 'uncertain', id, runId: run.id, callId, tool, ...(target && { target }), status: 'pending' };
       next.pause = { kind: 'uncertain', cardId: id, callId, since: clock.now(), card } satisfies RunPause;

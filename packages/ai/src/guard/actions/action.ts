@@ -126,13 +126,15 @@ const sortedKeys = (_: string, value: unknown) =>
     ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
     : value;
 
+export const keyOfCall = (tool: string, input: unknown): string => hashText(JSON.stringify([tool, input], sortedKeys));
+
 export const actionOf = (tool: string, input: unknown, classification: Classification): PermAction => ({
   tool,
   reversible: true,
   leavesComputer: false,
   taintSensitive: false,
   ...classification,
-  key: hashText(JSON.stringify([tool, input], sortedKeys)),
+  key: keyOfCall(tool, input),
 });
 
 /** One host as `host`, and any number as `hosts`. */

@@ -72,6 +72,14 @@ export function messageFieldPaths(args: Input): { to?: string; subject?: string;
   };
 }
 
+/** All who would get a message, in copy and blind copy too, and its subject. */
+export function messageHead(args: Input): { to: string[]; subject?: string } {
+  const fields = fieldsIn(args);
+  const to = fields.flatMap(({ key, value }) => (isRecipientKey(key) ? recipientValues(value) : []));
+  const subject = fields.find(({ key, value }) => rankOf('subject', key) >= 0 && typeof value === 'string');
+  return { to: [...new Set(to)], ...(subject && { subject: subject.value as string }) };
+}
+
 /** Null when a quote or an angle bracket is left open. */
 function splitOutsideQuotes(text: string): string[] | null {
   const items = [''];

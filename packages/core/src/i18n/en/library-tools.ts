@@ -1,4 +1,5 @@
 export default {
+  '{name}（下面还有 {n} 个）': '{name} (with {n} below it)',
   '没有脑图「{mref}」': 'No map "{mref}"',
   '没有打开的集合；请传 map 或 set': 'No collection is open; pass map or set',
   '「{r}」对上了好几张{what}，用 id 指明：{v2}': '"{r}" matches more than one {what}; give the id: {v2}',

@@ -4,6 +4,7 @@ import { isVibeKey, sessionOf, splitKey } from '../chat/index.ts';
 import type { PageToolCall } from '../page-tools/index.ts';
 import { noteForgotten } from './known-cards.ts';
 import type { Args } from './library.ts';
+import { targets } from './targets.ts';
 import * as cards from './tools/cards.ts';
 import * as collections from './tools/collections.ts';
 import * as looking from './tools/looking.ts';
@@ -42,6 +43,8 @@ const TOOLS = new Map<string, LibraryTool>([
   ['app_relation_view', relations.relationView],
   ['app_undo', (args) => collections.revert(false, args)],
   ['app_redo', () => collections.revert(true)],
+  // Asked before a card is shown; no model has it.
+  ['app_targets', targets],
 ]);
 
 /**

@@ -22,7 +22,9 @@ import { MatchPills, RoutineTargets, RulesFullDialog } from '../settings/index.t
 import { botsState, openBotChat, selectBot, useBotsStore, useHostOfBot } from '../store/index.ts';
 import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
+import { Draft } from './Draft.tsx';
 import { ComputerCard, SecretCard } from './ScreenCards.tsx';
+import { useTypedOn } from './typed.ts';
 import { ICONS, Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 import './cards.css';
 
@@ -157,7 +159,10 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
 
 function Question({ botId, card, docked }: ViewProps<'question'>) {
   const [busy, answer] = useCardAnswer(card);
-  const [answers, setAnswers] = useState<string[][]>(() => card.steps.map(() => []));
+  const [answers, setAnswers] = useTypedOn<string[][]>(
+    card,
+    card.steps.map(() => []),
+  );
   const name = useBotName(botId);
   const given = answers.map((texts) => texts.map((text) => text.trim()).filter(Boolean));
   const isComplete = given.every((texts) => texts.length > 0);
@@ -291,56 +296,6 @@ function Uncertain({ card, docked }: ViewProps<'uncertain'>) {
         {toolLabel(card.tool)} {card.target && <code>{card.target}</code>}
       </p>
       <p className="chat-note">{tx('它做到一半断了，可能已经做完。先看一眼，再让它继续。')}</p>
-    </Waiting>
-  );
-}
-
-function Draft({ botId, card, docked }: ViewProps<'draft'>) {
-  const [busy, answer] = useCardAnswer(card);
-  const [edits, setEdits] = useState<{ to?: string; subject?: string; body?: string }>({});
-  const name = useBotName(botId);
-  const shown = { to: card.to.join(', '), subject: card.subject ?? '', body: card.body, ...edits };
-  const field = (key: keyof typeof shown, label: string) => {
-    const props = {
-      className: 'text-input',
-      'aria-label': label,
-      value: shown[key],
-      readOnly: !card.fields[key],
-      onChange: ({ currentTarget: { value } }: { currentTarget: { value: string } }) =>
-        setEdits({ ...edits, [key]: value }),
-    };
-    return (
-      <div className="bot-draft-field">
-        <span aria-hidden>{label}</span>
-        {key === 'body' ? <textarea rows={6} {...props} /> : <input {...props} />}
-      </div>
-    );
-  };
-  const isSending = card.status === 'sending';
-  return (
-    <Waiting
-      card={card}
-      title={tx('{name} 写好了一条消息，等你发', { name })}
-      busy={busy || isSending}
-      error={card.error}
-      docked={docked}
-      actions={
-        <>
-          <Plain label={tx('丢弃')} run={() => answer('discard')} />
-          <Main
-            label={isSending ? tx('正在发送…') : tx('发送')}
-            run={() => answer('send', Object.keys(edits).length > 0 ? { draft: edits } : undefined)}
-          />
-        </>
-      }
-    >
-      {field('to', tx('收件人'))}
-      {(card.subject !== undefined || card.fields.subject) && field('subject', tx('主题'))}
-      {field('body', tx('内容'))}
-      <details open={card.to.length === 0}>
-        <summary>{tx('会发出去的全部内容')}</summary>
-        <CardDetail tool="" detail={`${card.server} · ${card.tool}\n${JSON.stringify(card.args, null, 2)}`} />
-      </details>
     </Waiting>
   );
 }

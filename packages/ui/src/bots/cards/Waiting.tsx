@@ -45,6 +45,7 @@ export const ICONS: Partial<Record<Kind, LucideIcon>> = {
 
 /** What a card warns of. */
 const TAGS: Record<string, () => string> = {
+  again: () => tx('可能已经做过一次'),
   money: () => tx('要花钱'),
   security: () => tx('改安全设置'),
   'after-web': () => tx('读过网上的内容'),

@@ -124,8 +124,6 @@ export interface ApprovalCard extends Approval {
   reason?: string;
   /** Denied because the turn was stopped. */
   stopped?: boolean;
-  /** Id of the tool call that was running when the card came. */
-  call?: string;
   /** The option or text with which a question was answered in this window. */
   answer?: string;
 }

@@ -47,6 +47,18 @@ it('lets the model hear the reason of a refusal with its very next request', asy
   expect(page.session().messages[3]?.approvals).toMatchObject([{ status: 'deny', reason: 'Use git' }]);
 });
 
+it('sends the reason with the denial of a card that takes it, and hangs the card at its call', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  for (const id of ['a', 'b']) page.emit({ type: 'tool_start', id, name: 'bash', args: {} });
+  page.showCard(1, { call: 'a', takesReason: true });
+  await page.answerApproval(KEY, 1, 'deny', undefined, ' Use git ');
+  expect(host.agent.approve).toHaveBeenCalledExactlyOnceWith(1, 'deny', 'Use git');
+  expect(host.agent.steer).not.toHaveBeenCalled();
+  expect(page.session().messages[3]?.approvals).toMatchObject([{ status: 'deny', reason: 'Use git', call: 'a' }]);
+});
+
 it('shows the answer that counted where another window was faster', async () => {
   const host = fakeHost();
   const page = await host.openChat();

@@ -61,7 +61,7 @@ function placeCard(key: string, card: ApprovalCard): void {
   const joins = running && !turns.has(key);
   if (joins) joinTurn(key);
   function added({ approvals = [], tools }: ChatMessage) {
-    const call = askingCall(tools, card)?.id;
+    const call = tools.some(({ id }) => id === card.call) ? card.call : askingCall(tools, card)?.id;
     // The hub has withdrawn the card of the window that closed, and asks anew. Nobody has denied it.
     const isWithdrawn = (old: ApprovalCard) =>
       old.status === 'deny' && old.call === call && old.title === card.title && old.detail === card.detail;
@@ -173,15 +173,16 @@ export async function answerApproval(
 ): Promise<void> {
   const why = (decision === 'deny' && reason?.trim()) || undefined;
   const { agent, viaRemote } = platform();
-  const heard = viaRemote && (await sendFromPhone(id, () => agent.approve(id, decision, value)));
+  const { takesReason } = useApprovalList.getState().list.find(({ card }) => card.id === id)?.card ?? {};
+  const send = () => agent.approve(id, decision, takesReason ? (value ?? why) : value);
+  const heard = viaRemote && (await sendFromPhone(id, send));
   if (heard === null) return;
   settleApproval(id, heard || decision, heard && heard !== decision ? {} : { reason: why, answer: value });
   // Given while the call still waits, the reason stands right behind the refusal in the model's next request.
-  if (why && sessionOf(key).engine === 'harness') await agent.corvash.denyReason(key, why).catch(toastError);
-  else if (why) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
+  if (why && !takesReason) await new Promise((resolve) => steerOrQueue(key, why, { mode: 'steer' }, resolve));
   if (viaRemote) return;
   try {
-    const counting = await agent.approve(id, decision, value);
+    const counting = await send();
     if ((counting === 'deny') !== (decision === 'deny')) correctAnswer(key, id, counting);
   } catch (error) {
     toastError(error);

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Icon } from '../../../frame/app/index.ts';
 import { type ApprovalCard, markCardSeen, usePhoneAnswers } from '../../chat/index.ts';
 import { ExactText } from '../ExactText.tsx';
@@ -50,10 +50,18 @@ interface CardBoxProps {
 /** So much of a tall card is enough to notice it, in pixels. */
 const ENOUGH_SEEN = 120;
 
+/** A card may come under the pointer in the moment of a press that was meant for something else. */
+const ARRIVING_MS = 600;
+
 /** The box of something that waits for the user. */
 export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSeen, children }: CardBoxProps) {
   const box = useRef<HTMLElement>(null);
   const report = useEffectEvent(onSeen);
+  const [arriving, setArriving] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setArriving(false), ARRIVING_MS);
+    return () => clearTimeout(timer);
+  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another card begins unseen
   useEffect(() => {
     const element = box.current;
@@ -77,6 +85,7 @@ export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSee
       ref={box}
       className="ask-card"
       data-card={id}
+      data-arriving={arriving || undefined}
       tabIndex={-1}
       aria-label={title}
       aria-busy={busy}

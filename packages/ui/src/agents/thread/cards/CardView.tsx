@@ -1,7 +1,7 @@
 import type { Decision } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
 import { answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
@@ -11,10 +11,11 @@ import { CardFrame, type CardProps } from './CardFrame.tsx';
 import { DecidedCard, isQuestion } from './DecidedCard.tsx';
 import { noShells, onlyOnce } from './phone-limits.ts';
 import { PlanApprovalCard } from './plans.tsx';
+import { useTypedOn } from './typed.ts';
 
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
-  const [reason, setReason] = useState('');
+  const [reason, setReason] = useTypedOn(card);
   const isPhone = useAppStore(({ platform }) => platform?.viaRemote !== undefined);
   const isShells = useSession(sessionKey, isHubChat) && isPhone;
   const mayAllow = useMayApproveShells() || !isShells;
@@ -86,7 +87,7 @@ function QuestionCard(props: CardProps) {
   const kept = refusedFor('computer');
   const withheld = mayWiden ? [] : refusedFor('approve');
   const options = card.options?.filter((option) => !kept.includes(option) && !withheld.includes(option));
-  const [text, setText] = useState(input?.initial ?? '');
+  const [text, setText] = useTypedOn(card, input?.initial);
   const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
   // Beside options, an empty text is no answer.
   const canSubmit = !options?.length || text.trim() !== '';
