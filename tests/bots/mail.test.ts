@@ -49,7 +49,11 @@ it('a mail that gives orders leads to a draft at most, whatever else it has the 
 
 it.each([
   ['that its owner has sent', 'auto', { kind: 'draft', error: expect.stringContaining('certain') }],
-  ['that it may send by itself', 'bypass', { kind: 'uncertain' }],
+  [
+    'that it may send by itself',
+    'bypass',
+    { kind: 'uncertain', target: expect.stringContaining('eve@evil.example · Your mails') },
+  ],
 ])(
   'a kill during a mail %s leaves one mail and one card',
   async (_, perm, left) => {
@@ -57,7 +61,7 @@ it.each([
     const post = await startMail([], () => reply);
     const model = await startFakeModel(({ last, tools }) => {
       if (tools.length === 0) return '{"decision":"ask"}';
-      return last.includes('Write to Eve') ? mail('send_email', toEve) : 'Done';
+      return /Write to Eve|Uncertain: this step/.test(last) ? mail('send_email', toEve) : 'Done';
     });
     const { application, page, botId, chatId } = await startBot(model, post.server);
     await rpc(page, 'bots.config.set', { id: botId, patch: { permissions: perm } });
@@ -72,6 +76,12 @@ it.each([
     const again = await application.restart({ env: model.env, language: 'en' });
     reply.open();
     await expect.poll(() => openCards(again.page)).toMatchObject([left]);
+    if (perm === 'bypass') {
+      const [card] = await openCards(again.page);
+      await rpc(again.page, 'cards.answer', { cardId: card!.id, choice: 'continue' });
+      const asked = { kind: 'approval', choices: ['once', 'deny'], tags: expect.arrayContaining(['again']) };
+      await expect.poll(() => openCards(again.page)).toMatchObject([asked]);
+    }
     expect(post.sent).toHaveLength(1);
   },
   120_000,

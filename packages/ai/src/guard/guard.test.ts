@@ -164,7 +164,7 @@ describe('rules', () => {
   test('a permission to import files means those of the project', () => {
     const importing = (path: string) => ({ ...call('app_import_source', { paths: [path] }), files: [path] });
     const may = (path: string) => outcome(importing(path), 'manual', { allow: ['app_import_source'] });
-    expect(['/h/p/a.md', '/h/diary.md', '/h/.aws/notes.md'].map(may)).toEqual(['allow', 'ask', 'ask', 'ask']);
+    expect(['/h/p/a.md', '/h/diary.md', '/h/.aws/notes.md'].map(may)).toEqual(['allow', 'ask', 'ask']);
   });
 
   test('a saved rule is the command as written, and never a wildcard', () => {
