@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { PassThrough } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { fitBody, refusesSummaries } from '@lumivane/ai/requests';
+import { fitBody, refusesSummaries, withShorterAnswer } from '@lumivane/ai/requests';
 import { parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Agent, fetch, Headers, type Response } from 'undici';
@@ -153,8 +153,10 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
       .then(send)
       .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
   });
-  if (reply.status === 400 && refusesSummaries(await reply.clone().text())) {
-    fitting = fitted(body, host, false);
+  const refusal = reply.ok ? '' : await reply.clone().text();
+  const shorter = withShorterAnswer(parseJson(String(fitting)), refusal);
+  if (refusesSummaries(refusal) || shorter) {
+    fitting = shorter ? JSON.stringify(shorter) : fitted(body, host, false);
     reply = await send(await target());
   }
   await passBack(reply, response, route, auth.key);

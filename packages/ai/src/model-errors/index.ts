@@ -68,6 +68,17 @@ function renewalText(text: string): string {
 const amountAfter = (word: string, text: string) =>
   Number(new RegExp(`\\b${word}:? ([\\d,]+)`, 'i').exec(text)?.[1]?.replaceAll(',', ''));
 
+/** Fewer tokens than this are no answer. */
+const LEAST_ANSWER = 1000;
+
+/** The answer for which the account still has room, where a refusal names it that was asked for a longer one. */
+export function answerWithin(refusal: string, asked: number): number | undefined {
+  const [limit, requested] = [amountAfter('limit', refusal), amountAfter('requested', refusal)];
+  const most = amountAfter('only afford', refusal) || (requested > limit ? limit - (requested - asked) : 0);
+  // Balances and counts move a little meanwhile.
+  return most >= LEAST_ANSWER && most < asked ? Math.floor(most * 0.95) : undefined;
+}
+
 /** Whether a request alone is more than the account may use in a minute. */
 function neverFits(text: string): boolean {
   if (/request too large\b[\s\S]*(?:per.min|limit:? \d)/i.test(text)) return true;

@@ -2,6 +2,7 @@
 import type { AssistantMessageEvent, StreamOptions, TranscriptContext } from '@earendil-works/pi-ai';
 import { isRecord } from '@lumivane/core/formats';
 import { mt } from '@lumivane/core/i18n';
+import { answerWithin } from '../model-errors/index.ts';
 import { declaredSchema } from '../tool-schema/index.ts';
 
 /** Vendors and models for which user and assistant must take turns, a tool's results counting as the user's. */
@@ -17,6 +18,12 @@ const partsOf = (content: unknown): unknown[] =>
 const joined = (one: unknown, other: unknown): unknown =>
   typeof one === 'string' && typeof other === 'string' ? `${one}\n\n${other}` : [...partsOf(one), ...partsOf(other)];
 
+/** What the model says before a user who speaks right after a result. The library shows a result's pictures so. */
+const between = ({ content }: Json): string =>
+  /^Attached image\(s\) from tool result/.test(Object(partsOf(content)[0]).text)
+    ? mt('（下面看图片）', '(Now the picture)')
+    : mt('（被打断了）', '(Interrupted)');
+
 /** A turn that was stopped leaves a result or a question without an answer. */
 function inTurns(messages: readonly Json[]): Json[] {
   const sent: Json[] = [];
@@ -25,7 +32,7 @@ function inTurns(messages: readonly Json[]): Json[] {
     if (message.role === 'user' && before?.role === 'user')
       sent[sent.length - 1] = { ...before, content: joined(before.content, message.content) };
     else if (message.role === 'user' && before?.role === 'tool')
-      sent.push({ role: 'assistant', content: mt('（被打断了）', '(Interrupted)') }, message);
+      sent.push({ role: 'assistant', content: between(message) }, message);
     else sent.push(message);
   }
   return sent;
@@ -42,6 +49,15 @@ export function fitBody(body: unknown, vendor: string, { summaries = true } = {}
   if (summaries || !isRecord(reasoning)) return body;
   const { summary: _, ...silent } = reasoning;
   return { ...body, reasoning: silent };
+}
+
+const ANSWER_FIELDS = ['max_tokens', 'max_completion_tokens', 'max_output_tokens'];
+
+/** The request again, for an answer that the account can pay; nothing where that was not what it was refused for. */
+export function withShorterAnswer(body: unknown, refusal = ''): Json | undefined {
+  const [field] = isRecord(body) ? ANSWER_FIELDS.filter((name) => typeof body[name] === 'number') : [];
+  const most = field && answerWithin(refusal, Number((body as Json)[field]));
+  return most ? { ...(body as Json), [field]: most } : undefined;
 }
 
 export const refusesSummaries = (error: string | undefined): boolean => NO_SUMMARIES.test(error ?? '');
@@ -69,20 +85,30 @@ export async function* sendFitting<Options extends StreamOptions>(
 ): AsyncGenerator<AssistantMessageEvent> {
   const key = options?.apiKey;
   const fitting = fitTools(context);
+  let sent: unknown;
+  let shorter: Json | undefined;
   for (;;) {
     const summaries = !unverified.has(key);
     const asked: StreamOptions = {
       ...options,
-      onPayload: async (body, model) =>
-        fitBody((await options?.onPayload?.(body, model)) ?? body, model.provider, { summaries }),
+      async onPayload(body, model) {
+        sent = shorter ?? fitBody((await options?.onPayload?.(body, model)) ?? body, model.provider, { summaries });
+        return sent;
+      },
     };
     let isRefused = false;
     for await (const event of send(fitting, asked as Options)) {
-      isRefused = summaries && event.type === 'error' && refusesSummaries(event.error.errorMessage);
+      if (event.type === 'error') {
+        const { errorMessage } = event.error;
+        const isUnverified = summaries && refusesSummaries(errorMessage);
+        if (isUnverified) unverified.add(key);
+        const affordable = shorter ? undefined : withShorterAnswer(sent, errorMessage);
+        shorter ??= affordable;
+        isRefused = isUnverified || affordable !== undefined;
+      }
       if (isRefused) break;
       yield event;
     }
     if (!isRefused) return;
-    unverified.add(key);
   }
 }

@@ -65,6 +65,32 @@ it.each([
   expect(['first', 'second', 'seen', 'third'].filter((words) => !sent.includes(words))).toEqual([]);
 });
 
+it.each([
+  [
+    402,
+    'This request requires more credits, or fewer max_tokens. You requested up to 28000 tokens, but can only afford 5000.',
+  ],
+  [413, 'Request too large for model `a` on tokens per minute (TPM): Limit 8000, Requested 27000, please reduce it'],
+])('asks for a shorter answer where the account has room for no longer one (%i)', async (status, message) => {
+  const { fake, send } = await vendor('openrouter', /^openai\/gpt-6-luna$/, ({ body }) =>
+    Number(body.max_completion_tokens) > 6000 ? { error: { status, message } } : 'ok',
+  );
+  expect(await send({ messages: [{ role: 'user', content: 'hi', timestamp: 1 }] })).toBe('ok');
+  expect(fake.requests).toHaveLength(2);
+  fake.always({ error: { status, message: message.replace(/(afford|Limit) \d+/, '$1 300') } });
+  expect(await send({ messages: [{ role: 'user', content: 'hi', timestamp: 1 }] })).toContain('300');
+  expect(fake.requests).toHaveLength(3);
+});
+
+it('tells a model whose turns must alternate that a picture follows, not that it was interrupted', async () => {
+  const { fake, send } = await vendor('openrouter', /^mistralai\/.*large/, 'ok');
+  const content = [{ type: 'image' as const, data: 'AAAA', mimeType: 'image/png' }];
+  const call = fauxAssistantMessage(fauxToolCall('look', {}, { id: 'call_1' }), { stopReason: 'toolUse' });
+  const result = { role: 'toolResult' as const, toolCallId: 'call_1', toolName: 'look', content, isError: false };
+  await send({ messages: [{ role: 'user', content: 'Look', timestamp: 1 }, call, { ...result, timestamp: 1 }] });
+  expect(fake.requests[0]?.body.messages.at(-2)?.content).toContain('图片');
+});
+
 it('goes without summaries of the thoughts where OpenAI refuses them', async () => {
   const { fake, send } = await vendor('openai', /^gpt-5/, ({ body }) =>
     (body.reasoning as { summary?: string } | undefined)?.summary

@@ -1,4 +1,5 @@
 import type { Agent } from '@earendil-works/pi-agent-core';
+import type { Api, Model } from '@earendil-works/pi-ai';
 import { mt } from '@lumivane/core/i18n';
 import {
   type AssistantMessage,
@@ -30,19 +31,21 @@ function withoutBlanks(result: ToolResultMessage): ToolResultMessage {
   return blocks.some(isBlank) ? { ...result, content: blocks.filter((block) => !isBlank(block)) } : result;
 }
 
+type AskedModel = Pick<Model<Api>, 'provider' | 'id'>;
+
 /** Where a provider has filtered its own answer, the question was let through. */
 const OF_ANSWER = /output|finish.?reason|stopped with|model refused/i;
 
 /** Whether a filter has refused what was said last. It would refuse each later request that holds it, too. */
-const refusesInput = ({ role, ...reply }: Message, provider: string | undefined): boolean =>
-  role === 'assistant' &&
-  'errorMessage' in reply &&
-  reply.provider === provider &&
+const refusesInput = (reply: AssistantMessage, model: AskedModel | undefined): boolean =>
+  reply.stopReason === 'error' &&
+  reply.model === model?.id &&
+  reply.provider === model.provider &&
   !OF_ANSWER.test(reply.errorMessage ?? '') &&
   explainError(reply.errorMessage, '')?.kind === 'refused';
 
-/** Without what the provider has refused. Another one may take it. */
-function withoutRefused(messages: Message[], provider: string | undefined): Message[] {
+/** Without what was refused for this model. Another one may take it. */
+function withoutRefused(messages: Message[], model: AskedModel | undefined): Message[] {
   let isRefused = false;
   const text = mt(
     '（服务商的内容审核拒绝了这里的内容，所以你看不到它）',
@@ -51,7 +54,7 @@ function withoutRefused(messages: Message[], provider: string | undefined): Mess
   return messages
     .toReversed()
     .map((message) => {
-      if (message.role === 'assistant') isRefused = refusesInput(message, provider);
+      if (message.role === 'assistant') isRefused = refusesInput(message, model);
       // A summary stands for much that was let through before.
       const isInput = message.role === 'toolResult' || (message.role === 'user' && !message.lumivane?.summary);
       return isRefused && isInput ? ({ ...message, content: [{ type: 'text', text }] } as Message) : message;
@@ -64,8 +67,8 @@ function withoutRefused(messages: Message[], provider: string | undefined): Mess
  * in this and every later request. Of a reply that was stopped or broke off the words stay, since the user has read them
  * and may refer to them.
  */
-export const llmMessages = (messages: Message[], provider?: string): Message[] =>
-  withoutRefused(messages, provider).flatMap((message): Message | [] => {
+export const llmMessages = (messages: Message[], model?: AskedModel): Message[] =>
+  withoutRefused(messages, model).flatMap((message): Message | [] => {
     if (message.role === 'toolResult') return withoutBlanks(message);
     if (message.role !== 'assistant') return message;
     if (message.stopReason !== 'aborted' && message.stopReason !== 'error')

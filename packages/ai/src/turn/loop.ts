@@ -163,7 +163,7 @@ export function createLoop(setup: LoopSetup, options: LoopOptions): Loop {
       const tools = await options.nextTools?.(context.tools ?? []).catch(() => undefined);
       return { context: tools ? { ...context, tools } : comparison.spare(context) };
     },
-    convertToLlm: (messages) => llmMessages(messages, agent.state.model.provider),
+    convertToLlm: (messages) => llmMessages(messages, agent.state.model),
     toolExecution: options.sequential ? 'sequential' : 'parallel',
     identity: { attribution: null },
     beforeToolCall: async (call, signal) =>

@@ -228,9 +228,15 @@ it('ends a turn in which the model can get no call whole, after it was told to s
 });
 
 it('keeps back what a provider’s filter has refused, which would refuse each later request, but not from another', () => {
-  const refused = (provider: string, errorMessage: string) => ({ ...reply([], 'error'), provider, errorMessage });
+  const refused = (model: string, errorMessage: string) => ({
+    ...reply([], 'error'),
+    provider: 'p',
+    model,
+    errorMessage,
+  });
   const history = [userMessage('bad'), refused('deepseek', '400: Content Exists Risk'), userMessage('good')];
-  const shown = (messages: Message[], provider: string) => llmMessages(messages, provider).map((one) => textOf(one));
+  const shown = (messages: Message[], id: string) =>
+    llmMessages(messages, { provider: 'p', id }).map((one) => textOf(one));
   expect(shown(history, 'deepseek')).toEqual([expect.stringContaining('拒绝了'), 'good']);
   expect(shown(history, 'qwen')).toEqual(['bad', 'good']);
   expect(shown(history.slice(0, 1), 'deepseek')).toEqual(['bad']);

@@ -2,6 +2,7 @@ import type { BotCard, BotConfig, BotMemory, BotRun, TaintEntry } from '@lumivan
 import { DEFAULT_LIMITS, SHARED_MEMORY } from '@lumivane/core/bots';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it } from 'vitest';
+import { schemaFault } from '../../../../../tests/harness/vendor-rules.ts';
 import { createMemoryPorts, createMemoryScreens } from '../in-memory/index.ts';
 import type { ActionFacts, BotMcpTool, LibraryPort, ModelPort, ToolsetContext } from '../ports/index.ts';
 import { appToolArgs, createToolset } from './index.ts';
@@ -101,6 +102,7 @@ it('offers what the bot may use, and can judge every tool that it offers', async
     expect.arrayContaining(['bash', 'web_fetch', 'browser_click', 'app_add_cards', 'mcp__mail__send', 'ask_owner']),
   );
   expect(new Set(names).size).toBe(names.length);
+  expect(all.tools.flatMap(({ name, parameters }) => schemaFault(parameters)?.concat(`: ${name}`) ?? [])).toEqual([]);
   for (const name of names)
     expect(await all.recordOf(name, { command: 'ls', path: 'a', url: 'https://a.example' }, facts)).toBeDefined();
   expect(await all.recordOf('nothing', {}, facts)).toBeUndefined();
