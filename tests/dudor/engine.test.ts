@@ -100,6 +100,15 @@ it('keeps quiet about a failure that Pi gets over, and tells of one that stays',
   expect(JSON.stringify(kinds(refused, 'error'))).toContain('Not like this');
 });
 
+it('gives up a call that is cut each time, which it would else repeat for ever', async () => {
+  const before = model.requests.length;
+  model.always({ tools: [{ name: 'write', args: '{"path":"long.txt","content":"half' }], finish: 'length' });
+  const turn = await runTurn(app.page, '.vibe::cut', onDudor({ perm: 'edits' }), '写长文');
+  model.always('好了');
+  expect(JSON.stringify(kinds(turn, 'error'))).toContain('长度上限');
+  expect([model.requests.length - before, existsSync(home('p/long.txt'))]).toEqual([3, false]);
+});
+
 it('goes on with its history after a kill, and in a project that was moved', async () => {
   const sid = '.vibe::lasting';
   app.sandbox.write({ 'home/old/a': '' });

@@ -30,7 +30,7 @@ export function withFinalAnswer(session: ChatSession, stopped: boolean, cut = fa
   const declined = isEmpty && isHubChat(session) && last.approvals?.length;
   const remark = isEmpty
     ? { error: noReplyText(session) }
-    : cut && { note: tx('回答到了长度上限，还没有写完。说「继续」就会接着写。') };
+    : cut && !last.error && { note: tx('回答到了长度上限，还没有写完。说「继续」就会接着写。') };
   return messages.with(-1, { ...finishAnswer(last), ...(stopped || declined ? { note: tx('已停止') } : remark) });
 }
 

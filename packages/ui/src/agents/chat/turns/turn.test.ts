@@ -73,15 +73,19 @@ it.each([
   expect(page.session().messages[3]).toMatchObject(remark);
 });
 
-it.each(['length', 'stop'])(
-  'says of an answer whose last reply ended by %s whether it is whole',
-  async (stopReason) => {
+it.each<['length' | 'stop', error: string | undefined, isCut: boolean]>([
+  ['length', undefined, true],
+  ['stop', undefined, false],
+  ['length', 'Nothing helps', false],
+])(
+  'says of an answer whose last reply ended by %s (and %s) whether it can go on',
+  async (stopReason, message, isCut) => {
     const host = fakeHost();
     const page = await host.openChat();
     await host.begin(page);
     page.emit(delta('Half'), { type: 'assistant_end', stopReason: 'length' }, delta(' more'));
-    page.emit({ type: 'assistant_end', stopReason }, done);
-    const note = stopReason === 'length' ? expect.stringContaining('长度上限') : undefined;
+    page.emit({ type: 'assistant_end', stopReason }, ...(message ? [{ type: 'error' as const, message }] : []), done);
+    const note = isCut ? expect.stringContaining('长度上限') : undefined;
     const answer = page.session().messages[3];
     expect([answer?.text, answer?.note]).toEqual(['Half more', note]);
   },
