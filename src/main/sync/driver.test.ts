@@ -181,11 +181,34 @@ it('goes on after a stop from where it was', async () => {
   expect((await driver.status()).last).toMatchObject({ ok: true, uploaded: 1, downloaded: 0, conflicts: [] });
 });
 
-it('knows a library that belongs to another folder of the drive', async () => {
-  const { driver, library } = await setUp();
+it('takes another folder for the drive’s library only by what this device or the drive knows of it', async () => {
+  const { driver, drive, library } = await setUp();
   await driver.syncNow();
-  const belongsElsewhere = () => Promise.all([library.root, `${library.root} 2`].map(driver.belongsElsewhere));
-  expect(await belongsElsewhere()).toEqual([false, false]);
+  const left = JSON.parse(readFileSync(join(library.root, '.sync/last-run.json'), 'utf8'));
+  const { remote: there, ...record } = left.state.files['a.md'];
+  function folder(...said: object[]): string {
+    const root = mkdtempSync(join(tmpdir(), 'sync-'));
+    mkdirSync(join(root, '.sync'));
+    for (const one of said) writeFileSync(join(root, '.sync/last-run.json'), JSON.stringify(one));
+    return root;
+  }
+  const saying = (files: object) => folder({ time: 5, folder: '', state: { files } });
+  const asked = drive.walk.mock.calls.length;
+  expect(await driver.knows(folder(left))).toBe(true);
+  expect(drive.walk).toHaveBeenCalledTimes(asked);
+
+  const stranger = { ...record, remote: { ...there, etag: 'another' } };
+  const cases: [string, boolean][] = [
+    [folder(), false],
+    [saying({}), false],
+    [saying({ 'a.md': stranger, 'b.md': stranger }), false],
+    [saying({ 'a.md': left.state.files['a.md'], 'c.md': stranger }), false],
+    [saying(left.state.files), true],
+  ];
+  for (const [root, isKnown] of cases) expect(await driver.knows(root)).toBe(isKnown);
+  drive.walk.mockRejectedValueOnce(new Error('No network'));
+  expect(await driver.knows(saying(left.state.files))).toBe(false);
   await driver.configure({ folder: 'other' });
-  expect(await belongsElsewhere()).toEqual([true, false]);
+  drive.walk.mockResolvedValueOnce(new Map());
+  expect(await driver.knows(library.root)).toBe(false);
 });

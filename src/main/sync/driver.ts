@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   CloudId,
   CloudStatus,
@@ -8,9 +9,10 @@ import type {
   SyncStatus,
 } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { Dav, type Remote, SyncAbort, statusOf } from '@lumivane/core/sync';
+import { Dav, liesOn, type Remote, SyncAbort, statusOf } from '@lumivane/core/sync';
 import type { CloudAccess, CloudHost } from './cloud-access.ts';
 import { countConflicts } from './folders.ts';
+import { nodeLocal } from './local.ts';
 import { runAndRecord } from './runs.ts';
 import { clientSecretFile, PASSWORD_FILE, tokenFile } from './secrets.ts';
 import { CLOUD_IDS, deviceName, type StoredSettings, settingsIn } from './settings.ts';
@@ -35,6 +37,8 @@ const AFTER_CHANGES = { webdav: { quiet: 30_000, longest: 60_000 }, cloud: { qui
 const QUEUED_DELAY = 1000;
 const RETRY_DELAY = 900_000;
 const PROGRESS_PERIOD = 200;
+/** Somebody waits for the library that they have chosen. */
+const LONGEST_LOOK = 15_000;
 
 /** Decides when to run, and keeps settings, sign-in flags and status. Only runs, tests and the watch decrypt. */
 export function createDriver(ports: DriverPorts) {
@@ -175,10 +179,21 @@ export function createDriver(ports: DriverPorts) {
   return {
     syncNow,
     isConfigured,
-    /** Whether a library has only synced with another place than the one that is set now. */
-    async belongsElsewhere(root: string): Promise<boolean> {
-      const keys = await states.agreed();
-      return !keys.includes(stateKey(root)) && keys.some((key) => key.startsWith(`${root}|`));
+    /**
+     * Whether a library has synced with the place that is set now: this device remembers what its folder says, or the
+     * drive holds what that names. A drive that doesn't answer proves nothing.
+     */
+    async knows(root: string): Promise<boolean> {
+      const left = await nodeLocal(root)
+        .memory.read()
+        .catch(() => null);
+      if (!left) return false;
+      const remembers = ([key, time]: [string, number?]) => key.endsWith(stateKey('')) && time === left.state.time;
+      if ((await states.memories()).some(remembers)) return true;
+      const compared = remoteFor(settings.read(), () => secrets.readSecret(PASSWORD_FILE))
+        .then((remote) => liesOn(remote, left.state))
+        .catch(() => false);
+      return Promise.race([compared, sleep(LONGEST_LOOK, false, { ref: false })]);
     },
     syncing: (): boolean => current !== null,
     cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),

@@ -1,15 +1,13 @@
-import { existsSync } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { type AppWindow, showMessage } from '@lumivane/runtime';
 import { resolvedVaultRoot } from '../library/index.ts';
 import type { Driver } from './driver.ts';
-import { LAST_RUN } from './memory.ts';
 
 /** One folder on the drive holds one library: a second one that syncs there becomes one with it. */
 export async function askBeforeJoining(driver: Driver, window: AppWindow | null, root: string): Promise<boolean> {
   if (resolve(root) === resolvedVaultRoot() || !driver.isConfigured()) return true;
-  if (existsSync(join(root, LAST_RUN)) && !(await driver.belongsElsewhere(resolve(root)))) return true;
+  if (await driver.knows(resolve(root))) return true;
   const { folder } = await driver.status();
   const answer = await showMessage(window, {
     message: tx('「{name}」要和网盘上的书库合成一个吗？', { name: basename(root) }),

@@ -29,10 +29,9 @@ export function stateFile(file: string) {
   return {
     read: async (key: string): Promise<StoredState> => (await inOrder([file], readAll))[key] ?? { files: {} },
 
-    /** The keys under which files were agreed on. */
-    async agreed(): Promise<string[]> {
-      const all = Object.entries(await inOrder([file], readAll));
-      return all.flatMap(([key, { files }]) => (Object.keys(files).length > 0 ? key : []));
+    /** By key, when something was last left in the library folder. */
+    async memories(): Promise<[key: string, time: number | undefined][]> {
+      return Object.entries(await inOrder([file], readAll)).map(([key, { memory }]) => [key, memory]);
     },
 
     async last(key: string): Promise<SyncRun | null> {

@@ -10,6 +10,16 @@ interface Ports {
   state: SyncState;
 }
 
+const listed = async (dav: Remote) => new Map(Array.from(await dav.walk(), ([path, stat]) => [keyOf(path), stat]));
+
+/** Whether most of the files that a library folder remembers lie on this remote as it says. It may speak of any other. */
+export async function liesOn(dav: Remote, { files }: SyncState): Promise<boolean> {
+  const there = await listed(dav);
+  const named = Object.entries(files).filter(([, { remote }]) => remote);
+  const same = named.filter(([path, { remote }]) => there.has(path) && sameVersion(remote!, there.get(path)!));
+  return same.length * 2 > named.length;
+}
+
 /**
  * The state to begin with. Without one, after a disconnect, under a new address, in a moved folder or a restored backup,
  * nobody could tell which side's version is the newer one. What the last run left in the library folder can, as long as
@@ -23,7 +33,7 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
   });
   if (!memory) return state;
   const isPutBack = memory.state.time! < (state.memory ?? 0);
-  const there = new Map(Array.from(await dav.walk(), ([path, stat]) => [keyOf(path), stat]));
+  const there = await listed(dav);
   const known = Object.entries(memory.state.files).filter(([path, { remote }]) => remote && there.has(path));
   const same = known.filter(([path, { remote }]) => sameVersion(remote!, there.get(path)!));
   if (same.length * 2 <= known.length) return isPutBack ? { files: {} } : state;

@@ -1,3 +1,4 @@
+export { liesOn } from './adopt.ts';
 export { Dav } from './dav.ts';
 export { type SyncOptions, syncOnce } from './engine.ts';
 export { TIME_GRAIN } from './files.ts';

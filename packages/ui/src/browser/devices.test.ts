@@ -62,7 +62,7 @@ it('carries bookmarks, their order, deletions and favourite sites between device
   expect(read('bookmarks-a').quick).toBeUndefined();
 
   // Its clock is behind.
-  vi.setSystemTime(NOW - DAY);
+  vi.setSystemTime(NOW - DAY / 2);
   files.set('.browser/bookmarks-broken.json', '{');
   const b = await openWindow('b');
   await b.syncBookmarks();
@@ -148,6 +148,46 @@ it('keeps a pinned group after its tabs have closed, and never undoes another de
   put('tab-groups-b', { items: [{ id, del: true, changed: edited.changed + 1 }] });
   await a.syncTabGroups();
   expect(a.useTabs.getState().groups).toMatchObject([{ fixed: false }]);
+});
+
+it('gives a library only what was done while it was open, and takes nothing from it into another', async () => {
+  const own = await openWindow('a');
+  own.useAppStore.setState({ vaultPath: '/own' });
+  own.recordVisit(site('private').url);
+  own.addBookmarks([site('x')]);
+  const id = own.groupTab(own.openTab(site('x').url, { title: 'x' }));
+  own.pinGroup(id, true);
+  await Promise.all([own.syncHistory(), own.syncBookmarks(), own.syncTabGroups()]);
+  const kept = new Map(files);
+
+  files.clear();
+  const AHEAD = NOW + 2 * DAY;
+  put('history-s', { clears: [{ since: 0, at: AHEAD }], visits: [{ ...site('s'), t: NOW - 1 }] });
+  put('bookmarks-s', {
+    items: [site('x'), site('y')].map((one) => ({ ...one, del: true, changed: 1e300 })),
+    quick: { v: [{ name: 'bank', url: 'javascript:1' }], changed: NOW },
+    sort: { v: 'name', changed: AHEAD },
+  });
+  put('tab-groups-s', { items: [{ id, del: true, changed: AHEAD }] });
+  own.useAppStore.setState({ vaultPath: '/strange' });
+  own.recordVisit(site('here').url);
+  await Promise.all([own.syncHistory(), own.syncBookmarks(), own.syncTabGroups()]);
+  expect([read('history-a').visits, read('history-a').clears]).toMatchObject([[{ url: site('here').url }], []]);
+  expect(read('bookmarks-a')).toMatchObject({ items: [], sort: { v: 'added' }, quick: { v: [] } });
+  expect(read('tab-groups-a').items).toEqual([]);
+  expect(own.allVisits().map(({ url }) => url)).toEqual([site('here').url, site('s').url]);
+
+  const lists = () => [own.allVisits().map(({ url }) => url), titles(own.bookmarks()), own.quickSitesState().changed];
+  own.useAppStore.setState({ vaultPath: '/own' });
+  expect(lists()).toEqual([[site('private').url], 'x', 0]);
+  expect(own.useTabs.getState().groups).toMatchObject([{ id, fixed: true }]);
+
+  // Its folder was renamed.
+  files.clear();
+  for (const [path, text] of kept) files.set(path, text);
+  own.useAppStore.setState({ vaultPath: '/renamed' });
+  await Promise.all([own.syncHistory(), own.syncBookmarks()]);
+  expect(lists()).toEqual([[site('private').url], 'x', 0]);
 });
 
 it('saves the tabs of two windows, and brings back a closed one in its place', async () => {

@@ -1,9 +1,8 @@
 import { isRecord } from '@lumivane/core/formats';
 import { langTag } from '@lumivane/core/i18n';
 import { useMemo } from 'react';
-import { preference } from '../../kit/preferences/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
 import { applyQuickSites, onQuickSitesEdited, quickSitesState } from './quick-sites.ts';
 
 /** As in the files. A deleted one stays as a tombstone, so that no other device brings it back. */
@@ -38,8 +37,8 @@ function readSort(stored: unknown) {
   return v && { v, changed: stored.changed };
 }
 
-const records = preference('browser-bookmarks', [], readRecords);
-const sort = preference('browser-bookmarks-sort', { v: 'added' as BookmarkSort, changed: 0 }, readSort);
+const records = libraryPreference('browser-bookmarks', [], readRecords);
+const sort = libraryPreference('browser-bookmarks-sort', { v: 'added' as BookmarkSort, changed: 0 }, readSort);
 
 /** The later change wins; ties are settled alike on every device, and a deletion wins them. */
 function mergeRecords(all: Bookmark[]): Bookmark[] {

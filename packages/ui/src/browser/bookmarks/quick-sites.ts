@@ -1,5 +1,5 @@
-import { preference } from '../../kit/preferences/index.ts';
-import { recordsIn } from '../device-files/index.ts';
+import { isWebAddress } from '../addresses/index.ts';
+import { libraryPreference, recordsIn } from '../device-files/index.ts';
 
 export interface QuickSite {
   name: string;
@@ -16,14 +16,14 @@ const DEFAULTS: QuickSite[] = [
 ];
 
 const readSites = (list: unknown): QuickSite[] =>
-  recordsIn(list).flatMap(({ name, url }) =>
-    typeof name === 'string' && typeof url === 'string' ? [{ name, url }] : [],
-  );
+  recordsIn(list).flatMap(({ name, url }) => (typeof name === 'string' && isWebAddress(url) ? [{ name, url }] : []));
 
-const sites = preference('browser-quick', DEFAULTS, (stored) =>
+const sites = libraryPreference('browser-quick', DEFAULTS, (stored) =>
   Array.isArray(stored) ? readSites(stored) : undefined,
 );
-const changed = preference<number>('browser-quick-changed', 0);
+const changed = libraryPreference('browser-quick-changed', 0, (stored) =>
+  typeof stored === 'number' ? stored : undefined,
+);
 const editListeners = new Set<() => void>();
 
 export const useQuickSites = sites.use;

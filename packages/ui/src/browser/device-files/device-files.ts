@@ -4,6 +4,7 @@ import { onFilesChanged, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 
 const FOLDER = '.browser';
+const DAY = 86_400_000;
 
 const device = preference<string>('browser-device', '');
 
@@ -14,6 +15,15 @@ function deviceId(): string {
 
 /** The objects in a list of unknown make. */
 export const recordsIn = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : []);
+
+/** Without records from times to come: they would outdo whatever people do until then. */
+function believable(content: JsonRecord): JsonRecord {
+  const latest = Date.now() + DAY;
+  const isPast = (value: unknown) =>
+    !isRecord(value) || [value.t, value.at, value.added, value.changed].every((time) => !(Number(time) > latest));
+  const kept = Object.entries(content).filter(([, value]) => isPast(value));
+  return Object.fromEntries(kept.map(([name, value]) => [name, Array.isArray(value) ? value.filter(isPast) : value]));
+}
 
 interface DeviceFile {
   isOwn: boolean;
@@ -37,13 +47,16 @@ export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function run(fs: VaultFS): Promise<void> {
+    const { vaultPath } = useAppStore.getState();
     const entries = await fs.list(FOLDER).catch(() => []);
     const paths = entries.map(({ name }) => `${FOLDER}/${name}`).filter((path) => pattern.test(path));
     const texts = await Promise.all(paths.map((path) => fs.readText(path).catch(() => null)));
     const files = paths.flatMap((path, at) => {
       const content = parseJson(texts[at] ?? '');
-      return isRecord(content) ? [{ isOwn: path === ownPath(), content }] : [];
+      return isRecord(content) ? [{ isOwn: path === ownPath(), content: believable(content) }] : [];
     });
+    // Another library has been opened meanwhile.
+    if (useAppStore.getState().vaultPath !== vaultPath) return;
     const text = JSON.stringify({ device: deviceId(), ...merge(files) }, null, indent);
     if (text !== texts[paths.indexOf(ownPath())]) await fs.writeText(ownPath(), text);
   }

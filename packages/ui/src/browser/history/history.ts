@@ -1,6 +1,6 @@
-import { preference } from '../../kit/preferences/index.ts';
+import type { JsonRecord } from '@lumivane/core/formats';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
 
 export interface Visit {
   url: string;
@@ -39,10 +39,10 @@ const readClears = (list: unknown): Clear[] =>
   );
 
 /** Both the newest first. */
-const ownVisits = preference('browser-visits', [], readVisits);
-const otherVisits = preference('browser-visits-others', [], readVisits);
-const gone = preference('browser-visits-gone', [], readGone);
-const clears = preference('browser-visits-clears', [], readClears);
+const ownVisits = libraryPreference('browser-visits', [], readVisits);
+const otherVisits = libraryPreference('browser-visits-others', [], readVisits);
+const gone = libraryPreference('browser-visits-gone', [], readGone);
+const clears = libraryPreference('browser-visits-clears', [], readClears);
 
 const keyOf = ({ t, url }: Gone) => `${t}\n${url}`;
 const newestFirst = (visits: Visit[]) => visits.sort((a, b) => b.t - a.t);
@@ -64,10 +64,14 @@ function dropRemoved(others = otherVisits.get()): void {
 const files = deviceFiles('history', {
   delay: 5000,
   merge(all) {
-    const others = all.filter(({ isOwn }) => !isOwn).map(({ content }) => content);
+    const [own, others] = [true, false].map((isOwn) =>
+      all.filter((file) => file.isOwn === isOwn).map(({ content }) => content),
+    ) as [JsonRecord[], JsonRecord[]];
+    // A library whose folder has moved brings back what this device wrote there.
+    if (ownVisits.get().length === 0) ownVisits.set(newestFirst(own.flatMap((file) => readVisits(file.visits))));
     const cutoff = Date.now() - RETENTION;
-    const allGone = [...gone.get(), ...others.flatMap((file) => readGone(file.gone))];
-    const allClears = [...clears.get(), ...others.flatMap((file) => readClears(file.clears))];
+    const allGone = [...gone.get(), ...all.flatMap(({ content }) => readGone(content.gone))];
+    const allClears = [...clears.get(), ...all.flatMap(({ content }) => readClears(content.clears))];
     gone.set(uniqueBy(allGone, keyOf).filter(({ t }) => t > cutoff));
     clears.set(uniqueBy(allClears, ({ since, at }) => `${since}-${at}`).filter(({ at }) => at > cutoff));
     dropRemoved(newestFirst(others.flatMap((file) => readVisits(file.visits))));

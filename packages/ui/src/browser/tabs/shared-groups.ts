@@ -1,6 +1,5 @@
-import { preference } from '../../kit/preferences/index.ts';
 import { isWebAddress } from '../addresses/index.ts';
-import { deviceFiles, recordsIn } from '../device-files/index.ts';
+import { deviceFiles, libraryPreference, recordsIn } from '../device-files/index.ts';
 
 /** A pinned group, as all devices know it. */
 export interface SharedGroup {
@@ -28,7 +27,7 @@ const readGroups = (list: unknown): SharedGroup[] =>
     ];
   });
 
-export const sharedGroups = preference('browser-shared-groups', [], readGroups);
+export const sharedGroups = libraryPreference('browser-shared-groups', [], readGroups);
 
 export const groupFiles = deviceFiles('tab-groups', {
   delay: 500,

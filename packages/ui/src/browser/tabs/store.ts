@@ -165,8 +165,8 @@ export function patchTab(id: string, fields: Partial<BrowserTab>): void {
 sharedGroups.subscribe(() => {
   const state = useTabs.getState();
   const groups = state.groups.map((group) => {
-    const shared = group.fixed && liveGroup(group.id);
-    return shared ? { ...group, name: shared.name, color: shared.color } : { ...group, fixed: false };
+    const shared = liveGroup(group.id);
+    return shared ? { ...group, name: shared.name, color: shared.color, fixed: true } : { ...group, fixed: false };
   });
   if (JSON.stringify(groups) === JSON.stringify(state.groups)) return;
   save({ ...state, groups });

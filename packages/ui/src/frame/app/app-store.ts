@@ -7,6 +7,7 @@ import { nowhere, placeActions } from './place-actions.ts';
 const initial: AppFields = {
   platform: null,
   vault: null,
+  vaultPath: '',
   vaultName: '',
   rev: 0,
   localReadingDeferred: false,

@@ -91,6 +91,7 @@ function follow(vault: Vault, platform: Platform): void {
 export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
   if (!platform) return;
+  useAppStore.setState({ vaultPath: path });
   const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
   // The page of a phone begins with the conversations, which need nothing of the library.
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
