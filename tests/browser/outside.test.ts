@@ -1,7 +1,9 @@
 // What the system's real browser makes and does for ours.
 import { execFileSync } from 'node:child_process';
 import { createPublicKey, hash } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { findBrowser, type GuestCookie } from '@lumivane/runtime/guests';
 import { chromium } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
@@ -40,7 +42,11 @@ it('installs a package that its author signed, and keeps it when an update is fo
 
 it('brings over Google’s cookies, and no others, once the user has signed in there', async () => {
   const sandbox = createSandbox();
-  const offline = `--headless --password-store=basic --host-resolver-rules='MAP * ~NOTFOUND'`;
+  await using server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  const offline = `--headless --remote-debugging-port=${port} --password-store=basic --host-resolver-rules='MAP * ~NOTFOUND'`;
   sandbox.install({ chrome: `#!/bin/sh\necho "$@" > ${sandbox.path('flags')}\nexec ${findBrowser()} ${offline} "$@"` });
   const written: GuestCookie[] = [];
   const former = ['.google.de', 'google.evil.com'].map((domain) => ({ domain, name: 'old' }) as GuestCookie);
@@ -52,11 +58,13 @@ it('brings over Google’s cookies, and no others, once the user has signed in t
   const result = chromeLogin({ ...ports, status() {} }, { continueUrl: 'javascript:1' });
 
   const flags = () => readFileSync(sandbox.path('flags'), 'utf8');
-  const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${/debugging-port=(\d+)/.exec(flags())![1]}`);
+  const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const user = await vi.waitFor(connect, 40_000);
+  const page = user.contexts()[0]!.pages()[0]!;
+  expect(await page.evaluate('navigator.webdriver')).toBe(false);
   const cookies = ['.google.com', '.notgoogle.com'].map((domain) => ({ domain, name: 'SID', value: '1', path: '/' }));
   await user.contexts()[0]!.addCookies(cookies);
   expect(await result).toEqual({ ok: true, cookies: 1, added: false });
   expect(written).toMatchObject([{ domain: '.google.de', expires: 1 }, { domain: '.google.com' }]);
-  expect([flags().includes('javascript'), user.isConnected()]).toEqual([false, false]);
+  expect([/javascript|debugging-port/.test(flags()), user.isConnected()]).toEqual([false, false]);
 });

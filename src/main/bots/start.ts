@@ -153,11 +153,13 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     botJobs.forget(sid);
     endDesktop(sid);
   }
+  const publish = await publishAddresses(me);
   // What runs for a chat or bot that is gone has nobody left to tell.
   host.attach({
     id: 'main:jobs',
     device: LOCAL_DEVICE,
     send(event) {
+      if (event.t === 'bot' && event.mine) publish();
       if (event.t === 'chat.removed') forget(sessionKey(event.botId, event.chatId));
       const gone = event.t === 'bot' && !event.mine && event.bot.host.id !== me.id ? event.bot.id : '';
       const id = event.t === 'bot.removed' ? event.id : gone;
@@ -179,7 +181,6 @@ export async function startHost(running: Running, summaryChanged: () => void): P
       .catch((error) => log('undo', String(error)));
   };
   await running.openLibrary();
-  const publish = await publishAddresses(me);
   onLibraryChosen(publish);
   publish();
   running.host = host;

@@ -1,12 +1,12 @@
 // Some sites refuse a sign-in inside an application. The user makes it in a browser of its own, and we copy the cookies.
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChromeLoginOpts, ChromeLoginResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { findBrowser, type GuestCookie, type GuestSession } from '@lumivane/runtime/guests';
+import { connect, findBrowser, type GuestCookie, type GuestSession } from '@lumivane/runtime/guests';
 import { ownGroup } from '../commands/index.ts';
 import { makeFolder } from '../save/index.ts';
 import { GOOGLE, SITES, type Site, sessionKey } from './sites.ts';
@@ -46,27 +46,6 @@ export function findChrome(): string | undefined {
   }
 }
 
-async function freePort(): Promise<number> {
-  await using server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  return (server.address() as AddressInfo).port;
-}
-
-/** At the browser's level only: no page notices it. */
-async function call(port: number, method: string): Promise<{ cookies: GuestCookie[] }> {
-  const signal = AbortSignal.timeout(CALL_PATIENCE);
-  const version = await (await fetch(`http://127.0.0.1:${port}/json/version`, { signal })).json();
-  const socket = new WebSocket((version as { webSocketDebuggerUrl: string }).webSocketDebuggerUrl);
-  return new Promise<{ cookies: GuestCookie[] }>((resolve, reject) => {
-    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method }));
-    socket.onclose = signal.onabort = () => reject(new Error(tx('Chrome 没有响应')));
-    socket.onmessage = ({ data }) => {
-      const { id, result, error } = JSON.parse(data);
-      if (id === 1) error ? reject(new Error(error.message)) : resolve(result);
-    };
-  }).finally(() => socket.close());
-}
-
 /** The site's former cookies go first, so that no account lingers that was signed out. */
 async function importCookies(session: CookieStore, cookies: GuestCookie[], { owns }: Site): Promise<number> {
   const former = (await session.cookies()).filter(owns);
@@ -94,14 +73,32 @@ async function openChrome(program: string, profile: string, page: string) {
     await ended;
   }
   await makeFolder(profile);
-  const port = await freePort();
   const flags = [
-    ...[`--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, '--remote-allow-origins=http://127.0.0.1'],
+    // A port could be read by every user of the computer, with all cookies.
+    ...[`--user-data-dir=${profile}`, '--remote-debugging-pipe'],
+    // The pipe alone makes a browser tell each site that no person uses it.
+    '--disable-blink-features=AutomationControlled',
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
-  const options: SpawnOptions = { stdio: 'ignore', detached: process.platform !== 'win32' };
-  const own = { ...ownGroup(() => spawn(program, [...flags, page], options)), port, isOpen: true };
+  const started = ownGroup(() =>
+    spawn(program, [...flags, page], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+    }),
+  );
+  const [, , , input, output] = started.child.stdio as unknown as [null, null, null, Writable, Readable];
+  const { send } = connect(output, input);
+  const own = {
+    ...started,
+    isOpen: true,
+    /** At the browser's level only: no page notices it. */
+    call: (method: string) =>
+      Promise.race([
+        send(method),
+        sleep(CALL_PATIENCE, null, { ref: false }).then(() => Promise.reject(new Error(tx('Chrome 没有响应')))),
+      ]),
+  };
   const ended = () => {
     own.isOpen = false;
     own.kill();
@@ -125,7 +122,7 @@ async function signIn({ program, profile, session, status }: LoginPorts, options
   let seen: GuestCookie[] = [];
   let startKey: string | undefined;
   async function look(): Promise<void> {
-    seen = (await call(chrome.port, 'Storage.getCookies').catch(() => null))?.cookies ?? seen;
+    seen = (await chrome.call('Storage.getCookies').catch(() => null))?.cookies ?? seen;
   }
   const isDone = () => site.signedIn(seen) && (!adding || sessionKey(seen) !== startKey);
   try {
@@ -142,7 +139,7 @@ async function signIn({ program, profile, session, status }: LoginPorts, options
     await look();
     const cookies = await importCookies(await session(), seen, site);
     // Killed, it would lose the sign-in that makes the next one quick.
-    await call(chrome.port, 'Browser.close').catch(() => {});
+    await chrome.call('Browser.close').catch(() => {});
     if (chrome.isOpen) await Promise.race([once(chrome.child, 'exit'), sleep(5000, null, { ref: false })]);
     return { ok: true as const, cookies, ...(!other && { added: adding }) };
   } finally {
