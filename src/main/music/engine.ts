@@ -103,8 +103,8 @@ export async function withMainClient<T>(run: (client: EngineClient) => Promise<T
   return (await shared).use(run);
 }
 
-/** Lets the engine save and end. */
-export async function stopEngine(): Promise<void> {
+/** Lets the engine save and end. What takes it longer than `patience`, it goes on with alone. */
+export async function stopEngine(patience?: number): Promise<void> {
   (await shared)?.disconnect();
-  await current?.stop();
+  await current?.stop(patience);
 }

@@ -226,7 +226,6 @@ export function registerMusic(): void {
 
   // By then nobody can hold the quit any more: whoever chooses to stay keeps the music.
   onApp('willQuit', (waitFor) => {
-    const late = new Promise<void>((done) => setTimeout(done, LONGEST_QUIT).unref());
-    if (supervisorIfAny()) waitFor(Promise.race([stopEngine(), late]));
+    if (supervisorIfAny()) waitFor(stopEngine(LONGEST_QUIT));
   });
 }

@@ -11,7 +11,7 @@ import { createSharedClient } from './shared-client.ts';
 import { createEngineSupervisor } from './supervisor.ts';
 
 /** The real engine in its own process, with a client of its own. */
-function start({ idleExitMs = 60_000 } = {}) {
+function start({ idleExitMs = 60_000, askMs = 5000 } = {}) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'supervisor-')));
   const processes: Utility[] = [];
   const saved: string[] = [];
@@ -27,6 +27,7 @@ function start({ idleExitMs = 60_000 } = {}) {
     env: () => ({ ...process.env, TESSIK_CACHE: folder, KQ_MUSIC_NULL_AUDIO: '1' }),
     log: () => {},
     saved: (path) => saved.push(path),
+    askMs,
   });
   engine.onStatus(({ state }) => states.push(state));
   const client = createSharedClient(engine, idleExitMs);
@@ -86,6 +87,28 @@ it('gives up after three ends in a minute, says why, and tries again when asked'
   expect(await client.use((music) => music.call('host.ping', {}))).toHaveProperty('clockMs');
   expect(engine.status()).toMatchObject({ state: 'running', gen: 4 });
 });
+
+it.skipIf(process.platform === 'win32')(
+  'ends an engine that is stuck, says so, and starts no other by itself',
+  async () => {
+    const { engine, client, processes } = start({ askMs: 500 });
+    await client.use(async (music) => {
+      processes[0]!.kill('SIGSTOP');
+      await expect(music.call('host.ping', {})).rejects.toThrow();
+    });
+    await processes[0]!.ended;
+    expect([engine.status(), processes.length]).toMatchObject([
+      { state: 'failed', lastExit: { message: expect.stringContaining('卡住') } },
+      1,
+    ]);
+
+    await engine.start();
+    processes[1]!.kill('SIGSTOP');
+    await engine.stop(3000);
+    expect(await processes[1]!.ended).toMatchObject({ signal: 'SIGKILL' });
+  },
+  60_000,
+);
 
 it('saves what is open when it is stopped, and is gone a moment after its last client', async () => {
   const { engine, client, path, create, processes } = start({ idleExitMs: 600 });

@@ -25,6 +25,8 @@ export interface SupervisorOptions {
   /** The engine has written a file. */
   saved(path: string): void;
   now?(): number;
+  /** How often it is asked whether it still listens. */
+  askMs?: number;
 }
 
 interface Host {
@@ -34,6 +36,8 @@ interface Host {
   isReady: boolean;
   /** It was told to end, or does so by itself. */
   isLeaving: boolean;
+  /** Resolves when it has begun to end. */
+  leaving: Promise<void>;
 }
 
 /** Somebody who is to have a port, on every engine process anew. */
@@ -45,6 +49,11 @@ interface Link {
 const MOST_ENDS = 3;
 const ENDS_WITHIN_MS = 60_000;
 const PAUSE_MS = 300;
+const ASK_MS = 5000;
+/** After so many questions without any word it is stuck. They are counted, since a computer that slept has a later clock. */
+const MOST_UNANSWERED = 6;
+/** So long a quit waits for an engine that says nothing. */
+const SILENT_QUIT_MS = 10_000;
 
 export const CHANNELS = { requestPort: 'tessik:request-port', port: 'tessik:port', state: 'tessik:state' } as const;
 
@@ -52,7 +61,7 @@ export type EngineSupervisor = ReturnType<typeof createEngineSupervisor>;
 
 /** Starts the engine's process when somebody needs it, again when it dies, and gives everybody a port to it. */
 export function createEngineSupervisor(options: SupervisorOptions) {
-  const { hostEntry, serviceName, log, saved, now = Date.now } = options;
+  const { hostEntry, serviceName, log, saved, now = Date.now, askMs = ASK_MS } = options;
   const listeners = new Set<(status: EngineStatus) => void>();
   const windows = new Map<AppWindow, Link>();
   const links = new Set<Link>();
@@ -72,7 +81,7 @@ export function createEngineSupervisor(options: SupervisorOptions) {
     for (const window of windows.keys()) if (!window.isDestroyed()) window.send(CHANNELS.state, status);
   }
 
-  function hasEnded({ isLeaving }: Host, how: string): void {
+  function hasEnded({ isLeaving }: Host, how: string, wasStuck: boolean): void {
     host = undefined;
     for (const done of closings.values()) done(how);
     closings.clear();
@@ -83,21 +92,27 @@ export function createEngineSupervisor(options: SupervisorOptions) {
     log(how);
     ends = [...ends.filter((time) => time > now() - ENDS_WITHIN_MS), now()];
     const next = links.size > 0 ? 'restarting' : 'stopped';
-    change({ state: ends.length < MOST_ENDS ? next : 'failed', lastExit: { message: how } });
+    // Started anew, it would be given the same song and get stuck again.
+    change({ state: ends.length < MOST_ENDS && !wasStuck ? next : 'failed', lastExit: { message: how } });
   }
 
   function launch(): Promise<Host> {
     const up = Promise.withResolvers<Host>();
     const gen = status.gen + 1;
+    const leaving = Promise.withResolvers<void>();
     let message: string | undefined;
+    let unanswered = 0;
+    const isStuck = () => unanswered > MOST_UNANSWERED;
 
     const hear = (said: FromHost) => {
+      unanswered = 0;
       if (said.t === 'ready') {
         started.isReady = true;
         change({ state: 'running', engine: said.engine });
         up.resolve(started);
       } else if (said.t === 'exiting') {
         started.isLeaving = true;
+        leaving.resolve();
         change({ state: 'stopping' });
       } else if (said.t === 'fatal') message = said.error.message;
       else if (said.t === 'saved') saved(said.path);
@@ -112,13 +127,21 @@ export function createEngineSupervisor(options: SupervisorOptions) {
       hear: (said) => hear(said as FromHost),
       print: log,
     });
-    const started: Host = { utility, gen, isReady: false, isLeaving: false };
+    const started: Host = { utility, gen, isReady: false, isLeaving: false, leaving: leaving.promise };
     host = started;
     change({ state: status.state === 'restarting' ? 'restarting' : 'starting', gen });
     utility.postMessage({ t: 'init', gen, options: options.host() } satisfies ToHost);
+    const asking = setInterval(() => {
+      if (!started.isReady) return;
+      unanswered++;
+      if (isStuck()) utility.kill('SIGKILL');
+      else utility.postMessage({ t: 'ping' } satisfies ToHost);
+    }, askMs).unref();
     utility.ended.then(({ code, signal }) => {
+      clearInterval(asking);
+      if (isStuck()) message = tx('音乐引擎卡住了，已经把它结束。它没答复的修改没有存下来');
       const how = message ?? tx('音乐引擎意外退出了（{code}）', { code: String(signal ?? code) });
-      hasEnded(started, how);
+      hasEnded(started, how, isStuck());
       up.reject(new Error(how));
     });
     return up.promise;
@@ -187,13 +210,21 @@ export function createEngineSupervisor(options: SupervisorOptions) {
       await running();
     },
 
-    /** Lets it save and end; resolves when it has gone. */
-    async stop(): Promise<void> {
+    /**
+     * Lets it save and end; resolves when it has gone, or has worked on that for so long. One that doesn't even begin is
+     * killed: nobody else would end it.
+     */
+    async stop(patience?: number): Promise<void> {
       isStopped = true;
       if (!host) return;
+      const { utility, leaving } = host;
       host.isLeaving = true;
-      host.utility.postMessage({ t: 'shutdown' } satisfies ToHost);
-      await host.utility.ended;
+      utility.postMessage({ t: 'shutdown' } satisfies ToHost);
+      const silent = setTimeout(() => utility.kill('SIGKILL'), SILENT_QUIT_MS);
+      const begun = leaving.then(() => clearTimeout(silent));
+      const ended = utility.ended.then(() => clearTimeout(silent));
+      const late = patience === undefined ? ended : begun.then(() => sleep(patience, undefined, { ref: false }));
+      await Promise.race([ended, late]);
     },
 
     /** Calls back with a port to the engine, and with another one whenever that is lost, until the result is called. */

@@ -76,8 +76,8 @@ async function openChrome(program: string, profile: string, page: string) {
   const flags = [
     // A port could be read by every user of the computer, with all cookies.
     ...[`--user-data-dir=${profile}`, '--remote-debugging-pipe'],
-    // The pipe alone makes a browser tell each site that no person uses it.
-    '--disable-blink-features=AutomationControlled',
+    // With the pipe alone it tells each site that no person uses it; and of a switch against that it warns the user.
+    ...['--disable-blink-features=AutomationControlled', '--test-type'],
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

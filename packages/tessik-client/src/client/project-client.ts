@@ -81,6 +81,7 @@ export class ProjectClient extends ProjectRequests {
   #waiters: Waiter[] = [];
   readonly #lint = new Map<string, { version: number; issues: Issue[] }>();
   readonly #statuses = new Listeners<[ProjectStatus]>();
+  readonly #edits = new Listeners<[Promise<unknown>]>();
   readonly #spectra = new Listeners<[SpectrumEvent, Float32Array]>();
   readonly #lints = new Listeners<[track: string, issues: Issue[], version: number]>();
   readonly #assets = new Listeners<[EngineEvent]>();
@@ -111,6 +112,8 @@ export class ProjectClient extends ProjectRequests {
   supports = (method: string): boolean => this.#client.supports(method);
 
   onStatus = this.#statuses.add;
+  /** Hears of every edit that is sent, with the engine's answer to come. */
+  onEdit = this.#edits.add;
   onSpectrum = this.#spectra.add;
   onLint = this.#lints.add;
   onAssets = this.#assets.add;
@@ -133,7 +136,9 @@ export class ProjectClient extends ProjectRequests {
   async transact(commands: Command[], options: TransactOptions = {}) {
     // Who writes a clip anew from what the mirror has of it would delete its notes.
     if (this.#isOutline) throw new TessikError(REFUSALS.versionConflict, '工程还没有读完');
-    const answer = await this.call('project.transact', { commands, ...options });
+    const answering = this.call('project.transact', { commands, ...options });
+    this.#edits.tell(answering);
+    const answer = await answering;
     if (answer.commit) this.#setFlags({ canUndo: answer.canUndo ?? true, canRedo: answer.canRedo ?? false });
     return answer;
   }

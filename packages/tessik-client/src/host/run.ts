@@ -6,11 +6,14 @@ export type ToHost =
   | { t: 'init'; gen: number; options: HostOptions }
   | { t: 'port'; clientId: string; trusted: boolean }
   | { t: 'close'; id: number; path: string }
+  /** Asks whether it still listens. */
+  | { t: 'ping' }
   | { t: 'shutdown' };
 
 /** To the main process. */
 export type FromHost =
   | { t: 'ready'; gen: number; engine: EngineInfo; loadMs: number; initMs: number }
+  | { t: 'pong' }
   | { t: 'exiting'; reason: string }
   | { t: 'refused'; clientId: string }
   | { t: 'saved'; path: string }
@@ -107,7 +110,8 @@ export function runHost({ parent, load, openingOf }: HostProgram): void {
         () => parent.postMessage({ t: 'closed', id }),
         (error) => parent.postMessage({ t: 'closed', id, error: error.message }),
       );
-    } else if (message.t === 'shutdown') stop();
+    } else if (message.t === 'ping') parent.postMessage({ t: 'pong' });
+    else if (message.t === 'shutdown') stop();
   });
   process.on('SIGTERM', stop);
   parent.gone.then(() => {

@@ -78,6 +78,13 @@ function withoutMonitoring(tracks: Tables['tracks']): Tables['tracks'] {
   return Object.fromEntries(silent);
 }
 
+/** Nor may a run pass unfinished stages by itself, at the user's cost, because the file says so. */
+function withoutConsent(fields: Record<string, unknown>): Record<string, unknown> {
+  if (!isRecord(fields.stages)) return fields;
+  const { policy: _, ...stages } = fields.stages;
+  return { ...fields, stages };
+}
+
 /** Plain ASCII, as most songs are, is read in a fraction of the time. */
 const textIn = (content: Uint8Array): string =>
   isAscii(content)
@@ -147,7 +154,7 @@ function projectIn(text: string): ProjectFile {
   const known = new Set<string>(TABLES);
   const unknown = Object.entries(stored).filter(([name]) => !known.has(name));
   const tables = { ...read.tables, tracks: withoutMonitoring(read.tables.tracks) };
-  return { ...read, tables, foreign: { fields, tables: Object.fromEntries(unknown) } };
+  return { ...read, tables, foreign: { fields: withoutConsent(fields), tables: Object.fromEntries(unknown) } };
 }
 
 export const writeProject = (tables: Tables, foreign: Foreign): Uint8Array =>

@@ -23,9 +23,36 @@ export function leadsInto(folder: string, path: string): boolean {
   return target === root || target.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/** Another computer that a Windows path leads to. */
+function serverIn(path: string): string | undefined {
+  const [, name] = /^[\\/]{2}(?:[?.][\\/]UNC[\\/])?([^\\/]+)/i.exec(path) ?? [];
+  return name === '?' || name === '.' ? undefined : name?.toLowerCase();
+}
+
+const chosenServers = new Set<string>();
+
+/** Notes that a person, and not a song, has named this file. */
+export function choose(path: string): void {
+  const server = serverIn(path);
+  if (server) chosenServers.add(server);
+}
+
+/** No file on Windows has such a name. */
+const NOWHERE = '?';
+
+/**
+ * The place that a song or an instrument names. Windows signs the user in to whatever computer a path names as soon as
+ * somebody looks there: only those count where the folder itself lies, or from which the user has chosen a file.
+ */
+export function placeNamed(folder: string, path: string, system = process.platform): string {
+  const server = system === 'win32' ? serverIn(path) : undefined;
+  const isKnown = server === undefined || server === serverIn(folder) || chosenServers.has(server);
+  return resolve(folder, isKnown ? path : NOWHERE);
+}
+
 /** Where a file lies that a song names. On its way between computers a name like "é" may have got its other form. */
 export function placeOf(folder: string, path: string): string {
-  const forms = [path, path.normalize('NFC'), path.normalize('NFD')].map((form) => resolve(folder, form));
+  const forms = [path, path.normalize('NFC'), path.normalize('NFD')].map((form) => placeNamed(folder, form));
   return forms.find((form) => existsSync(form)) ?? forms[0];
 }
 
@@ -44,7 +71,7 @@ export function confine(paths: readonly unknown[], folder: string, libraryRoot?:
   const allowed = (path: unknown) =>
     typeof path === 'string' &&
     path !== '' &&
-    [...new Set([resolve(folder, path), placeOf(folder, path)])].every(isInside);
+    [...new Set([placeNamed(folder, path), placeOf(folder, path)])].every(isInside);
   const stray = paths.find((path) => !allowed(path));
   if (stray !== undefined)
     throw refusal(
@@ -70,7 +97,10 @@ export function toolArguments(
   const prepared = agent
     ? prepareArgs(name, args, { dir: folder, libraryRoot, pathParams, lang: context.lang() })
     : args;
-  if (!agent && !confinePaths) return prepared;
+  if (!agent && !confinePaths) {
+    for (const path of pathValues(prepared, pathParams)) if (typeof path === 'string') choose(path);
+    return prepared;
+  }
   // A song from elsewhere may have links in their place.
   if (agent && pathParams.some(writes)) confine(WRITTEN, folder);
   const paths = pathValues(prepared, pathParams).filter((path) => typeof path !== 'string' || !isPackRef(path));

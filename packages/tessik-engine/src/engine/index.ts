@@ -1,5 +1,5 @@
 export { checkerOf } from './arguments.ts';
-export { confine, isAgent, leadsInto, placeOf } from './confine.ts';
+export { choose, confine, isAgent, leadsInto, placeNamed, placeOf } from './confine.ts';
 export type * from './contract.ts';
 export { engineOf, toolSpecsOf } from './create.ts';
 export { fileNameOf, freeName, freePlace, inFolder, makeFolderFor } from './free-name.ts';

@@ -48,6 +48,14 @@ it.each<[string, Buffer, number[][]]>([
   expect(channelData.map((samples) => [...samples].map((value) => Math.round(value * 100) / 100))).toEqual(expected);
 });
 
+it.each([1, 999, 0xffffffff])('finds no sound in a file that claims %i frames a second', async (rate) => {
+  const path = join(folderWith({}), 'a.wav');
+  const content = wav(format(1, 16), data);
+  content.writeUInt32LE(rate, 24);
+  await writeFile(path, content);
+  await expect(decodeWhole(path)).rejects.toThrow();
+});
+
 it('reads files of more than 2 GB, and finds the sound in those of more than 4 GB', async () => {
   const path = join(folderWith({}), 'long.wav');
   await using file = await open(path, 'w+');

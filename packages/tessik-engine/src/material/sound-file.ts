@@ -100,9 +100,13 @@ async function* plainWav(file: FileHandle, plan: WavPlan): AsyncGenerator<Uint8A
 /** Where each channel of a surround sound belongs, by their number: left, right or both. The deep one is left out. */
 const SURROUND: Record<number, string> = { 3: 'lrc', 4: 'lrLR', 5: 'lrcLR', 6: 'lrc-LR', 7: 'lrc-CLR', 8: 'lrc-LRLR' };
 const SIDE_GAIN = Math.SQRT1_2;
+/** Frames a second. A file that claims less would grow without end when it is brought to a song's rate. */
+const RATES = { least: 1000, most: 1_000_000 };
 
 /** Whatever comes from the middle or from behind is heard, too. */
 function inStereo({ channelData: channels, sampleRate }: DecodedSound): DecodedSound {
+  if (!(sampleRate >= RATES.least && sampleRate <= RATES.most))
+    throw new Error(`no sound: ${sampleRate} frames a second`);
   const places = SURROUND[channels.length];
   if (!places) return { channelData: channels.slice(0, 2), sampleRate };
   const mixed = ['l', 'r'].map((side, index) => {

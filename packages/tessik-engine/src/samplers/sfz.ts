@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { decodeText } from '@lumivane/core/text';
+import { placeNamed } from '../engine/index.ts';
 import type { ZoneSource } from './zones.ts';
 
 type Opcodes = Record<string, string>;
@@ -9,6 +10,11 @@ const HEADERS = ['control', 'global', 'master', 'group', 'region'] as const;
 type Header = (typeof HEADERS)[number];
 
 const MOST_BYTES = 4 * 1024 * 1024;
+/** For what variables stand, all uses together. */
+const MOST_FILLED = 4 * MOST_BYTES;
+const LONGEST_VARIABLE = 100;
+/** What each inclusion counts for beside the file's size: an empty one may be included again and again. */
+const INCLUDE_BYTES = 256;
 /** In the file, and of those what sounds: large instruments have many turns and layers for each key. */
 const MOST_READ = 2 ** 16;
 const MOST_REGIONS = 4096;
@@ -35,7 +41,18 @@ function locatorIn(root: string): Locate {
     const place = existing(folder);
     return join(place, namesIn(place).get(plain(basename(path))) ?? basename(path));
   }
-  return (name) => existing(resolve(root, name.replaceAll('\\', '/')));
+  return (name) => existing(placeNamed(root, name.replaceAll('\\', '/')));
+}
+
+function withoutComments(text: string): string {
+  const kept: string[] = [];
+  for (let at = 0; ; ) {
+    const start = text.indexOf('/*', at);
+    const end = start < 0 ? -1 : text.indexOf('*/', start + 2);
+    if (end < 0) return [...kept, text.slice(at)].join(' ').replace(/\/\/[^\n]*/g, ' ');
+    kept.push(text.slice(at, start));
+    at = end + 2;
+  }
 }
 
 const DIRECTIVE = /#define[ \t]+(\$\w+)[ \t]+(\S+)|#include\s+"([^"\n]+)"|\$\w+/g;
@@ -44,38 +61,56 @@ const DIRECTIVE = /#define[ \t]+(\$\w+)[ \t]+(\S+)|#include\s+"([^"\n]+)"|\$\w+/
 function textOf(path: string, locate: Locate): string {
   const variables = new Map<string, string>();
   let left = MOST_BYTES;
+  let room = MOST_FILLED;
 
   /** One name may begin another, and text may follow a name at once: the longest that is known counts. */
   function standsFor(written: string): string {
-    for (let end = written.length; end > 1; end--) {
+    for (let end = Math.min(written.length, LONGEST_VARIABLE); end > 1; end--) {
       const value = variables.get(written.slice(0, end));
-      if (value !== undefined) return value + written.slice(end);
+      if (value === undefined) continue;
+      room -= value.length;
+      return room < 0 ? '' : value + written.slice(end);
     }
     return written;
   }
   const filled = (text: string) => text.replace(/\$\w+/g, standsFor);
 
   function read(file: string, depth: number): string {
-    const bytes = depth > DEEPEST_INCLUDE || statSync(file).size > left ? undefined : readFileSync(file);
-    if (!bytes) return '';
+    const found = statSync(file);
+    // A device has no size and no end.
+    if (depth > DEEPEST_INCLUDE || !found.isFile() || found.size === 0 || found.size > left) return '';
+    const bytes = readFileSync(file);
     left -= bytes.length;
-    const text = decodeText(bytes)
-      .replace(/\/\*[\s\S]*?\*\//g, ' ')
-      .replace(/\/\/[^\n]*/g, ' ');
-    return text.replace(DIRECTIVE, (found, name?: string, value?: string, included?: string) => {
-      if (name !== undefined && value !== undefined) {
-        variables.set(name, filled(value));
-        return '';
-      }
-      if (included === undefined) return standsFor(found);
-      try {
-        return read(locate(filled(included)), depth + 1);
-      } catch {
-        return '';
-      }
-    });
+    return withoutComments(decodeText(bytes)).replace(
+      DIRECTIVE,
+      (found, name?: string, value?: string, included?: string) => {
+        if (name !== undefined && value !== undefined) {
+          variables.set(name, filled(value));
+          return '';
+        }
+        if (included === undefined) return standsFor(found);
+      left -= INCLUDE_BYTES;
+      if (left < 0) return '';
+        try {
+          return read(locate(filled(included)), depth + 1);
+        } catch {
+          return '';
+        }
+      },
+    );
   }
   return read(path, 0);
+}
+
+/** A value reaches to the next opcode or the line's end, since file names may have spaces. */
+function opcodesIn(text: string): Opcodes {
+  const found = [...text.matchAll(/(?<!\S)(\w+)=/g)];
+  return Object.fromEntries(
+    found.map(({ 0: { length }, 1: name, index }, at) => {
+      const [value] = text.slice(index + length, found[at + 1]?.index).split(/[\r\n]/, 1);
+      return [name, value.trim()];
+    }),
+  );
 }
 
 /** The regions with all that they inherit. */
@@ -85,9 +120,7 @@ function regionsOf(text: string): { region: Opcodes; control: Opcodes }[] {
   for (const [, name, body] of text.matchAll(/<(\w+)>([^<]*)/g)) {
     const header = HEADERS.find((one) => one === name);
     if (!header || regions.length >= MOST_READ) continue;
-    const opcodes: Opcodes = {};
-    // A value reaches to the next opcode, since file names may have spaces.
-    for (const [, key, value] of body.matchAll(/(\w+)=(.*?)(?=\s+\w+=|\s*[\r\n]|\s*$)/g)) opcodes[key] = value.trim();
+    const opcodes = opcodesIn(body);
     if (header === 'control') {
       scopes.control = { ...scopes.control, ...opcodes };
       continue;

@@ -1,5 +1,5 @@
-import { join, resolve } from 'node:path';
-import type { Context, Song } from '../engine/index.ts';
+import { join } from 'node:path';
+import { type Context, placeNamed, type Song } from '../engine/index.ts';
 import { materialsOf } from '../material/index.ts';
 import { type Locate, Planner, type SongPlan } from './plan/index.ts';
 
@@ -9,7 +9,7 @@ export { materialsOf };
 export const locatorOf =
   ({ options }: Pick<Context, 'options'>, { folder }: Pick<Song, 'folder'>): Locate =>
   ({ packId, path }) =>
-    resolve(packId ? join(options.libraryRoot, packId) : folder, path);
+    placeNamed(packId ? join(options.libraryRoot, packId) : folder, path);
 
 export function plannerOf(
   context: Context,

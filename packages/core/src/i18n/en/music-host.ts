@@ -1,4 +1,6 @@
 export default {
+  '音乐引擎卡住了，已经把它结束。它没答复的修改没有存下来':
+    'The music engine was stuck and has been ended. Changes that it had not answered are not saved',
   '音乐引擎意外退出了（{code}）': 'The music engine has ended unexpectedly ({code})',
   'tessik：接引擎端口失败': 'tessik: the engine’s port could not be attached',
   'tessik mirror：订阅回调出错': 'tessik mirror: a listener has failed',

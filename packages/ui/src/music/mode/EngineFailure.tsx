@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { reportMusicError, useMusicSession } from '../session/index.ts';
+import { closeMusicProject, reportMusicError, useMusicSession } from '../session/index.ts';
 
 /** Says why there is no engine, in place of everything or over the open song. */
 export function EngineFailure({ over = false }: { over?: boolean }) {
@@ -15,6 +15,11 @@ export function EngineFailure({ over = false }: { over?: boolean }) {
       <button type="button" className="btn p" onClick={() => void retry()}>
         {tx('重试')}
       </button>
+      {over && (
+        <button type="button" className="btn s" onClick={() => void closeMusicProject()}>
+          {tx('关闭工程')}
+        </button>
+      )}
     </div>
   );
 }

@@ -14,7 +14,7 @@ import {
 import { startMusicAudio } from './audio.ts';
 import { finishProject, musicClient } from './client.ts';
 import { tellLostSounds } from './lost-sounds.ts';
-import { leaveWhenTaken, letGoOfSong } from './saving.ts';
+import { keepLateEdits, leaveWhenTaken, letGoOfSong } from './saving.ts';
 import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
 
 export interface NewProject {
@@ -40,6 +40,11 @@ const lastProject = preference<string>('music-project', '', (stored) =>
 const titleOf = (project: ProjectClient, fallback: string): string =>
   project.mirror.getRow('project', PROJECT_ROW)?.metadata.title || fallback;
 
+// A song that took the engine along would do so again at the next start.
+useMusicSession.subscribe(({ conn }, before) => {
+  if (conn === 'failed' && before.conn !== 'failed') lastProject.set('');
+});
+
 /** Resolves once the window has shown what was just drawn; a window that shows nothing is not waited for. */
 const shown = () =>
   new Promise<void>((done) => {
@@ -57,14 +62,19 @@ const loaded = (project: ProjectClient) =>
     });
   });
 
-/** Gets the song's sound ready, which takes the engine a while: the lanes come first. */
-async function prepareSound(project: ProjectClient): Promise<void> {
+/**
+ * Gets the song's sound ready, which takes the engine a while: the lanes come first. The next start goes on with a song only
+ * if the engine has outlived that.
+ */
+async function prepareSound(project: ProjectClient, path: string): Promise<void> {
   await shown();
   await loaded(project);
   if (currentProject() !== project) return;
   void tellLostSounds(project);
   const { status } = useMusicSession.getState();
-  if (status && project.hasFeature('audio.startAsync')) startMusicAudio({ auto: true }).catch(() => {});
+  if (status && project.hasFeature('audio.startAsync')) await startMusicAudio({ auto: true }).catch(() => {});
+  await musicClient().call('host.ping', {});
+  if (currentProject() === project) lastProject.set(path);
 }
 
 /** Makes an opened project the window's one. The former is closed, after whatever it still records is saved. */
@@ -86,8 +96,8 @@ export async function adoptOpenedProject(project: ProjectClient, entry: MusicPro
     silent: null,
   });
   leaveWhenTaken(project);
-  lastProject.set(entry.path);
-  void prepareSound(project);
+  keepLateEdits(project);
+  prepareSound(project, entry.path).catch(() => {});
   if (former && former !== project) letGoOfSong(former);
   await bridge()
     ?.projects.touch(entry.path, title)

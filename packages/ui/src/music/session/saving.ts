@@ -23,6 +23,25 @@ export function followSaving(client: EngineClient): () => void {
   });
 }
 
+const ANSWERED_MS = 2000;
+let lateEdits = 0;
+
+/** An edit that the engine leaves unanswered keeps the window, and the user hears once when it has come to nothing. */
+export function keepLateEdits(project: ProjectClient): void {
+  project.onEdit((answer) => {
+    let hasFailed = false;
+    const save = () =>
+      answer.catch((error) => {
+        if (hasFailed) return;
+        hasFailed = true;
+        throw error;
+      });
+    const late = setTimeout(() => void keepSaving(`edit ${++lateEdits}`, { text: () => '', save }), ANSWERED_MS);
+    const end = () => clearTimeout(late);
+    answer.then(end, end);
+  });
+}
+
 /** Lets go of a song as soon as it is saved. Without an engine there is nothing to wait for. */
 export function letGoOfSong(project: ProjectClient): void {
   if (isMusicReadOnly() || project.status !== 'ready') project.close();

@@ -1,0 +1,33 @@
+import { symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { folderWith } from '../../../../tests/harness/folder.ts';
+import { readSfz } from './sfz.ts';
+
+const MANY = 400_000;
+const doubled = Array.from({ length: 40 }, (_, step) => `#define $V${step + 1} $V${step}$V${step}`).join('\n');
+
+it.each([
+  ['spaces in a value', `<region>sample=a${' '.repeat(MANY)}b`],
+  ['one long word', `<region>sample=a ${'w'.repeat(MANY)}`],
+  ['comments that never end', `<region>sample=a\n${'/*'.repeat(MANY)}`],
+  ['a long name for a variable', `<region>sample=a\n$${'w'.repeat(MANY)}`],
+  ['variables that double each other', `#define $V0 aaaaaaaa\n${doubled}\n<region>sample=a\n$V40`],
+  ['a file that includes itself', `<region>sample=a\n${'#include "a.sfz"\n'.repeat(1000)}`],
+])('reads an instrument with %s at once', (_, text) => {
+  const folder = folderWith({ 'a.sfz': text });
+  const start = performance.now();
+  expect(readSfz(join(folder, 'a.sfz')).length).toBeGreaterThan(0);
+  expect(performance.now() - start).toBeLessThan(5000);
+});
+
+it.skipIf(process.platform === 'win32')('includes no device, which has no end', async () => {
+  const folder = folderWith({
+    'a.sfz': '<region>sample=a.wav key=60\n#include "zero.sfz"\n<region>sample=my b.wav key=61',
+  });
+  await symlink('/dev/zero', join(folder, 'zero.sfz'));
+  expect(readSfz(join(folder, 'a.sfz'))).toMatchObject([
+    { path: join(folder, 'a.wav'), rootKey: 60 },
+    { path: join(folder, 'my b.wav'), lowKey: 61 },
+  ]);
+});
