@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { permAllows } from '@lumivane/core/device-rights';
 import {
   getFolder,
@@ -17,6 +18,9 @@ import type { RemoteService } from './service.ts';
 export type { BotDevice } from './door/index.ts';
 export { onDeviceRevoked, onVirtualKeepAlive, setBotSocketHandler, setRemoteGate } from './hooks.ts';
 export type { GateVerdict } from './windows/index.ts';
+
+/** So long a quit waits until no road leads here any more. */
+const LONGEST_QUIT = 5000;
 
 const handlers = new Map<string, RequestHandler>();
 
@@ -57,7 +61,9 @@ async function load(): Promise<RemoteService> {
   const { windows, migrate, phonesExpected } = service;
   migrate();
   expectWindows(phonesExpected);
-  onApp('willQuit', () => service?.stop(true));
+  onApp('willQuit', (waitFor) =>
+    waitFor(Promise.race([service?.stop(true), sleep(LONGEST_QUIT, null, { ref: false })])),
+  );
   replaceWindowList({
     all: (before) => [...before(), ...windows.all()],
     ofPage: (page, before) => windows.ofPage(page)?.window ?? before(page),

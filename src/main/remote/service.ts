@@ -268,21 +268,26 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
     if (enabled && server.state().running) applyTs().catch(report);
   }
 
-  function stop(quitting: boolean): void {
+  /** Resolves when nothing leads to this computer's port any more, which another program may take. */
+  async function stop(quitting: boolean): Promise<void> {
     const { tailscale, port } = settings.loadCfg();
-    if (!quitting && tailscale) tsServe(false, port).then(refreshTs).catch(report);
+    const hasRoute = tailscale && server.exists();
+    const closed = hasRoute ? tsServe(false, port).catch(report) : undefined;
+    if (!quitting) closed?.then(refreshTs).catch(report);
     windows.closeAll();
     server.stop();
     codes.drop();
     tunnel.stopTunnel();
-    if (quitting) return;
-    counted();
-    changed();
+    if (!quitting) {
+      counted();
+      changed();
+    }
+    await closed;
   }
 
   /** Ends a server that only waited for a pairing which never came. */
   function stopUnused(): void {
-    if (server.exists() && !settings.loadCfg().enabled && !codes.get()) stop(false);
+    if (server.exists() && !settings.loadCfg().enabled && !codes.get()) void stop(false);
   }
 
   tunnel.onTunnel(({ state, url }) => {
@@ -362,7 +367,7 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
         if (change[key] !== undefined) config[key] = Boolean(change[key]);
       settings.saveCfg(config);
       if (config.enabled) await start();
-      else if (server.exists()) stop(false);
+      else if (server.exists()) void stop(false);
       changed();
     },
     /** Whether agents may operate phones, and which one they are to use. */

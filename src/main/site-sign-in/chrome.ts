@@ -6,7 +6,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChromeLoginOpts, ChromeLoginResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { connect, findBrowser, type GuestCookie, type GuestSession } from '@lumivane/runtime/guests';
+import { connect, findBrowser, type GuestCookie, type GuestSession, keepPipe } from '@lumivane/runtime/guests';
 import { ownGroup } from '../commands/index.ts';
 import { makeFolder } from '../save/index.ts';
 import { GOOGLE, SITES, type Site, sessionKey } from './sites.ts';
@@ -75,7 +75,7 @@ async function openChrome(program: string, profile: string, page: string) {
   await makeFolder(profile);
   const flags = [
     // A port could be read by every user of the computer, with all cookies.
-    ...[`--user-data-dir=${profile}`, '--remote-debugging-pipe'],
+    ...[`--user-data-dir=${profile}`, '--remote-debugging-pipe', ...keepPipe()],
     // With the pipe alone it tells each site that no person uses it; and of a switch against that it warns the user.
     ...['--disable-blink-features=AutomationControlled', '--test-type'],
     ...['--no-first-run', '--no-default-browser-check', '--new-window'],

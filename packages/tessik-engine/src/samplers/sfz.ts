@@ -89,8 +89,8 @@ function textOf(path: string, locate: Locate): string {
           return '';
         }
         if (included === undefined) return standsFor(found);
-      left -= INCLUDE_BYTES;
-      if (left < 0) return '';
+        left -= INCLUDE_BYTES;
+        if (left < 0) return '';
         try {
           return read(locate(filled(included)), depth + 1);
         } catch {

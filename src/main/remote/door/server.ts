@@ -13,6 +13,7 @@ import { answerQueryVector, type QueryVectors } from './query-vector.ts';
 import { headersOf, sendJson } from './requests.ts';
 import { type BytesApart, sendBytes } from './send-bytes.ts';
 import { serveStatic } from './static-files.ts';
+import { watchStrangers } from './strangers.ts';
 
 const LARGEST_MESSAGE = 512 * 1024 * 1024;
 const BYTES_PATH = '/bytes/';
@@ -51,6 +52,7 @@ const messageOf = (error: unknown): string => (error instanceof Error ? error.me
 /** The server that paired devices reach, on all of this computer's addresses. */
 export function createRemoteServer(ports: ServerPorts) {
   const { login, pairing } = ports;
+  const strangers = watchStrangers();
   let server: Server | undefined;
   let sockets: WebSocketServer | undefined;
   let port = 0;
@@ -97,6 +99,7 @@ export function createRemoteServer(ports: ServerPorts) {
     const who = login.authenticate(request, '/live');
     if (!who.ok) return login.sendAuthFail(response, who);
     if (!ports.live) return sendJson(response, 404, {});
+    strangers.know(request.socket);
     await ports.live(request, response, address, who.device, who.signed);
   }
 
@@ -139,6 +142,7 @@ export function createRemoteServer(ports: ServerPorts) {
 
   function upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     stream.on('error', () => stream.destroy());
+    strangers.heard(request.socket);
     const refuse = (status: string) => {
       stream.end(`HTTP/1.1 ${status}\r\nconnection: close\r\n\r\n`, () => stream.destroy());
     };
@@ -150,6 +154,7 @@ export function createRemoteServer(ports: ServerPorts) {
     if (address?.pathname !== '/ws') return refuse('401 Unauthorized');
     const who = login.loginOfSocket(request, address.searchParams);
     if ('refused' in who) return refuse(who.refused);
+    strangers.know(request.socket);
     sockets?.handleUpgrade(request, stream, head, (socket) => ports.onSocket(socket, who.device, who.page));
   }
 
@@ -168,11 +173,13 @@ export function createRemoteServer(ports: ServerPorts) {
       error = null;
       const settled = Promise.withResolvers<void>();
       const made = createServer((request, response) => {
+        strangers.heard(request.socket);
         route(request, response).catch(fail(response, () => ({})));
       });
       made.maxConnections = MOST_CONNECTIONS;
       server = made;
       sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
+      made.on('connection', strangers.meet);
       made.on('upgrade', upgrade);
       made.on('error', (reason) => {
         if (server !== made) return;
