@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
@@ -44,7 +44,9 @@ it('connects a server in the settings, and asks there when its folder has been e
 it('asks before another library becomes one with what is on the drive', async () => {
   const sandbox = createSandbox();
   const other = join(sandbox.home, 'Other');
-  mkdirSync(other);
+  // Somebody else syncs it, with a drive of their own.
+  mkdirSync(join(other, '.sync'), { recursive: true });
+  writeFileSync(join(other, '.sync/last-run.json'), '{"time":5,"folder":"","state":{"files":{}}}');
   const { page } = await startApplication({ language: 'en', sandbox, answers: [[other], 2, [other]] });
   const server = { url: 'http://127.0.0.1:9', user: 'me', password: 'secret', auto: true };
   await page.evaluate((settings) => window.kq.sync.configure(settings), server);

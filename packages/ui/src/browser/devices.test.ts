@@ -26,7 +26,7 @@ async function openWindow(device?: string) {
     order: async () => {},
     selection: async () => ` a\n ${'b'.repeat(3000)}`,
   };
-  const { useAppStore } = await import('../frame/app/index.ts');
+  const { useAppStore, useLibraryFolder } = await import('../frame/app/index.ts');
   useAppStore.setState({ vault: {}, platform: { fs, guests }, mode: 'browser' } as never);
   return {
     ...(await import('./bookmarks/bookmarks.ts')),
@@ -37,6 +37,7 @@ async function openWindow(device?: string) {
     ...(await import('./tabs/shared-groups.ts')),
     ...(await import('./tabs/index.ts')),
     useAppStore,
+    useLibraryFolder,
   };
 }
 
@@ -152,7 +153,7 @@ it('keeps a pinned group after its tabs have closed, and never undoes another de
 
 it('gives a library only what was done while it was open, and takes nothing from it into another', async () => {
   const own = await openWindow('a');
-  own.useAppStore.setState({ vaultPath: '/own' });
+  own.useLibraryFolder.setState({ path: '/own' });
   own.recordVisit(site('private').url);
   own.addBookmarks([site('x')]);
   const id = own.groupTab(own.openTab(site('x').url, { title: 'x' }));
@@ -169,7 +170,7 @@ it('gives a library only what was done while it was open, and takes nothing from
     sort: { v: 'name', changed: AHEAD },
   });
   put('tab-groups-s', { items: [{ id, del: true, changed: AHEAD }] });
-  own.useAppStore.setState({ vaultPath: '/strange' });
+  own.useLibraryFolder.setState({ path: '/strange' });
   own.recordVisit(site('here').url);
   await Promise.all([own.syncHistory(), own.syncBookmarks(), own.syncTabGroups()]);
   expect([read('history-a').visits, read('history-a').clears]).toMatchObject([[{ url: site('here').url }], []]);
@@ -178,14 +179,14 @@ it('gives a library only what was done while it was open, and takes nothing from
   expect(own.allVisits().map(({ url }) => url)).toEqual([site('here').url, site('s').url]);
 
   const lists = () => [own.allVisits().map(({ url }) => url), titles(own.bookmarks()), own.quickSitesState().changed];
-  own.useAppStore.setState({ vaultPath: '/own' });
+  own.useLibraryFolder.setState({ path: '/own' });
   expect(lists()).toEqual([[site('private').url], 'x', 0]);
   expect(own.useTabs.getState().groups).toMatchObject([{ id, fixed: true }]);
 
   // Its folder was renamed.
   files.clear();
   for (const [path, text] of kept) files.set(path, text);
-  own.useAppStore.setState({ vaultPath: '/renamed' });
+  own.useLibraryFolder.setState({ path: '/renamed' });
   await Promise.all([own.syncHistory(), own.syncBookmarks()]);
   expect(lists()).toEqual([[site('private').url], 'x', 0]);
 });

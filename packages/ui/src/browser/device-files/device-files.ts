@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, newId, parseJson } from '@lumivane/core/formats';
 import type { VaultFS } from '@lumivane/core/library';
-import { onFilesChanged, useAppStore } from '../../frame/app/index.ts';
+import { onFilesChanged, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 
 const FOLDER = '.browser';
@@ -47,7 +47,7 @@ export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function run(fs: VaultFS): Promise<void> {
-    const { vaultPath } = useAppStore.getState();
+    const { path: folder } = useLibraryFolder.getState();
     const entries = await fs.list(FOLDER).catch(() => []);
     const paths = entries.map(({ name }) => `${FOLDER}/${name}`).filter((path) => pattern.test(path));
     const texts = await Promise.all(paths.map((path) => fs.readText(path).catch(() => null)));
@@ -56,7 +56,7 @@ export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
       return isRecord(content) ? [{ isOwn: path === ownPath(), content: believable(content) }] : [];
     });
     // Another library has been opened meanwhile.
-    if (useAppStore.getState().vaultPath !== vaultPath) return;
+    if (useLibraryFolder.getState().path !== folder) return;
     const text = JSON.stringify({ device: deviceId(), ...merge(files) }, null, indent);
     if (text !== texts[paths.indexOf(ownPath())]) await fs.writeText(ownPath(), text);
   }

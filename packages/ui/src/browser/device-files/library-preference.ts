@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useLibraryFolder } from '../../frame/app/index.ts';
 import { type Preference, preference } from '../../kit/preferences/index.ts';
 
 /** The library that holds what was kept when all had one list in common. */
@@ -18,9 +18,9 @@ export function libraryPreference<T>(
   };
 
   function current(): Preference<T> {
-    const { vaultPath } = useAppStore.getState();
-    if (vaultPath && !first.get()) first.set(vaultPath);
-    const key = !vaultPath || vaultPath === first.get() ? name : `${name}@${vaultPath}`;
+    const { path } = useLibraryFolder.getState();
+    if (path && !first.get()) first.set(path);
+    const key = !path || path === first.get() ? name : `${name}@${path}`;
     const known = all.get(key);
     if (known) return known;
     const made = preference(key, initial, check);
@@ -28,7 +28,7 @@ export function libraryPreference<T>(
     made.subscribe((elsewhere) => current() === made && tell(elsewhere));
     return made;
   }
-  useAppStore.subscribe((now, before) => now.vaultPath !== before.vaultPath && tell(true));
+  useLibraryFolder.subscribe(() => tell(true));
 
   const get = () => current().get();
   const subscribe = (listener: (elsewhere: boolean) => void) => {

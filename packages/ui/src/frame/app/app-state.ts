@@ -47,8 +47,6 @@ export interface UndoConflict {
 export interface AppFields {
   platform: Platform | null;
   vault: Vault | null;
-  /** The folder that the platform's files lie in, known before its library has loaded. */
-  vaultPath: string;
   /** Display name of the library. */
   vaultName: string;
   /** Rises with every change of the library that views must follow. */

@@ -7,7 +7,6 @@ import { nowhere, placeActions } from './place-actions.ts';
 const initial: AppFields = {
   platform: null,
   vault: null,
-  vaultPath: '',
   vaultName: '',
   rev: 0,
   localReadingDeferred: false,

@@ -17,6 +17,7 @@ export {
   loadDeferredSets,
   loadLibraryBehind,
   openLibrary,
+  useLibraryFolder,
 } from './open-library.ts';
 export { openSourceByName } from './open-source.ts';
 export { editOptimistically } from './optimistic-edit.ts';

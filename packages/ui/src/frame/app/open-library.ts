@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { Vault } from '@lumivane/core/library';
+import { create } from 'zustand';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
@@ -8,6 +9,9 @@ import { beginsWithOverview, painted, showOutline, useOutline } from './outline.
 import { startsInFeed } from './phone-start.ts';
 import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
+
+/** Where the platform's files lie, known before the library there has loaded. */
+export const useLibraryFolder = create(() => ({ path: '' }));
 
 /** Name of the event that tells which library files changed outside this window. */
 export const FILES_CHANGED = 'kq:files-changed';
@@ -91,7 +95,7 @@ function follow(vault: Vault, platform: Platform): void {
 export async function openLibrary(path: string): Promise<void> {
   const { platform } = useAppStore.getState();
   if (!platform) return;
-  useAppStore.setState({ vaultPath: path });
+  useLibraryFolder.setState({ path });
   const vault = new Vault(platform.fs, platform.fs.compares ?? platform.bots !== undefined);
   // The page of a phone begins with the conversations, which need nothing of the library.
   const deferred = platform.viaRemote !== undefined || defersLibrary(platform);
