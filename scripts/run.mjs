@@ -1,6 +1,7 @@
 // Entry of every npm script: makes the machine ready, then runs the task with the project's own Node.
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { writeLists } from './lists.mjs';
@@ -63,10 +64,55 @@ async function isOffline() {
   return /EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|TIMEDOUT|TIMEOUT/.test(said);
 }
 
-async function installPackages() {
+/** Relative, since the address of a socket has to be short. The system gives it up with the process that holds it. */
+const door = windows ? `\\\\.\\pipe\\lumivane ${root.replaceAll('\\', '/')}` : '.installing';
+
+/** Resolves when the process that holds the door has given it up, or with an error's code when it can't be reached. */
+function waitForOther() {
+  return new Promise((resolve) => {
+    let isReached = false;
+    const other = connect(door, () => {
+      isReached = true;
+      console.log('Another start is installing the packages. Waiting for it…');
+      process.once('SIGINT', () => other.destroy());
+    });
+    other.on('error', ({ code }) => !isReached && resolve(code));
+    other.on('close', () => resolve());
+    other.resume();
+  });
+}
+
+/** Resolves when no other start installs packages here: they would take each other's away. The result lets the next one. */
+async function takeTurn() {
+  process.chdir(root);
+  for (;;) {
+    const waiting = [];
+    const server = createServer((socket) => waiting.push(socket.on('error', () => {})));
+    const fault = await new Promise((resolve) => server.on('error', resolve).listen(door, resolve));
+    if (fault?.code !== 'EADDRINUSE')
+      return () => {
+        server.close();
+        for (const socket of waiting) socket.destroy();
+      };
+    const refusal = await waitForOther();
+    if (interrupted) process.exit(130);
+    // Left by one that was killed.
+    if (refusal === 'ECONNREFUSED') rmSync(door, { force: true });
+    else if (refusal && refusal !== 'ENOENT') return () => {};
+  }
+}
+
+async function preparePackages() {
   const stamp = join(root, 'node_modules', '.installed');
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const isDone = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock;
+  if (isDone()) return;
+  const giveTurn = await takeTurn();
+  if (!isDone()) await installPackages(stamp, lock);
+  giveTurn();
+}
+
+async function installPackages(stamp, lock) {
   const first = !existsSync(join(root, 'node_modules', '.package-lock.json'));
   const noRoom = `The disk that holds ${root} is full: the packages need 2 GB. Make room, then try again.`;
   if (first && freeSpace() < GIGABYTE) stop(noRoom);
@@ -75,12 +121,14 @@ async function installPackages() {
   if (interrupted) process.exit(130);
   // Later installs only change what differs: "ci" would first delete every package, also under a running instance.
   const install = first ? ['ci'] : ['install', '--no-save'];
+  // The pages are built here, whatever a server's surroundings say about packages for development.
+  const all = ['--include=dev', '--include=optional'];
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error', ...(offline ? ['--offline'] : [])];
   // A first install begins anew next time. What an update leaves half done nobody would notice: npm has to undo it.
   const interrupt = () =>
     first && !windows ? job.kill('SIGKILL') : console.log('\nnpm undoes what it has begun, which can take minutes…');
   process.once('SIGINT', interrupt);
-  const status = await npm([...install, ...quiet]);
+  const status = await npm([...install, ...all, ...quiet]);
   process.off('SIGINT', interrupt);
   if (interrupted) process.exit(130);
   if (status !== 0 && freeSpace() < GIGABYTE / 10) stop(noRoom);
@@ -119,7 +167,7 @@ async function installBrowser() {
   );
 }
 
-await installPackages();
+await preparePackages();
 writeLists();
 if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) await installBrowser();
 if (interrupted) process.exit(130);
@@ -136,4 +184,7 @@ const env = {
   // Halves the time that it takes to load the sources.
   NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
 };
-process.exit(await run(node, [join(root, 'scripts', `${task}.mjs`), ...rest], { env }));
+const start = (program) => run(program, [join(root, 'scripts', `${task}.mjs`), ...rest], { env });
+// A Linux without the usual C library can't start the project's own.
+const startUsers = (error) => (hasNewNode ? start(process.execPath) : stop(`Node.js can't start: ${error.message}`));
+process.exit(await start(node).catch(startUsers));
