@@ -258,8 +258,11 @@ export interface AppEvents {
   /** Nothing held the quit and every window has said its last words; the process goes on until `job` has settled. */
   willQuit: [waitFor: (job: Promise<unknown>) => void];
   windowsGone: [];
-  /** On macOS the user has told the system to quit the application. Who listens may ask about open work first. */
-  quitAsked: [];
+  /**
+   * On macOS the user has told the system to quit the application, or perhaps only to close this window. Who listens may ask
+   * which, and about open work.
+   */
+  quitAsked: [window?: AppWindow];
   /** On macOS: a click in the Dock while no window is open. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];

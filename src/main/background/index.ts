@@ -82,12 +82,22 @@ async function mayEnd(window: AppWindow | null, message: string, consent: string
 export const mayRestart = (window: AppWindow | null): Promise<boolean> =>
   mayEnd(window, tx('重新启动会停下没做完的事'), tx('停下并重新启动'));
 
+async function askWhatToClose(window: AppWindow): Promise<'window' | 'all' | 'cancel'> {
+  const buttons = [tx('取消'), tx('只关闭这个窗口'), tx('退出 Lumivane')];
+  const answer = await showMessage(window, { message: tx('要退出 Lumivane 吗？'), buttons, preferred: 2, cancel: 0 });
+  return (['cancel', 'window', 'all'] as const)[answer] ?? 'cancel';
+}
+
 let isAsking = false;
 
-async function quitByUser(): Promise<void> {
+/** With a window that may have been meant alone. */
+async function quitByUser(window?: AppWindow): Promise<void> {
   if (isAsking) return;
   isAsking = true;
   try {
+    const wish = window?.isVisible() ? await askWhatToClose(window) : 'all';
+    if (wish === 'window') window?.close();
+    if (wish !== 'all') return;
     if (await mayEnd(null, tx('退出会停下没做完的事'), tx('停下并退出'))) await quitIfAllowed();
   } finally {
     isAsking = false;
@@ -140,7 +150,7 @@ export const trayRowsChanged = mode.refresh;
 
 export function registerBackground(open: () => void): void {
   openWindow = open;
-  onApp('quitAsked', () => void quitByUser());
+  onApp('quitAsked', (window) => void quitByUser(window));
   onApp('beforeQuit', ({ held }) => held || mode.quit());
   handle('schedules:loginItem', (_, on) => {
     if (typeof on === 'boolean') setLoginItem(on);

@@ -1,8 +1,8 @@
-import type { MenuItem } from '@lumivane/runtime';
+import type { AppWindow, MenuItem } from '@lumivane/runtime';
 import { expect, it, vi } from 'vitest';
-import { provideDuties, startInBackground } from './index.ts';
+import { provideDuties, registerBackground, startInBackground } from './index.ts';
 
-const system = vi.hoisted(() => ({ menu: [] as MenuItem[], showMessage: vi.fn(), quit: vi.fn() }));
+const system = vi.hoisted(() => ({ menu: [] as MenuItem[], showMessage: vi.fn(), quit: vi.fn(), onApp: vi.fn() }));
 vi.mock('@lumivane/runtime', async (original) => ({
   ...(await original<object>()),
   ...system,
@@ -41,4 +41,26 @@ it("asks before the tray's Quit ends an answer or a program", async () => {
   press();
   await vi.waitFor(() => expect(system.quit).toHaveBeenCalledTimes(2));
   expect(system.showMessage).toHaveBeenCalledTimes(2);
+});
+
+it('closes no other window before the user has said that all are meant', async () => {
+  const asked = vi.fn();
+  system.onApp.mockImplementation((event, listener) => event === 'quitAsked' && asked.mockImplementation(listener));
+  registerBackground(() => {});
+  const close = vi.fn();
+  const window = { isVisible: () => true, close } as unknown as AppWindow;
+  const answers = [];
+  for (const answer of [0, 1, 2]) {
+    system.quit.mockClear();
+    close.mockClear();
+    system.showMessage.mockResolvedValueOnce(answer);
+    asked(window);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    answers.push([close.mock.calls.length, system.quit.mock.calls.length]);
+  }
+  expect(answers).toEqual([
+    [0, 0],
+    [1, 0],
+    [0, 1],
+  ]);
 });

@@ -28,7 +28,10 @@ const NEAR = 200;
 export const isFarFromButton = (pointer: Point, { x, y }: Bounds): boolean =>
   Math.hypot(pointer.x - x, pointer.y - y) > NEAR;
 
-/** Whether the user wants to quit: from the Dock, from the menu bar or by logging out. All of them ask the windows only. */
+/**
+ * Whether the user may want to quit: from the Dock, from the menu bar or by logging out. All of them ask the windows only, and
+ * "Close" in the menu bar looks the same.
+ */
 async function meantQuit(window: AppWindow): Promise<boolean> {
   if (!window.isVisible() || window.isMinimised()) return true;
   const pointer = await cursorPoint();

@@ -70,7 +70,7 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
 
   const closeOrQuit = async () => {
     const { meantQuit } = habits();
-    if (meantQuit && (await meantQuit(window))) tellApp('quitAsked');
+    if (meantQuit && (await meantQuit(window))) tellApp('quitAsked', window);
     else window.close();
   };
 

@@ -62,6 +62,8 @@ export default {
   // Tray
   '打开 Lumivane': 'Open Lumivane',
   '退出 Lumivane': 'Quit Lumivane',
+  '要退出 Lumivane 吗？': 'Quit Lumivane?',
+  只关闭这个窗口: 'Only close this window',
   开机时在后台启动: 'Start in the Background at Login',
   定时任务: 'Scheduled Tasks',
   '{n} 段对话等着接着做': '{n} {n|conversation|conversations} waiting to go on',
