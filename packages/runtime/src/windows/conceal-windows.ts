@@ -42,8 +42,11 @@ public static class LumivaneWindow {
 export const script = (call: string): string =>
   `Add-Type -TypeDefinition @'\n${WINDOW_CS}\n'@\n[LumivaneWindow]::${call}`;
 
+/** Milliseconds, in which PowerShell also compiles the above. */
+const PATIENCE = 15_000;
+
 /** Takes the window with this in its title out of sight and out of the taskbar; gives what brings it back. */
 export async function hideOnWindows(title: string): Promise<(() => Promise<void>) | null> {
-  const window = Number(await powershell(script(`Hide('${title}')`)));
-  return window ? async () => void (await powershell(script(`Show(${window})`))) : null;
+  const window = Number(await powershell(script(`Hide('${title}')`), PATIENCE));
+  return window ? async () => void (await powershell(script(`Show(${window})`), PATIENCE)) : null;
 }

@@ -35,6 +35,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
   let bringBack: (() => Promise<void>) | null = null;
   /** Where nothing better hides a window it is minimised, and the user can bring it back as well. */
   let minimised: 'no' | 'asked' | 'seen' = 'no';
+  /** Shown before it has gone, a window would go out of sight afterwards, with nothing to bring it back. */
+  let sinking = Promise.resolve();
 
   const order = async (change: Record<string, unknown>) => {
     const { browser } = await stage;
@@ -78,7 +80,12 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     }
   };
 
-  const sink = async () => {
+  const sink = () => {
+    sinking = takeAway();
+    return sinking;
+  };
+
+  const takeAway = async () => {
     // There it takes PowerShell a second to hide the window.
     if (process.platform === 'win32') await order({ windowState: 'minimized' });
     bringBack = await concealWindow(await arrived);
@@ -112,8 +119,12 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     setState,
     async show() {
       if (options.background || visible) return;
+      if (id === undefined) await look();
+      await sinking.catch(() => {});
+      if (visible) return;
       minimised = 'no';
-      await bringBack?.();
+      // The next step may still bring it back.
+      await bringBack?.().catch((error) => console.error('The window could not be shown:', error.message));
       bringBack = null;
       await order({ windowState: 'normal' });
       if (Object.keys(place).length > 0) await setBounds(place);
