@@ -128,10 +128,13 @@ it('is not frozen by a watch whose pattern backtracks without end', async () => 
 it('gives commands the user’s own Node, and nothing that steers the application’s', async () => {
   const own = folderWith({ 'node_modules/.bin/node': '#!/bin/sh\necho own\n' });
   chmodSync(join(own, 'node_modules/.bin/node'), 0o755);
-  const users = folderWith({ node: '#!/bin/sh\necho "users $NODE_ENV$NODE_OPTIONS$npm_config_prefix"\n' });
+  const users = folderWith({
+    node: '#!/bin/sh\necho "users $NODE_ENV$NODE_OPTIONS$npm_config_prefix$NoDefaultCurrentDirectoryInExePath"\n',
+  });
   chmodSync(join(users, 'node'), 0o755);
   vi.stubEnv('PATH', `${join(own, 'node_modules/.bin')}:${users}:${process.env.PATH}`);
-  for (const name of ['NODE_ENV', 'NODE_OPTIONS', 'npm_config_prefix']) vi.stubEnv(name, 'x');
+  const steering = ['NODE_ENV', 'NODE_OPTIONS', 'npm_config_prefix', 'NoDefaultCurrentDirectoryInExePath'];
+  for (const name of steering) vi.stubEnv(name, 'x');
   onTestFinished(() => void vi.unstubAllEnvs());
   expect((await wsRun('node', { root: users })).text).toBe('Exit code 0\nusers');
 });
@@ -179,7 +182,8 @@ it('starts no program of the working folder on Windows', () => {
 });
 
 it('hands PowerShell what it understands, also where the line is too long for an argument', async () => {
-  const lines = ['ls "a b"', `echo ${'x'.repeat(40_000)}`, 'using namespace System.IO; [File]::Exists(1)'];
+  const first = ['using namespace System.IO; [File]::Exists(1)', 'param($a = 1) $a'];
+  const lines = ['ls "a b"', `echo ${'x'.repeat(40_000)}`, ...first];
   const given = lines.map(forPowerShell);
   expect(given.map(({ input }) => input)).toEqual(['', ...lines.slice(1)]);
   for (const { script } of given) {

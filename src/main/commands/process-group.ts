@@ -113,7 +113,10 @@ function killTree(child: ChildProcess): void {
   }
   // What had started something before the job held it.
   if (child.exitCode === null)
-    spawnSync(windowsProgram('taskkill.exe'), ['/pid', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+    spawnSync(windowsProgram('taskkill.exe'), ['/pid', `${child.pid}`, '/T', '/F'], {
+      windowsHide: true,
+      timeout: 5000,
+    });
   jobOf(child)?.end();
 }
 

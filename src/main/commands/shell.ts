@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { basename, delimiter, isAbsolute, join } from 'node:path';
-import { powershellPath, windowsProgram } from '@lumivane/runtime';
+import { NO_PROGRAMS_FROM_FOLDER, powershellPath, windowsProgram } from '@lumivane/runtime';
 
 const isWindows = process.platform === 'win32';
 
 /** What steers this application or the npm that started it, and would mislead other programs. */
-const OWN_VARIABLE = /^(?:npm_|NODE_(?:OPTIONS|ENV|COMPILE_CACHE)$)/;
+const OWN_VARIABLE = /^(?:npm_|(?:NODE_(?:OPTIONS|ENV|COMPILE_CACHE)|NoDefaultCurrentDirectoryInExePath)$)/;
 
 /** `npm start` puts the application's own programs first, its Node among them. */
 const withoutOwnPrograms = (path = '') =>
@@ -22,10 +22,14 @@ export const userEnvironment = (): NodeJS.ProcessEnv =>
       .map(([name, value]) => [name, /^path$/i.test(name) ? withoutOwnPrograms(value) : value]),
   );
 
-/** An application started from the desktop lacks the folders where package managers put their programs. */
+/**
+ * For what nobody has typed. An application started from the desktop lacks the folders where package managers put their
+ * programs.
+ */
 export function commandEnvironment(): NodeJS.ProcessEnv {
   const env = userEnvironment();
-  return isWindows ? env : { ...env, PATH: `/opt/homebrew/bin:/usr/local/bin:${env.PATH || '/usr/bin:/bin'}` };
+  if (isWindows) return { ...env, ...NO_PROGRAMS_FROM_FOLDER };
+  return { ...env, PATH: `/opt/homebrew/bin:/usr/local/bin:${env.PATH || '/usr/bin:/bin'}` };
 }
 
 /** Where a program is installed. Relative folders of the search path would let a project bring its own. */

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { compileCSharp } from '../../../tests/harness/csharp.ts';
 import { faultsIn } from '../../../tests/harness/powershell.ts';
 import { createJobs, JOBS_CS, JOBS_PS } from './jobs.ts';
@@ -35,10 +35,33 @@ it('ends what a job holds, and tells when it has ended by itself', async (test) 
   await vi.waitUntil(() => !stopped!.isAlive() && !ended!.isAlive(), 10_000);
 });
 
-it('goes on where PowerShell can’t hold jobs', async () => {
-  const job = createJobs(() => spawn('/nowhere/powershell'))(1);
-  await job.ready;
-  expect(job.isAlive()).toBe(false);
+it('goes on where PowerShell can’t hold jobs, and then asks it no more', async () => {
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  const forbidden = () => {
+    throw new Error('spawn UNKNOWN');
+  };
+  for (const start of [() => spawn('/nowhere/powershell'), () => spawn('false'), forbidden]) {
+    const starts = vi.fn<() => ChildProcess>(start);
+    const holdInJob = createJobs(starts);
+    for (const job of [holdInJob(1), holdInJob(1)]) {
+      await job.ready;
+      expect(job.isAlive()).toBe(false);
+    }
+    await holdInJob(1).ready;
+    expect(starts).toHaveBeenCalledOnce();
+  }
+  expect(told).toHaveBeenCalledTimes(3);
+});
+
+it('keeps only the first command waiting for a PowerShell that does not answer', async () => {
+  const { promise: never, resolve: end } = Promise.withResolvers<void>();
+  const holder = spawn('sleep', ['60']);
+  onTestFinished(() => void holder.kill());
+  const holdInJob = createJobs(() => holder, 50);
+  await holdInJob(1).ready;
+  const later = holdInJob(1).ready.then(() => 'at once');
+  setImmediate(end);
+  expect(await Promise.race([later, never])).toBe('at once');
 });
 
 it('closes what it opens in its script', async () => expect(await faultsIn(JOBS_PS)).toEqual([]));

@@ -100,19 +100,30 @@ export interface Job {
 }
 
 /** `start` gives the process that holds the jobs: it stays for as long as this one, and its end is theirs. */
-export function createJobs(start: () => ChildProcess) {
+export function createJobs(start: () => ChildProcess, patience = PATIENCE_MS) {
   const jobs = new Map<string, { settle(): void; isHeld: boolean }>();
   let holder: ChildProcess | undefined;
   let last = 0;
+  /** Somebody has waited for the holder in vain. Until it answers, nobody else does. */
+  let isLate = false;
+  /** A holder has ended without an answer, as each would where a policy restricts PowerShell. */
+  let isUseless = false;
 
   function forget(id: string): void {
     jobs.get(id)?.settle();
     jobs.delete(id);
   }
 
+  function giveUp(): void {
+    if (!isUseless) console.error('PowerShell can’t keep track of what commands leave running.');
+    isUseless = true;
+  }
+
   function open(): ChildProcess {
     const child = start();
+    let hasAnswered = false;
     const lost = () => {
+      if (!hasAnswered) giveUp();
       if (holder === child) holder = undefined;
       for (const id of [...jobs.keys()]) forget(id);
     };
@@ -120,6 +131,8 @@ export function createJobs(start: () => ChildProcess) {
     child.stdin!.on('error', () => {});
     for (const pipe of [child.stdin, child.stdout] as Socket[]) pipe.unref?.();
     createInterface(child.stdout!).on('line', (line) => {
+      hasAnswered = true;
+      isLate = false;
       const [news, id = ''] = line.split(' ');
       const job = jobs.get(id);
       if (news !== 'held') return forget(id);
@@ -130,17 +143,32 @@ export function createJobs(start: () => ChildProcess) {
     return child;
   }
 
+  function find(): ChildProcess | undefined {
+    try {
+      if (!isUseless) holder ??= open();
+    } catch {
+      giveUp();
+    }
+    return holder;
+  }
+
+  async function inTime(held: Promise<void>, id: string): Promise<void> {
+    if (isLate) return;
+    await Promise.race([held, sleep(patience, undefined, { ref: false })]);
+    if (jobs.get(id)?.isHeld === false) isLate = true;
+  }
+
   return (pid: number): Job => {
-    holder ??= open();
-    const { stdin } = holder;
+    const stdin = find()?.stdin;
+    if (!stdin) return { ready: Promise.resolve(), isAlive: () => false, end() {} };
     const id = String(++last);
     const { promise, resolve } = Promise.withResolvers<void>();
     jobs.set(id, { settle: resolve, isHeld: false });
-    stdin?.write(`hold ${id} ${pid}\n`);
+    stdin.write(`hold ${id} ${pid}\n`);
     return {
-      ready: Promise.race([promise, sleep(PATIENCE_MS, undefined, { ref: false })]),
+      ready: inTime(promise, id),
       isAlive: () => jobs.get(id)?.isHeld ?? false,
-      end: () => void stdin?.write(`end ${id}\n`),
+      end: () => void stdin.write(`end ${id}\n`),
     };
   };
 }

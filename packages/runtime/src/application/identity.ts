@@ -26,6 +26,7 @@ export function systemLocales(platform = process.platform, env: Record<string, s
       const command = '(Get-WinUserLanguageList).LanguageTag';
       const list = execFileSync(powershellPath(), ['-NoProfile', '-Command', command], {
         encoding: 'utf8',
+        timeout: 10_000,
         windowsHide: true,
       });
       return list.split(/\s+/).filter(Boolean);

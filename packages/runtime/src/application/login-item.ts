@@ -52,8 +52,7 @@ const inRegistry: Item = {
   },
   write(command) {
     // By itself Node opens a console window, and ends when that is closed.
-    const hidden = [join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'conhost.exe'), '--headless'];
-    const line = [...hidden, ...command.map((part) => `"${part}"`)].join(' ');
+    const line = [windowsProgram('conhost.exe'), '--headless', ...command.map((part) => `"${part}"`)].join(' ');
     registry('add', runKey, '/v', 'Lumivane', '/d', line, '/f');
   },
   remove: () => void registry('delete', runKey, '/v', 'Lumivane', '/f'),

@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 export interface Entry {
   name: string;
@@ -26,7 +27,9 @@ const DRIVES = '';
 
 async function drives(): Promise<Listing> {
   const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`);
-  const there = await Promise.all(roots.map(isFolder));
+  // A disk that has to wake up answers late, and a network drive that is away after a minute.
+  const late = sleep(1000, true, { ref: false });
+  const there = await Promise.all(roots.map((root) => Promise.race([isFolder(root), late])));
   const entries = roots.filter((_, at) => there[at]).map((path) => ({ name: path, path, folder: true }));
   return { path: DRIVES, parent: null, entries };
 }

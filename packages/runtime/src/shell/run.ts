@@ -36,8 +36,9 @@ export function start(command: string, args: string[]): Promise<void> {
 /** A text as PowerShell takes it literally. It ends such a text at typographic quotes, too. */
 export const quoted = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 
-/** Without the second part, Windows writes in its old code page. */
-const PRELUDE = "$ErrorActionPreference='Stop'; [Console]::OutputEncoding=New-Object Text.UTF8Encoding $false";
+/** Without the second part, Windows writes in its old code page. Where a policy restricts scripts, it can't be told. */
+const PRELUDE =
+  "$ErrorActionPreference='Stop'; try { [Console]::OutputEncoding=New-Object Text.UTF8Encoding $false } catch {}";
 
 export const powershell = (script: string, timeout?: number): Promise<string> =>
   run(powershellPath(), ['-NoProfile', '-STA', '-Command', `${PRELUDE}; ${script}`], timeout);
