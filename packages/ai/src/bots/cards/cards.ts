@@ -75,7 +75,7 @@ export function callDetail({ tool, effect, about, target = {} }: PermAction, arg
     const text = textOf(value);
     return text === undefined || shown.includes(text) ? [] : `${name}: ${text}`;
   });
-  return [...shown, ...given].join('\n');
+  return [...shown, ...(about ? [about] : []), ...given].join('\n');
 }
 
 export interface CardOptions {

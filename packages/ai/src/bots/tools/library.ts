@@ -15,8 +15,8 @@ export const libraryTools = (
   scope: LibraryScope,
 ): BotTool[] => {
   let { hasReadCards } = caller;
-  return APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) =>
-    botTool(
+  return APP_TOOL_DECLS.filter(({ name }) => !NOT_FOR_BOT.includes(name)).map((decl) => ({
+    ...botTool(
       { name: decl.name, label: decl.label, description: decl.description, parameters: decl.parameters },
       { family: 'app', kind: kindOf(decl.name, decl.write !== undefined) },
       async (args, { signal }) => {
@@ -30,5 +30,10 @@ export const libraryTools = (
         return { text, details: { library: { touched, provenance } }, ...(image && { images: [image] }) };
       },
     ),
-  );
+    // Nothing else that a bot does in the library is asked about as a rule.
+    ...(kindOf(decl.name, true) === 'delete' && {
+      about: async (args: Record<string, unknown>) =>
+        (await library.call('app_targets', appToolArgs(decl.name, args, scope), caller)).text,
+    }),
+  }));
 };

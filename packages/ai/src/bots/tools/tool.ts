@@ -72,6 +72,8 @@ export interface BotTool {
   binding: ToolBinding | OwnBinding | PageBinding | DesktopBinding | PhoneBinding;
   /** For a tool that calls others: the call that this one stands for. Nothing when there is no such call. */
   meant?(args: Args): MeantCall | undefined;
+  /** What its arguments stand for, where its card would else show bare ids. */
+  about?(args: Args): Promise<string>;
   /** For tools of connectors, of which the model is offered either each or the pair that stands for all. */
   form?: 'each' | 'pair';
 }

@@ -130,8 +130,14 @@ export function createToolset({
 
     const meant = (name: string, args: Args) => byName.get(name)?.meant?.(args);
 
+    /** Without these words the card shows the arguments alone. */
+    async function withAbout(action: PermAction, about: Promise<string>): Promise<PermAction> {
+      const text = await about.catch(() => '');
+      return text ? { ...action, about: text } : action;
+    }
+
     function recordOf(name: string, args: Args, facts: ActionFacts) {
-      const binding = byName.get(name)?.binding;
+      const { binding, about: tell } = byName.get(name) ?? {};
       if (!binding) return undefined;
       const known = { ...facts, caps: info.caps, roots, resolveSet: findSet };
       const call = meant(name, args);
@@ -146,7 +152,10 @@ export function createToolset({
         });
       if (binding.family === 'desktop') return desktop && classifyDesktopAction(name, args, binding.act, desktop);
       if (binding.family === 'phone') return phone ? classifyPhoneAction(name, args, phone.facts) : undefined;
-      if (binding.family !== 'page') return classifyAction(name, args, known, binding);
+      if (binding.family !== 'page') {
+        const action = classifyAction(name, args, known, binding);
+        return tell ? withAbout(action, tell(args)) : action;
+      }
       const screen = computer.screens?.get(bot.id);
       return classifyPageAction(name, args, { ...known, ...(screen && { page: screenPage(screen) }) }, binding.act);
     }
