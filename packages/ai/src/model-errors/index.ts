@@ -156,7 +156,7 @@ const CAUSES: Cause[] = [
   {
     kind: 'overflow',
     words:
-      /context.(?:length|window|size)|prompt (?:is )?too long|input token count.*exceeds|range of input length|model token limit|maximum prompt length|reduce the length of the messages|too (?:many images|much media)/i,
+      /context.(?:length|window|size|limit)|prompt (?:is )?too long|input token count.*exceeds|range of input length|model token limit|maximum prompt length|reduce the length of the messages|too (?:many images|much media)/i,
     say: (k) => tx('{k}：内容超出了这个模型的上下文长度。请缩短内容，或换一个上下文更长的模型', { k }),
   },
   {
@@ -169,7 +169,7 @@ const CAUSES: Cause[] = [
     kind: 'quota',
     status: /402/,
     words:
-      /insufficient.(?:quota|balance|credit)|credit balance|(?:exceeded your current quota|check your plan and billing)(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|arrearage|any credits|used all available credits|spending limit|limit will reset|余额不足|欠费|使用上限/i,
+      /insufficient.(?:quota|balance|credit)|credit balance|(?:exceeded your current quota|check your plan and billing)(?![\s\S]*retry in)|free tier .{0,40}exhausted|usage.limit|extra usage|key limit exceeded|arrearage|any credits|used all available credits|spending limit|limit will reset|余额不足|欠费|使用上限/i,
     say: (k, text) =>
       tx('{k}：这个账号的额度用完了。请到服务商那里充值或等额度恢复{renewal}，也可以在设置里换一个模型', {
         ...{ k, renewal: renewalText(text) },

@@ -91,6 +91,12 @@ it.each<[kind: string | undefined, says: string, refusal: string]>([
   ['refused', '内容审核', '400: {"code":"1301","message":"系统检测到输入或生成内容可能包含不安全或敏感内容"}'],
   ['refused', '内容审核', '403: {"message":"a/b requires moderation on A. Your input was flagged for \\"violence\\""}'],
   ['overflow', '上下文长度', '400: {"message":"Your request exceeded model token limit: 262144 (requested: 300000)"}'],
+  [
+    'overflow',
+    '上下文长度',
+    '400 {"error":{"message":"input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000"}}',
+  ],
+  ['quota', '充值', '403: {"message":"Key limit exceeded (total limit). Manage it using your settings","code":403}'],
   ['overflow', '内容太大', '413 {"error":{"type":"request_too_large","message":"Request exceeds the maximum size"}}'],
   ['server', '太忙', '429: {"code":"1305","message":"该模型当前访问量过大，请您稍后再试"}'],
   [undefined, '', '400: {"message":"No such parameter"}'],
