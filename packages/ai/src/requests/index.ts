@@ -38,12 +38,40 @@ function inTurns(messages: readonly Json[]): Json[] {
   return sent;
 }
 
+const ACCEPTED_NAME = /^[a-z_][\w-]{0,63}$/i;
+/** Where the formats keep a call or its result. */
+const WITHIN = ['function', 'functionCall', 'functionResponse'];
+const LISTS = ['messages', 'input', 'contents', 'tool_calls', 'toolCalls', 'content', 'parts'];
+
+/**
+ * Models sometimes call a tool by a name that they made up. Its call stays in the conversation, and a name that no tool
+ * may have would be refused in each later request. The same object where all names are in order.
+ */
+function withTrueNames(part: Json): Json {
+  const mended: Json = {};
+  const { name } = part;
+  if (typeof name === 'string' && !ACCEPTED_NAME.test(name))
+    mended.name = `_${name}`.replace(/[^\w-]/g, '_').slice(0, 64);
+  for (const key of WITHIN) {
+    const inner = part[key];
+    if (isRecord(inner) && withTrueNames(inner) !== inner) mended[key] = withTrueNames(inner);
+  }
+  for (const key of LISTS) {
+    const list = part[key];
+    if (!Array.isArray(list)) continue;
+    const items = list.map((item) => (isRecord(item) ? withTrueNames(item) : item));
+    if (items.some((item, at) => item !== list[at])) mended[key] = items;
+  }
+  return Object.keys(mended).length > 0 ? { ...part, ...mended } : part;
+}
+
 /**
  * A request's body as its model takes it, whatever was left in the conversation; the same one where nothing is amiss.
  * The vendor's name or host counts too, since some serve other makers' models by their own rules.
  */
-export function fitBody(body: unknown, vendor: string, { summaries = true } = {}): unknown {
-  if (!isRecord(body)) return body;
+export function fitBody(sent: unknown, vendor: string, { summaries = true } = {}): unknown {
+  if (!isRecord(sent)) return sent;
+  const body = withTrueNames(sent);
   const { model, messages, reasoning } = body;
   if (IN_TURNS.test(`${vendor} ${model}`) && Array.isArray(messages)) return { ...body, messages: inTurns(messages) };
   if (summaries || !isRecord(reasoning)) return body;

@@ -13,7 +13,8 @@ import { llmMessages } from '../turn/index.ts';
 async function vendor(provider: string, id: RegExp, script: Scripted) {
   const fake = await startFakeModel(script);
   onTestFinished(fake.close);
-  const env = { [`${provider.toUpperCase()}_API_KEY`]: `made-up-${crypto.randomUUID()}` };
+  const variable = provider === 'google' ? 'GEMINI' : provider.toUpperCase();
+  const env = { [`${variable}_API_KEY`]: `made-up-${crypto.randomUUID()}` };
   const core = createAiCore({
     credentials: new InMemoryCredentialStore(),
     loadSettings: () => ({}),
@@ -30,7 +31,7 @@ async function vendor(provider: string, id: RegExp, script: Scripted) {
     const { content, errorMessage } = await models.completeSimple(model, context, { reasoning, maxRetries: 0 });
     return errorMessage ?? content.map((part) => ('text' in part ? part.text : part.type)).join();
   }
-  return { fake, send };
+  return { fake, send, models, model };
 }
 
 const look: Tool = {
@@ -81,6 +82,30 @@ it.each([
   expect(await send({ messages: [{ role: 'user', content: 'hi', timestamp: 1 }] })).toContain('300');
   expect(fake.requests).toHaveLength(3);
 });
+
+it.each(['openai', 'anthropic', 'google', 'deepseek', 'mistral'])(
+  '%s gets no name of a tool that it would refuse, though a model once made one up',
+  async (provider) => {
+    const { models, model } = await vendor(provider, /./, '');
+    const call = fauxAssistantMessage(fauxToolCall('multi_tool_use.parallel', {}, { id: 'call_1' }));
+    const result = { role: 'toolResult' as const, toolCallId: 'call_1', toolName: 'multi_tool_use.parallel' };
+    const content = [{ type: 'text' as const, text: 'No such tool' }];
+    let sent = '';
+    await models.completeSimple(
+      model,
+      { messages: [call, { ...result, content, isError: true, timestamp: 1 }] },
+      {
+        maxRetries: 0,
+        async fetch(_url, init) {
+          sent = String(init?.body);
+          return new Response('', { status: 400 });
+        },
+      },
+    );
+    expect(sent).toContain('"_multi_tool_use_parallel"');
+    expect(sent).not.toContain('use.parallel');
+  },
+);
 
 it('tells a model whose turns must alternate that a picture follows, not that it was interrupted', async () => {
   const { fake, send } = await vendor('openrouter', /^mistralai\/.*large/, 'ok');
