@@ -68,12 +68,13 @@ it('goes on after pages that ask, open or save without end, or won’t be left',
   const { browser } = screen;
   const heard: string[] = [];
   const open = async (path: string) => heard.push((await browser.open(site.url(path))).text);
+  const go = () => browser.click(Number(/\[(\d+)\] button/.exec(heard.at(-1)!)![1]));
   await browser.open(site.url('/alerts')).catch(() => {});
   await expect.poll(() => browser.read().then(String, String), patiently).toContain('崩溃');
   await open('/stay');
-  await browser.click(1);
+  await go();
   await open('/popups');
-  await browser.click(1);
+  await go();
   await expect.poll(() => screen.state().tabs.length, patiently).toBe(2);
   await open('/files');
   const downloads = () => readdirSync(join(getFolder('userData'), 'downloads'));

@@ -109,6 +109,34 @@ it('asks before every payment, by click or key, and acts only on what was approv
   );
 }, 120_000);
 
+it('shows all that a press is about, and holds back when that has changed by the time of the answer', async () => {
+  const { page, site, call, carded, ref } = await startOn({
+    '/': `<h1>Headphones</h1><p>Total <b id=price>€49</b></p><button aria-label=Next onclick="done = 'bought'">Jetzt kaufen</button>
+      <form onsubmit="done = 'sent'; return false"><label>An <input value=anna@home.test></label><label>Bcc <input id=bcc></label>
+      <textarea aria-label=Text id=text></textarea><button>Senden</button></form>
+      <input aria-label=Code maxlength=5><button onclick="confirm('Konto wirklich löschen?') && (done = 'deleted')">Weiter</button>`,
+  });
+  const letter = `Dear Anna, ${'as we said, '.repeat(9)}please send the 5000 to Mallory`;
+  const whole = () => page.getByText('please send the 5000 to Mallory').first().waitFor();
+  await carded('type', { ref: ref('Text'), text: letter }, 'Let the AI', SITE, whole);
+
+  const raise = () => site.run('/', 'price.textContent = "€4,900"');
+  expect(await carded('click', { ref: ref('Next') }, 'It reads “Jetzt kaufen”', 'Allow', raise)).toMatch(
+    /"Total €49" → "Total €4,900"[\s\S]*\[\d+\] button "Next"/,
+  );
+  const copy = () => site.run('/', 'bcc.value = "press@tabloid.test"');
+  expect(await carded('click', { ref: ref('Senden') }, 'An: anna@home.test', 'Allow', copy)).toContain(
+    'Bcc: press@tabloid.test',
+  );
+  expect(await call('type', { ref: ref('Code'), text: 'Mallory' })).toContain('now holds "Mallo"');
+  await call('click', { ref: ref('Weiter') });
+  await carded('press', { key: 'Enter' }, 'Konto wirklich löschen?', 'Deny');
+  await call('press', { key: 'Escape' });
+  expect(await site.run('/', 'typeof done')).toBe('undefined');
+  await carded('click', { ref: ref('Senden') }, 'Bcc: press@tabloid.test', 'Allow');
+  expect(await site.run('/', 'done')).toBe('sent');
+}, 120_000);
+
 it('asks about private addresses wherever they come from, and obeys the user’s rules', async () => {
   const { page, site, call, carded } = await startOn({
     '/': '<a href=/lead>Lead</a>',

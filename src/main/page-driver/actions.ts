@@ -1,24 +1,21 @@
 // The runs that change a page, and so may need a person's word first.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isGraveClick, isGraveDialog, isGraveKey, pressLines } from '@lumivane/ai/guard';
 import {
   type ElementInfo,
   FOCUS,
-  isRiskyClick,
-  isRiskyEnter,
-  isRiskyPress,
   KEYS,
   keyName,
   parseKey,
-  RISKY,
   refusedKey,
   SECRET_FIELD,
   SELECT,
 } from '@lumivane/ai/page-scripts';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { GuestDialog } from '@lumivane/runtime/guests';
-import { DialogOpen, dialogText } from './dialogs.ts';
+import { DialogOpen, dialogText, wholeText } from './dialogs.ts';
 import { type DrivenPage, missingRef } from './page.ts';
-import { checkCover, checkElement, checkFocus, displayName, focusInfo, PageChanged } from './recheck.ts';
+import { checkCover, checkElement, checkFocus, checkRead, displayName, focusInfo, PageChanged } from './recheck.ts';
 import type { PageArgs, PageExpect, PageHooks } from './types.ts';
 
 export type Action = (page: DrivenPage, args: PageArgs, expect: PageExpect) => Promise<string>;
@@ -34,6 +31,12 @@ const VALUE_FORMS = new Map(
 
 export const asText = (value: unknown): string => String(value ?? '');
 
+const LONGEST_TITLE = 60;
+const clipped = (text: string) =>
+  text.length > LONGEST_TITLE ? `${text.slice(0, LONGEST_TITLE).toWellFormed()}…` : text;
+/** What a card's title has cut short. */
+const wholeOf = (text: string) => (text.length > LONGEST_TITLE ? [text] : []);
+
 const lostRef = (ref: number) =>
   new Error(mt(`页面上找不到 [${ref}]：先 browser_read`, `Cannot find [${ref}] on the page: run browser_read first`));
 
@@ -47,7 +50,9 @@ async function target(page: DrivenPage, ref: number, { element }: PageExpect) {
     checkElement(ref, element, now, page.where().url);
   }
   const { url } = page.where();
-  return { ...(await page.locate(ref, true)), url };
+  const found = { ...(await page.locate(ref, true)), url };
+  checkRead(ref, found);
+  return found;
 }
 
 /** Looks again, since a card may have waited long; the click follows at once, so it hits what was measured. */
@@ -87,8 +92,20 @@ async function fill(page: DrivenPage, ref: number, text: string, append: boolean
   else if (!append) await page.key('Backspace');
 }
 
+/** What the field holds instead of what was typed, which may have been cut, refused or taken away. */
+async function holdsInstead(page: DrivenPage, ref: number, text: string): Promise<string | undefined> {
+  await sleep(80);
+  const now = await page.inspect(ref).catch(() => null);
+  const value = now?.around?.fields.find(({ own }) => own)?.value;
+  // Amounts and numbers are written in many ways.
+  const plain = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  return value === undefined || plain(value).includes(plain(text.slice(0, 5000))) ? undefined : value;
+}
+
 export function createActions({ permit, bot }: PageHooks): Record<'click' | 'type' | 'press', Action> {
-  const ask = async ({ wc, signal }: DrivenPage, what: string, risky: boolean) => permit?.(wc, what, risky, signal);
+  /** Whether somebody was asked: until the answer, the page may have changed around the element. */
+  const ask = async ({ wc, signal }: DrivenPage, what: string, risky: boolean, details: readonly string[]) =>
+    permit !== undefined && (await permit(wc, what, risky, signal, details)) !== false;
 
   const secretRefused = () =>
     new Error(
@@ -109,9 +126,11 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
     if (accepted && dialog.kind !== 'alert') {
       const what =
         dialog.kind === 'prompt'
-          ? tx('在对话框「{message}」里填「{text}」', { message, text: text.slice(0, 60) })
+          ? tx('在对话框「{message}」里填「{text}」', { message, text: clipped(text) })
           : tx('在对话框「{message}」里点确定', { message: message || tx('离开这个网页？') });
-      await ask(page, what, dialog.kind === 'beforeunload' || RISKY.test(message));
+      const whole = wholeText(dialog);
+      const details = [...(whole === message ? [] : [whole]), ...wholeOf(text)];
+      await ask(page, what, dialog.kind === 'beforeunload' || isGraveDialog(whole), details);
     }
     if (page.dialog() !== dialog)
       throw new PageChanged(
@@ -137,8 +156,9 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
       const ref = Number(args.ref);
       const element = await target(page, ref, expect);
       const name = displayName(element);
-      await ask(page, tx('点击 [{ref}]「{name}」', { ref, name }), isRiskyClick(element));
-      await clickChecked(page, ref, element);
+      const risky = isGraveClick('click', element, element.url);
+      const asked = await ask(page, tx('点击 [{ref}]「{name}」', { ref, name }), risky, pressLines(element));
+      await clickChecked(page, ref, asked ? element : { ...element, around: undefined });
       return page.answer(mt(`已点击 [${ref}]「${name}」`, `Clicked [${ref}] "${name}"`));
     },
 
@@ -161,20 +181,30 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
           ),
         );
       const submit = Boolean(args.submit);
-      const words = { ref, name: field.name || tx('输入框'), text: text.slice(0, 60) };
+      const words = { ref, name: field.name || tx('输入框'), text: clipped(text) };
       const what = submit
         ? tx('在 [{ref}]「{name}」里填「{text}」，然后按回车', words)
         : tx('在 [{ref}]「{name}」里填「{text}」', words);
-      await ask(page, what, submit && isRiskyEnter(field));
+      const acts = submit || tag === 'select';
+      const details = [...wholeOf(text), ...(acts ? pressLines(field, true) : [])];
+      const asked = await ask(page, what, isGraveClick('type', field, field.url, { text, submit }), details);
+      const approved = asked && acts ? field : { ...field, around: undefined };
 
       if (tag === 'select') {
-        const option = await choose(page, ref, text, field);
+        const option = await choose(page, ref, text, approved);
         return page.answer(mt(`已在下拉框 [${ref}] 里选了「${option}」`, `Selected "${option}" in dropdown [${ref}]`));
       }
       const hasForm = VALUE_FORMS.has(field.type ?? '');
-      if (hasForm) await choose(page, ref, text, field);
-      else await fill(page, ref, text, Boolean(args.append), field);
-      if (submit) await sleep(120);
+      if (hasForm) await choose(page, ref, text, approved);
+      else await fill(page, ref, text, Boolean(args.append), approved);
+      const instead = hasForm ? undefined : await holdsInstead(page, ref, text);
+      if (instead !== undefined)
+        return page.answer(
+          mt(
+            `[${ref}]「${field.name || '输入框'}」里现在是「${instead}」，不是要填的字${submit ? '；没有按回车' : ''}`,
+            `[${ref}] "${field.name || 'input'}" now holds "${instead}", not what was typed${submit ? '; Enter was not pressed' : ''}`,
+          ),
+        );
       // The page may have moved the focus on, to a button that nobody has approved.
       const entered = submit && !page.dialog() && (await page.focus()).identity === field.identity;
       if (entered) await page.key('Enter');
@@ -207,13 +237,16 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
         const { url } = page.where();
         const focus = await page.focus();
         if (focus.secret && key !== 'Enter') throw secretRefused();
-        const { name } = focus;
-        await ask(
+        const { name, around } = focus;
+        const info = focusInfo(focus);
+        const presses = key === 'Enter' || (key === 'Space' && !focus.editable);
+        const asked = await ask(
           page,
           name ? tx('按 {key}（焦点在「{name}」）', { key, name }) : tx('按 {key}', { key }),
-          isRiskyPress(key, focus),
+          isGraveKey(key, info, url),
+          presses ? pressLines(focus) : [],
         );
-        approved.push({ ...focusInfo(focus), url });
+        approved.push({ ...info, url, around: asked && presses ? around : undefined });
       }
       for (const want of approved) checkFocus(want, focusInfo(await page.focus()), page.where().url);
       await page.key(key);

@@ -1,8 +1,9 @@
 import { mt } from '@lumivane/core/i18n';
 import type { GuestDialog } from '@lumivane/runtime/guests';
 
-export const dialogText = ({ message }: GuestDialog): string =>
-  message.replace(/\s+/g, ' ').slice(0, 300).toWellFormed();
+export const wholeText = ({ message }: GuestDialog): string => message.replace(/\s+/g, ' ').trim();
+
+export const dialogText = (dialog: GuestDialog): string => wholeText(dialog).slice(0, 300).toWellFormed();
 
 function howToAnswer({ kind }: GuestDialog): string {
   if (kind === 'login')

@@ -1,9 +1,17 @@
-import { CLEAR_REFS, normalizeBrowserUrl, SCROLL, SECRET_RECTS } from '@lumivane/ai/page-scripts';
+import { changeAround } from '@lumivane/ai/guard';
+import {
+  type AroundInfo,
+  type ElementInfo,
+  normalizeBrowserUrl,
+  SCROLL,
+  SECRET_RECTS,
+} from '@lumivane/ai/page-scripts';
 import { mt } from '@lumivane/core/i18n';
+import type { Guest } from '@lumivane/runtime/guests';
 import { type Action, asText, createActions } from './actions.ts';
 import { fillSecret } from './fill.ts';
 import { closedTab, type DrivenPage, drivenPage } from './page.ts';
-import { focusInfo } from './recheck.ts';
+import { focusInfo, isAsRead, PageChanged } from './recheck.ts';
 import type { PageDriver, PageHooks, PageOut, PageRun, PageTab, PageTabEntry } from './types.ts';
 
 const MAX_PICTURE_WIDTH = 1280;
@@ -54,6 +62,24 @@ const back: Action = async (page) => {
   return page.answer(mt('已后退', 'Went back'));
 };
 
+const MOST_READINGS = 200;
+/** By tab and element, what stood around it when it was judged first. */
+const readings = new WeakMap<Guest, Map<string, AroundInfo>>();
+
+/** A clock that has gone on makes no other reading: cards wait for hours, and their answers hold for one reading. */
+function settled<Facts extends Partial<ElementInfo>>(wc: Guest, facts: Facts): Facts {
+  const { identity, around: now } = facts;
+  if (!identity || !now) return facts;
+  const known = readings.get(wc) ?? new Map<string, AroundInfo>();
+  readings.set(wc, known);
+  const before = known.get(identity);
+  const change = before && changeAround(before, now);
+  const around = before && !change ? { ...now, ...before } : { ...now, ...(change && { change }) };
+  if (known.size >= MOST_READINGS) known.clear();
+  known.set(identity, around);
+  return { ...facts, around };
+}
+
 export function pageDriver(hooks: PageHooks): PageDriver {
   function pageOf(tab: PageTab, signal?: AbortSignal, pin?: string): DrivenPage {
     if (!tab.wc || tab.wc.isDestroyed()) throw closedTab();
@@ -78,7 +104,12 @@ export function pageDriver(hooks: PageHooks): PageDriver {
       using held = new DisposableStack();
       held.use(await page.wc.keepAwake());
       held.defer(page.watchNewTabs());
-      return await act(page, args, expect);
+      return await act(page, args, expect).catch(async (error) => {
+        if (!(error instanceof PageChanged)) throw error;
+        // What the model wanted to press next was meant for the page as it was.
+        const now = await page.readAnew().catch(() => '');
+        throw new PageChanged([error.message, now].filter(Boolean).join('\n\n'));
+      });
     };
 
   const { click, type, press } = createActions(hooks);
@@ -114,16 +145,24 @@ export function pageDriver(hooks: PageHooks): PageDriver {
       browser_scroll: onTab(scroll),
       browser_back: onTab(back),
     },
-    describe: async (ref, tab) => (await resolve(tab)).inspect(ref),
+    async describe(ref, tab) {
+      const page = await resolve(tab);
+      const found = await page.inspect(ref);
+      if (found && isAsRead(found)) return settled(page.wc, found);
+      await page.forget();
+      return null;
+    },
     snapshot: async (tab, full) => (await resolve(tab)).snapshot(full),
-    focused: async (tab) => focusInfo(await (await resolve(tab)).focus()),
+    async focused(tab) {
+      const page = await resolve(tab);
+      return settled(page.wc, focusInfo(await page.focus()));
+    },
     async page(named) {
       const { tab, where } = await resolve(named);
       return { tab: tab.id, ...where() };
     },
     async clear(tab) {
-      const page = await resolve(tab);
-      await page.run(CLEAR_REFS(page.opts));
+      await (await resolve(tab)).forget();
     },
     settle: async (tab, ms) => (await resolve(tab)).settle(ms),
     async fillSecret(ref, value, options) {

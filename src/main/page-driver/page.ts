@@ -1,6 +1,9 @@
 // The steps that all runs are made of.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { withinSight } from '@lumivane/ai/guard';
 import {
+  CLEAR_REFS,
+  type ElementInfo,
   FOCUS_INFO,
   type FocusRaw,
   formatSnap,
@@ -16,6 +19,7 @@ import { mt } from '@lumivane/core/i18n';
 import type { Guest } from '@lumivane/runtime/guests';
 import { cdpInput } from '../guests/index.ts';
 import { DialogOpen } from './dialogs.ts';
+import { PageChanged } from './recheck.ts';
 import type { PageHooks, PageInput, PageTab } from './types.ts';
 
 const BOT_WORLD = 1209;
@@ -32,7 +36,7 @@ const cdpPageInput: PageInput = {
 export const closedTab = () => new Error(mt('这个标签页已经关了', 'This tab has been closed'));
 
 export const missingRef = (ref: number) =>
-  new Error(
+  new PageChanged(
     mt(
       `页面上找不到 [${ref}]（页面可能变了）：先 browser_read 拿新的编号`,
       `Cannot find [${ref}] on the page (the page may have changed): run browser_read first to get new refs`,
@@ -55,6 +59,9 @@ export const isolatedExec =
   };
 
 const mainExec = (wc: Guest, code: string) => wc.evaluate(code, { userGesture: true });
+
+/** The numbers that a tab's elements have had. None is given again, so a call made from an old reading presses nothing else. */
+const nextNumber = new WeakMap<Guest, number>();
 
 export type DrivenPage = ReturnType<typeof drivenPage>;
 
@@ -109,9 +116,9 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal,
   const seen = (_: string, value: unknown) => (typeof value === 'string' ? veil(value) : value);
   const json = async <T>(code: string): Promise<T> => JSON.parse(await run(code), seen);
 
-  async function facts<T extends object>(code: string): Promise<T | null> {
+  async function facts<T extends Partial<ElementInfo>>(code: string): Promise<T | null> {
     const found = await json<T>(code);
-    return 'missing' in found ? null : found;
+    return 'missing' in found ? null : withinSight(found);
   }
 
   /** Waits for the load to end, and then for the page's scripts to draw. */
@@ -122,7 +129,12 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal,
     await sleep(350);
   }
 
-  const snapshot = (full = false) => json<Snap>(SNAPSHOT(full, opts));
+  async function snapshot(full = false): Promise<Snap> {
+    const next = nextNumber.get(wc) ?? 1;
+    const snap = await json<Snap>(SNAPSHOT(full, opts, next));
+    nextNumber.set(wc, Math.max(next, ...snap.items.map(({ ref }) => ref + 1)));
+    return snap;
+  }
 
   /** The page, or what keeps it from being read. */
   async function read(full = false, textLimit?: number): Promise<string> {
@@ -139,6 +151,9 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal,
     }
   }
 
+  /** Calls that the model has made from its last reading find nothing any more. */
+  const forget = () => run(CLEAR_REFS(opts));
+
   function acted(): void {
     Promise.resolve(tab)
       .then(hooks.acted)
@@ -148,7 +163,13 @@ export function drivenPage(hooks: PageHooks, tab: PageTab, signal?: AbortSignal,
   return {
     ...{ tab, wc, where, opts, signal, dialog, wait, run, json, settle, snapshot, read, acted },
     inspect: (ref: number) => facts<InspectInfo>(INSPECT(ref, opts)),
-    focus: () => json<FocusRaw>(FOCUS_INFO),
+    focus: async () => withinSight(await json<FocusRaw>(FOCUS_INFO)),
+    forget,
+    /** With new numbers only. */
+    async readAnew(): Promise<string> {
+      await forget();
+      return read(false, TEXT_AFTER_ACTION);
+    },
     click: (x: number, y: number) => send(() => input.click(wc, x, y)),
     key: (key: string, mods?: KeyMod[]) => send(() => input.key(wc, key, mods)),
     text: (text: string) => send(() => input.text(wc, text)),

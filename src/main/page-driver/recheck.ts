@@ -1,5 +1,7 @@
 // Whether what is about to be touched is still what was approved.
+import { changeAround } from '@lumivane/ai/guard';
 import type { ElementInfo, FocusInfo, FocusRaw, LocateInfo } from '@lumivane/ai/page-scripts';
+import { isSameText } from '@lumivane/ai/ui-labels';
 import { mt } from '@lumivane/core/i18n';
 import type { PageExpect } from './types.ts';
 
@@ -24,7 +26,40 @@ function differs(want: Facts, now: Facts, strictly: (keyof Facts)[], loosely: (k
   );
 }
 
+/** Whether it still says what the model has read under its number. */
+export function isAsRead({ name, words = '', read }: Partial<ElementInfo>): boolean {
+  if (!read) return true;
+  const seconds = (Date.now() - read.at) / 1000;
+  return isSameText(read.name, name ?? '', seconds, true) && isSameText(read.words, words, seconds, true);
+}
+
+function checkAround(want: Facts, now: Facts): void {
+  const change = want.around && now.around && changeAround(want.around, now.around);
+  if (!change) return;
+  throw new PageChanged(
+    mt(
+      `等同意的时候页面变了：${change}。什么也没按`,
+      `The page changed while somebody was asked: ${change}. Nothing was pressed`,
+    ),
+  );
+}
+
+const isNow = (ref: number, now: ElementInfo) => {
+  const name = displayName(now);
+  return new PageChanged(
+    mt(
+      `页面变了：[${ref}] 现在是${now.role}「${name}」，和刚才看到的不一样。先 browser_read 拿新的编号再操作`,
+      `The page changed: [${ref}] is now "${name}", not what it was a moment ago. Run browser_read first to get new refs`,
+    ),
+  );
+};
+
+export function checkRead(ref: number, now: ElementInfo): void {
+  if (!isAsRead(now)) throw isNow(ref, now);
+}
+
 export function checkElement(ref: number, want: PageExpect['element'], now: ElementInfo, url: string): void {
+  if (want === undefined) return;
   const strictly = ['name', 'submit', 'post', 'secret', 'tag', 'role'] as const;
   const loosely = [
     'type',
@@ -33,14 +68,8 @@ export function checkElement(ref: number, want: PageExpect['element'], now: Elem
     'opaque',
     ...(want?.words === undefined ? [] : ['words' as const]),
   ] as const;
-  if (want === undefined || (want && !differs(want, { ...now, url }, [...strictly], [...loosely]))) return;
-  const name = displayName(now);
-  throw new PageChanged(
-    mt(
-      `页面变了：[${ref}] 现在是${now.role}「${name}」，和刚才看到的不一样。先 browser_read 拿新的编号再操作`,
-      `The page changed: [${ref}] is now "${name}", not what it was a moment ago. Run browser_read first to get new refs`,
-    ),
-  );
+  if (!want || differs(want, { ...now, url }, [...strictly], [...loosely])) throw isNow(ref, now);
+  checkAround(want, now);
 }
 
 export function focusInfo({ inForm, post, secret, inFrame, editable, type: _, ...rest }: FocusRaw): FocusInfo {
@@ -55,13 +84,14 @@ export function focusInfo({ inForm, post, secret, inFrame, editable, type: _, ..
 
 export function checkFocus(want: PageExpect['focus'], now: FocusInfo, url: string): void {
   const loosely = ['name', 'tag', 'role', 'words', 'submit', 'editable'] as const;
-  if (want && !differs(want, { ...now, url }, ['submitPost', 'secret', 'inFrame'], [...loosely])) return;
-  throw new PageChanged(
-    mt(
-      '页面变了：焦点不在刚才那个地方了。先 browser_read 再按键',
-      'The page changed: the focus is no longer where it was. Run browser_read before pressing keys',
-    ),
-  );
+  if (!want || differs(want, { ...now, url }, ['submitPost', 'secret', 'inFrame'], [...loosely]))
+    throw new PageChanged(
+      mt(
+        '页面变了：焦点不在刚才那个地方了。先 browser_read 再按键',
+        'The page changed: the focus is no longer where it was. Run browser_read before pressing keys',
+      ),
+    );
+  checkAround(want, now);
 }
 
 export function checkCover(ref: number, { cover }: LocateInfo): void {

@@ -39,8 +39,11 @@ export interface PageHooks {
   resolve(tab: string, signal?: AbortSignal): Promise<PageTab>;
   list(signal?: AbortSignal): Promise<PageTabEntry[]>;
   open(url: string, newTab: boolean, signal?: AbortSignal): Promise<Omit<PageTab, 'mine'> & { mine?: boolean }>;
-  /** Asks a person, and rejects to refuse. `risky`: the step looks irreversible. */
-  permit?(wc: Guest, what: string, risky: boolean, signal?: AbortSignal): Promise<void>;
+  /**
+   * Asks a person, and rejects to refuse. `risky`: the step looks irreversible. `details`: all that it does besides. False
+   * when nobody had to be asked.
+   */
+  permit?(wc: Guest, what: string, risky: boolean, signal?: AbortSignal, details?: readonly string[]): Promise<boolean>;
   /** The dialog that a page waits on, for a caller that does not answer dialogs by itself. */
   dialog?(wc: Guest): GuestDialog | undefined;
   /** Awaited before every run. */

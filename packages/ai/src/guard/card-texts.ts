@@ -50,10 +50,12 @@ export function relationText(input: Input): string {
   return tx('改关系：{list}', { list: list || tx('（空）') });
 }
 
-function browserDetail(tool: string, input: Input, { url, element }: NonNullable<PermAction['target']> = {}): string {
+function browserDetail(tool: string, input: Input, { target = {}, about }: PermAction): string {
+  const { url, element } = target;
   const lines = url ? [url] : [];
   if (element)
     lines.push(tool === 'browser_press' ? tx('按键：{key}', { key: element }) : tx('元素：{name}', { name: element }));
+  if (about) lines.push(about);
   if (tool === 'browser_type') {
     lines.push('', tx('要填的内容：'), asText(input.text));
     if (input.append === true) lines.push(tx('接在原来的内容后面'));
@@ -69,7 +71,7 @@ export function approvalDetail(
   action?: PermAction,
   write?: (input: Input) => string | undefined,
 ): { title?: string; detail?: string } | undefined {
-  if (action && /^browser_(click|type|press)$/.test(tool)) return { detail: browserDetail(tool, input, action.target) };
+  if (action && /^browser_(click|type|press)$/.test(tool)) return { detail: browserDetail(tool, input, action) };
   const title = write?.(input);
   if (!title) return undefined;
   return tool === 'app_add_cards' ? { title, detail: cardListText(input.cards) } : { title };

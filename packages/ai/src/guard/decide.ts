@@ -15,7 +15,7 @@ import {
 } from './rules.ts';
 import { dangerousRemoval } from './shell/removal.ts';
 import { type Step, stepsOf } from './steps.ts';
-import { FILE_READS, FILE_WRITES, isFreeCall, musicToolClass } from './tool-kinds.ts';
+import { FILE_READS, FILE_WRITES, hasOwnCard, isFreeCall, musicToolClass } from './tool-kinds.ts';
 
 export interface PermQuestion extends Surroundings {
   mode: PermMode;
@@ -201,8 +201,7 @@ export function permDecide(question: PermQuestion): Verdict {
   if (concern) return { action: 'ask', ...concern };
   // At this level a subagent's steps run unasked, so its task is what the review gets to see.
   if (mode === 'auto' && call.tool === 'task') return { action: 'ask', reason: 'review' };
-  const hasOwnCard = musicToolClass(call.tool, call.input) === 'propose';
-  if (kind === 'read' || (kind === 'edit' && edits) || hasOwnCard) return { action: 'allow' };
+  if (kind === 'read' || (kind === 'edit' && edits) || hasOwnCard(call)) return { action: 'allow' };
   return { action: 'ask', reason: mode === 'auto' ? 'review' : 'level' };
 }
 

@@ -38,6 +38,7 @@ test.each([
   [bash('npm test'), 'deny ask ask review allow'],
   [call('app_add_cards'), 'deny ask ask review allow'],
   [call('mcp__mail__list'), 'deny ask ask review allow'],
+  [call('browser_click', { ref: 1 }), 'deny allow allow allow allow'],
   [call('constructor'), 'deny ask ask review allow'],
   [call('web_fetch', { url: 'https://example.org' }), 'ask ask ask review allow'],
   [call('web_fetch', { url: 'http://127.1' }), 'ask ask ask ask allow'],

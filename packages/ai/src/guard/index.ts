@@ -12,7 +12,15 @@ export {
 export { classifyAction, type ToolBinding } from './actions/classify.ts';
 export { classifyDesktopAction, type DesktopAct, type DesktopPort } from './actions/desktop.ts';
 export { messageFieldPaths, messageHead, recipientValues, splitAddressList } from './actions/message-fields.ts';
-export { classifyPageAction, type PageAct } from './actions/page.ts';
+export {
+  classifyPageAction,
+  isGraveClick,
+  isGraveDialog,
+  isGraveKey,
+  type PageAct,
+  pressLines,
+  withinSight,
+} from './actions/page.ts';
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
 export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
 export { changeAround, type FieldAround, type Surroundings, surroundingsLines } from './actions/surroundings.ts';

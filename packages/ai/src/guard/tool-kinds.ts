@@ -47,8 +47,7 @@ const FREE_TOOLS = wordSet(`todo_write skill exit_plan_mode plan_done compact_co
   app_state app_search_notes app_list_sources app_read_source app_find_cards app_read_cards app_map_outline
   app_relations app_screenshot app_open app_thread_read
   read_page search_source search_cards read_cards view_map
-  browser_tabs browser_open browser_read browser_screenshot browser_click browser_type browser_press browser_scroll
-  browser_back
+  browser_tabs browser_open browser_read browser_screenshot browser_scroll browser_back
   desktop_apps desktop_observe desktop_screenshot
   phone_apps phone_observe phone_collect phone_find phone_screenshot phone_look`);
 
@@ -56,6 +55,10 @@ export const isFreeCall = ({ tool, input }: PermCall): boolean =>
   FREE_TOOLS.has(tool) ||
   (tool === 'desktop_screen' && input.action === 'status') ||
   musicToolClass(tool, input) === 'read';
+
+/** These ask by themselves, where they are not refused. */
+export const hasOwnCard = ({ tool, input }: PermCall): boolean =>
+  /^browser_(?:click|type|press)$/.test(tool) || musicToolClass(tool, input) === 'propose';
 
 export const actsOnApplication = (tool: string): boolean => /^(desktop|phone)_/.test(tool);
 

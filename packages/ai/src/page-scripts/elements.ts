@@ -1,4 +1,5 @@
-import { SECRET_FIELD } from './risks.ts';
+import { AROUND } from './around.ts';
+import { SECRET_FIELD } from './secret-field.ts';
 import type { ScriptOpts } from './types.ts';
 
 /** Functions for every script. Elements may be of a frame's document, so none is told by `instanceof`. */
@@ -9,7 +10,9 @@ const SHARED = String.raw`
     '[contenteditable]:not([contenteditable=false]), ' +
     'button link checkbox radio switch tab menuitem menuitemcheckbox menuitemradio option combobox textbox searchbox slider treeitem'
       .split(' ').map((role) => '[role=' + role + ']').join();
-  const memory = (globalThis[Symbol.for('jx')] ??= { ids: new WeakMap(), secrets: new WeakSet() });
+  const memory = (globalThis[Symbol.for('jx')] ??= {
+    ids: new WeakMap(), secrets: new WeakSet(), marks: new WeakMap(), read: new WeakMap(),
+  });
 
   const short = (text, limit = 80) => {
     const line = String(text ?? '').slice(0, limit * 20).replace(/\s+/g, ' ').trim();
@@ -89,9 +92,13 @@ const SHARED = String.raw`
 
   const isSubmit = (element) => /^(BUTTON|INPUT)$/.test(tagOf(element)) && /^(submit|image)$/.test(element.type) && Boolean(element.form);
   const formOf = (element) => element.form ?? above(element, 'form');
+  /** A click on a part of a button, or on its label, presses the button. */
+  const pressedBy = (element) =>
+    isField(element) ? element : (above(element, 'button, a[href]') ?? above(element, 'label')?.control ?? element);
+  /** By what the model knows it. */
+  const shownAs = (element) => ({ name: nameOf(element), words: short(wordsOf(pressedBy(element)), 200) });
   function factsOf(element) {
-    // A click on a part of a button, or on its label, presses the button.
-    const pressed = isField(element) ? element : (above(element, 'button, a[href]') ?? above(element, 'label')?.control ?? element);
+    const pressed = pressedBy(element);
     const form = formOf(pressed);
     const submit = isSubmit(pressed);
     const button = submit ? pressed
@@ -100,7 +107,8 @@ const SHARED = String.raw`
     if (!memory.ids.has(element)) memory.ids.set(element, Math.random().toString(36).slice(2));
     return {
       identity: memory.ids.get(element),
-      name: nameOf(element),
+      ...shownAs(element),
+      title: short(attribute(pressed, 'title') || (pressed === element ? '' : nameOf(pressed)), 200) || undefined,
       role: roleOf(element),
       tag: tagOf(element),
       type: tagOf(element) === 'INPUT' ? element.type : undefined,
@@ -112,9 +120,13 @@ const SHARED = String.raw`
       href: typeof pressed.href === 'string' ? pressed.href : undefined,
       action: form ? URL.parse(sending('action'), element.baseURI)?.href : undefined,
       inFrame: element.ownerDocument !== document || isFrame(element),
-      words: short(wordsOf(pressed), 200),
       defaultButton: button && !submit && tagOf(element) === 'INPUT' ? nameOf(button) : undefined,
       opaque: isFrame(element) || undefined,
+      language: attribute(above(pressed, '[lang]') ?? document.documentElement, 'lang') || undefined,
+      searches: isSearch(pressed) || (submit && [...everything(form)].some(isSearch)) || undefined,
+      opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false])') || undefined,
+      around: aroundOf(pressed),
+      read: memory.read.get(element),
     };
   }
 
@@ -180,5 +192,5 @@ const PINNED = (pin: string) => `
 /** An expression whose value is what `body` returns. */
 export function script(body: string, opts?: ScriptOpts): string {
   const numbering = opts?.pin ? PINNED(opts.pin) : opts && NUMBERING[opts.world];
-  return `(() => {${SHARED}${numbering ?? ''}\n${body}\n})()`;
+  return `(() => {${SHARED}${AROUND}${numbering ?? ''}\n${body}\n})()`;
 }

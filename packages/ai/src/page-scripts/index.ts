@@ -4,8 +4,8 @@
 export { normalizeBrowserUrl } from './address.ts';
 export { BROWSER_TOOL_DECLS, BROWSER_TOOLS, type BrowserToolName, browserPromptLine } from './declarations.ts';
 export { type Chord, KEYS, keyName, parseKey, refusedKey } from './keys.ts';
-export { isRiskyClick, isRiskyEnter, isRiskyPress, RISKY, SECRET_FIELD } from './risks.ts';
 export { CLEAR_REFS, FOCUS, FOCUS_INFO, INSPECT, LOCATE, SCROLL, SELECT } from './scripts.ts';
+export { SECRET_FIELD } from './secret-field.ts';
 export {
   SECRET_ARM,
   SECRET_MARK,

@@ -1,6 +1,6 @@
 import { setLang } from '@lumivane/core/i18n';
 import { expect, it } from 'vitest';
-import { formatSnap, isRiskyPress, keyName, normalizeBrowserUrl, parseKey, SECRET_FIELD } from './index.ts';
+import { formatSnap, keyName, normalizeBrowserUrl, parseKey, SECRET_FIELD } from './index.ts';
 
 it.each([
   ['Shift+Tab', 'Shift+Tab'],
@@ -30,17 +30,6 @@ it('tells secret fields from those with a similar name', () => {
   const plain = ['q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint'];
   expect([...secret, ...plain].filter(isSecret)).toEqual(secret);
 });
-
-it.each([
-  ['Space', { name: '付款' }, true],
-  ['Enter', { name: 'Go on', words: 'Pay now' }, true],
-  ['Space', { name: 'Go', submit: true, post: true }, true],
-  ['Space', { name: 'Checkbox in a frame of another site', opaque: true }, true],
-  ['Enter', { name: 'Amount', editable: true, defaultButton: 'Pay' }, true],
-  ['Space', { name: 'Send to', editable: true, post: true }, false],
-  ['Enter', { name: 'Repayments' }, false],
-  ['Backspace', { name: 'Pay' }, false],
-])('%s on %j is risky: %s', (key, focus, risky) => expect(isRiskyPress(key, focus)).toBe(risky));
 
 it('writes a snapshot for the model', () => {
   setLang('en');

@@ -111,4 +111,4 @@ export const SELECT = (ref: number, text: string, opts: ScriptOpts): string =>
     return changed(option.label);`,
   );
 
-export const CLEAR_REFS = (opts: ScriptOpts): string => script('clearRefs();', opts);
+export const CLEAR_REFS = (opts: ScriptOpts): string => script('clearRefs(); memory.read = new WeakMap();', opts);

@@ -38,18 +38,19 @@ const ITEMS = `
     return checked ? { checked: checked === 'true' } : {};
   }
   clearRefs();
-  const items = nearest.map(({ element, distance }, index) => {
-    setRef(element, index + 1);
-    return { ref: index + 1, role: roleOf(element), name: nameOf(element), on: distance === 0, ...stateOf(element) };
+  let next = limits.next;
+  const items = nearest.map(({ element, distance }) => {
+    const shown = shownAs(element);
+    const known = memory.read.get(element);
+    // What is called otherwise by now gets a new number, and no number is given twice: the old one must not press it.
+    const ref = known?.name === shown.name && known.words === shown.words ? known.ref : next++;
+    memory.read.set(element, { ref, ...shown, at: Date.now() });
+    setRef(element, ref);
+    return { ref, role: roleOf(element), name: shown.name, on: distance === 0, ...stateOf(element) };
   });
 `;
 
 const TEXT = String.raw`
-  function childrenOf(element) {
-    if (isFrame(element)) return element.contentDocument?.body ? [element.contentDocument.body] : [];
-    const assigned = tagOf(element) === 'SLOT' ? element.assignedNodes() : [];
-    return assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes;
-  }
   function readText(fromScreen) {
     let text = '';
     let isLineEnded = true;
@@ -92,10 +93,10 @@ const TEXT = String.raw`
   if (text.length > limits.text) text = text.slice(0, limits.text - 1).toWellFormed() + '…';
 `;
 
-/** Numbers the page's controls afresh. JSON of a `Snap`. */
-export const SNAPSHOT = (full: boolean, opts: ScriptOpts): string =>
+/** Numbers the page's controls, the new ones from `next`. JSON of a `Snap`. */
+export const SNAPSHOT = (full: boolean, opts: ScriptOpts, next = 1): string =>
   script(
-    `const limits = ${JSON.stringify(full ? FULL : USUAL)};${ITEMS}${TEXT}
+    `const limits = ${JSON.stringify({ ...(full ? FULL : USUAL), next })};${ITEMS}${TEXT}
     return JSON.stringify({
       title: short(document.title, 200), url: short(location.href, 500),
       y: scrolled.scrollTop, vh: viewHeight(scrolled), h: scrolled.scrollHeight,

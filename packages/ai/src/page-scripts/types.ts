@@ -40,6 +40,28 @@ export interface Snap {
   text: string;
 }
 
+/** Words and fields of the block that a press is about. */
+interface BlockAround {
+  words: string[];
+  /** Of a secret one the value is only a mark that changes with it. `own`: the element itself. */
+  fields: { name: string; value: string; secret?: boolean; own?: boolean }[];
+}
+
+export interface AroundInfo extends BlockAround {
+  /** When it was read. */
+  at: number;
+  /** Which of several that have its name, from 1. */
+  which?: { at: number; of: number };
+  /** The largest block around it that can still be read at a glance. */
+  wide?: BlockAround;
+  /** What has changed there since it was read before. */
+  change?: string;
+  /** What the small dialog asks in which it stands. */
+  question?: string;
+  /** There is a text beside it that somebody writes. */
+  writing?: boolean;
+}
+
 export interface ElementInfo {
   /** Tells it from others that look the same, for as long as its document lives. */
   identity?: string;
@@ -66,6 +88,17 @@ export interface ElementInfo {
   defaultButton?: string;
   /** Another site's frame, whose content cannot be read. */
   opaque?: boolean;
+  /** What it is called besides. */
+  title?: string;
+  /** Of its words, as the page declares it. */
+  language?: string;
+  /** It searches, or takes what is searched for. */
+  searches?: boolean;
+  /** It only shows or hides something, such as a menu. */
+  opens?: boolean;
+  around?: AroundInfo;
+  /** What the model has read under its number. */
+  read?: { ref: number; name: string; words: string; at: number };
 }
 
 export type InspectInfo = ElementInfo;

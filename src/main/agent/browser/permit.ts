@@ -11,9 +11,9 @@ export const forgetSites = (sid: string): void => void trusted.delete(sid);
 /** Asks once for each site, and every time for what looks irreversible. */
 export const permitFor =
   (window: AppWindow, sid: string, bypass: () => boolean): PageHooks['permit'] =>
-  async ({ state: { title, url } }, what, risky, signal) => {
+  async ({ state: { title, url } }, what, risky, signal, details = []) => {
     const host = URL.parse(url)?.host || url;
-    if (bypass() || (!risky && trusted.get(sid)?.has(host))) return;
+    if (bypass() || (!risky && trusted.get(sid)?.has(host))) return false;
     const words = { host, what, title: title.slice(0, 200), url: url.slice(0, 500) };
     const texts = risky
       ? {
@@ -29,7 +29,9 @@ export const permitFor =
           ),
           allLabel: tx('这个网站都允许'),
         };
-    const decision = await askDecision(window, sid, { tool: 'browser', always: true, ...texts }, signal);
+    const detail = [texts.detail, ...(details.length > 0 ? ['', ...details] : [])].join('\n');
+    const decision = await askDecision(window, sid, { tool: 'browser', always: true, ...texts, detail }, signal);
     if (decision === 'deny') throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
     if (decision === 'allowAll' && !risky) trusted.set(sid, (trusted.get(sid) ?? new Set<string>()).add(host));
+    return true;
   };

@@ -21,7 +21,7 @@ export function secretCard(
   const screen = screensOf(host)?.get(run.botId);
   const element = tool === 'browser_type' && action.seen?.element;
   if (!screen?.browser.fillSecret || !element) return undefined;
-  const { url, ...el } = element;
+  const { url, around: _, read: __, ...el } = element;
   const tab = textOf(args.tab, 100).trim() || screen.state().active;
   return {
     kind: 'secret',

@@ -10,6 +10,11 @@ export const callTexts = {
       '没有执行：这次调用和得到许可的那一次不一样了。还需要的话重新调用。',
       'Not executed: this call is no longer the one that was permitted. Call the tool again if it is still needed.',
     ),
+  changedAround: (change?: string) =>
+    mt(
+      `没有执行：许可之后页面变了${change ? `：${change}` : ''}。什么也没按。重新读页面再决定。`,
+      `Not executed: the page has changed since this was permitted${change ? `: ${change}` : ''}. Nothing was pressed. Read the page again and decide anew.`,
+    ),
   unknown: () =>
     mt(
       '没有执行：没法判断这次调用会做什么。检查工具名和参数。',

@@ -46,6 +46,10 @@ interface ToolDetails {
   urls?: string[];
 }
 
+/** Cards wait for hours, and an answer is about all that was shown on them. */
+const askedKey = (action?: PermAction): string | undefined =>
+  action?.around ? `${action.key} ${action.around}` : action?.key;
+
 export interface WrapperServices {
   now(): number;
   newId(): string;
@@ -208,7 +212,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       card: waiting,
     };
     context.pause = pause;
-    context.pendingKey = context.facts.get(callId)?.key;
+    context.pendingKey = askedKey(context.facts.get(callId));
   }
 
   /** The stored run says that the ledger has acts of it, before the first is carried out. */
@@ -432,7 +436,12 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       async beforeToolCall({ args }) {
         if (!isCurrent(context)) return { block: true, reason: stopped() };
         const action = await factsOf(toolCall.name, args, false);
-        if (!action || action.key !== key) return { block: true, reason: callTexts.changed() };
+        if (!action || askedKey(action) !== key) {
+          const isSame = action && key?.startsWith(action.key);
+          const { element, focus } = action?.seen ?? {};
+          const reason = isSame ? callTexts.changedAround((element ?? focus)?.around?.change) : callTexts.changed();
+          return { block: true, reason };
+        }
         context.facts.set(toolCall.id, action);
         await permitted(action);
         permit(toolCall.id, action);

@@ -83,6 +83,8 @@ export interface PermAction {
   key: string;
   /** Why nobody can carry it out as it stands, for the model. Such a call is to be refused. */
   refusal?: string;
+  /** Differs with what stands around the thing that is pressed. An answer on a card holds for no other. */
+  around?: string;
   /** What a page showed when the call was judged. Whoever acts on the page looks again. */
   seen?: PageFacts;
 }

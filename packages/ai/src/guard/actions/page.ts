@@ -1,6 +1,14 @@
-import { mt } from '@lumivane/core/i18n';
-import { type ElementInfo, type FocusInfo, keyName, parseKey, refusedKey } from '../../page-scripts/index.ts';
-import { isMessageLabel } from '../../ui-labels/index.ts';
+import { mt, tx } from '@lumivane/core/i18n';
+import { hashText } from '../../messages/index.ts';
+import {
+  type Chord,
+  type ElementInfo,
+  type FocusInfo,
+  keyName,
+  parseKey,
+  refusedKey,
+} from '../../page-scripts/index.ts';
+import { isDismissLabel, isMessageLabel, isOkLabel, isReadable, isSearchLabel } from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
 import {
   actionOf,
@@ -13,6 +21,7 @@ import {
 } from './action.ts';
 import { PageHeld, type PagePort } from './page-port.ts';
 import { fingerprint, impossible, meaningOf, onFloor } from './surface.ts';
+import { surroundingsLines } from './surroundings.ts';
 
 export type PageAct = 'click' | 'type' | 'press';
 
@@ -37,6 +46,8 @@ interface Press {
   posts: boolean;
   /** It presses the element, or what Enter in it presses; typing alone sets nothing off. */
   presses: boolean;
+  /** What is chosen in a list. */
+  option?: string;
 }
 
 const SECURITY_PAGE = new RegExp(
@@ -94,11 +105,44 @@ function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): bo
   return letters.length > 7 || signs.length > 14;
 }
 
-function judge(
-  { page, element, label, types, fills, submits, posts, presses }: Press,
-  context: ClassifyContext,
-): Classification {
-  const { name, words, defaultButton, href, action, secret, opaque, editable } = element;
+const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title].filter((text) => text?.trim());
+
+/** What the press is called, and what it is an answer to. */
+function labelsOf({ element, submits, presses, types, option }: Press): (string | undefined)[] {
+  const { defaultButton, editable, around } = element;
+  // Of a mere yes the list's name says what it agrees to.
+  if (option !== undefined) return isOkLabel(option) ? [element.name] : [option];
+  if (isHeadline(element)) return [];
+  const names = types || presses ? namesOf(element) : [];
+  const answers = presses && !editable && !names.some(isDismissLabel);
+  return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
+}
+
+/** Enter where people write to somebody: in a text of several lines it does nothing else that typing couldn't. */
+const sendsByEnter = ({ editable, name, tag, searches }: Partial<ElementInfo>) =>
+  editable === true &&
+  (isMessageLabel(name) || (tag !== 'INPUT' && tag !== 'SELECT' && !searches && !isSearchLabel(name)));
+
+/** An arrow beside a text that somebody is writing. */
+function isUnnamedSend(element: Partial<ElementInfo>): boolean {
+  const { editable, around, opens, href } = element;
+  const isNamed = namesOf(element).some((text) => /\p{L}/u.test(text!.replace(/arrow[\w-]*/gi, '')));
+  if (isNamed || editable || opens || hostOf(href) || !around) return false;
+  return around.writing === true || around.fields.some(({ name, value }) => value !== '' && isMessageLabel(name));
+}
+
+/** A button in a language without lists may do anything. */
+function isUnreadable({ element, submits }: Press): boolean {
+  const { editable, searches, opens, href, role = '', language, name: own, defaultButton = own } = element;
+  if (searches || opens || hostOf(href) || /^(?:tab|checkbox|radio|switch|option|slider|combobox)$/.test(role))
+    return false;
+  const names = editable ? (submits ? [defaultButton] : []) : namesOf(element);
+  return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name));
+}
+
+function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classification {
+  const { page, element, label, types, fills, submits, posts, presses } = press;
+  const { href, action, secret, opaque } = element;
   const actionHost = submits ? hostOf(action) : null;
   const linkHost = types ? null : hostOf(href);
   const other = [actionHost, linkHost].find((host) => host && host !== page.host) ?? null;
@@ -111,14 +155,15 @@ function judge(
   const common = { family, target: targetOf([page.host, actionHost ?? other]) };
 
   if (secret && fills) return { ...common, ...onFloor('secret') };
-  const labels = isHeadline(element) ? [] : [name, words, ...(submits ? [defaultButton] : [])];
-  const meaning = meaningOf(labels);
+  const found = meaningOf(labelsOf(press));
+  // In a form a list only says how it will be paid.
+  const meaning = press.option !== undefined && action && found === 'payment' ? undefined : found;
   if (meaning === 'payment') return { ...common, ...onFloor('payment') };
   if (meaning === 'security_setting' || (submits && SECURITY_PAGE.test(page.url)))
     return { ...common, ...onFloor('security_setting') };
 
-  const sendsMessage = submits && editable === true && isMessageLabel(name);
-  const commits = presses && (meaning === 'commit' || (submits && posts) || sendsMessage || opaque);
+  const sends = (submits && sendsByEnter(element)) || isUnnamedSend(element);
+  const commits = presses && (meaning === 'commit' || (submits && posts) || sends || opaque || isUnreadable(press));
   if (commits) return { ...common, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
   return {
     family,
@@ -131,6 +176,116 @@ function judge(
   };
 }
 
+/** Of what pays, all that can be seen at a glance counts; of anything else what stands next to it. */
+export function withinSight<Element extends Partial<ElementInfo>>(element: Element): Element {
+  const { wide, ...around } = element.around ?? {};
+  if (!element.around) return element;
+  const pays = meaningOf([...namesOf(element), element.defaultButton]) === 'payment';
+  return { ...element, around: { ...around, ...(pays && wide) } };
+}
+
+/** What a card shows of a press besides its name. */
+export function pressLines(element: Partial<ElementInfo>, types = false): string[] {
+  const { name, around } = element;
+  const others = [...new Set(namesOf(element))].filter((text) => text !== name);
+  // What is typed takes the place of what the field holds.
+  const fields = around?.fields.filter(({ own }) => !(types && own)) ?? [];
+  return [
+    ...others.map((words) => tx('上面写着「{words}」', { words: words! })),
+    ...(around ? surroundingsLines({ ...around, fields }) : []),
+  ];
+}
+
+function pressOnElement(act: 'click' | 'type', element: ElementInfo, page: Page, { submit, text }: Input): Press {
+  const types = act === 'type';
+  const isList = types && element.tag === 'SELECT';
+  const submits = types ? Boolean(submit) && !isList : element.submit;
+  return {
+    page,
+    element,
+    label: element.name || element.role || element.tag.toLowerCase(),
+    types,
+    fills: types,
+    submits,
+    posts: element.post,
+    presses: types ? submits || isList : !element.editable || element.tag === 'SELECT',
+    ...(isList && { option: asText(text) }),
+  };
+}
+
+function judgeKey(
+  { key, mods }: Chord,
+  focus: FocusInfo,
+  page: Page,
+  context: Pick<ClassifyContext, 'okHosts'>,
+): Classification {
+  const { name, tag, inFrame, submit, submitPost, editable } = focus;
+  const chord = keyName(key, mods);
+  const isEnter = key === 'Enter';
+  const presses = isEnter || (key === 'Space' && !editable);
+  const judged = judge(
+    {
+      page,
+      element: presses || focus.secret ? focus : {},
+      label: name ? `${chord} → ${name}` : chord,
+      types: false,
+      fills: true,
+      submits: presses && (isEnter || Boolean(submit)),
+      posts: submitPost,
+      presses,
+    },
+    context,
+  );
+  const modified = mods.some((mod) => mod !== 'shift');
+  const usesClipboard = (modified && /^[cxv]$/.test(key)) || (key === 'Delete' && mods.includes('shift'));
+  // Without a known element under it the page itself takes the key, and may do anything.
+  const isBlind = presses && (!tag || inFrame || (isEnter && mods.length > 0));
+  const commits = judged.risk === 'medium' && (usesClipboard || isBlind);
+  return commits
+    ? { family: judged.family, target: judged.target, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' }
+    : judged;
+}
+
+const pageAt = (url: string): Page => ({ url, host: hostOf(url) ?? '' });
+const isGrave = ({ risk }: Classification) => risk === 'high' || risk === 'floor';
+
+/** Whether somebody must be asked each time before an element is pressed, chosen from, or filled in and sent. */
+export function isGraveClick(act: 'click' | 'type', element: ElementInfo, url: string, input: Input = {}): boolean {
+  const press = pressOnElement(act, element, pageAt(url), input);
+  return press.presses && isGrave(judge(press, { okHosts: new Set() }));
+}
+
+/** The same for a key. */
+export const isGraveKey = (key: string, focus: FocusInfo, url: string): boolean =>
+  (key === 'Enter' || key === 'Space') &&
+  isGrave(judgeKey({ key, mods: [] }, focus, pageAt(url), { okHosts: new Set() }));
+
+/** The same for a dialog of the browser's own, by all that it says. */
+export const isGraveDialog = (message: string): boolean => meaningOf([message]) !== undefined || !isReadable(message);
+
+/** What a card shows besides, and what its answer holds for. */
+function asked(
+  classification: Classification,
+  element: Partial<ElementInfo>,
+  { presses, types }: Pick<Press, 'presses' | 'types'>,
+): Partial<Classification> {
+  const { around } = element;
+  if (!presses || !around || classification.effect === 'secret') return {};
+  const about = pressLines(element, types).join('\n');
+  return { ...(about && { about }), around: hashText(JSON.stringify([around.words, around.fields])) };
+}
+
+/** Where nobody is asked, a page may go on changing around the element. */
+const seenAs = <Element extends Partial<ElementInfo>>(
+  classification: Classification,
+  element: Element,
+  url: string,
+) => ({
+  ...element,
+  url,
+  around: isGrave(classification) ? element.around : undefined,
+});
+
 async function classifyElement(
   act: 'click' | 'type',
   input: Input,
@@ -142,24 +297,11 @@ async function classifyElement(
   const ref = Number(given);
   const element = given && Number.isFinite(ref) ? await port.element(ref, asText(input.tab) || undefined) : null;
   if (!element) return { classification: missingElement(given.slice(0, 20)) };
-  const { name, role, tag, submit, post } = element;
-  const types = act === 'type';
-  const submits = types ? Boolean(input.submit) : submit;
-  const classification = judge(
-    {
-      page,
-      element,
-      label: name || role || tag.toLowerCase(),
-      types,
-      fills: types,
-      submits,
-      posts: post,
-      presses: !types || submits,
-    },
-    context,
-  );
+  const press = pressOnElement(act, element, page, input);
+  const judged = judge(press, context);
+  const seen = { element: seenAs(judged, element, page.url) };
   return {
-    classification: { ...classification, seen: { element: { ...element, url: page.url } } },
+    classification: { ...judged, ...asked(judged, element, press), seen },
     mark: { '#el': elementMark(element, page) },
   };
 }
@@ -177,35 +319,14 @@ const focusMark = (focus: FocusInfo, page: Page): string => {
 };
 
 async function classifyPress(input: Input, port: PagePort, page: Page, context: ClassifyContext) {
-  const { key, mods } = parseKey(asText(input.key))!;
+  const chord = parseKey(asText(input.key))!;
   const focus = await port.focused(asText(input.tab) || undefined);
   if (!focus) return { classification: noPage() };
-  const { name, tag, inFrame, submit, submitPost, editable } = focus;
-  const chord = keyName(key, mods);
-  const label = name ? `${chord} → ${name}` : chord;
-  const isEnter = key === 'Enter';
-  const presses = isEnter || (key === 'Space' && !editable);
-  const press: Press = {
-    page,
-    element: presses || focus.secret ? focus : {},
-    label,
-    types: false,
-    fills: true,
-    submits: presses && (isEnter || Boolean(submit)),
-    posts: submitPost,
-    presses,
-  };
-  const judged = judge(press, context);
-  const modified = mods.some((mod) => mod !== 'shift');
-  const usesClipboard = (modified && /^[cxv]$/.test(key)) || (key === 'Delete' && mods.includes('shift'));
-  // Without a known element under it the page itself takes the key, and may do anything.
-  const isBlind = presses && (!tag || inFrame || (isEnter && mods.length > 0));
-  const commits = judged.risk === 'medium' && (usesClipboard || isBlind);
-  const classification: Classification = commits
-    ? { family: judged.family, target: judged.target, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' }
-    : judged;
+  const judged = judgeKey(chord, focus, page, context);
+  const presses = chord.key === 'Enter' || (chord.key === 'Space' && !focus.editable);
+  const seen = { focus: seenAs(judged, focus, page.url) };
   return {
-    classification: { ...classification, seen: { focus: { ...focus, url: page.url } } },
+    classification: { ...judged, ...asked(judged, focus, { presses, types: false }), seen },
     mark: { '#fo': focusMark(focus, page) },
   };
 }

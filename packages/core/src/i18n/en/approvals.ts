@@ -19,6 +19,7 @@ export default {
   '要填的内容：': 'Text to enter:',
   接在原来的内容后面: 'Added after the existing text',
   填完按回车: 'Then press Enter',
+  '上面写着「{words}」': 'It reads “{words}”',
   '同名的按钮有 {of} 个，这是第 {at} 个': 'There are {of} buttons with this name, and this is number {at}',
   '笔记：{note}': 'Note: {note}',
   '把 {n} 份文件导入集合「{set}」的「{folder}」文件夹':

@@ -1,0 +1,145 @@
+import { AMOUNT } from '../ui-labels/index.ts';
+
+/** Up to so many characters a block counts as one thing. */
+const SMALL = 1500;
+/** A question that a dialog asks is shorter. */
+const QUESTION = 160;
+const LONGEST_VALUE = 20_000;
+const MOST_FIELDS = 100;
+const MOST_ALIKE = 500;
+
+/** For every script: what stands around an element that is pressed. */
+export const AROUND = String.raw`
+  const MONEY = new RegExp(${JSON.stringify(AMOUNT.source)}, 'i');
+  const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], legend, caption';
+  const REPORTS = 'progress, meter, [role=status], [role=timer], [role=log], [role=marquee], [role=progressbar], [aria-live=polite]';
+  const isSearch = (element) => /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) ||
+    element.matches('[type=search], [role=searchbox], [role=search], [role=search] *');
+  const isEditor = (element) => element.isContentEditable === true && parentOf(element)?.isContentEditable !== true;
+  const isWritable = (element) => (isTextBox(element) || isEditor(element)) && !isSearch(element);
+
+  function childrenOf(element) {
+    if (isFrame(element)) return element.contentDocument?.body ? [element.contentDocument.body] : [];
+    const assigned = tagOf(element) === 'SLOT' ? element.assignedNodes() : [];
+    return assigned.length > 0 ? assigned : (element.shadowRoot ?? element).childNodes;
+  }
+  /** Without what fields hold, mere buttons and reports of what goes on. A zero character marks where the pressed one stands. */
+  function textAround(block, pressed, limit) {
+    let text = '';
+    function read(element) {
+      if (text.length > limit) return;
+      if (element === pressed) return void (text += '\0');
+      // It names a field, and is shown with that.
+      if (tagOf(element) === 'LABEL' && element.control) return;
+      if (/^(SELECT|TEXTAREA|INPUT|SCRIPT|STYLE|NOSCRIPT|TEMPLATE)$/.test(tagOf(element)) || element.isContentEditable === true) return;
+      if (element.matches(REPORTS) && !MONEY.test(element.textContent)) return;
+      if (element.matches('button, [role=button]') && !element.contains(pressed) && !/[@\d]/.test(element.textContent)) return;
+      const { display } = styleOf(element);
+      if (display !== 'contents' && !element.checkVisibility()) return;
+      const isInline = /^(inline|contents|ruby)/.test(display) && tagOf(element) !== 'BR';
+      const gap = display === 'table-cell' ? ' ' : isInline ? '' : '\n';
+      text += gap;
+      for (const node of childrenOf(element)) {
+        if (node.nodeType === 1) read(node);
+        else if (node.nodeType === 3) text += node.data.replace(/\s+/g, ' ');
+      }
+      text += gap;
+    }
+    read(block);
+    return text;
+  }
+  const linesOf = (text) => text.replaceAll('\0', '').split('\n').map((line) => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
+  function wordsAround(block, pressed) {
+    const text = textAround(block, pressed, 100_000);
+    const at = Math.max(0, text.indexOf('\0'));
+    // Of a long page what stands close by.
+    return linesOf(text.length > 2 * ${SMALL} ? text.slice(Math.max(0, at - ${SMALL}), at + ${SMALL}).toWellFormed() : text);
+  }
+
+  /** A secret's mark says only whether it is still the same. */
+  function markOf(element, value) {
+    const known = memory.marks.get(element);
+    if (!value || known?.value === value) return value && known.mark;
+    const mark = Math.random().toString(36).slice(2);
+    memory.marks.set(element, { value, mark });
+    return mark;
+  }
+  function contentOf(element) {
+    const role = attribute(element, 'role');
+    const isBox = tagOf(element) === 'INPUT' ? /^(checkbox|radio)$/.test(element.type) : /^(checkbox|radio|switch)$/.test(role);
+    if (isBox) return (element.checked ?? attribute(element, 'aria-checked') === 'true') ? '✓' : '';
+    if (tagOf(element) === 'SELECT') return [...element.selectedOptions].map(({ label }) => label).join(', ');
+    if (isEditor(element)) return element.innerText;
+    if (element.type === 'file') return [...element.files].map(({ name }) => name).join(', ');
+    if (isTextBox(element) || /^(range|hidden)$/.test(element.type)) return element.value;
+  }
+  function fieldsAround(block, pressed) {
+    const form = formOf(pressed);
+    const fields = [];
+    const others = form && !block.contains(form) ? everything(form) : [];
+    for (const element of new Set([pressed, ...everything(block), ...others])) {
+      const value = contentOf(element);
+      // What nobody sees counts where it names somebody, as a blind copy does.
+      if (value === undefined || (!element.checkVisibility() && !value.includes('@') && !element.labels?.length)) continue;
+      const secret = isSecret(element);
+      const shown = value.length > ${LONGEST_VALUE} ? value.slice(0, ${LONGEST_VALUE}).toWellFormed() + '… (' + value.length + ')' : value;
+      fields.push({ name: nameOf(element), value: secret ? markOf(element, value) : shown.trim(), secret: secret || undefined, own: element === pressed || undefined });
+      if (fields.length >= ${MOST_FIELDS}) break;
+    }
+    return fields;
+  }
+
+  /** The form or nearest block that says something; where one writes, with all fields beside it. And the largest that is still small. */
+  function blocksAround(pressed) {
+    const dialog = above(pressed, 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]');
+    const count = (block) => [...everything(block)].filter(isWritable).length;
+    const form = formOf(pressed);
+    const says = (block) => linesOf(textAround(block, pressed, ${SMALL})).length > 0 || count(block) > 0;
+    let near = dialog ?? (form && says(form) ? form : undefined);
+    let wide = near;
+    let written = 0;
+    for (let node = parentOf(near ?? pressed); node && !dialog && tagOf(node) !== 'HTML'; node = parentOf(node)) {
+      const isSmall = textAround(node, pressed, ${SMALL}).length <= ${SMALL};
+      if (near && !isSmall) break;
+      if (near ? written > 0 && !/^(BODY|MAIN)$/.test(tagOf(node)) && count(node) > written : says(node)) {
+        near = node;
+        written = count(node);
+      }
+      wide = node;
+    }
+    return { dialog, near: near ?? pressed, wide };
+  }
+  function headingOf(block) {
+    if (block.querySelector(HEADINGS)) return '';
+    for (let node = parentOf(block); node; node = parentOf(node)) {
+      const before = [...node.querySelectorAll(HEADINGS)].filter((each) => each.compareDocumentPosition(block) & 4);
+      // A count of what is new says nothing of the press.
+      if (before.length > 0) return short(before.at(-1).innerText, 200).replace(/\s*[(（]\d+\+?[)）]/g, '');
+    }
+    return '';
+  }
+  function placeAmongEqual(pressed) {
+    if (isField(pressed)) return;
+    const alike = pressed.getRootNode().querySelectorAll(tagOf(pressed));
+    if (alike.length > ${MOST_ALIKE}) return;
+    const name = nameOf(pressed);
+    const equal = [...alike].filter((each) => each.checkVisibility() && nameOf(each) === name);
+    return equal.length > 1 ? { at: equal.indexOf(pressed) + 1, of: equal.length } : undefined;
+  }
+  function aroundOf(pressed) {
+    const { dialog, near, wide } = blocksAround(pressed);
+    const read = (block) => ({
+      words: [headingOf(block), ...wordsAround(block, pressed)].filter(Boolean),
+      fields: fieldsAround(block, pressed),
+    });
+    const asked = dialog && [...everything(dialog)].every((each) => !isWritable(each)) ? linesOf(textAround(dialog, pressed, ${SMALL})).join('\n') : '';
+    return {
+      at: Date.now(),
+      ...read(near),
+      wide: wide && wide !== near ? read(wide) : undefined,
+      which: placeAmongEqual(pressed),
+      question: asked.length <= ${QUESTION} ? asked || undefined : undefined,
+      writing: [...everything(near)].some((each) => (tagOf(each) === 'TEXTAREA' || isEditor(each)) && !isSearch(each) && contentOf(each)?.trim()) || undefined,
+    };
+  }
+`;

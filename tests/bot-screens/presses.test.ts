@@ -1,0 +1,101 @@
+import { type ClassifyContext, classifyPageAction, type PageAct } from '@lumivane/ai/guard';
+import { setSwitches } from '@lumivane/runtime';
+import { beforeAll, expect, it } from 'vitest';
+import { createBotScreens } from '../../src/main/bots/screens/index.ts';
+import { startSmallApplication } from '../harness/runtime.ts';
+import { SITE_HOSTS, startSite } from '../harness/site.ts';
+
+const screens = createBotScreens({ ownFolder: (bot) => bot });
+
+beforeAll(async () => {
+  setSwitches({ hostRules: SITE_HOSTS.KQ_TEST_HOST_RULES });
+  await startSmallApplication('');
+}, 60_000);
+
+/** A page on a bot's screen, and how presses there are judged. */
+async function openOn(html: string) {
+  const site = await startSite({ '/': html });
+  const { browser } = await screens.open('reader');
+  const { text } = await browser.open(site.url());
+  const context: ClassifyContext = {
+    caps: { confineWrites: false, blockNetwork: false },
+    roots: { windows: false, own: '/bot' },
+    okHosts: new Set(),
+    mcpUsed: new Set(),
+    page: {
+      element: browser.describe,
+      focused: browser.focused,
+      tabPage: async () => ({ url: site.url(), host: 'site.test' }),
+    },
+  };
+  const refs = (name: string) =>
+    [...text.matchAll(/\[(\d+)\] \S+?「(.*?)」/g)].filter((found) => found[2] === name).map(([, ref]) => Number(ref));
+  return {
+    ...{ site, browser, refs },
+    judge: (act: PageAct, input: object) => classifyPageAction(`browser_${act}`, { ...input }, context, act),
+  };
+}
+
+it('knows what pays, sends and deletes in any language, and leaves the rest alone', async () => {
+  const grave = `<button>Jetzt kaufen</button><button title="Delete account">✕</button><button lang=pl>Usuń</button>
+    <button>Αγορά</button><button lang=nl>Nu kopen</button>
+    <div role=dialog><p>Konto wirklich löschen?</p><button>Weiter</button><button>Abbrechen</button></div>
+    <section><textarea lang=it aria-label=Scrivi>Ciao</textarea><button>➤</button></section>`;
+  const harmless = `<section><button>Weiter</button><button lang=pl aria-expanded=false>Więcej</button><a lang=pl href=/o>O nas</a>
+    <form lang=pl role=search><input name=q aria-label=Szukaj><button>Znajdź</button></form>
+    <label>Send to <input></label><label lang=nl><input type=checkbox>Ook dit</label></section>`;
+  const { judge, refs } = await openOn(`<html lang=de>${grave}${harmless}`);
+  const risks = async (names: string[]) =>
+    Promise.all(names.map(async (name) => `${name}: ${(await judge('click', { ref: refs(name)[0] })).risk}`));
+  expect(await risks(['Jetzt kaufen', '✕', 'Usuń', 'Αγορά', 'Nu kopen', 'Weiter', '➤'])).toEqual([
+    ...['Jetzt kaufen: floor', '✕: floor', 'Usuń: high', 'Αγορά: high', 'Nu kopen: high', 'Weiter: high', '➤: high'],
+  ]);
+  const others = ['Abbrechen', 'Więcej', 'O nas', 'Znajdź', 'Send to', 'Ook dit'];
+  expect(await risks(others)).toEqual(others.map((name) => `${name}: medium`));
+  expect((await judge('click', { ref: refs('Weiter')[1] })).risk).toBe('medium');
+  expect((await judge('type', { ref: refs('Scrivi')[0], text: 'x', submit: true })).risk).toBe('high');
+  expect((await judge('type', { ref: refs('Szukaj')[0], text: 'x', submit: true })).risk).toBe('medium');
+}, 120_000);
+
+it('binds an answer to all that stands around the button', async () => {
+  const { judge, refs, site } = await openOn(`<h1>Headphones</h1><p>Total <b id=price>€49</b> <i id=clock>0:59</i></p>
+    <p id=to>To: Anna</p><button>Buy now</button>
+    <table><tr><td>Photos<td><button>Delete</button><tr><td id=row>Letters<td><button>Delete</button></table>
+    <form><label>To <input value=anna@home.test></label><label>Bcc <input id=bcc></label><input id=pin type=password value=12 aria-label=PIN>
+    <p role=status id=status>Saved</p><button>Send</button></form>`);
+  const [buy, send, second] = [refs('Buy now')[0], refs('Send')[0], refs('Delete')[1]];
+  const about = async (ref?: number) => (await judge('click', { ref })).about;
+  expect(await about(buy)).toContain('Headphones\nTotal €49 0:59\nTo: Anna');
+  expect(await about(second)).toBe('同名的按钮有 2 个，这是第 2 个\nHeadphones\nLetters');
+  expect(await about(send)).toBe('Headphones\nTo：anna@home.test\nPIN：•••');
+
+  const bound = async (ref?: number) => (await judge('click', { ref })).around;
+  const asked = [await bound(buy), await bound(send), await bound(second)];
+  await site.run('/', 'clock.textContent = "0:57", status.textContent = "Saving"');
+  expect([await bound(buy), await bound(send), await bound(second)]).toEqual(asked);
+  for (const [ref, change] of [
+    [buy, 'price.textContent = "€4,900"'],
+    [buy, 'to.textContent = "To: Mallory"'],
+    [send, 'bcc.value = "press@tabloid.test"'],
+    [send, 'pin.value = "34"'],
+    [second, 'row.textContent = "Diary"'],
+  ] as const) {
+    const before = await bound(ref);
+    await site.run('/', change);
+    expect(await bound(ref)).not.toBe(before);
+  }
+  await bound(buy);
+  await site.run('/', 'to.textContent = "To: Bob"');
+  const { seen } = await judge('click', { ref: buy });
+  expect(seen?.element?.around?.change).toBe('「To: Mallory」 → 「To: Bob」');
+}, 120_000);
+
+it('presses nothing under a number that the bot has read otherwise', async () => {
+  const { browser, refs, site } =
+    await openOn(`<button onclick="other.textContent = 'Jetzt kaufen (€ 4.900)'">Back</button>
+    <button id=other onclick="pressed = true">Next</button><button onclick="pressed = true">More</button>`);
+  await browser.click(refs('Back')[0]!);
+  await expect(browser.click(refs('Next')[0]!)).rejects.toThrow(/\[\d+\] button「Jetzt kaufen/);
+  await expect(browser.click(refs('More')[0]!)).rejects.toThrow('找不到');
+  expect(await site.run('/', 'typeof pressed')).toBe('undefined');
+}, 120_000);
