@@ -5,6 +5,7 @@ import {
   classifyDesktopAction,
   classifyPageAction,
   normalizeAbsPath,
+  type PermAction,
 } from '../../guard/index.ts';
 import { classifyPhoneAction } from '../../phone/index.ts';
 import { coreOf, memoryPrompt } from '../files/index.ts';
