@@ -1,5 +1,5 @@
 import { clampThinkingLevel, type SimpleStreamOptions, type TranscriptContext } from '@earendil-works/pi-ai';
-import { estimateContextTokens } from '@earendil-works/pi-ai/utils/estimate';
+import { estimateContext } from '../compaction/index.ts';
 import type { Message } from '../messages/index.ts';
 import type { ChatModel } from './vendors.ts';
 
@@ -8,8 +8,11 @@ const THOUGHTS = { off: 1000, minimal: 4000, low: 4000, medium: 8000, high: 16_0
 const CHAT_ANSWER = 24_000;
 /** A whole file in one call, or a long thought. */
 const AFTER_CUT = 128_000;
-/** The library always keeps 4096 tokens of a window free. With less than twice as many left, hardly a word would fit. */
-const LITTLE_LEFT = 8192;
+/** Providers may count more than is estimated here. */
+const KEPT_FREE = 4096;
+const KEPT_SHARE = 0.15;
+/** For so much of an answer, the share is given up. */
+const GOOD_ANSWER = 32_768;
 const LEAST_ANSWER = 512;
 
 /** Whether the last reply came to its length limit, so that the same room would lead there again. */
@@ -18,33 +21,35 @@ function wasCut({ messages }: TranscriptContext): boolean {
   return last?.role === 'assistant' ? last.stopReason === 'length' : last?.lumivane?.nudge === 'length';
 }
 
-/** What is left of a window that is small or nearly full; nothing where the library's own reckoning serves. */
-function lastRoom({ contextWindow }: ChatModel, context: TranscriptContext): number | undefined {
-  const left = contextWindow - estimateContextTokens(context).tokens;
-  // Half of it, since the estimate may be far too low.
-  return contextWindow > 0 && left < LITTLE_LEFT ? Math.max(LEAST_ANSWER, Math.floor(left / 2)) : undefined;
+/** What the conversation leaves of the window. */
+function roomLeft({ contextWindow }: ChatModel, { messages }: TranscriptContext): number {
+  if (!(contextWindow > 0)) return Number.POSITIVE_INFINITY;
+  const used = estimateContext(messages);
+  const left = contextWindow - used;
+  // In a window that is small or nearly full, hardly a word would fit beside what is else kept free.
+  if (left < 2 * KEPT_FREE) return Math.max(LEAST_ANSWER, Math.floor(left / 2));
+  return Math.max(left - Math.ceil(used * KEPT_SHARE) - KEPT_FREE, Math.min(GOOD_ANSWER, left - KEPT_FREE));
 }
+
+/** The model as the library is to see it. By its own count, a history that was just compacted still fills the window. */
+export const withoutWindow = <Asked extends ChatModel>(model: Asked): Asked => ({ ...model, contextWindow: 0 });
 
 /**
  * Providers hold each request's longest possible answer against the account's balance and its limit for a minute, so no
  * request may ask for more than it needs. `maxTokens` is what the words may take; without it, a chat's answer is meant.
- * Where thinking can't be switched off, the least of it is asked for. Gives the model as the library is to see it, too.
+ * Where thinking can't be switched off, the least of it is asked for.
  */
 export function withAnswerRoom<Options extends SimpleStreamOptions>(
   model: ChatModel,
   context: TranscriptContext,
   options?: Options,
-): [ChatModel, Options] {
+): Options {
   const level = clampThinkingLevel(model, options?.reasoning ?? 'off');
   const words = options?.maxTokens ?? (wasCut(context) ? AFTER_CUT : CHAT_ANSWER);
   const room = words + (model.reasoning ? THOUGHTS[level] : 0);
-  const last = lastRoom(model, context);
-  return [
-    last === undefined ? model : { ...model, contextWindow: 0 },
-    {
-      ...(options as Options),
-      reasoning: level === 'off' ? undefined : level,
-      maxTokens: Math.min(room, model.maxTokens || room, last ?? room),
-    },
-  ];
+  return {
+    ...(options as Options),
+    reasoning: level === 'off' ? undefined : level,
+    maxTokens: Math.min(room, model.maxTokens || room, roomLeft(model, context)),
+  };
 }

@@ -12,7 +12,7 @@ import type { LocalBackend, LocalModel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { sendFitting } from '../requests/index.ts';
-import { withAnswerRoom } from './answer-room.ts';
+import { withAnswerRoom, withoutWindow } from './answer-room.ts';
 import { FREE } from './catalog.ts';
 import { PLAIN_COMPAT } from './own-providers.ts';
 import { readReply } from './replies.ts';
@@ -124,7 +124,7 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
           return (await options?.onPayload?.(body, target)) ?? body;
         },
       };
-      const running = { ...model, baseUrl };
+      const running = withoutWindow({ ...model, baseUrl });
       const known = host.toolsOff(model.id) ? flattenToolCalls(context) : context;
       yield* sendFitting(known, asked, (sent, fitted) =>
         readReply(running, fitted, (options) => api[how](running, sent, options)),
@@ -139,10 +139,7 @@ export function localProvider(registry: MutableModels, host: LocalHost): void {
     (how: 'stream' | 'streamSimple') => (model: ChatModel, context: TranscriptContext, options?: StreamOptions) =>
       lazyStream(
         model,
-        async () => {
-          const [target, asked] = how === 'stream' ? [model, options] : withAnswerRoom(model, context, options);
-          return reply(how, target, context, asked);
-        },
+        async () => reply(how, model, context, how === 'stream' ? options : withAnswerRoom(model, context, options)),
         undefined,
         options?.signal,
       );

@@ -27,7 +27,7 @@ import { xaiProvider } from '@earendil-works/pi-ai/providers/xai';
 import { zaiProvider } from '@earendil-works/pi-ai/providers/zai';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
 import { sendFitting } from '../requests/index.ts';
-import { withAnswerRoom } from './answer-room.ts';
+import { withAnswerRoom, withoutWindow } from './answer-room.ts';
 import { mergeCatalog } from './catalog.ts';
 import { flattenToolCalls, localProvider } from './local-provider.ts';
 import { extraProviders, mockProvider } from './own-providers.ts';
@@ -122,16 +122,14 @@ export function createRegistry({ credentials, env, cache, local, mockUrl }: Regi
         ),
         asked,
       ),
-    streamSimple(model, context, asked) {
-      const [target, roomy] = withAnswerRoom(model, context, asked);
-      return withoutKey(
+    streamSimple: (model, context, asked) =>
+      withoutKey(
         model,
-        sendFitting(declared(model, context), roomy, (sent, fitted) =>
-          readReply(model, fitted, (options) => provider.streamSimple(target, sent, options)),
+        sendFitting(declared(model, context), withAnswerRoom(model, context, asked), (sent, fitted) =>
+          readReply(model, fitted, (options) => provider.streamSimple(withoutWindow(model), sent, options)),
         ),
         asked,
-      );
-    },
+      ),
   });
 
   const models = createModels({

@@ -294,10 +294,14 @@ describe('a local model', () => {
   });
 
   it('with a small window has room for more than a word', async () => {
-    await send(localHost({ maxContext: 4096 }), hello);
+    const earlier = await send(localHost({ maxContext: 4096 }), hello);
     const long = 'word '.repeat(2800);
     await send(localHost({ maxContext: 4096 }), { messages: [{ role: 'user', content: long, timestamp: 1 }] });
-    expect(fake.requests.map(({ body }) => Number(body.max_tokens) > 1000)).toEqual([true, false]);
+    // What the provider counted before a compaction says nothing of the history after it.
+    const summary = { role: 'user' as const, content: 'So far', timestamp: 1, lumivane: { summary: { at: 3 } } };
+    const counted = { ...earlier, timestamp: 2, usage: { ...earlier.usage, input: 3500 } };
+    await send(localHost({ maxContext: 4096 }), { messages: [summary, counted, ...hello.messages] });
+    expect(fake.requests.map(({ body }) => Number(body.max_tokens) > 1000)).toEqual([true, false, true]);
     expect(fake.requests[1]?.body.max_tokens).toBe(512);
   });
 
