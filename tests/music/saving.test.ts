@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { startMusic } from '../harness/index.ts';
+import { musicEngineOf, startMusic } from '../harness/index.ts';
 
 const soon = { timeout: 30_000 };
 
@@ -34,3 +34,24 @@ it('says that a song can’t be saved, holds the window, and leaves the song whe
   await page.evaluate((path) => window.kq.music.trash(path), file);
   await page.getByRole('button', { name: '新建工程' }).waitFor();
 });
+
+it('says that a stuck engine was ended, keeps the window for what it left unanswered, and lets go of the song', async () => {
+  await using app = await startMusic();
+  const { page } = app;
+  page.setDefaultTimeout(90_000);
+  const resumed = () => page.evaluate(() => localStorage.getItem('kq:music-project'));
+  await vi.waitFor(async () => expect(await resumed()).toContain('.tessik.json'), soon);
+
+  process.kill(musicEngineOf(app.process.pid!), 'SIGSTOP');
+  await page.locator('.mu-title').fill('Rain');
+  await page.locator('.mu-title').press('Enter');
+  await page.waitForTimeout(3000);
+  await page.evaluate(() => void window.kq.closeWindow());
+  await page.getByText('音乐引擎卡住了').first().waitFor();
+  expect(await resumed()).toBe('""');
+  await page.waitForTimeout(6000);
+
+  await page.getByRole('button', { name: '关闭工程' }).click();
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByRole('button', { name: '新建工程' }).waitFor();
+}, 240_000);

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { EngineClient, ProjectClient } from '@lumivane/tessik-client/client';
-import { keepSaving, useAppStore } from '../../frame/app/index.ts';
+import { keepSaving, noteGuard, useAppStore } from '../../frame/app/index.ts';
 import { currentProject, isMusicReadOnly, useMusicSession } from './store.ts';
 
 /** Says for as long as it lasts that a song can't be saved, and asks before the window closes over it. */
@@ -23,22 +23,25 @@ export function followSaving(client: EngineClient): () => void {
   });
 }
 
-const ANSWERED_MS = 2000;
-let lateEdits = 0;
+/** Most edits are answered by then. */
+const LATE_MS = 1000;
+/** For the user to read why the window has stayed. */
+const TOLD_MS = 5000;
 
-/** An edit that the engine leaves unanswered keeps the window, and the user hears once when it has come to nothing. */
+/** While the engine leaves an edit unanswered, the window doesn't close; and it stays when nothing came of the edit. */
 export function keepLateEdits(project: ProjectClient): void {
   project.onEdit((answer) => {
-    let hasFailed = false;
-    const save = () =>
-      answer.catch((error) => {
-        if (hasFailed) return;
-        hasFailed = true;
-        throw error;
-      });
-    const late = setTimeout(() => void keepSaving(`edit ${++lateEdits}`, { text: () => '', save }), ANSWERED_MS);
-    const end = () => clearTimeout(late);
-    answer.then(end, end);
+    const isDone = answer.then(
+      () => true,
+      () => false,
+    );
+    const late = setTimeout(() => noteGuard(answer, () => isDone), LATE_MS);
+    const end = () => noteGuard(answer, null);
+    void isDone.then((done) => {
+      clearTimeout(late);
+      if (done) end();
+      else setTimeout(end, TOLD_MS);
+    });
   });
 }
 
