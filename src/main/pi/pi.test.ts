@@ -91,8 +91,14 @@ it('ends a turn of Pi in which each call is cut', async () => {
 
 it('sends what Pi asks in a form that the vendor takes', async () => {
   const upstream = await serve(async (request, response) => {
-    const { messages, reasoning } = (await json(request)) as { messages?: { role: string }[]; reasoning?: object };
-    if (reasoning && 'summary' in reasoning)
+    const { messages, reasoning, max_tokens } = (await json(request)) as {
+      messages?: { role: string }[];
+      reasoning?: object;
+      max_tokens?: number;
+    };
+    if (max_tokens)
+      response.writeHead(max_tokens > 5000 ? 402 : 200).end(`You can only afford 5000, not ${max_tokens}`);
+    else if (reasoning && 'summary' in reasoning)
       response.writeHead(400).end('Your organization must be verified to generate reasoning summaries.');
     else response.end(messages?.map(({ role }) => role).join(' ') ?? JSON.stringify(reasoning));
   });
@@ -103,6 +109,7 @@ it('sends what Pi asks in a form that the vendor takes', async () => {
   const messages = ['user', 'assistant', 'tool', 'user'].map((role) => ({ role, content: role }));
   expect(await post({ model: 'mistral-large-latest', messages })).toBe('user assistant tool assistant user');
   expect(await post({ model: 'gpt-5', reasoning: { effort: 'low', summary: 'auto' } })).toBe('{"effort":"low"}');
+  expect(await post({ model: 'gpt-5', max_tokens: 32_000 })).toContain('not 4750');
 });
 
 it('tells what kept a request from its vendor', async () => {

@@ -154,7 +154,7 @@ async function forward(request: IncomingMessage, response: ServerResponse): Prom
       .catch(({ message }) => Promise.reject(new Error(tx('连不上本地模型的引擎：{e}', { e: message }))));
   });
   const refusal = reply.ok ? '' : await reply.clone().text();
-  const shorter = withShorterAnswer(parseJson(String(fitting)), refusal);
+  const shorter = refusal ? withShorterAnswer(parseJson(String(fitting)), refusal) : undefined;
   if (refusesSummaries(refusal) || shorter) {
     fitting = shorter ? JSON.stringify(shorter) : fitted(body, host, false);
     reply = await send(await target());
