@@ -89,11 +89,14 @@ async function takeTurn() {
     const waiting = [];
     const server = createServer((socket) => waiting.push(socket.on('error', () => {})));
     const fault = await new Promise((resolve) => server.on('error', resolve).listen(door, resolve));
-    if (fault?.code !== 'EADDRINUSE')
+    if (fault?.code !== 'EADDRINUSE') {
+      // A file stands for it, which an end in between would leave behind.
+      process.on('exit', () => server.listening && !windows && rmSync(door, { force: true }));
       return () => {
         server.close();
         for (const socket of waiting) socket.destroy();
       };
+    }
     const refusal = await waitForOther();
     if (interrupted) process.exit(130);
     // Left by one that was killed.
