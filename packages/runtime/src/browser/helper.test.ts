@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { loadHelper } from './helper.ts';
+import { HelperLost, loadHelper } from './helper.ts';
 import { launchWith } from './instance.ts';
 
 const isFull = vi.hoisted(() => vi.fn(() => false));
@@ -42,17 +42,26 @@ it('comes up also when a busy computer has kept its worker waiting', { timeout: 
   expect(await helper.evaluate('chrome.runtime.getManifest().name')).toBe('Lumivane');
 });
 
-it('asks again when the browser doesn’t know its worker yet', { timeout: 60_000 }, async () => {
+it('leaves a worker whose place another one has taken', { timeout: 60_000 }, async () => {
   const profile = newProfile();
   const browser = open(profile);
   onTestFinished(() => browser.close());
-  let refused = 0;
-  const send: typeof browser.send = async (method, params, ...rest) =>
-    params?.expression === '6 * 7' && refused++ === 0
-      ? { exceptionDetails: { text: 'Uncaught (in promise)', exception: { description: 'Error: No SW' } } }
-      : browser.send(method, params, ...rest);
+  let loaded = 0;
+  const send: typeof browser.send = async (method, ...rest) => {
+    // A busy computer keeps the first worker waiting until its extension is loaded again.
+    for (; method === 'Extensions.loadUnpacked' && loaded < 4; loaded++) {
+      await browser.send(method, ...rest);
+      await sleep(10);
+    }
+    return browser.send(method, ...rest);
+  };
   const helper = await loadHelper({ ...browser, send }, profile, () => {});
-  expect(await helper.evaluate('6 * 7')).toBe(42);
+  for (let time = 0; time < 5; time++) {
+    const count = helper.evaluate('chrome.windows.getAll().then((all) => all.length)');
+    expect(await count.catch((error) => error)).toSatisfy((answer) => answer === 1 || answer instanceof HelperLost);
+    await sleep(300);
+  }
+  expect(await helper.evaluate('chrome.windows.getAll().then((all) => all.length)')).toBe(1);
 });
 
 it('gives up where its worker can’t start for want of room', { timeout: 60_000 }, async () => {

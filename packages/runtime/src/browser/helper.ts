@@ -30,6 +30,7 @@ chrome.notifications.onClicked.addListener((value) => globalThis.tell?.(JSON.str
 };
 
 interface Worker {
+  target: string;
   session: string;
   isUp: boolean;
   /** Rejects when it breaks down, as it does with the browser's network process; its orders are never answered then. */
@@ -61,14 +62,20 @@ export async function loadHelper(
   for (const [name, text] of Object.entries(files))
     writeFileSync(join(path, name === 'worker.js' ? worker : name), text);
 
+  let extension = '';
   let current: Worker | undefined;
   let wasUp = false;
+  /** Loaded again, the extension gets a new worker, and the browser refuses all orders of the one before. */
+  const replaced = new Set<string>();
   async function start(patience = START_TIME): Promise<Worker> {
-    const { id } = await protocol.send('Extensions.loadUnpacked', { path });
+    extension = (await protocol.send('Extensions.loadUnpacked', { path })).id;
+    return meet(patience);
+  }
+  async function meet(patience: number): Promise<Worker> {
     const late = AbortSignal.timeout(patience);
     while (!late.aborted) {
       try {
-        return await greet(id, late);
+        return await greet(late);
       } catch (error) {
         if (!(error instanceof HelperLost)) throw error;
         // Loaded again, it breaks down once more at that, and comes back by itself.
@@ -79,14 +86,14 @@ export async function loadHelper(
     if (!wasUp && isFull(profile)) throw new Error('The disk is full.');
     return start(Math.min(2 * patience, LONGEST_START));
   }
-  async function greet(id: string, late: AbortSignal): Promise<Worker> {
+  async function greet(late: AbortSignal): Promise<Worker> {
     const { promise: lost, reject } = Promise.withResolvers<never>();
     lost.catch(() => {});
     const lose = () => reject(new HelperLost('The browser’s helper broke down. Please try again.'));
     late.addEventListener('abort', lose);
     const send: Protocol['send'] = (...order) => Promise.race([protocol.send(...order), lost]);
     try {
-      const worker = { session: await attachToWorker(send, id), isUp: false, lost, lose };
+      const worker = { ...(await attachToWorker(send, extension, replaced)), isUp: false, lost, lose };
       current = worker;
       await send('Runtime.addBinding', { name: 'tell' }, worker.session);
       // The worker gets its extension interface a moment after it starts.
@@ -101,42 +108,44 @@ export async function loadHelper(
     Promise.race([evaluate(protocol, session, expression), lost]);
 
   let running = start();
+  function goOn(next: Promise<Worker>): void {
+    running = next;
+    running.then(onRestart, (error) => console.error(error.message));
+  }
   protocol.on(({ method, params, sessionId }) => {
     if (!current || sessionId !== current.session) return;
     if (method === 'Runtime.bindingCalled') hear(JSON.parse(params.payload));
     if (method !== 'Inspector.targetCrashed') return;
     current.lose();
-    if (!current.isUp) return;
-    running = start();
-    running.then(onRestart, (error) => console.error(error.message));
+    if (current.isUp) goOn(start());
   });
   async function evaluateInWorker(expression: string): Promise<unknown> {
-    const deadline = Date.now() + LONGEST_START;
-    for (;;) {
-      try {
-        return await ask(await running, expression);
-      } catch (error) {
-        if (!isUnknownWorker(error) || Date.now() > deadline) throw error;
-      }
-      await sleep(50);
+    const worker = await running;
+    try {
+      return await ask(worker, expression);
+    } catch (error) {
+      if (!(error instanceof Error && error.message.startsWith('Error: No SW'))) throw error;
     }
+    if (worker === current) {
+      replaced.add(worker.target);
+      goOn(meet(START_TIME));
+    }
+    return evaluateInWorker(expression);
   }
   await running;
   return { folder: path, evaluate: evaluateInWorker };
 }
 
-/** On a very busy computer the browser refuses a worker's order, uncarried, while it doesn't count the worker as running. */
-const isUnknownWorker = (error: unknown) => error instanceof Error && /^Error: No SW\b/.test(error.message);
-
-async function attachToWorker(send: Protocol['send'], extension: string): Promise<string> {
+async function attachToWorker(send: Protocol['send'], extension: string, replaced: Set<string>) {
   for (;;) {
     const { targetInfos } = await send('Target.getTargets');
     const found = targetInfos.find(
-      (target: Fields) => target.type === 'service_worker' && target.url.includes(extension),
+      ({ type, url, targetId }: Fields) =>
+        type === 'service_worker' && url.includes(extension) && !replaced.has(targetId),
     );
     if (found) {
       const { sessionId } = await send('Target.attachToTarget', { targetId: found.targetId, flatten: true });
-      return sessionId;
+      return { target: found.targetId as string, session: sessionId as string };
     }
     await sleep(3);
   }
