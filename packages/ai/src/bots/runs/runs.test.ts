@@ -81,6 +81,7 @@ function createBot(
     return said('acted');
   });
   const offers = { act: true };
+  const around = { text: '', change: '' };
 
   const runs = createBotRuns({
     ports,
@@ -103,7 +104,8 @@ function createBot(
               effect: name === 'act' ? 'write_workspace' : 'internal',
               family: 'f',
               key: JSON.stringify(args),
-            } as PermAction)
+              ...(around.text && { around: around.text, seen: { element: { around } } }),
+            } as unknown as PermAction)
           : undefined,
     }),
     decide: gateway,
@@ -127,6 +129,7 @@ function createBot(
     clock: ports.clock,
     memory,
     offers,
+    around,
     heard,
     acted,
     lines,
@@ -231,6 +234,21 @@ it('tells a bot that has waited overnight which day it is, and what its owner ha
   const news = one.heard.at(-1)?.at(-1);
   expect(news).toMatch(/今天是 \d{4}-\d\d-\d\d.*\[m1\] Lives in Rose Lane/s);
   expect(news).not.toContain('Likes tea');
+});
+
+it.each([
+  ['€49', 1, 'acted'],
+  ['€4,900', 0, '€49 → €4,900'],
+])('presses what was allowed at €49 while %s stands beside it', async (now, times, told) => {
+  const one = createBot([{ calls: [['act', {}]] }], () => ({ verdict: 'ask' }));
+  one.around.text = '€49';
+  const { runId, done } = await one.start();
+  await done;
+  Object.assign(one.around, { text: now, change: '€49 → €4,900' });
+  const result = await one.answer(runId, 'once');
+  await (result.ok && result.done);
+  expect(one.acted).toHaveLength(times);
+  expect(one.heard.at(-1)?.at(-1)).toContain(told);
 });
 
 it('takes an answer that comes as soon as the card is seen', async () => {

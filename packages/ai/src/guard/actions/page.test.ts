@@ -47,6 +47,15 @@ function classify(act: PageAct, input: object, situation: Situation = {}) {
 it.each<[string, PageAct, object, Situation, string]>([
   ['a plain button', 'click', {}, {}, 'browser_interact medium'],
   ['a button that pays', 'click', {}, { element: { ...button, name: 'Pay now' } }, 'payment floor'],
+  ['a way to pay', 'click', {}, { element: { ...button, name: 'PayPal', role: 'radio' } }, 'browser_interact medium'],
+  [
+    'an action in a list',
+    'type',
+    { text: 'Yes, delete' },
+    { element: { ...field, tag: 'SELECT' } },
+    'browser_commit high',
+  ],
+  ['a text of several lines', 'type', { submit: true }, { element: { ...field, tag: 'DIV' } }, 'browser_commit high'],
   ['one whose picture hides the word', 'click', {}, { element: { ...button, words: '删除' } }, 'browser_commit high'],
   ['a new password', 'click', {}, { element: { ...button, name: 'Change password' } }, 'security_setting floor'],
   [

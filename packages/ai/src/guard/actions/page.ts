@@ -156,8 +156,9 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
 
   if (secret && fills) return { ...common, ...onFloor('secret') };
   const found = meaningOf(labelsOf(press));
-  // In a form a list only says how it will be paid.
-  const meaning = press.option !== undefined && action && found === 'payment' ? undefined : found;
+  // Such a choice only says how it will be paid.
+  const chooses = element.role === 'radio' || (press.option !== undefined && action !== undefined);
+  const meaning = chooses && found === 'payment' ? undefined : found;
   if (meaning === 'payment') return { ...common, ...onFloor('payment') };
   if (meaning === 'security_setting' || (submits && SECURITY_PAGE.test(page.url)))
     return { ...common, ...onFloor('security_setting') };
