@@ -94,7 +94,14 @@ it('keeps a loop while another library is open, also over a restart', async () =
   const again = await app.restart({ answers: [[app.sandbox.path('data/Library')]] });
   await openZarize(again.page);
   await choose(again);
-  await again.page.locator('.vibe-row-open', { hasText: 'count sheep' }).click();
+  const row = again.page.locator('.vibe-row-open', { hasText: 'count sheep' });
+  await row.click();
   await bar(again.page).waitFor();
   expect(stored(again)).toEqual(timers);
+
+  // Out of sight it would go on costing money.
+  await row.getByRole('img', { name: 'Loop' }).waitFor();
+  await row.click({ button: 'right' });
+  await again.page.getByRole('menuitem', { name: 'Archive', exact: true }).click();
+  await expect.poll(() => stored(again)).toEqual({});
 });

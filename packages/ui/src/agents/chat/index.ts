@@ -31,6 +31,7 @@ export {
   turnStart,
   useApprovalList,
   useChatStore,
+  useLoops,
   useSession,
   VIBE,
   withAssistantMessage,

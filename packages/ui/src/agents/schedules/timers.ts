@@ -11,6 +11,7 @@ import {
   sessionOf,
   splitKey,
   useChatStore,
+  useLoops,
 } from '../chat/index.ts';
 import { registerPanelSource } from '../thread/index.ts';
 import { watchChatNotices } from '../zarize/index.ts';
@@ -29,6 +30,8 @@ let watching = false;
 function remember(key: string, timer: ChatTimer | null, isCounted: boolean): void {
   if (timer) known.set(key, timer);
   else known.delete(key);
+  const { [key]: _, ...loops } = useLoops.getState();
+  useLoops.setState(timer?.loop ? { ...loops, [key]: timer.loop.prompt } : loops, true);
   if (timer && isCounted) counted.add(key);
   else counted.delete(key);
   if (counted.size > 0) ticker ??= setInterval(tickChatTimers, TICK_MS);
@@ -59,6 +62,7 @@ function noteChange(key: string, now: ChatSession, before: ChatSession): void {
   const { wake, loop } = known.get(key) ?? {};
   const isEdited = (now.wake !== before.wake && now.wake !== wake) || (now.loop !== before.loop && now.loop !== loop);
   if (isEdited) handOver(key, now);
+  else if (now.archived && !before.archived && known.has(key)) cancelTimer(key);
   else if (now.wake && counted.has(key) && voidsWake(now, before)) patchSession(key, { wake: undefined });
 }
 

@@ -75,6 +75,9 @@ export interface WaitingCard {
   card: ApprovalCard;
 }
 
+/** By session key, what each loop repeats, also of conversations that are not in memory. */
+export const useLoops = create<Record<string, string>>(() => ({}));
+
 /** The cards that wait in any conversation, oldest first; `seen` marks those that show in their own thread. */
 export const useApprovalList = create<{ list: WaitingCard[]; seen: Record<number, boolean> }>(() => ({
   list: [],

@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
-import { Ellipsis, TriangleAlert } from 'lucide-react';
+import { Ellipsis, Repeat, TriangleAlert } from 'lucide-react';
 import { memo, useState } from 'react';
 import { PopupMenu } from '../../../kit/controls/index.ts';
+import { useLoops } from '../../chat/index.ts';
 import { isBlank, timeAgo, useDraft } from '../../composer/index.ts';
 import { showChat } from '../actions.ts';
 import { askToRename, chatMenuItems } from '../chat-menu.tsx';
@@ -24,6 +25,7 @@ export const ChatRow = memo(function ChatRow({ chat, open, state, said, now }: C
   const key = keyOf(chat);
   const [menuAt, setMenuAt] = useState<{ x: number; y: number } | null>(null);
   const unsent = useDraft(key, (draft) => !open && !isBlank(draft));
+  const loop = useLoops((loops) => loops[key]);
   const title = chat.title || tx('新聊天');
   const ago = timeAgo(chat.updated, now);
   const items = () => chatMenuItems(key, chat);
@@ -42,6 +44,7 @@ export const ChatRow = memo(function ChatRow({ chat, open, state, said, now }: C
         }}
       >
         {chat.damaged && <TriangleAlert size={13} aria-hidden />}
+        {loop !== undefined && <Repeat size={13} role="img" aria-label={tx('循环任务')} />}
         <span className="vibe-row-title">
           {title}
           {said && <small>{said}</small>}
