@@ -14,12 +14,11 @@ import { emitLine } from './chat-log.ts';
 import { mainChat } from './chats.ts';
 import type { HostClient } from './clients.ts';
 import { type BotEntry, chatOf, isWaitingCard, type VaultState, writeAudit } from './engine.ts';
-import { HostError, isRecord, type Params, textOf } from './params.ts';
+import { HostError, isRecord, type Params } from './params.ts';
 
 type DraftCard = BotChatCard & { kind: 'draft' };
 type Args = Record<string, unknown>;
 
-const FIELD = 4000;
 const ERROR = 300;
 
 /** Strict: who can't keep a draft must not act on it. */
@@ -160,7 +159,7 @@ function editsOf(card: DraftCard, value: unknown): { to?: string; subject?: stri
     if (!isField || card.fields[field] === undefined || typeof words !== 'string')
       throw new HostError('invalid', field);
   }
-  return Object.fromEntries(edits.map(([field, words]) => [field, field === 'body' ? words : textOf(words, FIELD)]));
+  return Object.fromEntries(edits);
 }
 
 function edited(
