@@ -46,7 +46,7 @@ export { type GuardedArea, libraryGuard } from './library-guard.ts';
 export { extNeedsAsk } from './outside-agents.ts';
 export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
-export { redact } from './redact.ts';
+export { redact, redactRandom } from './redact.ts';
 export { commandRestricted, externalRuleMatches, ruleForCall, spellingsOf } from './rules.ts';
 export { parseShellForGuard, runsFilesIn, type ShellFacts } from './shell/facts.ts';
 export { onlyReadOnly } from './shell/from-afar.ts';

@@ -18,7 +18,16 @@ function maskShapes(text: string): string {
   return (rest.includes('Bearer ') ? rest.replace(BEARER, '***') : rest).replace(ADDRESS_PASSWORD, '$1***');
 }
 
-function maskNamedValues(text: string): string {
+/** Letters and digits that nobody would write by hand: a key, not an expression, a word or a number. */
+function looksRandom(value: string): boolean {
+  const word = value.replace(/^["']|["']$/g, '');
+  if (!/^[\w+/=.~-]{16,}$/.test(word)) return false;
+  const runs = word.match(/[a-z]+|[A-Z]+|\d+/g) ?? [];
+  const digits = runs.filter((run) => /\d/.test(run));
+  return digits.length > 1 && runs.length > word.length * 0.3 && !/[a-z]{7}/i.test(runs.join(' '));
+}
+
+function maskNamedValues(text: string, isSecret: (value: string) => boolean = Boolean): string {
   if (!MAY_BE_NAMED.test(text)) return text;
   let masked = '';
   let copied = 0;
@@ -26,7 +35,7 @@ function maskNamedValues(text: string): string {
     if (index < copied || !SECRET_NAME.test(name) || /tokens$|^keyword/i.test(name)) continue;
     VALUE.lastIndex = index + head.length;
     const value = VALUE.exec(text)?.[0];
-    if (!value) continue;
+    if (!value || !isSecret(value)) continue;
     const quote = /^["']/.exec(value)?.[0] ?? '';
     masked += `${text.slice(copied, index + head.length)}${quote}***${quote}`;
     copied = VALUE.lastIndex;
@@ -37,3 +46,6 @@ function maskNamedValues(text: string): string {
 /** Masks what looks like a key, token or password, and then cuts the text to `max` characters. */
 export const redact = (text: string, max = Number.POSITIVE_INFINITY): string =>
   maskNamedValues(maskShapes(text)).slice(0, max);
+
+/** Masks only such values as look random: in source code most of what is assigned to a `key` or a `token` is no secret. */
+export const redactRandom = (text: string): string => maskNamedValues(text, looksRandom);

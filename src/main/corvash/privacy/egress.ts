@@ -1,6 +1,6 @@
 // The one check that content passes before a shell gets it. It reports; holding and withholding are the caller's.
-import { readFileSync, statSync } from 'node:fs';
-import { basename } from 'node:path';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { EgressSource, KvEvent, PrivacyHit } from '@lumivane/core/channels';
 import { isInside, realOf, relativePath } from '../../workspace/index.ts';
 import { reachedFiles } from '../mentions/index.ts';
@@ -71,9 +71,17 @@ function scanFile(root: string, path: string): PrivacyHit[] {
   return bytes ? [...named, ...scan(textOf(bytes))] : named;
 }
 
-/** The hits in the files that the user's own words mention. */
+/** The uploads that a message tells of, whose names may hold anything. */
+const uploadedFiles = (text: string, root: string): string[] =>
+  text.includes('uploads/')
+    ? orElse([], () => readdirSync(join(root, 'uploads')))
+        .filter((name) => text.includes(`uploads/${name}`))
+        .map((name) => join(root, 'uploads', name))
+    : [];
+
+/** The hits in the files that the user's own words mention, and in those that came with them. */
 export const scanAtFiles = (rawText: string, root: string): PrivacyHit[] =>
-  reachedFiles(rawText, root)
+  [...new Set([...reachedFiles(rawText, root), ...uploadedFiles(rawText, root)])]
     .flatMap((file) => orElse([], () => scanFile(root, file)))
     .slice(0, MAX_HITS);
 

@@ -41,10 +41,12 @@ it.each([
   ['**see @..a.md**', ['api_key']],
   ['@binary @large @missing @"b c" me@..a.md', []],
   ['@wide.txt', ['api_key']],
+  ['(The user uploaded files, now saved in the project: uploads/a.txt, uploads/my keys (1).txt.)', ['api_key']],
 ])('scans the files that %s mentions', (text, rules) => {
   const sandbox = createSandbox();
   sandbox.write({
     ...{ 'p/..a.md': key, 'p/b c/.env': 'DB_PASSWORD=opensesame', 'p/a.pem': 'words', outside: key },
+    ...{ 'p/uploads/a.txt': 'words', 'p/uploads/my keys (1).txt': key, 'p/uploads/other.txt': key },
     ...{ 'p/binary': `\0 ${key}`, 'p/large': key.padEnd(256 * 1024 + 1) },
   });
   writeFileSync(sandbox.path('p/wide.txt'), `\ufeff${key}`, 'utf16le');

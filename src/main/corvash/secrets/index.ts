@@ -4,13 +4,20 @@ import { redact } from '@lumivane/ai/guard';
 export const KEY_BLOCK_BEGIN = /-----BEGIN [A-Z\d ]{0,40}PRIVATE KEY(?: BLOCK)?-----/;
 export const KEY_BLOCK_END = /-----END [A-Z\d ]{0,40}PRIVATE KEY(?: BLOCK)?-----/;
 
-const KEY_BLOCK = new RegExp(`${KEY_BLOCK_BEGIN.source}.*?(?:${KEY_BLOCK_END.source}|$)`, 'gs');
-const HEADER = /^([ \t+-]*(?:(?:Proxy-)?Authorization|(?:Set-)?Cookie|X-Api-Key|X-Auth-Token)[ \t]*:[ \t]*)\S.*/gim;
-const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]*:)[^\s/@]+@/g;
-const BEARER = /\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/g;
+/** Code that looks for a key holds its first line alone, in quotes. */
+const KEY_BLOCK = new RegExp(`${KEY_BLOCK_BEGIN.source}(?!["'\`/)]).*?(?:${KEY_BLOCK_END.source}|$)`, 'gs');
+const HEADER_NAME = /^([ \t+-]*(?:(?:Proxy-)?Authorization|(?:Set-)?Cookie|X-Api-Key|X-Auth-Token)[ \t]*:[ \t]*)/
+  .source;
+const HEADER = new RegExp(String.raw`${HEADER_NAME}\S.*`, 'gim');
+/** With a value of its own, where code has an expression or a string. */
+const SURE_HEADER = new RegExp(String.raw`${HEADER_NAME}(?=(?:[a-z]+ +)?[\w.~+/%-]{0,200}(?:\d|=(?![=>]))).*`, 'gim');
+/** But for a template's or a shell's variable. */
+const ADDRESS_PASSWORD = /(:\/\/[^\s/@:]*:)(?![$%]?[{<(]|\$[A-Z_]+@|%s)[^\s/@]+@/g;
+/** What follows must be more than a word, as in "Basic settings". */
+const BEARER = /\b(Bearer|Basic)\s+(?=[\w.~+/=-]{0,99}?(?:[\d=]|[a-z][A-Z]))[\w.~+/=-]{8,}/g;
 /** In JSON a line may begin behind the letter of an escape. */
 const TOKEN =
-  /(?:\b|(?<=\\[nrt]))(?:(?:sk-|glpat-|xox[abprs]-)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
+  /(?:\b|(?<=\\[nrt]))(?:sk-(?=[\w-]{0,60}\d)[\w-]{8,}|(?:glpat-|xox[abprs]-|hf_)[\w-]{8,}|(?:[srp]k_(?:live|test)|gh[pousr]|github_pat)_\w{8,}|A[KS]IA[A-Z\d]{12,}|AIza[\w-]{20,})/g;
 /** The first part is taken in any case, so that the search goes on behind it. */
 const WEB_TOKEN = /(?:\b|(?<=\\[nrt]))eyJ[\w-]{5,}(\.[\w-]{5,}\.[\w-]*)?/g;
 const ASSIGNMENT =
@@ -26,14 +33,14 @@ export const redactTokens = (text: string): string =>
   maskTokens(
     text
       .replace(KEY_BLOCK, '[PRIVATE KEY REDACTED]')
-      .replace(HEADER, '$1***')
+      .replace(SURE_HEADER, '$1***')
       .replace(ADDRESS_PASSWORD, '$1***@')
       .replace(BEARER, '$1 ***'),
   );
 
 /** Also whatever is assigned to a secret-looking name. */
 export function redactOutput(text: string): string {
-  const rest = redactTokens(text);
+  const rest = redactTokens(text.replace(HEADER, '$1***'));
   return redact(MAY_ASSIGN.test(rest) ? rest.replace(ASSIGNMENT, '$1***') : rest);
 }
 

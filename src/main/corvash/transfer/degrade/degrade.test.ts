@@ -74,3 +74,16 @@ it('masks a secret wherever it stands', async () => {
   expect(items[4]).toHaveProperty('input', { edits: [{ text: '***', line: 3 }, null] });
   expect(redacted).toBe(5);
 });
+
+it('keeps source code as it is, apart from keys that stand in it', async () => {
+  const code = [
+    ...['var keys = {};', 'const token = next();', 'if (event.key === "Enter") monkey = getAccountV2Token;'],
+    ...['const tokenKey = sha256HashOfPassword1;', 'apiKey: process.env.API_KEY_V2,', 'cookie: req.headers.cookie,'],
+    ...[`  Authorization: \`Bearer \${token}\`,`, '.sk-folding-cube {}', '// Basic authentication'],
+    ...[`db://\${user}:\${password}@host`, "text.includes('-----BEGIN PRIVATE KEY-----');", 'next();'],
+  ].join('\n');
+  const random = 'q7Zt41mKx9Vb2LrP8sWd';
+  const { items, redacted } = await redactItems([gives('1', code), gives('2', `API_KEY=${random}\nkey: "${random}"`)]);
+  expect(items).toEqual([gives('1', code), gives('2', 'API_KEY=***\nkey: "***"')]);
+  expect(redacted).toBe(1);
+});

@@ -1,7 +1,8 @@
 import { setImmediate } from 'node:timers/promises';
+import { redactRandom } from '@lumivane/ai/guard';
 import { isRecord } from '@lumivane/core/formats';
 import type { HistoryItem } from '../../history/index.ts';
-import { redactOutput } from '../../secrets/index.ts';
+import { redactTokens } from '../../secrets/index.ts';
 
 /** How long the main process may be kept from its other work. */
 const SLICE_MS = 15;
@@ -11,7 +12,7 @@ export async function redactItems(items: readonly HistoryItem[]): Promise<{ item
   let redacted = 0;
 
   function mask(text: string): string {
-    const masked = redactOutput(text);
+    const masked = redactRandom(redactTokens(text));
     if (masked !== text) redacted++;
     // Codex and some services refuse half a character, which a program that cuts its output may have left.
     return masked.toWellFormed();
