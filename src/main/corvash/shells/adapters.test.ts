@@ -52,6 +52,7 @@ describe.for(SHELLS.map((shell) => [shell.info.name, shell] as const))(
 
       expect([turn.result, turn.said()]).toEqual([WELL, '先写好了']);
       expect(chat.approvals.shown.map(({ tool }) => tool)).toEqual(['write_file', 'bash']);
+      expect(chat.approvals.shown.map(({ call }) => call)).toEqual(turn.of('tool_start').map(({ id }) => id));
       expect([readdirSync(chat.root), readFileSync(file, 'utf8')]).toEqual([['笔记.txt'], '你好\n']);
       expect(turn.of('tool_end')).toMatchObject([{ isError: false }, { name: 'bash', isError: true }]);
       if (!shell.isAcp) {
