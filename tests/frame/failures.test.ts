@@ -64,7 +64,7 @@ it.each([
   async (language, named, refused, missing) => {
     const sandbox = createSandbox();
     const NODE_OPTIONS = `${sandbox.env.NODE_OPTIONS} ${failing('/main/sync/index.ts', '/main/backup/index.ts')}`;
-    const { page } = await startApplication({ sandbox, language, env: { NODE_OPTIONS } });
+    const { page } = await startApplication({ sandbox, language, fromSource: true, env: { NODE_OPTIONS } });
     page.setDefaultTimeout(30_000);
     const dialog = () =>
       page

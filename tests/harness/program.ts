@@ -8,6 +8,8 @@ import { currentScope } from './scope.ts';
 export interface ProgramOptions {
   /** The module to run in place of the application's own. */
   main?: string;
+  /** Runs the sources in place of what is built of them, for tests that look at single modules. */
+  fromSource?: boolean;
   args?: string[];
   /** Added to the sandbox's environment. */
   env?: Environment;
@@ -32,7 +34,8 @@ process.prependListener('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
-let checkedMain = inProject('tests/harness/checked-main.ts');
+const checkedSource = inProject('tests/harness/checked-main.ts');
+let checkedMain = checkedSource;
 
 /** Takes the main process as it was built in place of its sources. */
 export function setMainProcess(file: string): void {
@@ -41,8 +44,8 @@ export function setMainProcess(file: string): void {
 
 /** Runs a main process in the sandbox without looking at its windows: a second launch, for one. */
 export function launch(sandbox: Sandbox, options: ProgramOptions = {}): Program {
-  const { main, args = [], env, expectedErrors } = options;
-  const program = main ? [main] : [checkedMain, inProject('src/main/index.ts')];
+  const { main, fromSource = false, args = [], env, expectedErrors } = options;
+  const program = main ? [main] : [fromSource ? checkedSource : checkedMain, inProject('src/main/index.ts')];
   const child = spawn(process.execPath, [...program, ...args], {
     cwd: sandbox.home,
     env: { ...sandbox.env, ...env },

@@ -77,6 +77,7 @@ it('says so when the keychain of the stored keys is missing, and leaves them alo
 it('loads no model library until it is needed, then signs in and out', async () => {
   const app = await startApplication({
     env: watched,
+    fromSource: true,
     programs: { 'xdg-open': '#!/bin/sh\necho "$1" > "$HOME/opened"' },
   });
   const { page } = app;

@@ -11,7 +11,7 @@ it('listens for no phone and loads nothing for one while it is switched off', { 
   const env = {
     NODE_OPTIONS: `${sandbox.env.NODE_OPTIONS} --import=data:text/javascript,${encodeURIComponent(noting)}`,
   };
-  const { app, port } = await startForPhones({}, { sandbox, env });
+  const { app, port } = await startForPhones({}, { sandbox, env, fromSource: true });
   const loaded = () => readFileSync(log, 'utf8').split('\n');
   const ofPhones = () => loaded().filter((url) => /main\/remote\/(?!index|hooks)|@noble/.test(url));
   const answers = () =>
