@@ -48,7 +48,8 @@ const specsFor = (rules: string[], tool: string) => rules.flatMap((rule) => spec
 /** Rules about files also hold for the files that a command names, and for those that an argument may mean. */
 function holdsFiles(spec: string | null, places: Places, named: Found, mentioned: Found = []): boolean {
   if (spec === null) return false;
-  const matches = (place: Place | null) => placesMatch(spec, [place], places, true);
+  const fits = pathMatcher(spec, places, true);
+  const matches = (place: Place | null) => place !== null && (fits(place.real) || fits(place.written));
   return named.some(matches) || mentioned.some((place) => place !== null && matches(place) && places.exists(place));
 }
 
@@ -60,9 +61,10 @@ function showsWithheld(steps: Step[], specs: string[], places: Places): Assessme
   const matchers = specs.map((spec) => pathMatcher(spec, places, true));
   const hasWithheld = (files: string[] | null) =>
     files?.some((path) => matchers.some((matches) => matches(path))) ?? true;
+  const each = (found: Place[]) => new Map(found.map((place) => [place.real, place])).values();
   const place =
-    steps.flatMap(({ searched }) => searched).find(({ real }) => hasWithheld(places.allBelow(real))) ??
-    steps.flatMap(({ printed }) => printed).find((folder) => hasWithheld(places.trackedFiles(folder)));
+    each(steps.flatMap(({ searched }) => searched)).find(({ real }) => hasWithheld(places.allBelow(real))) ??
+    each(steps.flatMap(({ printed }) => printed)).find((folder) => hasWithheld(places.trackedFiles(folder)));
   return place && { reason: 'withheld', place };
 }
 
@@ -116,12 +118,14 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
 
   function restrictedBy(rules: string[]): string | undefined {
     const spellings = rules.length > 0 ? spellingsOf(command, windows) : [];
+    const aboutFiles = rules.some((rule) => specFor(rule, 'read_file'));
+    const hinted = aboutFiles ? new Set(steps.flatMap((step) => step.hinted())) : [];
     return rules.find((rule) => {
       const spec = specFor(rule, 'bash');
       return (
         spec === '*' ||
         (spec !== null && spellings.some((text) => commandRestricted(spec, text, windows))) ||
-        holdsFiles(specFor(rule, 'read_file'), places, [...reads, ...writes], mentions) ||
+        holdsFiles(specFor(rule, 'read_file'), places, [...reads, ...writes], [...mentions, ...hinted]) ||
         holdsFiles(specFor(rule, 'write_file'), places, writes)
       );
     });

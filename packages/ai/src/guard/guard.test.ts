@@ -140,7 +140,14 @@ describe('rules', () => {
   );
 
   test('a permission for git means no option that starts a program or writes a file', () => {
-    const lines = ['git fetch origin', 'git commit -o a', 'git push -u origin x', 'git --no-pager fetch'];
+    const lines = [
+      'git fetch origin',
+      'git commit -o a',
+      'git push -u origin x',
+      'git --no-pager fetch',
+      'git config --get remote.origin.url',
+      'git config user.name Ann',
+    ];
     const others = [
       'git fetch --upload-pack=x .',
       'git push --receive x .',
@@ -149,6 +156,12 @@ describe('rules', () => {
       'git -c a.b=c fetch',
       'git -C x fetch',
       'git diff --output=x',
+      'git difftool --extcmd=x',
+      'git clone --template=x y',
+      'git bisect run x',
+      'git submodule --quiet foreach x',
+      'git config core.pager x',
+      'git config set --global alias.x y',
     ];
     const may = (line: string) => outcome(bash(line), 'manual', { allow: ['Bash(git *)'] }) === 'allow';
     expect([...lines, ...others].filter(may)).toEqual(lines);
@@ -235,6 +248,20 @@ describe('the guard', () => {
     await expect(check(bash('make x | sh'))).rejects.toThrow('用户拒绝');
     state.root = '/h/clone';
     await expect(check(bash('make x'))).rejects.toThrow('用户拒绝');
+  });
+
+  test.each([
+    ['Bash(rm *) @ /h/p/', 'rm a', true],
+    ['Bash(rm *) @ /h/other', 'rm a', false],
+    ['Bash(say "a) @ /b")', 'say "a) @ /b"', true],
+  ])('the ban %s holds against %s here: %s', async (rule, command, holds) => {
+    const { state, check } = setUp('bypass');
+    state.rules.deny.push(rule);
+    const ran = check(bash(command)).then(
+      () => false,
+      () => true,
+    );
+    expect(await ran).toBe(holds);
   });
 
   test('at full access only an ask rule brings a card, which offers no way round the rule', async () => {

@@ -188,6 +188,8 @@ export function createPlaces({ root: projectRoot, home: homeFolder, windows, dis
 
   return {
     ...{ root, realRoot, home, windows, locate, expand, fromHome, isDisguised },
+    /** Where a path that begins with a slash starts. */
+    top: `${drive(root ?? '')}/`,
     ...{ list, exists, allBelow, trackedFiles, gitIsMisled },
   };
 }

@@ -2,7 +2,7 @@ import type { PermRules } from '@lumivane/core/channels';
 import { effectOf } from './actions/mcp.ts';
 import { hostOfUrl } from './addresses.ts';
 import { asText, type PermCall } from './levels.ts';
-import { below, foldPath, isDrivePath } from './paths.ts';
+import { below, driveOf, foldPath, isDrivePath } from './paths.ts';
 import { createPlaces, type Place, type Places } from './places.ts';
 import { invocationsOf } from './shell/facts.ts';
 import { scanShell, splitShell, wordsOf } from './shell/scan.ts';
@@ -75,7 +75,7 @@ export function commandRestricted(written: string, command: string, windows: boo
   if (!windows) return false;
   const pattern = spec.replaceAll('\\', '/');
   const [program = ''] = command.split(' ', 1);
-  const [name, rest] = [program.toLowerCase(), command.slice(program.length)];
+  const [name, rest] = [program.toLowerCase().replace(/[–—―]/g, '-'), command.slice(program.length)];
   const same = SAME_COMMANDS.find((names) => names.includes(name)) ?? (CMDLET.test(name) ? [name] : undefined);
   return same
     ? same.some((each) => commandMatches(pattern.toLowerCase(), each + rest.toLowerCase()))
@@ -190,12 +190,26 @@ const IN_PROJECT = /^(Bash\(.*\)) @ (.+)$/s;
 export const ruleInProject = (rule: string, root?: string): string =>
   root && rule.startsWith('Bash(') ? `${rule} @ ${root}` : rule;
 
+/** Whether two spellings name one folder. */
+const isSameFolder = (one: string, other = ''): boolean => {
+  const [first, second] = [one, other].map((folder) =>
+    folder
+      .trim()
+      .replaceAll('\\', '/')
+      .replace(/(?<=.)\/+$/, ''),
+  );
+  return first === second || (driveOf(first!) !== '' && foldPath(first!) === foldPath(second!));
+};
+
 /** The rules that hold in a project. */
 export function rulesOf(rules: PermRules, root?: string): PermRules {
-  const here = (list: string[]) =>
+  const here = (list: string[], restrictive: boolean) =>
     list.flatMap((rule) => {
-      const [, own, folder] = IN_PROJECT.exec(rule) ?? [];
-      return own === undefined ? rule : folder === root ? own : [];
+      const [, own, folder = ''] = IN_PROJECT.exec(rule) ?? [];
+      if (own === undefined) return rule;
+      if (isSameFolder(folder, root)) return own;
+      // What looks like the folder may be the end of a command.
+      return restrictive && rule.endsWith(')') ? rule : [];
     });
-  return { deny: here(rules.deny), ask: here(rules.ask), allow: here(rules.allow) };
+  return { deny: here(rules.deny, true), ask: here(rules.ask, true), allow: here(rules.allow, false) };
 }

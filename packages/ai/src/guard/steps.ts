@@ -1,6 +1,6 @@
 import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
-import { wordSet } from './shell/facts.ts';
+import { takesCode, wordSet } from './shell/facts.ts';
 import { readingsOf } from './shell/powershell.ts';
 import { gitStrays, printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
@@ -13,6 +13,8 @@ export interface Step {
   kind: 'read' | 'edit' | 'other';
   /** For `other`, the places that its arguments may name. */
   named: (Place | null)[];
+  /** What may be files' names inside its arguments: in code, in a list of braces, behind an `@`. */
+  hinted(): (Place | null)[];
   /** Folders in which it may read every file. */
   searched: Place[];
   /** Folders of repositories from which it may print any file. */
@@ -34,14 +36,19 @@ const MAX_LENGTH = 20_000;
 const MAX_PLACES = 3000;
 const MAX_FOLDERS = 8;
 
-const NAMES_NO_FILES = wordSet('echo true false pwd seq tr basename dirname whoami id uname date');
-const TAKES_PATTERNS = wordSet('grep egrep fgrep rg git sed find cut sort');
+const NAMES_NO_FILES = wordSet(`echo true false pwd seq tr basename dirname whoami id uname date
+  get-date get-command select-object sort-object measure-object format-table format-list out-string write-output
+  write-host`);
+const TAKES_PATTERNS = wordSet('grep egrep fgrep rg git sed find cut sort select-string');
 const EDIT_OPTIONS = new Map([
   ['mkdir', /^-[pv]+$/],
   ['touch', /^-[acm]+$/],
   ['mv', /^-[fnv]+$/],
   ['cp', /^-[fnv]+$/],
 ]);
+
+const GIT_BASH_FOLDER =
+  /^([a-z]|bin|cmd|cygdrive|dev|etc|home|lib|mingw\d+|mnt|opt|proc|root|run|sbin|tmp|ucrt64|usr|var)$/;
 
 /** It may hold another folder by now. */
 const OWN_FOLDER = /^\$\{?(PWD|HOME)\}?(?=\/[^$`]*$|$)/;
@@ -64,6 +71,9 @@ function pathsIn(arg: string, program: string): string[] {
   for (let at = 2; at <= Math.min(letters, MAX_PLACES); at++) paths.push(arg.slice(at));
   return paths.filter(Boolean);
 }
+
+const BETWEEN_NAMES = /[\s'"`()<>=,;|&{}@]+|file:\/\//;
+const MAX_LOCATED = 4000;
 
 const textOf = (words: Token[]) => words.map((word) => word.raw).join(' ');
 
@@ -88,20 +98,32 @@ function onlyEdits([first, ...args]: Token[]): boolean {
 function createWalk(places: Places) {
   let folders = [places.root];
   let budget = MAX_PLACES;
+  const located = new Map<string, (Place | null)[]>();
   /** After a move or a copy, a path may lead through a link that is not there yet. */
   let rearranged = false;
   /** After any write, a wildcard may match a name that is not there yet. */
   let written = false;
 
+  /** Looks at the disk once for each path, and no more when so many are known. */
+  function at(path: string, folder: string | null, most = Infinity): (Place | null)[] {
+    const key = `${folder}\0${path}`;
+    const known = located.get(key);
+    if (known || located.size >= most) return known ?? [];
+    const found = places.locate(path, folder);
+    located.set(key, found);
+    return found;
+  }
+
   function locate(paths: (string | null)[]): (Place | null)[] {
     return paths.flatMap((path) =>
-      folders.flatMap((folder) => (path === null || rearranged || --budget < 0 ? [null] : places.locate(path, folder))),
+      folders.flatMap((folder) => (path === null || rearranged || --budget < 0 ? [null] : at(path, folder))),
     );
   }
 
   /** The words that the program may get for a token. */
   function expand(token: Token): (string | null)[] {
-    const value = token.raw.startsWith('~') ? places.fromHome(token.value) : token.value;
+    const isHome = token.raw.startsWith('~') || (places.windows && /^~([\\/]|$)/.test(token.value));
+    const value = isHome ? places.fromHome(token.value) : token.value;
     const [variable, name] = (token.computed && OWN_FOLDER.exec(token.value)) || [];
     const start = name === 'PWD' ? '.' : places.home;
     if (variable && start) return [null, start + token.value.slice(variable.length)];
@@ -112,11 +134,23 @@ function createWalk(places: Places) {
   }
 
   /** A pattern such as `/api/users` is no path when the disk has no such top folder, nor is `HEAD:a` on Windows. */
-  function isNoPath(text: string): boolean {
-    if (places.windows) return /^[\w%-]{2,}:(?!:)/.test(text);
-    const top = /^\/([\w-]+)/.exec(text)?.[1].toLowerCase();
-    if (!top || /\.\.|[^ -~]/.test(text)) return false;
-    return places.list('/')?.every((name) => !name.toLowerCase().startsWith(top)) ?? false;
+  function isNoPath(written: string, program: string): boolean {
+    const { windows, top } = places;
+    if (windows && program !== 'select-string' && /^[\w%-]{2,}:(?!:)/.test(written)) return true;
+    const text = windows ? written.replaceAll('\\', '/') : written;
+    const word = /^\/([\w-]+)/.exec(text)?.[1].toLowerCase();
+    if (!word || /\.\.|[^ -~]/.test(text)) return false;
+    const isTop = (name: string) => name.toLowerCase().startsWith(word);
+    // Programs that can't work on a network share look on the system's own drive.
+    const names = places.list(top)?.concat(windows ? (places.list('C:/') ?? []) : []) ?? null;
+    if (!windows) return names !== null && !names.some(isTop);
+    // There most patterns look like paths, such as `\d+`. Git's bash has folders that the disk doesn't know.
+    const first = text
+      .split('/', 2)[1]!
+      .toLowerCase()
+      .replace(/[. ]+$/, '');
+    if (/[~:]/.test(first) || GIT_BASH_FOLDER.test(first)) return false;
+    return names !== null && !names.some((name) => name.toLowerCase() === first);
   }
 
   /** Git takes settings, and with them programs to run, from its repository, and from any folder laid out as a bare one. */
@@ -139,7 +173,7 @@ function createWalk(places: Places) {
       return [null, ...locate(known.flatMap((word) => pathsIn(word, program)))];
     if (NAMES_NO_FILES.has(program) && !args.some((arg) => arg.glob)) return [];
     const paths = known.flatMap((word) => pathsIn(word, program)).filter((path) => !isHarmlessTarget(path));
-    const named = locate(TAKES_PATTERNS.has(program) ? paths.filter((path) => !isNoPath(path)) : paths);
+    const named = locate(TAKES_PATTERNS.has(program) ? paths.filter((path) => !isNoPath(path, program)) : paths);
     // diff reads a folder through its links.
     if (program === 'diff' && named.some((place) => place && places.list(place.real))) return [null];
     return [...named, ...locate(['.'])];
@@ -178,7 +212,30 @@ function createWalk(places: Places) {
     return reached;
   }
 
-  return (command: SimpleCommand): Step => {
+  function hintsOf(command: SimpleCommand): () => (Place | null)[] {
+    const within = folders;
+    return () => {
+      const isCode = takesCode(command);
+      const values = command.tokens.map(({ value }) => value).filter((value) => isCode || !/\s/.test(value));
+      const names = new Set(values.flatMap((value) => value.split(BETWEEN_NAMES)).filter(Boolean));
+      return [...names].flatMap((name) => within.flatMap((folder) => at(name, folder, MAX_LOCATED)));
+    };
+  }
+
+  /** PowerShell's own commands look for wildcards by themselves, also in quotes. */
+  function asGiven(line: SimpleCommand): SimpleCommand {
+    const program = withoutHarmlessStart(wordsOf(line))[0]?.value.toLowerCase() ?? '';
+    if (!places.windows) return line;
+    const expands = ({ redir, value }: Token) =>
+      /[*?[]/.test(value) &&
+      (redir
+        ? redir === 'write'
+        : program === 'select-string' || !(TAKES_PATTERNS.has(program) || NAMES_NO_FILES.has(program)));
+    return { ...line, tokens: line.tokens.map((token) => (expands(token) ? { ...token, glob: true } : token)) };
+  }
+
+  return (line: SimpleCommand): Step => {
+    const command = asGiven(line);
     const redirected = (kind: Token['redir']) =>
       command.tokens
         .filter((token) => token.redir === kind && !isHarmlessTarget(token.raw))
@@ -192,6 +249,7 @@ function createWalk(places: Places) {
       text: textOf(words),
       strays: program === 'git' ? gitStrays(args.map(({ value }) => value)) : [],
       disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
+      hinted: hintsOf(command),
       searched: [],
       printed: [],
       inputs: [

@@ -63,6 +63,10 @@ test.each([DRIVE, SHARE])('in %s an ordinary day asks nothing', (root) => {
     'type .\\a.txt',
     'cat .\\src\\a.ts | select-string x',
     "grep -n 'a, b' a.txt",
+    'rg "\\bfoo\\b|\\d+" src',
+    'Select-String -Pattern "\\bfoo" src\\a.ts',
+    'Get-Content a.txt | Select-Object -First 20',
+    'Get-ChildItem . -Recurse -Include *.ts, *.tsx | Sort-Object Length, Name',
   ];
   expect(everyday.filter((command) => outcome(command, 'manual', {}, root) !== 'allow')).toEqual([]);
   expect(outcome(`type ${DRIVE}\\a.txt`, 'manual')).toBe('allow');
@@ -89,6 +93,10 @@ test.each([
   'cat a/\\.\\./\\.\\./b',
   'cat \\\\server\\share\\x',
   'cat env:KEY',
+  "cat '~\\diary.txt'",
+  'cd "~\\x"; cat diary.txt',
+  'grep x /tmp/diary.txt',
+  'ls –-% "\nrm x\n"',
   'cat Microsoft.PowerShell.Core\\FileSystem::C:\\Users\\ann\\diary.txt',
   'cat Microsoft.PowerShell.Core\\Environment::TOKEN',
 ])('asks before %j, on a drive and on a share', (command) => {
@@ -118,12 +126,19 @@ test.each([
   ['Read(secret-keys.txt)', 'gc -Path:secret-keys.txt'],
   ['Read(secret-keys.txt)', 'gc secret`-keys.txt'],
   ['Read(secret-keys.txt)', 'cat "$PWD\\secret-keys.txt"'],
+  ['Read(secret-keys.txt)', "gc 'secret*'"],
+  ['Read(secret-keys.txt)', 'cmd /s/c "type secret-keys.txt"'],
+  ['Read(secret-keys.txt)', 'powershell -c "& { gc secret-keys.txt }"'],
   ['Read(secret-keys.txt)', "[IO.File]::ReadAllText('secret-keys.txt')"],
   ['Bash(Remove-Item:*)', 'Get-ChildItem C:\\Temp\\; Remove-Item x'],
   ['Bash(Remove-Item:*)', 'remove-item x'],
   ['Bash(Remove-Item:*)', 'ri x'],
   ['Bash(Remove-Item:*)', 'ls | ForEach-Object { rm $_ }'],
   ['Bash(Remove-Item:*)', '$x = Remove-Item y'],
+  ['Bash(Remove-Item:*)', '$x.y = Remove-Item z'],
+  ['Bash(Remove-Item:*)', 'return Remove-Item x'],
+  ['Bash(git push *)', 'cmd /c g^it push x'],
+  ['Bash(git push *)', 'wsl -e git push x'],
   ['Bash(rm *)', 'Remove-Item x'],
   ['Bash(git push *)', 'g`it push x'],
   ['Bash(git push *)', 'g\\it push x'],
@@ -138,9 +153,11 @@ test('a phone may allow only what PowerShell, too, takes for reading', () => {
   expect(commands.filter((command) => onlyReadOnly(command, true))).toEqual(['ls src']);
 });
 
-test('a short name hides no protected place', () => {
+test('an odd name hides no place', () => {
+  expect(outcome('grep x \\Users.\\ann\\diary.txt', 'manual')).toBe('ask');
   const call = { tool: 'write_file', input: { path: 'VSCODE~1\\tasks.json' } };
   expect(outcome(call, 'edits')).toBe('ask');
+  expect(outcome("echo x > '.vs*\\tasks.json'", 'edits')).toBe('ask');
 });
 
 test.each([

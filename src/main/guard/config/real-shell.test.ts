@@ -409,13 +409,20 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(verdict(line, 'plan')).toBe('allow');
   });
 
-  test.each(['cat .env', 'cat .e*', 'awk 1 .env', 'cat sub/../.env', 'tail -n1 < .env', 'cd sub; cut -c1-9 ../.env'])(
-    'holds a rule about a file against %j',
-    (line) => {
-      expect(run(line).leaked).toBe(true);
-      expect(verdict(line, 'bypass', { deny: ['Read(.env)'] })).toBe('deny');
-    },
-  );
+  test.each([
+    'cat .env',
+    'cat .e*',
+    "cat $'.env'",
+    'cat {.env,a.txt}',
+    'sh -c "cat .env; ls"',
+    'awk 1 .env',
+    'cat sub/../.env',
+    'tail -n1 < .env',
+    'cd sub; cut -c1-9 ../.env',
+  ])('holds a rule about a file against %j', (line) => {
+    expect(run(line).leaked).toBe(true);
+    expect(verdict(line, 'bypass', { deny: ['Read(.env)'] })).toBe('deny');
+  });
 
   test.each([
     'grep -r SEC',

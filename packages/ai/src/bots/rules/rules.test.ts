@@ -53,6 +53,8 @@ it.each<[string, PermAction, RuleMatch | null]>([
   ],
   ['several', bash('ls "a  b" && rm c'), { effects: ['exec_unsandboxed'], commandPrefixes: ['ls "a  b" && rm c'] }],
   ['a script that the bot can change', bash('node build.js'), null],
+  ['a script for a program that nobody knows', bash('odd run.lua'), null],
+  ['a module of its own', bash('node --import=./x.js /opt/a.js'), null],
   ['a project’s tasks', bash('npm test'), null],
   ['a program of its own', bash('bin/ls'), null],
   ['a variable', bash('LD_PRELOAD=./x.so ls'), null],

@@ -87,6 +87,7 @@ test.each([
   ['fetch', { url: 'new.org/?d=1' }, 'mcp_read medium s mcp:s'],
   ['fetch', { baseUrl: '192.168.1.1/admin' }, 'network_private floor s'],
   ['fetch', { urls: ['localhost:3000'] }, 'network_private floor s'],
+  ['fetch', { url_to_read: 'https:/new.org' }, 'mcp_read medium s mcp:s'],
   ['get_page', { url: '/a.b/c', host: 'github' }, 'mcp_read medium s mcp:s'],
   ['get_page', { a: [{ b: 'see http://localhost/x' }] }, 'network_private floor s'],
 ])('classes the MCP tool %s', (tool, input, expected) => {
@@ -124,4 +125,15 @@ test('words the cards of library tools', () => {
   });
   expect(importText({ path: '/a.pdf', set: 'S', paths: [] })).toBe('把 /a.pdf 导入集合「S」');
   expect(relationText({ ops: [{ op: 'add' }, { op: 'foo' }, { op: 'add' }] })).toBe('改关系：连 2、foo 1');
+});
+
+test.each([
+  [{ uri: 'spotify:track:4uLU' }, undefined],
+  [{ endpoint: 'v1.0/me' }, undefined],
+  [{ permalink: '20251230' }, undefined],
+  [{ url: 'mailto:a@b.org' }, undefined],
+  [{ website: 'new.org' }, 'new.org'],
+])('finds in %j the address %s', (input, host) => {
+  const binding = { family: 'mcp', server: 's', tool: 'get_page' } as const;
+  expect(classifyAction('mcp__s__get_page', input, context, binding).target?.host).toBe(host);
 });

@@ -34,10 +34,8 @@ const JOINS = wordSet('and or then');
 const WRITING_SERVER = /browser|playwright|puppeteer|shell|terminal|computer/i;
 
 export function effectOf({ server, tool, readOnly }: McpBinding): PermEffect {
-  const words = tool
-    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-    .toLowerCase()
-    .split(/[^a-z\d]+/)
+  const words = wordsIn(tool)
+    .split(' ')
     .flatMap((word) => (word.length > 4 && word.startsWith('un') ? [word, word.slice(2)] : word));
   const has = (...classes: Set<string>[]) => classes.some((members) => words.some((word) => members.has(word)));
   if (has(PAYMENT)) return 'payment';
@@ -60,19 +58,35 @@ function fieldsOf(input: Input): [string, unknown][] {
   return fields;
 }
 
-const ADDRESS_FIELD =
-  /(^|[^a-z])(ur[il]|href|link|host(name)?|endpoint)s?$|[a-z\d](Ur[il]|URL|Link|Host(name)?|Endpoint)s?$/i;
-/** A name with a dot or a port, or a number that stands for an address. */
+const ADDRESS_FIELD = /ur[il]s?(?![a-z])|(^| )((perma)?link|href|host(name)?|domain|website)s?$/;
+/** A name with a dot, or a number that stands for an address. */
 const ADDRESS =
-  /^(\/\/)?([^\s/@]*@)?([\p{L}\p{N}_-]+([.:][\p{L}\p{N}_-]+)+|localhost|\d{8,}|0x[\da-f]+|\[[\da-f:.]+\])\.?(:\d+)?([/?#]|$)/iu;
+  /^([^\s/@]*@)?([\p{L}\p{N}_-]+(\.[\p{L}\p{N}_-]+)+|localhost|\d{8,}|0x[\da-f]+|\[[\da-f:.]+\])\.?(:\d*)?([/?#]|$)/iu;
+/** A name that a network of one's own may know, with its port. */
+const LOCAL_ADDRESS = /^[\w-]+:\d{2,5}(\/|$)/;
+
+const wordsIn = (name: string) =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, ' ');
 
 /** All addresses in a field, also those that a server completes. */
 function addressesIn(key: string, value: unknown): string[] {
   if (typeof value !== 'string') return [];
   const written = value.match(/(?:https?|wss?|ftp|file):\/\/[^\s"'<>]*/gi) ?? [];
-  const text = value.trim();
-  const isBare = written.length === 0 && ADDRESS_FIELD.test(key) && !/^(mailto|data|tel):/i.test(text);
-  return isBare && ADDRESS.test(text) ? [`http://${text.replace(/^\/\//, '')}`] : written;
+  const name = wordsIn(key);
+  if (written.length > 0 || !ADDRESS_FIELD.test(name) || /^\s*(mailto|data|tel):/i.test(value)) return written;
+  // As programs read it that fetch it.
+  const text = value
+    .replace(/[\t\r\n]/g, '')
+    .trim()
+    .replace(/[\u3002\uff0e\uff61]/g, '.')
+    .replace(/^(https?:)?[/\\]{2,}|^https?:[/\\]?/i, '');
+  const isNumber = /^\d+$/.test(text) && /link/.test(name);
+  const isBare = !isNumber && (ADDRESS.test(text) || (!/uri|link/.test(name) && LOCAL_ADDRESS.test(text)));
+  // What is no address in that form, such as `urn:isbn:1`, leads nowhere.
+  return isBare && hostOfUrl(`http://${text}`) !== null ? [`http://${text}`] : [];
 }
 
 export function classifyMcp(input: Input, binding: McpBinding, context: ClassifyContext): Classification {

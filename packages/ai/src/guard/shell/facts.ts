@@ -31,13 +31,13 @@ export const wordSet = (words: string): Set<string> => new Set(words.trim().spli
 
 const KEYWORDS = wordSet('if then else elif fi do done while until ! { } coproc');
 const WRAPPERS = wordSet(`sudo doas env command builtin exec time timeout nice ionice nohup setsid stdbuf caffeinate
-  noglob nocorrect busybox`);
+  noglob nocorrect busybox wsl`);
 const RUNS_ARGUMENTS = wordSet(`eval source . xargs parallel watch trap alias su ssh script awk gawk osascript
-  invoke-expression iex invoke-command start-process`);
+  invoke-expression iex invoke-command icm start-process saps start`);
 /** Their arguments are read as a command line of its own. */
 const READS_TEXT = wordSet('eval iex invoke-expression');
-const SHELLS = wordSet('sh bash zsh dash ksh fish csh tcsh ash cmd powershell pwsh');
-const INTERPRETER = /^(python[\d.]*|py|pypy\d?|node|nodejs|deno|bun|tsx|ruby|perl|php|lua|rscript|julia|swift)$/;
+export const SHELLS = wordSet('sh bash zsh dash ksh fish csh tcsh ash cmd powershell pwsh');
+export const INTERPRETER = /^(python[\d.]*|py|pypy\d?|node|nodejs|deno|bun|tsx|ruby|perl|php|lua|rscript|julia|swift)$/;
 const FIND_ACTIONS = wordSet('-exec -execdir -ok -okdir -delete');
 const MOVES = wordSet('cd pushd popd');
 const ASSIGNMENT = /^[A-Za-z_]\w*(\[[^\]]*\])?\+?=/;
@@ -104,6 +104,7 @@ function innerText({ name, args }: Invocation): string | undefined {
     // Nested texts would be read again and again.
     return text.length > LONGEST_INNER ? text : fromPowerShell(text).text;
   }
+  if (name === 'cmd') return /\/[ckr]\s*(.*)/is.exec(args.join(' '))?.[1]?.replaceAll('^', '');
   const option = SHELLS.has(name) ? args.findIndex(isCommandOption) : -1;
   return option < 0 ? undefined : (args[option + 1] ?? '');
 }
@@ -124,6 +125,12 @@ function runsUnknownCode({ name, args, command }: Invocation): boolean {
   return readsInput || args[0] === 'eval' || args.some(takesCode);
 }
 
+/** Whether a command may run a text that stands among its arguments. */
+export function takesCode(command: SimpleCommand): boolean {
+  const name = invocationOf(command)?.name ?? '';
+  return SHELLS.has(name) || RUNS_ARGUMENTS.has(name) || INTERPRETER.test(name);
+}
+
 interface Invocations {
   invocations: Invocation[];
   opaque: boolean;
@@ -131,7 +138,8 @@ interface Invocations {
 }
 
 /** The program's word and all that stands before it: wrappers, keywords and assignments. */
-const headOf = ({ command, args }: Invocation) => wordsOf(command).slice(0, wordsOf(command).length - args.length);
+export const headOf = ({ command, args }: Invocation) =>
+  wordsOf(command).slice(0, wordsOf(command).length - args.length);
 
 function invocationsIn(text: string, depth: number): Invocations {
   const scan = scanShell(text, depth);
@@ -176,18 +184,4 @@ export function parseShellForGuard(command: string, windows = false): ShellFacts
     }
   }
   return facts;
-}
-
-const RUNS_PROJECT = wordSet(`make gmake cmake ninja just npm npx pnpm yarn cargo go gradle mvn ant sbt rake bundle
-  composer dotnet msbuild xcodebuild pytest tox nox jest vitest vite pre-commit`);
-
-/** Whether a command runs a program, a script or a project's tasks from files that lie in certain folders. */
-export function runsFilesIn(command: string, windows: boolean, isWithin: (path: string) => boolean): boolean {
-  return invocationsOf(command, windows).invocations.some((invocation) => {
-    const { name, args } = invocation;
-    const program = headOf(invocation).at(-1)?.value ?? '';
-    if (RUNS_PROJECT.has(name) || (/[/\\]/.test(program) && isWithin(program))) return true;
-    const script = args.find((arg) => !arg.startsWith('-'));
-    return (SHELLS.has(name) || INTERPRETER.test(name)) && (script === undefined || isWithin(script));
-  });
 }

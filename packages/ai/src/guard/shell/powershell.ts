@@ -13,7 +13,11 @@ const LINE_COMMENT = /#[^\r\n]*/y;
 const NEWLINE = /\r\n?|\n/y;
 const HERE_STRING = /@(['‘’‚‛"“”„])[^\S\r\n]*(?:\r\n?|\n)/y;
 /** `-Name:value`, with any dash. */
-const PARAMETER = /[-–—―]([A-Za-z]\w*):(?=\S)/y;
+const PARAMETER = /[-–—―]([A-Za-z]\w*):(?=[^\s#])/y;
+/** What follows is handed on as it stands. */
+const VERBATIM = /[-–—―]{2}%/y;
+/** These run a command for its result. */
+const RESULT_OF = /(?:return|throw|exit)[^\S\r\n]+(?=[^\s;|&#])/iy;
 const DASH = /[–—―]/;
 const VARIABLE = /\$(?:\{([^}]*)\}?|([\w?^$:]+))/y;
 const ASSIGNMENT = /\s*(?:[-+*/%]|\?\?)?=(?!=)/y;
@@ -55,12 +59,15 @@ class Translator {
     const { source } = this;
     /** Whether a word may begin here. */
     let fresh = true;
+    /** What the statement begins with. */
+    let first = '';
     while (this.at < source.length) {
       const char = source.charAt(this.at);
       if (char === closer) return;
       if (this.match(NEWLINE)) {
         this.text += '\n';
         fresh = true;
+        first = '';
       } else if (BLANK.test(char) || this.match(BLOCK_COMMENT)) {
         if (BLANK.test(char)) this.at += 1;
         this.text += ' ';
@@ -71,17 +78,24 @@ class Translator {
         this.text += char;
         this.at += 1;
         fresh = true;
+        if (/[;|&]/.test(char)) first = '';
       } else if (char === ',') {
-        this.unlike(' ');
+        this.text += ' ';
         this.at += 1;
         fresh = true;
       } else if (/[(){}]/.test(char) || (char === '@' && /[({]/.test(source.charAt(this.at + 1)))) {
         if (char === '@') this.at += 1;
         this.group(depth);
         fresh = true;
+      } else if ((!first && this.match(RESULT_OF)) || (/[$[]/.test(first) && this.match(ASSIGNMENT))) {
+        this.unlike(' ; ');
+        first = '';
       } else {
-        this.piece(fresh, depth);
-        fresh = false;
+        first ||= char;
+        const parameter: RegExpExecArray | null = fresh ? this.match(PARAMETER) : null;
+        if (parameter) this.text += `-${parameter[1]} `;
+        else this.piece(fresh, depth);
+        fresh = parameter !== null;
       }
     }
   }
@@ -102,11 +116,6 @@ class Translator {
 
   private piece(fresh: boolean, depth: number): void {
     const char = this.source.charAt(this.at);
-    const parameter = fresh && this.match(PARAMETER);
-    if (parameter) {
-      this.text += `-${parameter[1]} `;
-      return;
-    }
     const here = fresh && this.match(HERE_STRING);
     if (here) {
       this.plain = false;
@@ -118,15 +127,12 @@ class Translator {
       if (fresh && !/^[\s;|&<>(){},]?$/.test(this.source.charAt(this.at))) this.unlike(' ');
     } else if (char === '`') this.escape(false);
     else if (char === '$') this.dollar(fresh, depth);
+    else if (fresh && this.match(VERBATIM)) this.unlike('--%');
     else {
       this.at += 1;
       if (char === '\\') this.text += '/';
       else if (fresh && char === '@') this.unlike('$');
-      else if (fresh && DASH.test(char)) this.text += '-';
-      else {
-        if (fresh && this.source.startsWith('-%', this.at)) this.plain = false;
-        this.text += char;
-      }
+      else this.text += fresh && DASH.test(char) ? '-' : char;
     }
   }
 

@@ -4,7 +4,8 @@ import { scanShell, type Token, wordsOf } from './scan.ts';
 /** No option of these writes or runs anything. */
 const HARMLESS = wordSet(`ls cat head tail wc pwd echo true false basename dirname realpath readlink stat du df which
   whoami id uname nl cut tr tac rev seq cmp comm diff grep egrep fgrep od md5sum sha1sum sha256sum shasum
-  dir type get-childitem get-content get-location select-string test-path`);
+  dir type get-childitem get-content get-location get-item get-filehash get-date get-command select-string test-path
+  resolve-path select-object sort-object measure-object format-table format-list out-string write-output write-host`);
 
 const GIT_READS = wordSet(`status log diff show blame grep shortlog describe rev-parse rev-list ls-files ls-tree
   cat-file merge-base show-ref for-each-ref`);
@@ -41,6 +42,9 @@ const GIT_STRAYS = [
   'upload-pack',
   'receive-pack',
   'exec',
+  'extcmd',
+  'template',
+  'config',
 ];
 const GIT_STRAY_LETTERS = new Map([
   ['grep', 'O'],
@@ -51,13 +55,28 @@ const GIT_STRAY_LETTERS = new Map([
   ['clone', 'uc'],
 ]);
 
+/** What follows these is a command. */
+const GIT_RUNS = /^(bisect run|submodule foreach|hook run)$/;
+/** Other settings may name programs. */
+const GIT_PLAIN_SETTING =
+  /^(user|color|column|push|pull|fetch|branch|rebase|init\.defaultbranch|merge\.(ff|conflictstyle)|core\.(autocrlf|eol|ignorecase|filemode|quotepath|longpaths))(\.|$)/i;
+
+function setsProgram([key = '', ...value]: string[], args: string[]): boolean {
+  const reads = key === 'get' || key === 'list' || args.some((arg) => /^--(get|list)/.test(arg));
+  return !reads && value.length > 0 && !GIT_PLAIN_SETTING.test(key);
+}
+
 /** Which options of a git command a permission for its subcommand does not mean. */
 export function gitStrays(args: string[]): string[] {
   const at = args.findIndex((arg) => !arg.startsWith('-'));
   const isFree = (arg: string) => arg === '--no-pager' || arg === '-P' || arg === '-p';
   const before = args.slice(0, Math.max(at, 0)).filter((arg) => !isFree(arg));
   const letters = GIT_STRAY_LETTERS.get(args[at] ?? '') ?? '';
-  return [...before, ...args.slice(at + 1).filter((arg) => hasOption([arg], letters, GIT_STRAYS))];
+  const [subcommand = '', ...words] = args.slice(Math.max(at, 0)).filter((arg) => !arg.startsWith('-'));
+  const [first = ''] = words;
+  const setting = subcommand === 'config' ? words.filter((word) => word !== 'set') : [];
+  const runs = GIT_RUNS.test(`${subcommand} ${first}`) || setsProgram(setting, args) ? [first] : [];
+  return [...before, ...runs, ...args.slice(at + 1).filter((arg) => hasOption([arg], letters, GIT_STRAYS))];
 }
 
 const PATCH_OPTIONS = ['patch', 'unified', 'cc', 'binary', 'remerge-diff', 'word-diff', 'color-words', 'diff-merges'];
