@@ -171,7 +171,11 @@ function createWalk(places: Places) {
     // A variable's value may be a secret.
     if (known.length < words.length || wanders(program, known))
       return [null, ...locate(known.flatMap((word) => pathsIn(word, program)))];
-    if (NAMES_NO_FILES.has(program) && !args.some((arg) => arg.glob)) return [];
+    if (NAMES_NO_FILES.has(program) && !args.some((arg) => arg.glob)) {
+      // `-OutVariable function:ls` gives a command another meaning.
+      const redefines = known.some((word) => /^-\w*v/i.test(word)) && known.some((word) => /^\w{2,}:\S/.test(word));
+      return places.windows && redefines ? [null] : [];
+    }
     const paths = known.flatMap((word) => pathsIn(word, program)).filter((path) => !isHarmlessTarget(path));
     const named = locate(TAKES_PATTERNS.has(program) ? paths.filter((path) => !isNoPath(path, program)) : paths);
     // diff reads a folder through its links.

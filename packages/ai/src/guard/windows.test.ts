@@ -93,6 +93,8 @@ test.each([
   'cat a/\\.\\./\\.\\./b',
   'cat \\\\server\\share\\x',
   'cat env:KEY',
+  "echo 'rm x' -OutVariable function:ls; ls",
+  'cat a.txt -ov:function:ls; ls',
   "cat '~\\diary.txt'",
   'cd "~\\x"; cat diary.txt',
   'grep x /tmp/diary.txt',

@@ -54,6 +54,12 @@ it.each<[string, PermAction, RuleMatch | null]>([
   ['several', bash('ls "a  b" && rm c'), { effects: ['exec_unsandboxed'], commandPrefixes: ['ls "a  b" && rm c'] }],
   ['a script that the bot can change', bash('node build.js'), null],
   ['a script for a program that nobody knows', bash('odd run.lua'), null],
+  [
+    'a change of a script',
+    bash('sed -i s/a/b/ run.js'),
+    { effects: ['exec_unsandboxed'], commandPrefixes: ['sed -i s/a/b/ run.js'] },
+  ],
+  ['a script for an editor', bash('sed -f run a.md'), null],
   ['a module of its own', bash('node --import=./x.js /opt/a.js'), null],
   ['a project’s tasks', bash('npm test'), null],
   ['a program of its own', bash('bin/ls'), null],

@@ -1,5 +1,5 @@
 import { headOf, INTERPRETER, type Invocation, invocationsOf, SHELLS, wordSet } from './facts.ts';
-import { onlyReads } from './read-only.ts';
+import { hasOption, onlyReads } from './read-only.ts';
 import { wordsOf } from './scan.ts';
 
 /** They run tasks, settings or tests that lie in the folder. */
@@ -12,6 +12,7 @@ const RUNS_PROJECT =
 const BUILDS_IMAGE = /^(docker|podman) (buildx?|compose|run|stack)$/;
 /** A script is to them a file like any other. */
 const KEEPS_FILES = wordSet(`rm rmdir mv cp ln mkdir touch chmod git less more zip unzip tar gzip gunzip curl wget scp
+  code black ruff gofmt rustfmt shellcheck tsc sed
   remove-item move-item copy-item rename-item new-item set-content add-content out-file`);
 const SCRIPT = new RegExp(
   String.raw`\.([cm]?[jt]sx?|py|ipynb|rb|pl|php|lua|sh|bash|zsh|fish|ps1|bat|cmd|vbs|r|jl|jar|java|groovy|kts?|scala|exs?|
@@ -28,6 +29,7 @@ export function runsFilesIn(command: string, windows: boolean, isWithin: (path: 
     if (args.some((arg) => BUILDS_IMAGE.test(`${name} ${arg}`))) return true;
     const files = args.flatMap((arg) => (arg.startsWith('-') ? arg.split('=').slice(1) : arg));
     if (SHELLS.has(name) || INTERPRETER.test(name)) return files.length === 0 || files.some(isWithin);
+    if (name === 'sed' && hasOption(args, 'f', ['file'])) return true;
     if (KEEPS_FILES.has(name) || onlyReads(wordsOf(invocation.command).slice(-args.length - 1))) return false;
     return files.some((file) => SCRIPT.test(file) && isWithin(file));
   };

@@ -4,7 +4,7 @@ import { scanShell, type Token, wordsOf } from './scan.ts';
 /** No option of these writes or runs anything. */
 const HARMLESS = wordSet(`ls cat head tail wc pwd echo true false basename dirname realpath readlink stat du df which
   whoami id uname nl cut tr tac rev seq cmp comm diff grep egrep fgrep od md5sum sha1sum sha256sum shasum
-  dir type get-childitem get-content get-location get-item get-filehash get-date get-command select-string test-path
+  dir type get-childitem get-content get-location get-item get-filehash get-date select-string test-path
   resolve-path select-object sort-object measure-object format-table format-list out-string write-output write-host`);
 
 const GIT_READS = wordSet(`status log diff show blame grep shortlog describe rev-parse rev-list ls-files ls-tree
@@ -110,6 +110,8 @@ const CHECKED = new Map<string, (args: string[]) => boolean>([
   ['file', (args) => !hasOption(args, 'CzZp', ['compile', 'uncompress', 'uncompress-noreport', 'preserve-date'])],
   // A second operand is the output file, and some versions take whatever follows the first as one.
   ['uniq', (args) => args.slice(0, -1).every((arg) => /^-[cdiu]+$/.test(arg))],
+  // A name with a path in it may load a module.
+  ['get-command', (args) => args.every((arg) => /^[\w.-]+$/.test(arg))],
   ['date', (args) => args.every((arg) => /^(\+|-[uRI]$)/.test(arg))],
   [
     'sed',
