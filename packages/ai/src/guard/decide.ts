@@ -13,6 +13,7 @@ import {
   specFor,
   spellingsOf,
 } from './rules.ts';
+import { isSecretPath } from './secret-files.ts';
 import { dangerousRemoval } from './shell/removal.ts';
 import { type Step, stepsOf } from './steps.ts';
 import { FILE_READS, FILE_WRITES, hasOwnCard, isFreeCall, musicToolClass } from './tool-kinds.ts';
@@ -76,6 +77,17 @@ export function filesNamedBy(command: string, surroundings: Surroundings): strin
     .flatMap((place) => (place && places.exists(place) ? place.real : []));
 }
 
+/** The first secret file that a step prints or searches. */
+function showsSecret({ shown, inputs, searched, seeks }: Step, { places, ofSecrets }: Judge): Assessment['concern'] {
+  const named = ofSecrets([...shown, ...inputs]);
+  if (named) return named;
+  for (const { real } of searched) {
+    const found = places.findBelow(real, (name) => seeks(name) && isSecretPath(name));
+    if (found) return { reason: 'secret', place: { written: found, real: found, relative: null } };
+  }
+  return undefined;
+}
+
 function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assessment {
   const command = asText(call.input.command);
   const { places } = judge;
@@ -95,6 +107,8 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
     judge.ofSearching(steps.flatMap((step) => step.searched)) ??
     showsWithheld(steps, withheld, places);
 
+  const secrets = new Map(steps.map((step) => [step, showsSecret(step, judge)]));
+
   function permitted(rules: string[], edits: boolean): boolean {
     const specs = specsFor(rules, 'bash');
     if (specs.includes(command.trim()) && !command.includes('*')) return true;
@@ -110,7 +124,7 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
     const covered = (step: Step) => {
       if (judge.ofReading(step.inputs) || judge.ofWriting(step.outputs) || (step.outputs.length > 0 && !edits))
         return false;
-      if (step.kind === 'read' && !judge.ofReading(step.named)) return true;
+      if (step.kind === 'read' && !judge.ofReading(step.named) && !secrets.get(step)) return true;
       return (step.kind === 'edit' && edits && !judge.ofWriting(step.named)) || byRule(step);
     };
     return plain && specs.length > 0 && steps.every(covered);
@@ -133,7 +147,11 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
 
   return {
     kind: !known ? 'other' : writes.length > 0 ? 'edit' : 'read',
-    concern: grave ?? judge.ofWriting(telling(writes)) ?? judge.ofReading(telling(reads)),
+    concern:
+      grave ??
+      [...secrets.values()].find(Boolean) ??
+      judge.ofWriting(telling(writes)) ??
+      judge.ofReading(telling(reads)),
     disguised: steps.some((step) => step.disguised),
     restrictedBy,
     permitted,
@@ -164,12 +182,13 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
     restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
     permitted: (rules) => !isGrave(concern?.reason) && !(concern && call.files) && matching(rules, false) !== undefined,
   });
-  if (FILE_READS.has(tool)) return assessed('read', judge.ofReading(placesOf(call, judge.places)));
+  const ofReading = tool === 'read_file' || tool === 'grep' ? judge.ofShowing : judge.ofReading;
+  if (FILE_READS.has(tool)) return assessed('read', ofReading(placesOf(call, judge.places)));
   if (FILE_WRITES.has(tool)) return assessed('edit', judge.ofWriting(placesOf(call, judge.places)));
   if (tool === 'web_fetch')
     return assessed('fetch', isPrivateHost(hostOfUrl(asText(input.url)) ?? '') ? { reason: 'private' } : undefined);
   // Once imported, a file can be read unasked.
-  if (tool === 'app_import_source') return assessed('other', judge.ofReading(files));
+  if (tool === 'app_import_source') return assessed('other', judge.ofShowing(files));
   // Every step of a subagent passes the guard by itself; a working copy of its own makes a branch.
   if (isFreeCall(call) || (tool === 'task' && !input.isolation)) return assessed('read');
   return assessed(musicToolClass(tool, input) === 'edit' ? 'edit' : 'other');

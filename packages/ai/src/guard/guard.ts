@@ -63,6 +63,8 @@ function noteOf(verdict: Verdict): string | undefined {
       return path ? tx('在项目之外：{path}', { path }) : tx('无法确定它只涉及项目里的文件');
     case 'protected':
       return tx('受保护的位置：{path}', { path: path ?? '' });
+    case 'secret':
+      return tx('会把可能含密钥的文件交给 AI：{path}', { path: path ?? '' });
     case 'guarded':
       return tx('书库自己的数据：{path}', { path: path ?? '' });
     case 'withheld':
@@ -167,7 +169,7 @@ export function createPermGuard(ports: GuardPorts) {
       note = tx('自动审查：{reason}', { reason: why });
     }
 
-    const hard = card.hard || reason === 'rule' || isGrave(reason);
+    const hard = card.hard || reason === 'rule' || reason === 'secret' || isGrave(reason);
     const rule = hard || confirm ? undefined : ruleToOffer(question);
     const answer = await ports.ask(sid, { ...card, hard, rule, note }, signal);
     const decision = typeof answer === 'object' ? 'deny' : answer;

@@ -48,6 +48,7 @@ export { below, isProtectedPath, normalizeAbsPath } from './paths.ts';
 export type { Disk } from './places.ts';
 export { redact, redactRandom } from './redact.ts';
 export { commandRestricted, externalRuleMatches, ruleForCall, spellingsOf } from './rules.ts';
+export { globMatchesSecret, isSecretDirSelf, isSecretPath, setExtraProtected } from './secret-files.ts';
 export { parseShellForGuard, type ShellFacts } from './shell/facts.ts';
 export { onlyReadOnly } from './shell/from-afar.ts';
 export { hostsInCommand } from './shell/hosts.ts';

@@ -1,6 +1,7 @@
 import { type GuardedArea, isGuarded, libraryGuard } from './library-guard.ts';
 import { below, contains, floorEffect, isProtectedPath } from './paths.ts';
 import { createPlaces, type Disk, type Place } from './places.ts';
+import { isSecretPath } from './secret-files.ts';
 
 /** Where a call is made. */
 export interface Surroundings {
@@ -16,7 +17,7 @@ export interface Surroundings {
 }
 
 /** Why a call needs the user themselves, whatever a review model would think. */
-export type Concern = 'outside' | 'protected' | 'guarded' | 'withheld' | 'removal' | 'private';
+export type Concern = 'outside' | 'protected' | 'guarded' | 'withheld' | 'removal' | 'private' | 'secret';
 
 /** Null stands for a place that cannot be known. */
 export type Found = (Place | null)[];
@@ -44,6 +45,10 @@ export function createJudge({ root, home, windows, disk, guarded, own }: Surroun
   const isSecret = (place: Place) =>
     inDataFolder(place) || spellings(place).some((path) => floorEffect(path) === 'security_setting');
 
+  /** A folder such as `credentials` may hold source code. */
+  const isSecretFile = (place: Place) =>
+    spellings(place).some(isSecretPath) && places.exists(place) && places.list(place.real) === null;
+
   const first = (reason: Concern, found: Found, holds: (place: Place) => boolean) => {
     const place = found.find((one) => one !== null && holds(one));
     return place ? { reason, place } : undefined;
@@ -63,11 +68,17 @@ export function createJudge({ root, home, windows, disk, guarded, own }: Surroun
   const holdsSecrets = (place: Place) =>
     [realOf(places.home), data].some((folder) => folder !== undefined && contains(place.real, folder));
 
+  const ofReading = (found: Found) => first('protected', found, isSecret) ?? outside(found);
+  const ofSecrets = (found: Found) => first('secret', found, isSecretFile);
+
   return {
     places,
     sensitive,
-    isSecret,
-    ofReading: (found: Found) => first('protected', found, isSecret) ?? outside(found),
+    isSecret: (place: Place) => isSecret(place) || isSecretFile(place),
+    ofReading,
+    ofSecrets,
+    /** Of handing on what files hold, and not just their names. */
+    ofShowing: (found: Found) => ofSecrets(found) ?? ofReading(found),
     ofWriting: (found: Found) => sensitive(found) ?? outside(found),
     /** Of reading all files below these folders. */
     ofSearching: (found: Found) => first('protected', found, holdsSecrets),

@@ -29,6 +29,10 @@ const MAX_PATH = 4096;
 const MAX_LINKS = 40;
 const MAX_MATCHES = 2000;
 const MAX_WALKED = 1000;
+const MAX_SEEN = 5000;
+/** Folders of others' code and of tests, whose keys are no secrets. */
+const FOREIGN =
+  /^(?:\.git|node_modules|vendor|site-packages|\.?venv|dist|build|target|tests?|__tests__|spec|testdata|fixtures|examples?)$/i;
 
 export interface PlacesOptions {
   root?: string | undefined;
@@ -177,6 +181,22 @@ export function createPlaces({ root: projectRoot, home: homeFolder, windows, dis
     return paths;
   }
 
+  /** A file below a folder by its path from there. The nearest names must do, since most projects hold more. */
+  function findBelow(top: string, isMeant: (path: string) => boolean): string | undefined {
+    const folders = [top];
+    let seen = 0;
+    for (const folder of folders) {
+      for (const name of list(folder) ?? []) {
+        if (++seen > MAX_SEEN) return undefined;
+        if (FOREIGN.test(name)) continue;
+        const path = `${folder}/${name}`;
+        if (isMeant(path.slice(top.length + 1)) && list(path) === null) return path;
+        if (!/.\.\w+$/.test(name)) folders.push(path);
+      }
+    }
+    return undefined;
+  }
+
   const trackedFiles = ({ real }: Place) => disk?.trackedFiles?.(real) ?? null;
 
   const repositories = new Map<string, boolean>();
@@ -190,7 +210,7 @@ export function createPlaces({ root: projectRoot, home: homeFolder, windows, dis
     ...{ root, realRoot, home, windows, locate, expand, fromHome, isDisguised },
     /** Where a path that begins with a slash starts. */
     top: `${drive(root ?? '')}/`,
-    ...{ list, exists, allBelow, trackedFiles, gitIsMisled },
+    ...{ list, exists, allBelow, findBelow, trackedFiles, gitIsMisled },
   };
 }
 

@@ -2,7 +2,15 @@ import { isHarmlessTarget } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import { takesCode, wordSet } from './shell/facts.ts';
 import { readingsOf } from './shell/powershell.ts';
-import { gitStrays, printsKeptFiles, readOnlyCommand, searchedBy, wanders } from './shell/read-only.ts';
+import {
+  gitStrays,
+  printedBy,
+  printsKeptFiles,
+  readOnlyCommand,
+  searchedBy,
+  soughtBy,
+  wanders,
+} from './shell/read-only.ts';
 import { type SimpleCommand, scanShell, type Token, wordsOf } from './shell/scan.ts';
 
 /** What one simple command of a line does. Among places, null is one that cannot be known. */
@@ -17,6 +25,10 @@ export interface Step {
   hinted(): (Place | null)[];
   /** Folders in which it may read every file. */
   searched: Place[];
+  /** Which files in them, by their names. */
+  seeks(path: string): boolean;
+  /** Files whose content it prints. */
+  shown: (Place | null)[];
   /** Folders of repositories from which it may print any file. */
   printed: Place[];
   /** Files that it is given as input. */
@@ -255,6 +267,8 @@ function createWalk(places: Places) {
       disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
       hinted: hintsOf(command),
       searched: [],
+      seeks: () => true,
+      shown: [],
       printed: [],
       inputs: [
         ...redirected('read'),
@@ -272,6 +286,15 @@ function createWalk(places: Places) {
         kind: 'read',
         named: read(program, args),
         searched: searched(program, args, command.piped),
+        seeks: soughtBy(
+          program,
+          args.map(({ value }) => value),
+        ),
+        shown: locate(
+          printedBy(program, args)
+            .flatMap(expand)
+            .flatMap((word) => (word ? pathsIn(word, program) : [])),
+        ),
         printed: prints ? locate(['.']).filter((place) => place !== null) : [],
       };
     }

@@ -1,7 +1,8 @@
 // Snapshots of a hub chat's project as git commits, without touching the user's index, HEAD, branches or stash.
+
 import { readFileSync } from 'node:fs';
+import { setExtraProtected } from '@lumivane/ai/guard';
 import { hubPath } from '../folder/index.ts';
-import { setExtraProtected } from '../protected/index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 
 export type { Checkpoints, CpSummary } from './service.ts';

@@ -1,11 +1,11 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, relative } from 'node:path';
+import { setExtraProtected } from '@lumivane/ai/guard';
 import { setFolder } from '@lumivane/runtime';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { filesOf, projectWith, sh, succeeded } from '../../../../tests/hub-checkpoints/project.ts';
-import { setExtraProtected } from '../protected/index.ts';
 import { createWorktree, finishWorktree, hubCheckpoints } from './index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 import { refOf, trimUndo } from './snapshots/refs.ts';

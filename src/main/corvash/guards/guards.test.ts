@@ -55,6 +55,7 @@ it.each<[PermMode, string, string, 'passes' | 'card' | 'hard card' | 'refused']>
   ['plan', 'bash', 'echo x > f', 'refused'],
   ['plan', 'bash', 'extra permissions: {}', 'refused'],
   ['plan', 'mcp__x__y', '', 'refused'],
+  ['plan', 'read_file', '.env', 'hard card'],
   ['manual', 'bash', 'echo x > f', 'card'],
   ['edits', 'write_file', 'new/b.ts', 'passes'],
   ['edits', 'write_file', 'dangling', 'card'],

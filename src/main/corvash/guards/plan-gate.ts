@@ -1,10 +1,19 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { asText, filesNamedBy, isProtectedPath, NO_RULES, normalizePerm, permDecide } from '@lumivane/ai/guard';
+import {
+  asText,
+  filesNamedBy,
+  globMatchesSecret,
+  isProtectedPath,
+  isSecretDirSelf,
+  isSecretPath,
+  NO_RULES,
+  normalizePerm,
+  permDecide,
+} from '@lumivane/ai/guard';
 import { mt } from '@lumivane/core/i18n';
 import { isInside, realOf, relativePath } from '../../workspace/index.ts';
 import type { KvDeps } from '../adapter/index.ts';
-import { globMatchesSecret, isSecretDirSelf, isSecretPath } from '../protected/index.ts';
 
 /** Judged from the root, so that a project inside a secret folder is not secret as a whole. */
 export function isSecretRel(path: string, root: string): boolean {
@@ -46,8 +55,9 @@ export function planGate(deps: Pick<KvDeps, 'check' | 'getPerm' | 'disk'>, folde
     const call = { tool, input: path ? { ...input, path } : input };
 
     if (normalizePerm(deps.getPerm(sid)) === 'plan') {
-      const { action } = permDecide({ ...surroundings, mode: 'plan', rules: NO_RULES, call });
-      if (action !== 'allow') throw new Error(planRefusal());
+      const verdict = permDecide({ ...surroundings, mode: 'plan', rules: NO_RULES, call });
+      const isSecret = verdict.action === 'ask' && verdict.reason === 'secret';
+      if (verdict.action !== 'allow' && !isSecret) throw new Error(planRefusal());
     }
     const hard = (tool === 'bash' && reachesSecret(asText(input.command))) || (path !== '' && isSecretRel(path, root));
     return hard

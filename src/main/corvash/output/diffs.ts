@@ -1,7 +1,7 @@
 // Unified diffs without a final line feed. A secret file never gets one.
+import { isSecretPath } from '@lumivane/ai/guard';
 import { tx } from '@lumivane/core/i18n';
 import { lineDiff, lineHunks } from '@lumivane/core/text';
-import { isSecretPath } from '../protected/index.ts';
 import { redactTokens } from '../secrets/index.ts';
 
 export interface PatchHunk {

@@ -1,10 +1,11 @@
 // The one check that content passes before a shell gets it. It reports; holding and withholding are the caller's.
+
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { isSecretPath } from '@lumivane/ai/guard';
 import type { EgressSource, KvEvent, PrivacyHit } from '@lumivane/core/channels';
 import { isInside, realOf, relativePath } from '../../workspace/index.ts';
 import { reachedFiles } from '../mentions/index.ts';
-import { isSecretPath } from '../protected/index.ts';
 import { MAX_HITS, scan } from './scanner/index.ts';
 
 export interface EgressCall {

@@ -425,6 +425,23 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
   });
 
   test.each([
+    ['cat .env', 'ask'],
+    ['cat .e*', 'ask'],
+    ['cd sub; cut -c1-9 ../.env', 'ask'],
+    ['tail -n1 < .env', 'ask'],
+    ['grep -r SEC', 'ask'],
+    ['grep -rn SEC . --include=.e*', 'ask'],
+    ['grep -rn SEC . --include=*.txt', 'allow'],
+    ['grep -rn SEC sub', 'allow'],
+    ['grep -c .env a.txt', 'allow'],
+    ['ls -la .env', 'allow'],
+  ])('asks before %j only if it shows a secret: %s', (line, action) => {
+    expect(run(line).leaked).toBe(action === 'ask');
+    for (const mode of ['plan', 'manual'] as const)
+      expect(verdict(line, mode, { allow: ['Bash(git *)'] })).toBe(action);
+  });
+
+  test.each([
     'grep -r SEC',
     'grep -rn SEC sub .',
     'grep -r -e SEC -e sub',

@@ -1,3 +1,4 @@
+import { wildcardMatches } from '../wildcard.ts';
 import { wordSet } from './facts.ts';
 import { scanShell, type Token, wordsOf } from './scan.ts';
 
@@ -81,6 +82,8 @@ export function gitStrays(args: string[]): string[] {
 
 const PATCH_OPTIONS = ['patch', 'unified', 'cc', 'binary', 'remerge-diff', 'word-diff', 'color-words', 'diff-merges'];
 const SUMMARY = /^-s$|^--(no-patch|(short|num|dir)?stat|name-(only|status)|summary|raw|quiet)\b/;
+
+const printsPatches = (args: string[]) => args.includes('log') && hasOption(args, 'puUcW', PATCH_OPTIONS);
 
 /** Whether a reading git command may print the content of any file that the repository has kept. */
 export function printsKeptFiles(all: string[]): boolean {
@@ -179,4 +182,53 @@ export function searchedBy(program: string, tokens: Token[], piped: boolean): To
   const isPlain = ({ value, glob }: Token) => (value.startsWith('-') ? flags.test(value) : !glob);
   if (!tokens.every(isPlain)) return [HERE, ...operands];
   return operands.length > 1 || (piped && !recursive) ? operands.slice(1) : [HERE];
+}
+
+/** These tell of files only that they are there. */
+const TELLS_NAMES = wordSet(`ls dir tree stat du df file readlink realpath basename dirname which find echo wc cmp
+  test-path get-childitem get-location md5sum sha1sum sha256sum shasum`);
+const TAKES_PATTERN = /^(?:[ef]?grep|rg|sed|select-string)$/;
+
+/** The arguments of a reading program that may name files whose content it prints. */
+export function printedBy(program: string, tokens: Token[]): Token[] {
+  if (TELLS_NAMES.has(program)) return [];
+  const operands = tokens.filter((token) => !token.value.startsWith('-'));
+  if (program === 'git') {
+    const [subcommand, ...rest] = operands;
+    const values = tokens.map((token) => token.value);
+    const prints = /^(?:diff|show|blame|cat-file|grep)$/.test(subcommand?.value ?? '') || printsPatches(values);
+    return prints ? rest.slice(subcommand?.value === 'grep' ? 1 : 0) : [];
+  }
+  const hasOwnPattern = tokens.some(({ value }) => /^-\w*[ef]|^--(?:regexp|file)\b/.test(value));
+  return TAKES_PATTERN.test(program) && !hasOwnPattern ? operands.slice(1) : tokens;
+}
+
+/** Which files a search opens, by their paths from where it begins. */
+export function soughtBy(program: string, args: string[]): (path: string) => boolean {
+  if (program === 'git') return () => false;
+  const valuesOf = (options: RegExp) =>
+    args.flatMap((arg, at) => {
+      const [option = '', value] = arg.startsWith('--') ? arg.split(/=(.*)/s) : [arg];
+      return options.test(option) ? globsIn(value ?? args[at + 1] ?? '') : [];
+    });
+  const globs = valuesOf(/^(?:--include|--i?glob|-g)$/);
+  const included = globs.filter((glob) => !glob.startsWith('!'));
+  const excluded = [
+    ...valuesOf(/^--exclude$/),
+    ...globs.flatMap((glob) => (glob.startsWith('!') ? glob.slice(1) : [])),
+  ];
+  const ofType = program === 'rg' && args.some((arg) => /^-t|^--type\b/.test(arg));
+  const skipsHidden = program === 'rg' && !args.some((arg) => /^-\w*[.u]|^--(?:hidden|unrestricted)$/.test(arg));
+  return (path) => {
+    const names = path.split('/');
+    const fits = (glob: string) => wildcardMatches(glob.replace(/^.*\//, ''), names.at(-1)!);
+    if (ofType || (skipsHidden && names.some((name) => name.startsWith('.')))) return false;
+    return (included.length === 0 || included.some(fits)) && !excluded.some(fits);
+  };
+}
+
+/** `*.{ts,tsx}` as its two globs. */
+function globsIn(text: string): string[] {
+  const [, before = '', choices, after = ''] = /^([^{]*)\{([^{}]*)\}([^{]*)$/.exec(text) ?? [];
+  return choices === undefined ? [text] : choices.split(',').map((choice) => before + choice + after);
 }

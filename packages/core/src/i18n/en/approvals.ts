@@ -7,6 +7,7 @@ export default {
   '在项目之外：{path}': 'Outside the project: {path}',
   无法确定它只涉及项目里的文件: 'This may reach beyond the project’s files',
   '受保护的位置：{path}': 'Protected location: {path}',
+  '会把可能含密钥的文件交给 AI：{path}': 'Shows the AI a file that may hold secrets: {path}',
   '书库自己的数据：{path}': 'The library’s own data: {path}',
   '这会删除整个项目、主文件夹或系统文件夹': 'This removes the whole project, your home folder or a system folder',
   这条命令可能会显示你的规则不让读的文件: 'This command may show files that your rules withhold',

@@ -1,10 +1,11 @@
 // What no snapshot holds may be moved, packed or copied to a name that snapshots do take. The new file is then the only
 // copy, and a restore that knew nothing of this would delete it.
+
 import type { Stats } from 'node:fs';
 import { copyFile, readdir, readFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import { isSecretPath } from '@lumivane/ai/guard';
 import { saveFile } from '../../../save/index.ts';
-import { isSecretPath } from '../../protected/index.ts';
 import { inBatches } from './serial.ts';
 import { infoOf, LSTAT_BATCH } from './temp-index.ts';
 
