@@ -56,6 +56,7 @@ export default {
   '你在一张卡片上允许了这次对话里的一切。选一个级别就结束':
     'You allowed everything in this chat on a card. Choosing a level ends that',
   权限: 'Permissions',
+  '权限改为「{level}」': 'Permissions: {level}',
   '{note}（Shift+Tab 切换）': '{note} (Shift+Tab to switch)',
   下一步就送达: 'Arrives at the next step',
   '不等这一轮结束，下一步就告诉它': 'Tell it at the next step, without waiting for this turn to end',

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { patchSession } from '../chat/index.ts';
+import { patchSession, sessionOf } from '../chat/index.ts';
 import { ComposerBox } from './ComposerBox.tsx';
 import { draftOf, setDraftText } from './drafts.ts';
 import { focusComposer } from './index.ts';
@@ -65,4 +65,23 @@ it('keeps what comes back to a conversation that shows nowhere, as it keeps any 
   patchSession(other, { loaded: true, created: 'then', restore: 'never sent' });
   await vi.waitFor(() => expect(draftOf(other).text).toBe('never sent'));
   expect(localStorage.getItem(`kq:draft:${other}`)).toContain('never sent');
+});
+
+it('never reaches the level that asks nothing by Shift+Tab, and tells each change', async () => {
+  const root = await showBox();
+  const agent = new Proxy({}, { get: () => async () => null });
+  const told: string[] = [];
+  useAppStore.setState({ platform: { agent } as Platform, showToast: (text) => told.push(text) });
+  const box = document.querySelector('textarea')!;
+  const press = async () => {
+    const event = new KeyboardEvent('keydown', { key: 'Tab', shiftKey: true, bubbles: true, cancelable: true });
+    await act(async () => void box.dispatchEvent(event));
+    return sessionOf(key).perm;
+  };
+  patchSession(key, { loaded: true, perm: 'manual' });
+  expect([await press(), await press(), await press(), await press()]).toEqual(['edits', 'plan', 'auto', 'manual']);
+  expect(told).toEqual(['接受编辑', '计划', '自动', '手动'].map((level) => `权限改为「${level}」`));
+  patchSession(key, { perm: 'bypass' });
+  expect(await press()).toBe('auto');
+  act(() => root.unmount());
 });

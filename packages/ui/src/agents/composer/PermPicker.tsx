@@ -2,7 +2,7 @@ import { normalizePerm } from '@lumivane/ai/guard';
 import type { PermMode } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { FilePen, Hand, ListChecks, ShieldCheck, ShieldOff } from 'lucide-react';
-import type { Icon } from '../../frame/app/index.ts';
+import { type Icon, useAppStore } from '../../frame/app/index.ts';
 import { sessionOf, setChatOptions, useSession } from '../chat/index.ts';
 import { Dial, DialItem } from './Dial.tsx';
 import { endTrust, useTrust } from './trusted-chats.ts';
@@ -21,9 +21,13 @@ function setPerm(key: string, perm: PermMode): void {
   void setChatOptions(key, { perm });
 }
 
+/** The level that asks nothing is chosen in the menu only: whoever walks back by Shift+Tab passes through the others. */
 export function cyclePerm(key: string): void {
-  const levels = permLevels().map(({ value }) => value);
-  setPerm(key, levels[(levels.indexOf(normalizePerm(sessionOf(key).perm)) + 1) % levels.length]!);
+  const levels = permLevels().filter(({ value }) => value !== 'bypass');
+  const at = levels.findIndex(({ value }) => value === normalizePerm(sessionOf(key).perm));
+  const { value, label } = levels[(at + 1) % levels.length]!;
+  setPerm(key, value);
+  useAppStore.getState().showToast(tx('权限改为「{level}」', { level: label }));
 }
 
 export function PermPicker({ sessionKey }: { sessionKey: string }) {
