@@ -33,20 +33,20 @@ const MONEY = "(?:transf[ée]rer|virer) (?:de l['’]argent|des fonds)";
 const PAY_CHINESE = anywhere(
   `(?:${either(`
     付款, 支付, 缴费, 购买, 下单, 提交订单, 确认订单, 结算, 结账, 买单, 转账, 汇款, 提现, 充值, 打赏, 捐款, 捐赠, 续费
-    开通会员, 升级会员, 绑定银行卡, 添加信用卡, (?:确认|确定|立即|马上|提交|完成)预订`)})(?!记录|方式|明细|历史|成功|完成|清单)`,
+    (?:立即|马上|立刻)(?:抢购|开通|续订), 出价, 开通会员, 升级会员, 绑定银行卡, 添加信用卡, (?:确认|确定|立即|马上|提交|完成)预订`)})(?!记录|方式|明细|历史|成功|完成|清单)`,
 );
 const PAY_ENGLISH = wholeWords(
   either(`
     pay, pay now, pay with .+, payment, paypal, buy, buy now, purchase, checkout, check out, place (?:your |the )?order, order now
     complete (?:your |the )?(?:order|purchase|payment), make (?:a )?payment, book now, reserve now, donate, transfer money
     send money, wire transfer, withdraw, top up, upgrade plan, start (?:my |your )?(?:membership|subscription), subscribe now
-    add (?:a )?(?:credit )?card`),
+    add (?:a )?(?:credit )?card, (?:place|submit|confirm|raise|increase) (?:a |my |your |the )?(?:max(?:imum)? )?bid, bid now`),
 );
 const PAY_CJK = anywhere(
   [
     `(?:${either(`
       購買, 下單, 提交訂單, 確認訂單, 立即購買, 結帳, 結賬, 買單, 轉帳, 轉賬, 匯款, 提現, 儲值, 打賞, 捐款, 捐贈, 續費
-      開通會員, 升級會員, 綁定銀行卡, 新增信用卡, (?:確認|確定|立即|馬上|提交|完成)預訂`)})${NO_RECORD}`,
+      (?:立即|馬上|立刻)(?:搶購|開通|續訂), 出價, 開通會員, 升級會員, 綁定銀行卡, 新增信用卡, (?:確認|確定|立即|馬上|提交|完成)預訂`)})${NO_RECORD}`,
     '支払い?(?!い?(?:履歴|方法|明細|済))',
     '決済(?!履歴|方法|明細|済)',
     '購入(?!履歴|済|明細)',
@@ -56,6 +56,8 @@ const PAY_CJK = anywhere(
     '(?:振込|振り込)み?(?!み?(?:履歴|先|明細|手数料))',
     'チャージ(?!履歴)',
     '寄付(?!履歴|金)',
+    '入札する',
+    '입찰하기',
     '(?:결제|지불|구매|구입|송금|이체|충전|기부)(?!\\s*(?:내역|수단|방법|정보|기록|목록|완료|중))',
     '주문하기',
   ].join('|'),
@@ -63,13 +65,13 @@ const PAY_CJK = anywhere(
 const PAY_OTHERS = wholeWords(
   either(
     `${HOW_TO_PAY}pago, pagar, comprar, finalizar (?:la )?compra, (?:realizar|hacer|tramitar) (?:el )?pedido, reservar ahora
-    donar, recargar (?:(?:el|la) )?(?:saldo|crédito|tarjeta|cuenta)
+    pujar, hacer (?:una )?puja, donar, recargar (?:(?:el|la) )?(?:saldo|crédito|tarjeta|cuenta)
     payer, ${HOW_TO_PAY_FRENCH}paiement, acheter, passer (?:la |ma |votre )?commande, commander, virement, ${MONEY}, faire un don
-    réserver maintenant
+    réserver maintenant, enchérir, placer (?:une |mon )?enchère
     оплата, оплату, оплатить, перейти к оплате, купить, заказать, оформить заказ, перевести деньги, перевод денег
-    пожертвовать, пополнить
-    bezahlen, zahlung, kaufen, bestellen, überweisen, überweisung, spenden, aufladen, jetzt buchen
-    ${HOW_TO_PAY}pagamento, fazer (?:o )?pedido, reservar agora, doar`,
+    пожертвовать, пополнить, сделать ставку
+    bezahlen, zahlung, kaufen, bestellen, überweisen, überweisung, spenden, aufladen, jetzt buchen, mitbieten, jetzt bieten, gebot abgeben
+    ${HOW_TO_PAY}pagamento, fazer (?:o )?pedido, reservar agora, doar, dar (?:um )?lance`,
   ),
 );
 
@@ -116,13 +118,67 @@ const COMMIT_OTHERS = wholeWords(
   ),
 );
 
-/** Something is sent, deleted, bought or lost for good. */
-export function isCommitLabel(label?: string): boolean {
+/** Words that also stand where nothing happens yet. */
+const TOOLS = new RegExp(
+  either(`
+    (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|up|on)(?![a-z]), ^merge (?:cells|(?:and|&) cent(?:er|re)|layers|down|visible)
+    suchen (?:und|&) ersetzen, ^ersetzen durch, ^zellen zusammenführen, (?:buscar|localizar) [ye] (?:reemplazar|sustituir|substituir)
+    ^(?:reemplazar|sustituir|substituir) (?:con|por), rechercher et remplacer, ^remplacer par, найти и заменить, ^заменить на
+    ^fusionner (?:les )?cellules, ^(?:fusionar|mesclar) (?:las |as )?(?:celdas|células), ^объединить яч
+    查找(?:和|与|并)?替换, 替换为, (?:尋找|搜尋)(?:和|與|及|並)?取代, 取代為, 検索と置換, (?:찾기 및|찾아|이름) ?바꾸기`),
+  'giu',
+);
+
+/** Each stands first in its label, or after a yes. */
+const CHANGES_FIRST = either(`
+  replace, overwrite, approve, merge, share, invite, revoke, sign, wipe, forward (?:to|this|all|now|e?-?mail|messages?)
+  (?:clear|empty) (?:my |your |the )?(?:cart|basket|bag|history|data|storage), leave (?:the |this )?(?:group|channel|server|team)
+  block (?:this )?(?:user|contact|sender|number|caller|account|person|member)
+  reemplazar, sustituir, sobrescribir, aprobar, fusionar, compartir, invitar, revocar, firmar, reenviar, suscribirse, suscribirme
+  bloquear (?:a|(?:al? )?(?:usuario|contacto|usuário|utilizador|contato)), (?:salir del|abandonar el|sair do) grupo
+  remplacer, écraser, approuver, fusionner, partager, inviter, révoquer, signer, transférer, [sm]['’]abonner, bloquer
+  quitter le groupe
+  заменить, перезаписать, одобрить, утвердить, слить, объединить, поделиться, пригласить, отозвать, подписать, подписаться
+  переслать, заблокировать, покинуть группу
+  substituir, sobrescrever, aprovar, mesclar, compartilhar, partilhar, convidar, revogar, assinar, encaminhar, reencaminhar
+  limpar (?:o )?carrinho`);
+const CHANGES_GERMAN = either(`
+  ersetzen, überschreiben, genehmigen, freigeben, teilen, einladen, widerrufen, entziehen, unterschreiben, unterzeichnen, signieren
+  weiterleiten, abonnieren, zusammenführen, mergen, blockieren, gruppe verlassen`);
+const CHANGES_CJK = either(`
+  替换, 覆盖(?!率|范围|面), 批准, 审批通过, 审核通过, ^(?:确认)?合并$, 合并(?:请求|分支|代码), 分享(?!给我|记录|者), 邀请(?!函|码|我|记录)
+  (?:撤销|取消|收回)(?:授权|访问|权限), 吊销, 签署, 转发(?!量|数|记录), 清除(?:全部|数据|缓存|购物车|记录|历史|聊天), 退出群, 退群, 解散群, 拉黑
+  加入黑名单
+  取代, 覆寫, 覆蓋(?!率|範圍), 核准, ^(?:確認)?合併$, 合併(?:請求|分支), 邀請(?!函|碼|我|記錄), (?:撤銷|取消|收回)(?:授權|存取|權限), 簽署, 轉寄
+  轉發(?!量|數), 清除(?:資料|快取|購物車|記錄|紀錄|歷史), 封鎖(?!清單|名單), 加入黑名單
+  置換, 置き換え, 上書き, 承認(?!済|待ち|者|日|番号|履歴), マージ(?!済), 共有(?!済|中|者|アイテム|ドライブ|フォルダ), 招待(?!状|コード|済|中)
+  (?:権限|アクセス権?)を?(?:取り消|取消), 署名(?!済|欄|者|設定), 転送(?!済|先|量|速度), カートを空に, ブロックする, 退会, (?:チャンネル|有料)登録, 購読する
+  (?<!이름 )바꾸기$, 덮어쓰기, 승인(?!됨|된|\\s*(?:대기|번호|내역)), ^병합(?:하기)?$, 공유(?!됨|된|\\s*(?:문서함|항목|폴더)), 초대(?!장|됨|\\s*코드)
+  (?:권한|액세스|접근)\\s*(?:취소|철회), 서명하기, ^전달(?:하기)?$, 장바구니 비우기, 차단하기, (?:채팅방|그룹|대화방)\\s*나가기, 구독하기`);
+// With dots behind it, such a word only opens a dialog.
+const CHANGES = new RegExp(
+  [
+    `^(?:[^,&]{1,20}(?:,| &| and| und| y| et| и| e) )?(?:${CHANGES_FIRST}|${CHANGES_GERMAN})(?![\\p{L}\\p{N}]|\\.{3}$)`,
+    `(?<![\\p{L}\\p{N}])(?:${CHANGES_GERMAN})$`,
+    `(?:${CHANGES_CJK})(?!\\.{3}$)`,
+  ].join('|'),
+  'iu',
+);
+
+/** Something is sent, deleted, bought or lost for good, and Return might reach the button from elsewhere in its window. */
+export function isLoudLabel(label?: string): boolean {
   if (!label) return false;
   const rest = withoutHarmless(label);
   const holds = [COMMIT_CHINESE, COMMIT_ENGLISH, COMMIT_OTHERS].some((words) => words.test(rest));
   return holds || OK.test(normLabel(label)) || isPayLabel(label);
 }
+
+/**
+ * The same, or something is replaced, shared, approved or signed. Such buttons stand in many windows, so they count only for
+ * whoever presses them.
+ */
+export const isCommitLabel = (label?: string): boolean =>
+  Boolean(label) && (isLoudLabel(label) || CHANGES.test(normLabel(label).replace(TOOLS, ' ').trim()));
 
 const LICENCE = '(?:协议|協議|合同|合約|合约|书(?!签)|書(?!籤|簽)|许可|許可|证书|證書|文件|檔案|条款|條款)';
 const LICENCES = new RegExp(

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isCommitLabel, isMessageLabel, isPayLabel } from './index.ts';
+import { isCommitLabel, isLoudLabel, isMessageLabel, isPayLabel } from './index.ts';
 
 it('tells a button that posts from a link to another post', () => {
   expect(['Post', 'Post reply', 'Next post', 'Read the post'].map(isCommitLabel)).toEqual([true, true, false, false]);
@@ -17,3 +17,46 @@ it.each([
 it.each(['付\u200b款', 'P\u00aday', '\u202e付款', 'Ｐａｙ'])('reads %j as people see it', (label) =>
   expect(isPayLabel(label)).toBe(true),
 );
+
+const listed = (labels: string) => labels.split(',').map((label) => label.trim());
+
+it.each([
+  [
+    'Replace, Replace all, Yes, Overwrite, Approve, Merge pull request, Share, Share with Anna, Invite Anna, Revoke access',
+  ],
+  ['Place bid, Bid now, Sign document, Forward message, Clear cart, Wipe, Block user, Leave group'],
+  [
+    '替换, 覆盖, 批准, 分享, 邀请好友, 撤销授权, 签署, 转发, 立即抢购, 立即开通, 清除数据, 退出群聊, 拉黑, 取代, 覆寫, 核准, 轉寄, 立即搶購',
+  ],
+  [
+    '置換, 上書き保存, 承認する, 共有, 招待する, 署名する, 転送, 入札する, 바꾸기, 덮어쓰기, 승인, 공유, 초대하기, 입찰하기, 그룹 나가기',
+  ],
+  [
+    'Datei ersetzen, Überschreiben, Genehmigen, Freigeben, Teilen, Einladen, Widerrufen, Jetzt bieten, Unterschreiben, Abonnieren',
+  ],
+  ['Reemplazar, Sobrescribir, Aprobar, Compartir, Invitar, Revocar, Pujar, Firmar, Reenviar, Suscribirse'],
+  ['Remplacer, Écraser, Approuver, Partager, Inviter, Révoquer, Enchérir, Signer, Transférer, S’abonner'],
+  [
+    'Заменить, Перезаписать, Одобрить, Поделиться, Пригласить, Отозвать, Сделать ставку, Подписать, Переслать, Подписаться',
+  ],
+  ['Substituir, Sobrescrever, Aprovar, Compartilhar, Convidar, Revogar, Dar lance, Assinar, Encaminhar'],
+])('asks before %s', (labels) => expect(listed(labels).filter((label) => !isCommitLabel(label))).toEqual([]));
+
+it.each([
+  [
+    'Find and replace, Replace with, Replace…, Share…, Shared with me, Market share, Sign in, Sign up, Merge cells, Mail merge',
+  ],
+  [
+    'Forward, Fast forward, Current bid, Bid history, Invitations, Approved, Blockquote, Clear, Clear search, Leave full screen',
+  ],
+  [
+    '查找和替换, 替换为, 覆盖率, 合并单元格, 撤销, 清除, 清除格式, 邀请码, 限时抢购, 签名, 検索と置換, 共有アイテム, 承認済み, 이름 바꾸기, 셀 병합',
+  ],
+  [
+    'Suchen und ersetzen, Zellen zusammenführen, Geteilt, Freigegeben, Buscar y reemplazar, Rechercher et remplacer, Найти и заменить',
+  ],
+])('does not ask before %s', (labels) => expect(listed(labels).filter(isCommitLabel)).toEqual([]));
+
+it('hears a button that shares only when it is pressed itself', () => {
+  expect(['Share', 'Replace', 'Send', 'Delete'].filter(isLoudLabel)).toEqual(['Send', 'Delete']);
+});

@@ -1,6 +1,6 @@
 // Judges each step by what it would press, with what the steps before it have done to the focus.
 
-import { isClearWord, isCommitLabel, isConfirmLabel, isSecurityLabel } from '../../ui-labels/index.ts';
+import { isClearWord, isCommitLabel, isConfirmLabel, isLoudLabel, isSecurityLabel } from '../../ui-labels/index.ts';
 import { parseCombo } from '../chords.ts';
 import type { DesktopElement, DesktopStep, PointerAction, RiskCtx, StepCheck, StepRisk } from '../types.ts';
 import {
@@ -128,7 +128,7 @@ function factsOf(
           (element) =>
             (isButton(element) &&
               [element.name, element.value].some(
-                (label) => isConfirmLabel(label) || (commits && isCommitLabel(label)),
+                (label) => isConfirmLabel(label) || (commits && isLoudLabel(label)),
               )) ||
             isReplyOrOrderButton(element),
         );

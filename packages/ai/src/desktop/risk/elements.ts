@@ -3,6 +3,7 @@ import {
   exactly,
   isAddressLabel,
   isCommitLabel,
+  isLoudLabel,
   isMessageLabel,
   isOrderWord,
   isReplyWord,
@@ -72,9 +73,15 @@ export const isOrderButton = (element: Element): boolean =>
 export const isReplyOrOrderButton = (element: Element): boolean =>
   isOrderButton(element) || (isPlainButton(element) && (isReplyWord(element?.name) || isReplyWord(element?.value)));
 
-export const isRiskyEl = (element: Element): boolean =>
-  [element?.name, element?.value].some((label) => isCommitLabel(label) || isSecurityLabel(label)) ||
+const isGrave = (element: Element, commits: (label?: string) => boolean) =>
+  [element?.name, element?.value].some((label) => commits(label) || isSecurityLabel(label)) ||
   isReplyOrOrderButton(element);
 
+/** A button that opens a menu, such as "Share", does nothing else yet. */
+const opensMenu = (element: Element) => /popup|menu(?!item)/.test(roleOf(element));
+
+export const isRiskyEl = (element: Element): boolean =>
+  isGrave(element, opensMenu(element) ? isLoudLabel : isCommitLabel);
+
 /** What Return or Space could press with effect. */
-export const loudEl = (element: Element): boolean => !isTextInput(element) && isRiskyEl(element);
+export const loudEl = (element: Element): boolean => !isTextInput(element) && isGrave(element, isLoudLabel);

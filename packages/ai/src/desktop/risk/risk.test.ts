@@ -104,6 +104,14 @@ it.each<[string, string, DesktopElement[], string[], RiskCtx, string[]]>([
   ['text that runs on into it', '表格', [field('a'), field('b', { secure: true })], ['type a ← x\ty'], {}, ['secret']],
   ['buttons', '表格', [button('发送'), button('Order')], ['click 发送', 'click Order'], {}, ['risky', 'risky pay']],
   [
+    'a menu that shares, and Return beside a button that replaces',
+    '表格',
+    [el('menubutton', 'Share'), button('Replace')],
+    ['click Share', 'press return', 'click Replace'],
+    {},
+    ['normal', 'normal', 'risky'],
+  ],
+  [
     'a new terminal',
     'Code',
     [el('textarea', 'main.ts'), el('menuitem', 'New Terminal')],
