@@ -61,13 +61,17 @@ const peers = [
   { program: 'midicsv', debian: 'midicsv' },
 ];
 
-/** What programs need to be read by others, each by one of its files. */
+/** What stays off the tests' path, each by one of its files. */
 const parts = [
   { file: '/usr/lib/python3/dist-packages/gi/__init__.py', debian: 'python3-gi' },
   { file: '/usr/libexec/at-spi2-registryd', debian: 'at-spi2-core' },
   { file: '/usr/share/doc/gir1.2-atspi-2.0', debian: 'gir1.2-atspi-2.0' },
   { file: '/usr/lib/xorg/modules/drivers/dummy_drv.so', debian: 'xserver-xorg-video-dummy' },
   { file: '/usr/share/doc/libasound2-plugins', debian: 'libasound2-plugins' },
+  // They run Windows' own Node.
+  { file: '/usr/lib/wine/wine64', debian: 'wine64' },
+  { file: '/usr/bin/bwrap', debian: 'bubblewrap' },
+  { file: '/usr/bin/x86_64-w64-mingw32-ld', debian: 'binutils-mingw-w64-x86-64' },
 ];
 
 /** Servers are only unpacked, into `.peers/servers`: installing them would start services. */

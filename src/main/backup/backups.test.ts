@@ -92,8 +92,11 @@ it.each([
 
 it.each([
   ['an empty library', () => rmSync(at('library/读书'), { recursive: true }), '书库是空的'],
-  ['a name that no archive can hold', () => put('library/..\\x'), '../x'],
-])('removes no older backup after failing on %s', async (_, spoil, reason) => {
+  // Windows has no such names.
+  ...(process.platform === 'win32'
+    ? []
+    : [['a name that no archive can hold', () => put('library/..\\x'), '../x'] as const]),
+] as const)('removes no older backup after failing on %s', async (_, spoil, reason) => {
   put(`${FOLDER}/${old(1)}`, 'x', 100);
   stored = { ...stored, keep: 1 };
   spoil();

@@ -82,7 +82,10 @@ describe('saving while the power goes', () => {
         const done = await Promise.all(saved)
           .then(() => disk.disk.flushFolder('/library'))
           .then(() => true)
-          .catch(() => false);
+          .catch((error) => {
+            if (!(error instanceof PowerCut)) throw error;
+            return false;
+          });
         await Promise.allSettled(saved);
         const texts = places.map((place) => disk.after(fate).get(place));
         if (done) return expect(texts).toEqual([later, later]);

@@ -1,4 +1,4 @@
-import { basename, dirname } from 'node:path';
+import { posix, sep } from 'node:path';
 import type { Disk } from './disk.ts';
 
 interface SimulatedFile {
@@ -14,6 +14,11 @@ type Folder = Map<string, SimulatedFile | 'folder'>;
 export type Fate = 'drops' | 'keeps' | 'tears';
 
 export class PowerCut extends Error {}
+
+/** Windows' own code asks with its own strokes. */
+const plain = (path: string) => path.replaceAll(sep, '/');
+const dirname = (path: string) => posix.dirname(plain(path));
+const basename = (path: string) => posix.basename(plain(path));
 
 const fail = (code: string) => {
   throw Object.assign(new Error(code), { code });
@@ -108,8 +113,9 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
       power();
       folderOf(path).delete(basename(path));
     },
-    makeFolder(path) {
+    makeFolder(given) {
       power();
+      const path = plain(given);
       if (folders.has(path)) return undefined;
       const above = disk.makeFolder(dirname(path)) as string | undefined;
       folderOf(path).set(basename(path), 'folder');
@@ -119,7 +125,7 @@ export function simulatedDisk({ space = 1e6, held = [] as string[] } = {}) {
     },
     flushFolder(path) {
       flushing();
-      flushedFolders.set(path, new Map(folders.get(path)));
+      flushedFolders.set(plain(path), new Map(folders.get(plain(path))));
     },
     mode: (path) => {
       const found = folders.get(dirname(path))?.get(basename(path));
