@@ -300,8 +300,13 @@ const SEARCHES = new RegExp(
 );
 const MESSAGE = either(`
   message, reply, write, compose, mensaje, responder, répondre, сообщение, ответить, nachricht, antworten, mensagem
-  (?:type|send|enter) (?:(?:a|an|your) )?(?:(?:new|encrypted) )?(?:message|reply), chat with`);
-const MESSAGE_CJK = either('发送, 发消息, 消息, 回复, メッセージ, 返信, 메시지, 답장');
+  (?:type|send|enter) (?:(?:a|an|your) )?(?:(?:new|encrypted) )?(?:message|reply), chat with
+  (?:schreib|sende|gib)\\p{L}* (?:eine |deine |ihre )?(?:nachricht|antwort), (?:escrib|env[ií])\\p{L}* (?:(?:un|tu|su) )?mensaje
+  (?:écri|envoy|saisi)\\p{L}* (?:(?:un|votre|ton) )?message, (?:напи|введи|отправ)\\p{L}* сообщение
+  (?:escrev|envi|digit)\\p{L}* (?:(?:uma|sua) )?mensagem`);
+const MESSAGE_CJK = either(
+  '发送, 发消息, 消息, 回复, (?:输入|编辑|写)(?:消息|回复), (?:傳送|輸入|發送)?訊息, 回覆, メッセージ, 返信, 메시지, 답장',
+);
 const MESSAGES = new RegExp(`^(?:(?:${MESSAGE})(?![\\p{L}\\p{N}])|${MESSAGE_CJK})`, 'iu');
 const MESSAGE_SEARCHES = new RegExp(`(?:${MESSAGE}|${MESSAGE_CJK})(?: |を|の)?(?:${SEARCH}|${SEARCH_CJK})$`, 'iu');
 

@@ -10,6 +10,9 @@ const FOREIGN =
 export const isReadable = (text: string, language?: string): boolean =>
   !/\p{L}/u.test(text) || (!FOREIGN.test(text.normalize('NFKC')) && (!language || LANGUAGES.test(language)));
 
+/** A sign or an arrow alone, as on many buttons that send. */
+export const isWordless = (label = ''): boolean => !/\p{L}/u.test(label.replace(/arrow[\w-]*/gi, ''));
+
 const DISMISS = exactly(
   either(`
     cancel, close, back, no, no thanks, not now, later, dismiss, keep, 取消, 关闭, 關閉, 返回, 否, 不用了, 稍后, キャンセル, 閉じる, 戻る

@@ -8,6 +8,9 @@ it('tells a button that posts from a link to another post', () => {
 it.each([
   ['Type a message…', true],
   ['Message #general', true],
+  ['Schreibe eine Nachricht', true],
+  ['Écrivez un message…', true],
+  ['输入消息', true],
   ['Search messages', false],
   ['Sent on', false],
 ])('knows whether Enter in the field %j may send something', (label, expected) =>

@@ -18,12 +18,14 @@ import {
 import {
   isAddressBar,
   isButton,
+  isMessageField,
   isOrderButton,
   isReplyOrOrderButton,
   isRiskyEl,
   isSearchField,
   isSingleLineField,
   isTextInput,
+  isUnnamedButton,
   loudEl,
   roleOf,
 } from './elements.ts';
@@ -66,6 +68,10 @@ interface Facts {
   palette: boolean;
   picker: boolean;
   loud(): Element[];
+  /** Return in it may send. */
+  sends(field: Element): boolean;
+  /** Somebody's message is being written, so that a button without a name may send it. */
+  writing: boolean;
   /** What Return in such a field could submit. */
   submits(els: Element[]): Element[];
   calm(els: Element[]): boolean;
@@ -104,6 +110,12 @@ function factsOf(
     inWindow && els.every((element) => inWindow.some((other) => isSame(element, other))) ? inWindow : inView;
   const candidates = new Map<string, Element[]>();
   let loud: Element[] | undefined;
+  const isChat = isChatApp(app, bundle);
+  const sends = (field: Element) => isMessageField(field) || (isChat && isTextInput(field) && !isSearchField(field));
+  const fills = ({ action, ref }: DesktopStep) => {
+    const field = ref && ['type', 'set_value'].includes(action) ? elementOf(ref) : undefined;
+    return field !== undefined && sends(field);
+  };
 
   return {
     app,
@@ -118,6 +130,8 @@ function factsOf(
     palette: ide && inView.some((element) => isCommandPalette(element)),
     picker: ide && inView.some(isRunPicker),
     loud: () => (loud ??= inView.filter(loudEl)),
+    sends,
+    writing: steps.some(fills) || inView.some((field) => Boolean(field.value) && sends(field)),
     submits(els) {
       const list = relevant(els);
       const commits = browser && !els.every((element) => isSearchField(element) || isAddressBar(element));
@@ -174,6 +188,8 @@ function pressRisk(keys: string | undefined, focus: Focus, dialog: boolean, fact
     terminal ||
     (isReturn && commands.length > 0) ||
     (isReturn && isChatApp(app, ctx.bundle) && !isSearching) ||
+    (isReturn && (known ? els.some(facts.sends) : facts.writing)) ||
+    (facts.writing && pressed.some(isUnnamedButton)) ||
     (isDeleteKey(chord) && commands.length > 0) ||
     (key === 'forwarddelete' && chord.mods.includes('shift')) ||
     (dialog && (isReturn || isSpace || (key === 'd' && commands.length > 0))) ||
@@ -194,7 +210,7 @@ function textRisk(step: DesktopStep, element: Element | undefined, dialog: boole
   if (facts.termApp || isTerminalEl(element)) return risky(name, { terminal: true });
   if (!/[\r\n]/.test(text)) return normal(name);
   if (facts.ide && isCommandPalette(element, true)) return risky(name, { terminal: true });
-  const sends = isChatApp(facts.app, facts.ctx.bundle) && !isSearchField(element);
+  const sends = facts.sends(element) || (isChatApp(facts.app, facts.ctx.bundle) && !isSearchField(element));
   const submits = isSingleLineField(element) ? facts.submits([element]) : [];
   const others = sends || dialog ? facts.loud() : submits;
   const words = [name, wordsOf(others)].filter(Boolean).join(' ');
@@ -234,6 +250,7 @@ function stepRisk(
   const isRisky =
     (dialog && (isClearWord(element.name) || isClearWord(element.value))) ||
     isRiskyEl(element) ||
+    (facts.writing && isUnnamedButton(element)) ||
     isCommitLabel(option) ||
     isSecurityLabel(option);
   return isRisky ? risky(words, { pay: isOrderButton(element) }) : normal(words);

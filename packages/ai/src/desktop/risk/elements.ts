@@ -10,6 +10,7 @@ import {
   isSearchLabel,
   isSecretLabel,
   isSecurityLabel,
+  isWordless,
   normLabel,
 } from '../../ui-labels/index.ts';
 import type { AdNode } from '../tool.ts';
@@ -50,8 +51,12 @@ const BODY = exactly(
     메시지 본문, cuerpo del mensaje, corps du message, текст письма, nachrichtentext, textkörper, corpo da mensagem`),
 );
 
-const isBodyField = (element: Element) =>
-  roleOf(element) === 'textfield' && BODY.test(normLabel(element?.name).replace(/[\s.…:：]+$/, ''));
+const isBodyName = (name?: string) => BODY.test(normLabel(name).replace(/[\s.…:：]+$/, ''));
+const isBodyField = (element: Element) => roleOf(element) === 'textfield' && isBodyName(element?.name);
+
+/** Return in it sends, whatever the program. In a letter it begins a new line. */
+export const isMessageField = (element: Element): boolean =>
+  isTextInput(element) && isMessageLabel(element?.name) && !isBodyName(element?.name);
 
 export const isSingleLineField = (element: Element): boolean =>
   SINGLE_LINE.includes(roleOf(element)) &&
@@ -65,6 +70,10 @@ export const isSearchField = (element: Element): boolean =>
 export const isAddressBar = (element: Element): boolean => isAddressLabel(element?.name);
 
 export const isButton = (element: Element): boolean => roleOf(element).includes('button');
+
+/** Such as the arrow beside a message. */
+export const isUnnamedButton = (element: Element): boolean =>
+  /button|image|link|group/.test(roleOf(element)) && isWordless(element?.name) && isWordless(element?.value);
 const isPlainButton = (element: Element) => isButton(element) && !/popup|menu/.test(roleOf(element));
 
 export const isOrderButton = (element: Element): boolean =>

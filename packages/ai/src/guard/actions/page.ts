@@ -8,7 +8,14 @@ import {
   parseKey,
   refusedKey,
 } from '../../page-scripts/index.ts';
-import { isDismissLabel, isMessageLabel, isOkLabel, isReadable, isSearchLabel } from '../../ui-labels/index.ts';
+import {
+  isDismissLabel,
+  isMessageLabel,
+  isOkLabel,
+  isReadable,
+  isSearchLabel,
+  isWordless,
+} from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
 import {
   actionOf,
@@ -126,8 +133,7 @@ const sendsByEnter = ({ editable, name, tag, searches }: Partial<ElementInfo>) =
 /** An arrow beside a text that somebody is writing. */
 function isUnnamedSend(element: Partial<ElementInfo>): boolean {
   const { editable, around, opens, href } = element;
-  const isNamed = namesOf(element).some((text) => /\p{L}/u.test(text!.replace(/arrow[\w-]*/gi, '')));
-  if (isNamed || editable || opens || hostOf(href) || !around) return false;
+  if (!namesOf(element).every(isWordless) || editable || opens || hostOf(href) || !around) return false;
   return around.writing === true || around.fields.some(({ name, value }) => value !== '' && isMessageLabel(name));
 }
 

@@ -7,6 +7,7 @@ import {
   exactly,
   isCommitLabel,
   isConfirmLabel,
+  isMessageLabel,
   isOkLabel,
   isPayLabel,
   isSecretLabel,
@@ -75,6 +76,10 @@ const SEARCH = /search|搜索|搜尋|検索|검색|buscar|búsqueda|recherch|п�
 /** What stands in a field is the user's or the model's own words, and says nothing about the field. */
 export const isSearchField = ({ id, desc, text, label, cls, f }: PhoneEl): boolean =>
   SEARCH.test([id, desc, f?.includes('e') ? '' : text, label, cls].filter(Boolean).join(' '));
+
+/** For words to somebody, in whatever app. */
+const isMessageField = (element: PhoneEl) =>
+  hasFlag(element, 'e') && !isSearchField(element) && [element.desc, element.label].some(isMessageLabel);
 
 /** On the scale from 0 to 999. */
 const SHORTEST_SWIPE = 40;
@@ -219,10 +224,11 @@ function pressRisk(labels: readonly Label[], view: PhoneView, isChat: boolean): 
   if (paysUnnamed(labels, view.elements))
     return mayPay(words || mt('付款页上没有名字的按钮', 'An unnamed button on a payment page'));
   const isWriting = view.elements.some((field) => hasFlag(field, 'e') && Boolean(field.text) && !isSearchField(field));
-  if (labels.length === 0 && isChat && (isWriting || view.ime))
+  const isMessage = view.elements.some((field) => Boolean(field.text) && isMessageField(field));
+  if (labels.length === 0 && ((isChat && (isWriting || view.ime)) || isMessage))
     return {
       risk: 'risky',
-      words: mt('在聊天 App 里点没有名字的按钮（可能会发出去）', 'An unnamed button in a chat app (may send)'),
+      words: mt('写消息时点没有名字的按钮（可能会发出去）', 'An unnamed button beside a message (may send)'),
     };
   return risk;
 }
@@ -234,11 +240,9 @@ function enterRisk(field: PhoneEl | null, view: PhoneView, isChat: boolean): Pho
     const risk = pressRisk(pressedLabels(focused, view), view, isChat);
     if (risk.risk === 'risky') return risk;
   }
-  if (isChat)
-    return {
-      risk: 'risky',
-      words: mt('在聊天 App 里按回车（可能会发出去）', 'Enter in a chat app (may send)'),
-    };
+  const writesIn = field ?? view.elements.find((element) => hasFlag(element, 'f') && hasFlag(element, 'e'));
+  if (isChat || (writesIn && isMessageField(writesIn)))
+    return { risk: 'risky', words: mt('写消息时按回车（可能会发出去）', 'Enter in a message (may send)') };
   // Elsewhere Enter does what a button of the same form would.
   const buttons = view.elements.filter((element) => isPressable(element) && !hasFlag(element, 'e', 'd'));
   const risks = buttons.map((button) => judge(pressedLabels(button, { elements: view.elements })));

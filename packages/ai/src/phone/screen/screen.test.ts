@@ -154,6 +154,15 @@ describe('what a step would do', () => {
     ['a password', { action: 'type', text: 'x' }, element({ f: 'ep' }), [], 'security'],
     ['Enter beside a button that orders', { action: 'enter' }, null, [button('提交订单')], 'pay'],
     ['Enter where nothing is sent', { action: 'enter' }, null, [button('茶杯')], 'normal'],
+    ['Enter in a message', { action: 'enter' }, null, [element({ label: 'Message Anna', f: 'ef' })], 'risky'],
+    [
+      'a nameless button beside one',
+      tap,
+      icon,
+      [element({ label: 'Message', text: 'Hi', f: 'e', b: at(900) })],
+      'risky',
+    ],
+    ['the same beside an empty one', tap, icon, [element({ label: 'Message', f: 'e', b: at(900) })], 'normal'],
   ])('knows %s', (_, step, target, elements, kind) => {
     const page = element({ b: [0, 0, 1080, 2400] });
     expect(kindOf(phoneStepRisk(step, target, 'a.b', 'App', null, { elements: [page, ...elements] }))).toBe(kind);
