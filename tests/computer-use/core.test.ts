@@ -37,7 +37,7 @@ it('reads, presses and types in real programs, and leaves passwords to their use
   const done = await core.act('k', { app: 'galculator', snapshot_id: snapshotId, steps });
   expect(done.ok).toBe(true);
   expect(done.text).toMatch(/1\. click e\d+ button 「7」 → 已送达[\s\S]*现在有：.*15[\s\S]*做完以后的界面：[\s\S]*15/);
-  expect(calls().filter(([command]) => command === 'batch')).toHaveLength(1);
+  expect(calls().filter(([command]) => command === 'batch')).toHaveLength(steps.length);
   const nothing = {
     app: 'galculator',
     snapshot_id: /快照 (s\w+)/.exec(done.text)![1]!,

@@ -1,6 +1,7 @@
 import {
   type AdBatchData,
   type AdEnvelope,
+  appKey,
   changesText,
   checkSteps,
   type DesktopActOpts,
@@ -11,8 +12,8 @@ import {
   maxRisk,
   quoted,
   STEP_LIMITS,
+  type StepCheck,
   secretStepText,
-  stepsRisk,
   toBatchEntries,
   validateSteps,
 } from '@lumivane/ai/desktop';
@@ -22,6 +23,7 @@ import type { Context } from './context.ts';
 import { type KeyState, type Snap, sigOf } from './keys.ts';
 import { snapIdOf } from './lookups.ts';
 import { failedReading, type Observe } from './observe.ts';
+import { isWhole, joinAnswers, runsOf } from './runs.ts';
 import { allowed, ownedSnap } from './snapshots.ts';
 import { batchDialog, UNKNOWN, type Views } from './views.ts';
 
@@ -63,6 +65,9 @@ function meansTheSame(asked: DesktopElement, before: Snap, now: Snap, pays: bool
   );
 }
 
+const isGraver = ({ risk, terminal }: StepCheck, { risk: old, terminal: typed }: StepCheck) =>
+  maxRisk([old, risk]) !== old || Boolean(terminal && !typed);
+
 export function createAct({ keys, health, lookups, sessions }: Context, views: Views, { observeIn }: Observe) {
   async function readAfter(state: KeyState, before: Snap, hasDialog: boolean, signal?: AbortSignal): Promise<string> {
     const { app, window } = before;
@@ -95,6 +100,51 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     }
   }
 
+  /** The window as it is now, under the snapshot's own terms. */
+  async function readAgain(state: KeyState, snap: Snap, signal?: AbortSignal): Promise<{ id: string; now: Snap }> {
+    const { app, window, surface } = snap;
+    const options = { app, ...(window && { window_id: window }), ...(surface && { surface }) };
+    const { snapshotId } = await observeIn(state, options, signal);
+    return { id: snapshotId, now: state.snaps.get(snapshotId) ?? { ...snap, shown: [] } };
+  }
+
+  /** Why the steps must not go on: those before them have made another thing of what they would press. */
+  async function changeBefore(
+    state: KeyState,
+    snap: Snap,
+    run: DesktopStep[],
+    asked: StepCheck[],
+    hasDialog: boolean,
+    signal?: AbortSignal,
+  ): Promise<string | undefined> {
+    const known = new Set(state.snaps.keys());
+    const latest = state.latest.get(appKey(snap.app));
+    let now: Snap;
+    try {
+      const read = await readAgain(state, snap, signal);
+      now = read.now;
+      // The model has not seen this reading, and its own must not make room for many such.
+      if (!known.has(read.id)) state.snaps.delete(read.id);
+      if (latest) state.latest.set(appKey(snap.app), latest);
+    } catch (error) {
+      const reason = (error as Error).message;
+      return mt(`读不到前面的步骤之后的界面：${reason}`, `the UI after the steps before can't be read: ${reason}`);
+    }
+    if (hasDialog) views.markDialog(state, snap.app, snap.window ?? UNKNOWN);
+    const element = snap.elements.get(run[0]!.ref ?? '');
+    if (element && placeNow(element, snap, now) === undefined) {
+      const name = quoted(element.name ?? element.ref);
+      return mt(
+        `前面的步骤之后，${name} 不在了、换了位置或改了名字`,
+        `after the steps before, ${name} is gone, has moved or has another name`,
+      );
+    }
+    const checks = checkSteps(run, (ref) => snap.elements.get(ref), snap.app, views.ctxOf(state, snap.app, snap));
+    return checks.some((check, index) => isGraver(check, asked[index]!))
+      ? mt('前面的步骤之后，这里会按到别的东西', 'after the steps before, this would press something else')
+      : undefined;
+  }
+
   async function act(
     key: string,
     { app, snapshot_id, steps: given, observe_after }: DesktopActOpts,
@@ -120,11 +170,13 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     // Since the window was read, its user may have gone into the password field.
     if (presses && views.ctxOf(state, snap.app, snap).secureInView)
       await observeIn(state, { app: snap.app }, caller).catch(() => {});
-    const secret = stepsRisk(steps, elementOf, snap.app, views.ctxOf(state, snap.app, snap)).indexOf('secret');
+    const checks = checkSteps(steps, elementOf, snap.app, views.ctxOf(state, snap.app, snap));
+    const secret = checks.findIndex(({ risk }) => risk === 'secret');
     if (secret >= 0) throw new Error(secretStepText(secret));
     const isShared = presses && (await lookups.sharesName(snap.app));
-    const batch = JSON.stringify(toBatchEntries(steps, id, snap.app, isShared ? snap.window : undefined));
-    if (batch.length > LONGEST_BATCH)
+    const batchOf = (some: DesktopStep[]) =>
+      JSON.stringify(toBatchEntries(some, id, snap.app, isShared ? snap.window : undefined));
+    if (batchOf(steps).length > LONGEST_BATCH)
       throw new Error(
         mt(
           `一次最多 ${STEP_LIMITS.steps} 步，合起来也太长了：拆成几次发`,
@@ -133,16 +185,28 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       );
 
     const signal = sigOf(state, caller);
-    const answer = (await sessions.runIn(state, ['batch', batch, '--stop-on-error'], {
-      signal,
-      timeoutMs: 100_000,
-    })) as AdEnvelope<AdBatchData>;
-    const result = formatActResult(steps, answer, elementOf);
     const window = snap.window ?? UNKNOWN;
-    const actions = steps.map(({ action }) => action);
-    views.afterBatch(state, snap.app, window, actions, answer);
+    let answer: AdEnvelope<AdBatchData> | undefined;
+    let done = 0;
+    for (const run of runsOf(steps, elementOf)) {
+      const changed = answer && (await changeBefore(state, snap, run, checks.slice(done), batchDialog(answer), caller));
+      if (answer && changed) {
+        answer = { ...answer, data: { ...answer.data, stopped: { reason: changed } } };
+        break;
+      }
+      const part = (await sessions.runIn(state, ['batch', batchOf(run), '--stop-on-error'], {
+        signal,
+        timeoutMs: 100_000,
+      })) as AdEnvelope<AdBatchData>;
+      const actions = run.map(({ action }) => action);
+      views.afterBatch(state, snap.app, window, actions, part);
+      answer = joinAnswers(answer, part, done, run);
+      done += run.length;
+      if (!isWhole(part, run)) break;
+    }
+    const result = formatActResult(steps, answer!, elementOf);
     if (observe_after === false || signal.aborted || state.dead || health.isStale()) return result;
-    const hasDialog = batchDialog(answer);
+    const hasDialog = batchDialog(answer!);
     const fresh = await readAfter(state, snap, hasDialog, caller);
     // A menu needs not be in the window's tree.
     if (hasDialog) views.markDialog(state, snap.app, window);
@@ -162,12 +226,10 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       // Its user may have switched it off meanwhile.
       await health.gate();
       const snap = ownedSnap(state, snapIdOf(snapshot));
-      const { app, window, surface } = snap;
+      const { app } = snap;
       const judge = () => checkSteps(steps, (ref) => snap.elements.get(ref), app, views.ctxOf(state, app, snap));
       const asked = judge();
-      const options = { app, ...(window && { window_id: window }), ...(surface && { surface }) };
-      const { snapshotId } = await observeIn(state, options, signal);
-      const now = state.snaps.get(snapshotId) ?? { ...snap, shown: [] };
+      const { now } = await readAgain(state, snap, signal);
       const changed = steps
         .flatMap(({ ref }) => snap.elements.get(ref ?? '') ?? [])
         .find((element) => placeNow(element, snap, now) === undefined);
@@ -192,11 +254,8 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
             'What stands beside the button (such as a name or an amount) changed while the user was asked: nothing was pressed. Run desktop_observe again and decide anew',
           ),
         );
-      const isWorse = judge().some(({ risk, terminal }, index) => {
-        const { risk: old, terminal: typed } = asked[index]!;
-        // What has become a secret is refused with words of its own.
-        return risk !== 'secret' && (maxRisk([old, risk]) !== old || Boolean(terminal && !typed));
-      });
+      // What has become a secret is refused with words of its own.
+      const isWorse = judge().some((check, index) => check.risk !== 'secret' && isGraver(check, asked[index]!));
       if (isWorse)
         throw new Error(
           mt(

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AdNode, DESKTOP_DEFAULTS } from '@lumivane/ai/desktop';
@@ -11,11 +11,25 @@ const field = (ref: string, name: string, ...states: string[]): AdNode => ({
 });
 const text = (name: string): AdNode => ({ role: 'statictext', name });
 
-/** A core whose tool answers every command with what the window shows. */
+/** A core whose tool answers with what the window shows. What it is told to press succeeds, and may change the window. */
 function shop() {
   const dir = mkdtempSync(join(tmpdir(), 'still-'));
-  const [bin, answer] = [join(dir, 'agent-desktop'), join(dir, 'answer')];
-  writeFileSync(bin, `#!/bin/sh\ncat "${answer}"\n`);
+  const [bin, answer, next, sent] = ['agent-desktop', 'answer', 'next', 'sent'].map((name) => join(dir, name)) as [
+    ...[string, string, string, string],
+  ];
+  const pressed = { version: '2.5', ok: true, command: 'batch', data: { results: [{ index: 0, ok: true }] } };
+  writeFileSync(
+    bin,
+    `#!/bin/sh
+case " $* " in *" batch "*)
+  echo '${JSON.stringify(pressed)}'
+  echo "$*" >> "${sent}"
+  [ ! -f "${next}" ] || mv "${next}" "${answer}"
+  exit
+esac
+cat "${answer}"
+`,
+  );
   chmodSync(bin, 0o755);
   let count = 0;
   const core = createDesktopCore({
@@ -24,13 +38,16 @@ function shop() {
     saveSettings() {},
     platform: 'linux',
   });
+  const showIn = (file: string, children: AdNode[]) => {
+    count += 1;
+    const data = { snapshot_id: `s${count}`, app: 'Shop', window: { id: 'w-1' }, tree: { role: 'window', children } };
+    writeFileSync(file, JSON.stringify({ version: '2.5', ok: true, command: 'x', data }));
+  };
   return {
     core,
-    show(...children: AdNode[]) {
-      count += 1;
-      const data = { snapshot_id: `s${count}`, app: 'Shop', window: { id: 'w-1' }, tree: { role: 'window', children } };
-      writeFileSync(answer, JSON.stringify({ version: '2.5', ok: true, command: 'x', data }));
-    },
+    show: (...children: AdNode[]) => showIn(answer, children),
+    showOncePressed: (...children: AdNode[]) => showIn(next, children),
+    presses: () => readFileSync(sent, 'utf8').trim().split('\n').length,
   };
 }
 
@@ -92,4 +109,33 @@ it('sees that its user has gone into the password field meanwhile', async () => 
   show(field('e1', 'Name'), field('e2', 'Password', 'focused'));
   const act = core.act('k', { app: 'Shop', snapshot_id: snapshotId, steps: key('a') });
   await expect(act).rejects.toThrow('你不能替用户填');
+});
+
+it.each([
+  ['Back', 2, /2\. click e2 button 「Back」 → 完成/],
+  [
+    'Konto löschen',
+    1,
+    /1\. click e1 .* → 完成\n2\. click e2 button 「Back」 → 没执行（前面的步骤之后，「Back」 不在了/,
+  ],
+])('goes on after a press only to what has kept its name: %s', async (name, times, told) => {
+  const { core, show, showOncePressed, presses } = shop();
+  show(button('e1', 'Details'), button('e2', 'Back'));
+  const { snapshotId } = await core.observe('k', { app: 'Shop' });
+  showOncePressed(button('e1', 'Details'), button('e2', name));
+  const steps = ['e1', 'e2'].map((ref) => ({ action: 'click', ref }));
+  const done = await core.act('k', { app: 'Shop', snapshot_id: snapshotId, steps, observe_after: false });
+  expect(done).toEqual({ ok: times === 2, text: expect.stringMatching(told) });
+  expect(presses()).toBe(times);
+});
+
+it('does not go on to Return when a press has opened a question', async () => {
+  const { core, show, showOncePressed, presses } = shop();
+  show(button('e1', 'Details'), field('e2', 'Name', 'focused'));
+  const { snapshotId } = await core.observe('k', { app: 'Shop' });
+  showOncePressed({ role: 'dialog', children: [button('e1', 'Delete all')] });
+  const steps = [{ action: 'click', ref: 'e1' }, ...key('return')];
+  const done = await core.act('k', { app: 'Shop', snapshot_id: snapshotId, steps, observe_after: false });
+  expect(done.text).toContain('会按到别的东西');
+  expect(presses()).toBe(1);
 });
