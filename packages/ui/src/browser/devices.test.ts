@@ -187,8 +187,11 @@ it('gives a library only what was done while it was open, and takes nothing from
   files.clear();
   for (const [path, text] of kept) files.set(path, text);
   own.useLibraryFolder.setState({ path: '/renamed' });
+  vi.setSystemTime(NOW + 60_000);
+  own.recordVisit(site('new').url);
   await Promise.all([own.syncHistory(), own.syncBookmarks()]);
-  expect(lists()).toEqual([[site('private').url], 'x', 0]);
+  expect(lists()).toEqual([[site('new').url, site('private').url], 'x', 0]);
+  expect(read('history-a').visits).toHaveLength(2);
 });
 
 it('saves the tabs of two windows, and brings back a closed one in its place', async () => {

@@ -67,8 +67,11 @@ const files = deviceFiles('history', {
     const [own, others] = [true, false].map((isOwn) =>
       all.filter((file) => file.isOwn === isOwn).map(({ content }) => content),
     ) as [JsonRecord[], JsonRecord[]];
-    // A library whose folder has moved brings back what this device wrote there.
-    if (ownVisits.get().length === 0) ownVisits.set(newestFirst(own.flatMap((file) => readVisits(file.visits))));
+    // A library whose folder has moved brings back what this device wrote there, also after new visits.
+    const known = ownVisits.get();
+    const earliest = known.at(-1)?.t ?? Infinity;
+    const written = own.flatMap((file) => readVisits(file.visits)).filter(({ t }) => t < earliest);
+    ownVisits.set([...known, ...newestFirst(written)]);
     const cutoff = Date.now() - RETENTION;
     const allGone = [...gone.get(), ...all.flatMap(({ content }) => readGone(content.gone))];
     const allClears = [...clears.get(), ...all.flatMap(({ content }) => readClears(content.clears))];
