@@ -131,6 +131,39 @@ it('fills in a secret that shows nowhere else, and paints it black for the model
   }
 }, 120_000);
 
+it('keeps what a person types into masked fields from the bot, also once the page shows it', async () => {
+  const big =
+    'style="position: fixed; left: 0; width: 600px; height: 200px; font-size: 90px; border: 0; padding: 0; top:';
+  const site = await startSite({
+    '/': `<title>Sign in</title><div id=step></div><p id=said></p>
+      <iframe id=other ${big} 500px"></iframe><script>other.src = location.href.replace('site.test', 'other.test') + 'frame'</script>`,
+    '/frame': `<input id=card ${big} 0">`,
+  });
+  const screen = await screens.open('typed');
+  await screen.browser.open(site.url());
+  await screen.control.take(OWNER);
+  await site.run('/', `step.innerHTML = '<input id=pw type=password aria-label=Kennwort ${big} 200px">'; pw.focus()`);
+  const type = (text: string) => screen.control.input('window', { t: 'text', text });
+  type('Sonnen');
+  type('blume77');
+  await expect.poll(() => site.run('/', 'pw.value'), patiently).toBe('Sonnenblume77');
+  for (const kind of ['down', 'up'])
+    screen.control.input('window', { t: 'mouse', kind, x: 0.1, y: 0.7, button: 'left', clicks: 1 });
+  type('4711');
+  await expect.poll(() => site.run('/frame', 'card.value'), patiently).toBe('4711');
+  await site.run('/', 'said.textContent = pw.value; pw.type = "text"');
+  await screen.control.release();
+
+  const { text } = await screen.browser.read();
+  expect(text).toContain('Kennwort');
+  expect(text).not.toContain('blume');
+  const { jpeg } = await screen.browser.screenshot();
+  for (const top of [300, 600]) {
+    const field = sharp(jpeg).extract({ left: 5, top, width: 590, height: 10 });
+    expect(Math.max(...(await field.raw().toBuffer()))).toBeLessThan(30);
+  }
+}, 120_000);
+
 it('lets the screen that was used least recently sleep for a fourth, and keeps its tabs', async () => {
   const site = await startSite({ '/': '<title>Home</title>' });
   for (const bot of ['reader', 'guest', 'secret']) await screens.close(bot);

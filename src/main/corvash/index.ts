@@ -2,6 +2,7 @@
 import { setRemoteGate } from '../remote/index.ts';
 import { registerChatRequests } from './chat-requests.ts';
 import { registerPrivacyRequests } from './privacy-requests.ts';
+import { protectNamed } from './protected/index.ts';
 import { registerShellRequests } from './shell-requests.ts';
 import { registerUpkeepRequests } from './upkeep-requests.ts';
 
@@ -18,6 +19,7 @@ export {
 export type { ProjectMcpTool } from './mcp/index.ts';
 
 export function registerCorvash(): void {
+  protectNamed();
   setRemoteGate(async () => (await import('./phones/index.ts')).phoneGate());
   registerChatRequests();
   registerPrivacyRequests();

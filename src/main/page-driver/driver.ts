@@ -4,6 +4,7 @@ import {
   type ElementInfo,
   normalizeBrowserUrl,
   SCROLL,
+  SECRET_NOTE,
   SECRET_RECTS,
 } from '@lumivane/ai/page-scripts';
 import { mt } from '@lumivane/core/i18n';
@@ -168,6 +169,10 @@ export function pageDriver(hooks: PageHooks): PageDriver {
     async fillSecret(ref, value, options) {
       if (!hooks.bot || hooks.world !== 'isolated') throw new Error('fillSecret is for Bot screens only');
       return fillSecret((pin) => resolve(options.tab, undefined, pin), ref, value, options);
+    },
+    async noteSecrets(tab) {
+      const held = await (await resolve(tab)).json<unknown>(SECRET_NOTE);
+      return Array.isArray(held) ? held.map(String) : [];
     },
     async secretRects(tab) {
       const { w, h, rects } = Object(await (await resolve(tab)).json(SECRET_RECTS));

@@ -88,6 +88,8 @@ export interface PageDriver {
   settle(tab?: string, ms?: number): Promise<void>;
   /** Types a person's secret into a bot's page. Rejects only while nothing has been typed. */
   fillSecret(ref: number, value: string, options: SecretFill): Promise<{ entered?: boolean }>;
+  /** Remembers which fields are secret, before a person does more with them, and gives what the masked ones hold. */
+  noteSecrets(tab?: string): Promise<string[]>;
   /** What a picture of the page must not show. */
   secretRects(tab?: string): Promise<SecretRects>;
 }

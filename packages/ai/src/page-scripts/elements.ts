@@ -80,13 +80,13 @@ const SHARED = String.raw`
     if (tag === 'LABEL' && element.control) return roleOf(element.control);
     return isFrame(element) ? 'frame' : tag === 'A' ? 'link' : 'button';
   }
+  const isMasked = (field) => field.type === 'password' || /disc|circle|square/.test(styleOf(field).webkitTextSecurity);
   /** A field stays secret when the page turns it into plain text to show the password. */
   function isSecret(element) {
     if (!isField(element)) return false;
     const names = ['name', 'id', 'autocomplete', 'placeholder', 'title'].map((name) => attribute(element, name));
     const text = [...names, ...labelsOf(element)].join(' ').replace(/([a-z])([A-Z])/g, '$1 $2');
-    const isMasked = element.type === 'password' || /disc|circle|square/.test(styleOf(element).webkitTextSecurity);
-    if (isMasked || SECRET.test(text.toLowerCase()) || SECRET.test(names.join(' ').toLowerCase())) memory.secrets.add(element);
+    if (isMasked(element) || SECRET.test(text.toLowerCase()) || SECRET.test(names.join(' ').toLowerCase())) memory.secrets.add(element);
     return memory.secrets.has(element);
   }
 

@@ -9,6 +9,7 @@ export { SECRET_FIELD } from './secret-field.ts';
 export {
   SECRET_ARM,
   SECRET_MARK,
+  SECRET_NOTE,
   SECRET_PIN,
   SECRET_RECTS,
   SECRET_UNPIN,

@@ -45,6 +45,16 @@ export const SECRET_MARK = (opts: Pinned): string =>
 
 export const SECRET_UNPIN = (opts: Pinned): string => onPinned(opts, 'memory.pin = null; return "ok";');
 
+/**
+ * To be run before each thing that a person does on the page: masked fields stay secret once the page shows what is in
+ * them, and so does another site's frame in which they type. Gives JSON of what the masked ones hold.
+ */
+export const SECRET_NOTE = script(`
+  const there = focused();
+  if (there && isFrame(there)) memory.secrets.add(there);
+  const held = [...everything()].filter((element) => isTextBox(element) && isSecret(element) && isMasked(element));
+  return JSON.stringify(held.map((element) => element.value).filter(Boolean));`);
+
 /** JSON of the `SecretRects` that cover every secret on the page. */
 export const SECRET_RECTS = script(`
   const PAY = ${JSON.stringify(PAY_HOSTS)};
@@ -62,6 +72,7 @@ export const SECRET_RECTS = script(`
     if (rects.length >= ${MOST_BOXES}) break;
     if (isTextBox(element) && element.value !== '' && isSecret(element)) cover(element);
     else if (isFrame(element) && !element.contentDocument)
-      cover(element, (width, height) => height <= ${FRAME_HEIGHT} || width * height <= ${FRAME_AREA} || isPayment(element));
+      cover(element, (width, height) =>
+        memory.secrets.has(element) || height <= ${FRAME_HEIGHT} || width * height <= ${FRAME_AREA} || isPayment(element));
   }
   return JSON.stringify({ w: innerWidth, h: innerHeight, rects });`);

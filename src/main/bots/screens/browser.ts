@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserDriver, PageText, ScreenShot } from '@lumivane/ai/bots/ports';
 import { mt } from '@lumivane/core/i18n';
 import type { PageArgs, PageDriver, PageExpect } from '../../page-driver/index.ts';
@@ -8,6 +9,10 @@ import type { Secrets } from './secrets.ts';
 import { type Tab, type Tabs, visit } from './tabs.ts';
 
 const TITLE_LENGTH = 300;
+/** A page that is stuck takes no input either. */
+const NOTE_PATIENCE = 1000;
+/** Shorter ones, such as a PIN, stand in many a text by chance. */
+const SHORTEST_PASSWORD = 6;
 
 export interface BrowserPorts {
   tabs: Tabs;
@@ -159,6 +164,12 @@ export function createBrowser({ tabs, notes, secrets, words, access, acted }: Br
 
   return {
     driver: driven,
+    /** Before a person does more on a page: what they have typed into masked fields is not for the bot. */
+    async noteSecrets(tab: string, isTyping = false): Promise<void> {
+      const late = sleep(NOTE_PATIENCE, [], { ref: false });
+      const held = await Promise.race([pages().then((driver) => driver.noteSecrets(tab)), late]).catch(() => []);
+      if (!isTyping) for (const value of held) if (value.length >= SHORTEST_PASSWORD) secrets.add(value);
+    },
     /** Element numbers that the bot has seen mean nothing any more. */
     forgetNumbers: async (tab: string) => driver && (await driver).clear(tab),
   };

@@ -64,6 +64,7 @@ async function send(page: PageKeys, event: ScreenInput): Promise<void> {
 export function createInputQueue<Target>(ports: {
   /** The page's input, while this client may still use it. */
   pageOf(target: Target, client: string): PageKeys | undefined;
+  before?(target: Target, event: ScreenInput): Promise<unknown>;
   log(text: string): void;
 }) {
   let queue: Entry<Target>[] = [];
@@ -74,6 +75,7 @@ export function createInputQueue<Target>(ports: {
     if (isSending) return;
     isSending = true;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
+      if (ports.pageOf(entry.target, entry.client)) await ports.before?.(entry.target, entry.event);
       const page = ports.pageOf(entry.target, entry.client);
       if (page) await send(page, entry.event).catch((error) => ports.log(String(error.message)));
     }

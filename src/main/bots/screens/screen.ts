@@ -72,6 +72,7 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
       async handedBack() {
         generation++;
         inputs.clear();
+        await Promise.all(tabs.all().map(({ id }) => browser.noteSecrets(id)));
         for (const { guest } of tabs.all()) drawLists(guest, false);
         await Promise.allSettled(tabs.all().map(({ id }) => browser.forgetNumbers(id)));
         if (status === 'live') void takeLast();
@@ -86,6 +87,10 @@ export function createScreen(botId: BotId, around: Surroundings, stored?: Stored
       const holder = access.holder();
       const isTheirs = holder !== 'bot' && holder.client === client && status === 'live';
       return isTheirs && tabs.get(tab.id) === tab && !tab.guest.isDestroyed() ? cdpInput(tab.guest) : undefined;
+    },
+    async before({ id }, event) {
+      if (event.t !== 'text' && event.kind !== 'down') return;
+      await browser.noteSecrets(id, event.t === 'text' || (event.t === 'key' && event.key.length === 1));
     },
     log: (text) => around.log('input', botId, text),
   });

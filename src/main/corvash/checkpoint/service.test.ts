@@ -6,7 +6,8 @@ import { setFolder } from '@lumivane/runtime';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../../tests/harness/folder.ts';
 import { filesOf, projectWith, sh, succeeded } from '../../../../tests/hub-checkpoints/project.ts';
-import { createWorktree, finishWorktree, hubCheckpoints } from './index.ts';
+import { protectNamed } from '../protected/index.ts';
+import { createWorktree, finishWorktree } from './index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 import { refOf, trimUndo } from './snapshots/refs.ts';
 import { tooBroad } from './snapshots/repo.ts';
@@ -93,7 +94,7 @@ describe('the checkpoints of a chat', () => {
     const data = folderWith({ 'corvash/protect.txt': '*.sql\r\n' });
     setFolder('userData', data);
     onTestFinished(() => setExtraProtected([]));
-    hubCheckpoints(idle);
+    protectNamed();
     const root = projectWith(`init; put .env; put .env.example; put .aws/credentials; put dump.sql; put k.pem; init sub
       put sub/s; head -c 3000 /dev/zero > big; head -c 600 /dev/zero | tee t1 > t2`);
     const checkpoints = service({ limits: { maxFileBytes: 1000, maxTotalBytes: 1000 } });

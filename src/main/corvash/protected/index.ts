@@ -1,5 +1,7 @@
 // What checkpoints and diffs leave out.
-import { isSecretPath } from '@lumivane/ai/guard';
+import { readFileSync } from 'node:fs';
+import { isSecretPath, setExtraProtected } from '@lumivane/ai/guard';
+import { hubPath } from '../folder/index.ts';
 
 const segmentsOf = (path: string) => path.split(/[\\/]/).filter(Boolean);
 
@@ -10,3 +12,10 @@ export function isNeverPath(path: string): boolean {
 }
 
 export const skipPath = (path: string): boolean => isNeverPath(path) || isSecretPath(path);
+
+/** From now on the names in the user's `protect.txt` count as secrets too, for every engine. */
+export function protectNamed(): void {
+  try {
+    setExtraProtected(readFileSync(hubPath('protect.txt'), 'utf8').split('\n'));
+  } catch {}
+}
