@@ -85,6 +85,25 @@ it('hands a task on and back, and each asks but once', async () => {
   expect(all.every(({ helpers }) => helpers === undefined)).toBe(true);
 });
 
+it('goes on by itself with a new task where its owner has stopped an earlier one', async () => {
+  const reply: Reply = (last, _all, name) => {
+    if (name === 'Ada') return last.includes('Build it') ? hand('Ben', 'Build') : says('Fine.');
+    return says(last.includes('Built.') ? 'It is built.' : 'It is building.');
+  };
+  const { process, chats, ids } = await createTeam(reply, ['Ada', 'Ben']);
+  const build = async () => {
+    await process.ask('chat.send', { chatId: chats.Ada!, text: 'Build it' });
+    await settle();
+  };
+  await build();
+  const chatId = (await snapshot(process)).chats.find(({ asker }) => asker?.chatId === chats.Ada)!.id;
+  await process.ask('chat.stop', { chatId });
+  await build();
+  process.host.jobDone(`bot:${ids.Ben}:${chatId}`, 'npm run build', 'Built.');
+  await settle();
+  expect((await linesOf(process, chatId)).slice(-2)).toEqual(['text It is built.', 'run done']);
+});
+
 /** What must hold once everything has been seen to: each task that was handed over has had its one answer. */
 async function judge(process: Process): Promise<string[]> {
   const { chats, pending } = await snapshot(process);

@@ -5,7 +5,7 @@ import { isActiveRun } from '../lines/index.ts';
 import { base64Of, isDiskFull } from '../texts/index.ts';
 import type { HostClient } from './clients.ts';
 import { unlockConfigs } from './config.ts';
-import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, taintChat, type VaultState } from './engine.ts';
+import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
 import { inboxNotes } from './handoffs.ts';
 import { leaveInbox } from './inbox.ts';
@@ -14,7 +14,7 @@ import { HostError, type Params, textOf, textsOf } from './params.ts';
 import { routineResultsSince } from './routine-results.ts';
 import { followRun } from './run-ends.ts';
 import { setStopped } from './stop-chat.ts';
-import { heldWakes } from './wakes.ts';
+import { takeHeld } from './wakes.ts';
 
 const TEXT = 200_000;
 const ATTACHMENTS = 50;
@@ -61,19 +61,13 @@ async function startOwnerRun(
   for (const [id, run] of library.runs)
     if (run.chatId === chat.id && run.status === 'interrupted') await library.rt.cancel(id);
 
-  const [results, words, notes] = await Promise.all([
+  const [results, words, notes, held] = await Promise.all([
     routineResultsSince(library, live),
     ownerWords(library, live),
     inboxNotes(library, bot.id, live),
+    takeHeld(library, live),
   ]);
-  const held = heldWakes(library, live);
-  if (held.length > 0)
-    await taintChat(
-      library,
-      chat.id,
-      held.flatMap(({ taint }) => taint ?? []),
-    );
-  const taken = [...notes.ids, ...held.map(({ id }) => id)];
+  const taken = [...notes.ids, ...held.ids];
   const run = await library.rt.start({
     bot,
     config,
@@ -81,7 +75,7 @@ async function startOwnerRun(
     trigger: 'owner',
     text,
     ...(pictures.length > 0 && { images: pictures }),
-    before: [...notes.texts, ...held.map((wake) => wake.text), ...(results?.before ?? []), ...filesNote(files)],
+    before: [...notes.texts, ...held.texts, ...(results?.before ?? []), ...filesNote(files)],
     from: device,
     shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
     ownerSaid: [...words, text].slice(-20),

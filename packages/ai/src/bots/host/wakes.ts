@@ -19,6 +19,7 @@ import { addToInbox, leaveInbox } from './inbox.ts';
 import { ownerWords } from './owner-words.ts';
 import { routineWords } from './routine-runs.ts';
 import { followRun } from './run-ends.ts';
+import { setStopped } from './stop-chat.ts';
 
 /** After something that may pass, such as a full disk. */
 const RETRY = 30_000;
@@ -47,9 +48,17 @@ export async function queueWake(
 /** The bot that an item waits for. */
 export const botOfItem = (item: InboxItem): BotId => ('to' in item ? item.to : item.botId);
 
-/** What has come since the owner stopped the chat. It starts nothing, and goes along with their next message. */
+/** What has come since the owner stopped the chat. It starts nothing, and goes along with the next message. */
 export const heldWakes = ({ inbox }: VaultState, { chat }: LiveChat): BotWake[] =>
   chat.stopped ? (inbox.filter((item) => item.kind === 'wake' && item.chatId === chat.id) as BotWake[]) : [];
+
+/** The same for a run that somebody begins there, with what it makes of the chat. */
+export async function takeHeld(library: VaultState, live: LiveChat): Promise<{ texts: string[]; ids: string[] }> {
+  const held = heldWakes(library, live);
+  const taint = held.flatMap((wake) => wake.taint ?? []);
+  if (taint.length > 0) await taintChat(library, live.chat.id, taint);
+  return { texts: held.map(({ text }) => text), ids: held.map(({ id }) => id) };
+}
 
 /** What the chat's next run takes: all that continues one run, or all that the owner has said to one member. */
 function nextItems(library: VaultState, chatId: string): InboxItem[] {
@@ -166,19 +175,23 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
 
   const start = await startOf(library, live, entry, items);
   const notes = await inboxNotes(library, botId, live);
-  const taken = [...items.map(({ id }) => id), ...notes.ids];
+  // Nobody but other bots may ever write here.
+  const isNewTask = first.kind === 'request';
+  const held = isNewTask ? await takeHeld(library, live) : { texts: [], ids: [] };
+  const taken = [...items.map(({ id }) => id), ...notes.ids, ...held.ids];
   const run = await library.rt.start({
     ...start,
     bot: entry.bot,
     config: entry.config,
     chatId,
-    before: [...notes.texts, ...(start.before ?? [])],
+    before: [...notes.texts, ...held.texts, ...(start.before ?? [])],
     inbox: taken,
   });
   followRun(library, chatId, run);
   await leaveInbox(library, new Set(taken)).catch((error) =>
     library.host.ports.log('bot-inbox', chatId, String(error).slice(0, 300)),
   );
+  if (isNewTask) await setStopped(library, live, undefined);
 }
 
 const SESSION = /^bot:([^:]+):([^:]+)$/;
