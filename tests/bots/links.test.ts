@@ -136,7 +136,8 @@ it('a bot’s screen is watched, used and signed in from another computer, and a
     const isNext = hasRead;
     hasRead = last.includes('Sign in now');
     if (hasRead) return { tools: [{ name: 'browser_read', args: {} }] };
-    return isNext ? { tools: [{ name: 'browser_type', args: { ref: 1, text: 'x' } }] } : 'Done';
+    const ref = Number(/\[(\d+)\]/.exec(last)?.[1]);
+    return isNext ? { tools: [{ name: 'browser_type', args: { ref, text: 'x' } }] } : 'Done';
   });
   onTestFinished(model.close);
   const pushed: unknown[] = [];
