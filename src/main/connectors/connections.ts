@@ -49,6 +49,8 @@ interface Attempt {
   outcome: Promise<Conn>;
   settled?: Conn;
   dropped: AbortController;
+  /** The conversations that have called over it. */
+  users: Set<string>;
 }
 
 interface Caller {
@@ -56,8 +58,8 @@ interface Caller {
   ended: AbortSignal;
 }
 
-/** How long a conversation keeps a connection of its own after a call. */
-const OWN_IDLE_MS = 300_000;
+/** How long a conversation keeps a connection of its own after a call, with what it has opened there. */
+const OWN_IDLE_MS = 3_600_000;
 
 export const hasFailed = (conn: Conn): conn is Failure => 'error' in conn;
 
@@ -69,7 +71,8 @@ async function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise
 
 /**
  * A shared connection for each server, made when it is first needed. A question of the server doesn't tell to which call
- * it belongs, so a conversation that calls while another one's call runs gets a connection of its own.
+ * it belongs, so a conversation that first calls while another one's call runs gets a connection of its own. Many servers
+ * keep what was opened or begun over a connection: each conversation stays with the one that it has used.
  */
 export function createConnections({ definitions, logins, port, elicit }: ConnectionPorts) {
   /**
@@ -81,6 +84,8 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
   const inflight = new Map<string, Caller[]>();
   /** By a conversation's own line, what closes it. */
   const closing = new Map<string, NodeJS.Timeout>();
+  /** By line, how many questions wait until it is clear whom they concern. */
+  const unclear = new Map<string, number>();
   /** By server, a demand for a sign-in. It outlasts the connection, since a new one may well be accepted. */
   const challenges = new Map<string, { url?: string; tool?: string; challenge: Challenge }>();
   let shutDown = false;
@@ -102,9 +107,25 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     await Promise.all(lines.map(dropLine));
   }
 
+  /** Whom a question concerns: that is clear once a single conversation calls. Nobody, where all calls wait for that. */
+  async function callerOf(line: string, signal: AbortSignal): Promise<Caller | undefined> {
+    const count = (change: number) => unclear.set(line, (unclear.get(line) ?? 0) + change).get(line)!;
+    count(1);
+    try {
+      for (;;) {
+        const callers = inflight.get(line) ?? [];
+        if (new Set(callers.map(({ sid }) => sid)).size < 2) return callers.at(-1);
+        if (count(0) >= callers.length) return undefined;
+        await unlessAborted(Promise.race(callers.map(({ ended }) => once(ended, 'abort'))), signal);
+      }
+    } finally {
+      count(-1);
+    }
+  }
+
   async function askCaller(line: string, request: Elicitation, signal: AbortSignal): Promise<ElicitResult> {
-    const caller = inflight.get(line)?.at(-1);
-    return caller ? elicit(caller.sid, request, AbortSignal.any([signal, caller.ended])) : { action: 'decline' };
+    const caller = await callerOf(line, signal);
+    return caller ? elicit(caller.sid, request, AbortSignal.any([signal, caller.ended])) : { action: 'cancel' };
   }
 
   function attemptFor(key: string, def: ServerDef, line = key): Attempt {
@@ -124,7 +145,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
       .then((conn) => (attempt.settled = conn));
     const overdue = known?.definition === definition && known.overdue;
-    const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped };
+    const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped, users: new Set() };
     conns.set(line, attempt);
     return attempt;
   }
@@ -173,19 +194,21 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     };
   }
 
-  /** Connects over the shared line, or over the conversation's own while another one's call runs there. */
+  /** Connects over the line that the conversation has used, else over the shared one, unless another one's call runs there. */
   async function join(sid: string, key: string, def: ServerDef, signal?: AbortSignal) {
     async function connectOver(line: string) {
       const leave = enter(line, sid);
       try {
-        return { conn: await unlessAborted(attemptFor(key, def, line).outcome, signal), leave };
+        const { outcome, users } = attemptFor(key, def, line);
+        users.add(sid);
+        return { conn: await unlessAborted(outcome, signal), leave };
       } catch (error) {
         leave();
         throw error;
       }
     }
     const own = ownLine(key, sid);
-    if (conns.has(own) || otherCaller(key, sid)) {
+    if (conns.has(own) || (otherCaller(key, sid) && !conns.get(key)?.users.has(sid))) {
       const joined = await connectOver(own);
       if (!hasFailed(joined.conn)) return joined;
       joined.leave();

@@ -151,6 +151,19 @@ it('has a server ask the conversation whose call it is about', async () => {
   expect(asked.sort()).toEqual(['on Anna: Anna', 'on Ben: Ben']);
 });
 
+it('leaves each conversation with the program that it has used, and asks once it is clear whom', async () => {
+  const { mcp, elicit, sandbox } = await setUp({});
+  await mcp.save('bank', { command: process.execPath, args: ['-e', UNRULY], cwd: sandbox.home });
+  const call = async (about: string, tool: string) =>
+    Object(await mcp.callMcp(about, 'bank', tool, { about })).content[0].text;
+  const used = await call('Anna', 'pids');
+  expect(await call('Ben', 'pids')).toBe(used);
+  expect(await Promise.all([call('Anna', 'ask'), call('Ben', 'pids')])).toEqual(['decline', used]);
+  const both = await Promise.all(['Anna', 'Ben'].map((about) => call(about, 'ask')));
+  expect(both.sort()).toEqual(['cancel', 'decline']);
+  expect(elicit.mock.calls.map(([sid, { message }]) => sid === message)).toEqual([true, true]);
+});
+
 it('waits once for a server that does not answer, and says so', async () => {
   const { mcp } = await setUp({ mute: { command: process.execPath, args: ['-e', 'setTimeout(() => {}, 3000)'] } });
   const leftOut = vi.fn();
