@@ -14,6 +14,8 @@ export interface ChatGrants {
   chatId: string;
   grants: string[];
   okHosts: string[];
+  /** Where the owner didn't let the bot go. */
+  refusedHosts?: string[];
   /** Acts of which nobody knows whether they took place, as `deedsOf` marks them. Doing one again is always asked about. */
   doubtful?: string[];
   taint: TaintEntry[];

@@ -19,6 +19,7 @@ import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } fro
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
 import { usageBeside } from '../usage/index.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
+import { addressesFound, firstOfSites } from './found.ts';
 import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
@@ -26,7 +27,7 @@ import { createRepeats } from './repeats.ts';
 import { createQueues } from './serial.ts';
 import type { RunState } from './state.ts';
 import { callTexts } from './texts.ts';
-import { addressesFound, type BotToolWrapper, wrapBotTool } from './wrapper.ts';
+import { type BotToolWrapper, wrapBotTool } from './wrapper.ts';
 
 const MINUTE = 60_000;
 
@@ -177,7 +178,7 @@ export function createBuilder({ options, records, say }: RunState) {
       drafted: new Set(),
       remarks: new Map(),
       mcpUsed: new Set(checkpoint?.mcpUsed),
-      seen: new Set(
+      seen: firstOfSites(
         history.flatMap((message) => (message.role === 'toolResult' ? addressesFound(message.toolName, message) : [])),
       ),
       active() {},

@@ -46,8 +46,8 @@ export interface RunContext {
   /** Failed calls whose error is in the engine's own words, or may hide that they took effect. */
   readonly remarks: Map<string, 'own' | 'unsure'>;
   readonly mcpUsed: Set<string>;
-  /** Addresses that were found on the web. */
-  readonly seen: Set<string>;
+  /** The first address that was found on the web of each site. */
+  readonly seen: Map<string, string>;
   /** Any sign of life. */
   active(): void;
 }

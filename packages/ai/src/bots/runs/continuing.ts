@@ -54,6 +54,22 @@ async function applyGrants(
   if (outcome !== 'ok') note('bot-always-rule', run, outcome);
 }
 
+/** What the owner refuses outlasts the run, until they allow it. */
+async function refuseHost({ records, options, note }: Engine, context: RunContext, action: PermAction): Promise<void> {
+  const host = OPENING.has(action.effect) && action.target?.host;
+  if (!host) return;
+  const { run } = context;
+  const update = (old: ChatGrants | null): ChatGrants => {
+    const grants = old ?? emptyGrants(run.chatId, options.ports.clock.now());
+    const okHosts = grants.okHosts.filter((ok) => ok !== host);
+    return { ...grants, okHosts, refusedHosts: [...new Set([...(grants.refusedHosts ?? []), host])] };
+  };
+  context.grants = await records.changeGrants(run.chatId, update).catch((error) => {
+    note('bot-grants', run, error);
+    return update(context.grants);
+  });
+}
+
 async function allow(
   engine: Engine,
   { context, wrapper }: Working,
@@ -87,6 +103,7 @@ async function resolvePending(
       const action = await wrapper.factsOf(call.name, call.arguments, false);
       const denied = new Set([...context.run.denied, ...(action ? [action.family] : [])]);
       context.run = { ...context.run, denied: [...denied] };
+      if (action) await refuseHost(engine, context, action);
       return toolResult(call, callTexts.denied());
     }
     case 'result':

@@ -1,6 +1,6 @@
 import { type AgentTool, type AgentToolResult, runToolCall } from '@earendil-works/pi-agent-core';
 import type { BotChatCard, MemoryEntry, PauseKind, RunPause, TaintEntry } from '@lumivane/core/bots';
-import type { PermAction, PermEffect } from '../../guard/index.ts';
+import { hostOfUrl, type PermAction, type PermEffect } from '../../guard/index.ts';
 import { type AssistantMessage, type ToolCall, type ToolResultMessage, textOf } from '../../messages/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import type {
@@ -15,6 +15,7 @@ import type {
 import { callTaint, mergeTaint, readOutside } from '../taint/index.ts';
 import { outsideContent } from '../texts/index.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
+import { addressesFound, firstOfSites, siteOf } from './found.ts';
 import { callTexts } from './texts.ts';
 
 /** Done twice or forgotten, these make no difference. */
@@ -42,8 +43,6 @@ interface ToolDetails {
   library?: { provenance?: Provenance; touched?: string[] };
   /** Memories that the call has read. */
   memory?: MemoryEntry[];
-  /** What a search has found. */
-  urls?: string[];
 }
 
 /** Cards wait for hours, and an answer is about all that was shown on them. */
@@ -73,21 +72,6 @@ export interface ToolOutcome {
   details?: unknown;
 }
 
-/**
- * The addresses that a bot has found on the web. One of these can't carry a secret out, as one of its own making could; so
- * results that may repeat what the bot has written, such as a command's, don't count.
- */
-export function addressesFound(
-  tool: string,
-  { content, details }: { content: ToolResultMessage['content']; details?: unknown },
-): string[] {
-  const { urls } = (details ?? {}) as ToolDetails;
-  if (urls) return urls;
-  if (tool !== 'web_fetch' && tool !== 'browser_read') return [];
-  const found = textOf({ content }).match(/https?:\/\/[^\s"'<>()[\]{}|\\^`]+/g) ?? [];
-  return found.flatMap((url) => [url, url.replace(/[.,;:!?]+$/, '')]);
-}
-
 /** Some tools go on after they were stopped. Nobody waits for them. */
 async function untilStopped<Result>(
   work: Promise<Result>,
@@ -113,8 +97,9 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
   function factsFor(args: Record<string, unknown>, sub: boolean): ActionFacts {
     const { run, grants, mcpUsed } = context;
     const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
-    if (typeof args.url === 'string' && URL.canParse(args.url) && context.seen.has(args.url))
-      okHosts.add(new URL(args.url).hostname);
+    const host = typeof args.url === 'string' && hostOfUrl(args.url);
+    const isRefused = host && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
+    if (host && !isRefused && context.seen.get(siteOf(host)) === args.url) okHosts.add(host);
     return {
       botId: run.botId,
       chatId: run.chatId,
@@ -385,7 +370,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const wasTainted = readOutside(context.run.taint);
     const remark = context.remarks.get(callId);
     const entry = remark === 'own' ? null : callTaint(action, now(), { provenance, memory: details.memory });
-    for (const url of addressesFound(action.tool, result)) context.seen.add(url);
+    firstOfSites(addressesFound(action.tool, result), context.seen);
     if (entry) {
       await services.taint(entry);
       context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
