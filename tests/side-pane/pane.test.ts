@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gate } from '../harness/fake-model.ts';
+import { startSite } from '../harness/site.ts';
 import { book } from '../pdf/documents.ts';
 import { call, playParts } from '../subagents/parts.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
@@ -109,7 +110,12 @@ document.querySelector('pre').textContent = 'reached: ' + reached;
 </script>`;
 
 it('previews a web page that reaches only its own folder, and reloads it with its styles', async () => {
-  await using run = await startInGarden({ 'site/index.html': PROBE, 'site/look.css': 'h1 { color: rgb(1, 2, 3) }' });
+  const site = await startSite({ '/picture': '' });
+  const picture = `<img src="${site.url('/picture', '127.0.0.1')}">`;
+  await using run = await startInGarden({
+    'site/index.html': PROBE + picture,
+    'site/look.css': 'h1 { color: rgb(1, 2, 3) }',
+  });
   const { page, model } = run;
   await newTab(page, 'Files');
   await row(shown(page), 'site').click();
@@ -128,6 +134,15 @@ it('previews a web page that reaches only its own folder, and reloads it with it
   await frame.getByText('touched').waitFor({ state: 'detached' });
   await frame.getByText('reached: own').waitFor();
   expect(await frame.locator('h1').isVisible()).toBe(false);
+
+  expect(site.requests).toEqual([]);
+  await page.getByRole('button', { name: 'Load from the network' }).click();
+  await expect.poll(() => site.requests, soon).toEqual(['127.0.0.1/picture']);
+  model.reply(call('read_file', { path: look }), write(look, 'h1 { color: red }'), 'Back.');
+  await say(mainChat(page), 'Show it again');
+  await page.getByRole('button', { name: 'Load from the network' }).waitFor();
+  await frame.getByText('Beds').waitFor();
+  expect(site.requests).toHaveLength(1);
 });
 
 it('stays responsive with huge, binary and damaged files', async () => {

@@ -59,6 +59,9 @@ export default {
   文件不在了: 'The file is gone',
   这种文件不能在这里显示: 'This kind of file can’t be shown here',
   '文件很大，这里只显示开头': 'The file is large, so only its beginning is shown',
+  '这个网页没有连网。连网后，它也能把所在文件夹里的文件发出去。':
+    'This page is shown without the network. With it, the page could also send away the files in its folder.',
+  从网络加载: 'Load from the network',
   '文件不在了，或者不在项目里': 'The file is gone, or lies outside the project',
   正在处理: 'Working',
   '手机正在被别的任务使用，轮到这里就继续': 'Another task is using the phone; this goes on when it is free',

@@ -10,6 +10,7 @@ export { type DiffFile, parseUnifiedDiff } from './diff/unified-diff.ts';
 export { ExactText, spellOutHidden } from './ExactText.tsx';
 export { Caret, Spinner } from './marks.tsx';
 export { chatImageUrl, provideBotFiles, releaseChatImage } from './media/chat-images.ts';
+export { lockedPage } from './media/locked-page.ts';
 export { MiniThumb } from './media/MiniThumb.tsx';
 export { PageFrame, PagePreview } from './media/PagePreview.tsx';
 export { base64Of, downscalePicture, drawScaled, type ModelPicture } from './media/pictures.ts';

@@ -3,7 +3,7 @@ import { langTag, tx } from '@lumivane/core/i18n';
 import { ArrowLeft, ChevronRight, FileText, Folder, FolderOpen, Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { create } from 'zustand';
-import { Spinner } from '../../agents/thread/index.ts';
+import { lockedPage, Spinner } from '../../agents/thread/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { askBots, useBotsStore } from '../store/index.ts';
 import { openPanel, type PanelState } from './panel-state.ts';
@@ -11,10 +11,8 @@ import { openPanel, type PanelState } from './panel-state.ts';
 type Chosen = NonNullable<PanelState['file']>;
 type Entry = Awaited<ReturnType<typeof askBots<'files.list'>>>[number];
 
-/** Goes before a page's text, so that the page can ask nobody anything. */
-const LOCKED =
-  '<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src \'none\'; ' +
-  "style-src 'unsafe-inline'; img-src data:; font-src data:; form-action 'none'\">";
+/** So that the page can ask nobody anything. */
+const LOCKED = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:; form-action 'none'";
 const PREVIEW_MAX = 4_000_000;
 const PICTURE = /\.(png|jpe?g|gif|webp|bmp|avif|svg)$/i;
 const PAGE = /\.html?$/i;
@@ -140,7 +138,7 @@ function PreviewBody({ file: { path, page }, answer }: { file: Chosen; answer: R
         title={nameOf(path)}
         sandbox=""
         referrerPolicy="no-referrer"
-        srcDoc={LOCKED + text}
+        srcDoc={lockedPage(text, LOCKED)}
       />
     );
   return <pre className="bot-preview">{text}</pre>;

@@ -88,20 +88,36 @@ function TextPreview({ path, size, revision, source, request }: FileProps & { so
   );
 }
 
-/** The page has an origin of its own and no rights of the application's; it reads only its own folder. */
+/**
+ * The page has an origin of its own and no rights of the application's; it reads only its own folder. The network is
+ * allowed to the page as it stands, not to what is written into it later.
+ */
 function FramePreview({ path, revision }: Omit<FileProps, 'size'>) {
-  const answer = useAnswer(path, () => agentBridge()?.previewUrl?.(path, false), revision);
+  const [allowed, allow] = useState<string>();
+  const version = `${revision} ${path}`;
+  const isOnline = allowed === version;
+  const answer = useAnswer(`${isOnline} ${path}`, () => agentBridge()?.previewUrl?.(path, !isOnline), revision);
   if (!answer) return <PaneNotice icon={<Spinner />} />;
   if (!answer.value) return <NotShown path={path} text={tx('读不出这个文件')} />;
   return (
-    <iframe
-      key={revision}
-      className="file-frame"
-      title={shortPath(path)}
-      sandbox="allow-scripts allow-forms allow-modals"
-      referrerPolicy="no-referrer"
-      src={`${toPageAddress(answer.value)}?v=${revision}`}
-    />
+    <>
+      <iframe
+        key={`${isOnline} ${revision}`}
+        className="file-frame"
+        title={shortPath(path)}
+        sandbox="allow-scripts allow-forms allow-modals"
+        referrerPolicy="no-referrer"
+        src={`${toPageAddress(answer.value)}?v=${revision}`}
+      />
+      {!isOnline && (
+        <p className="file-cut">
+          {tx('这个网页没有连网。连网后，它也能把所在文件夹里的文件发出去。')}{' '}
+          <button type="button" className="btn s" onClick={() => allow(version)}>
+            {tx('从网络加载')}
+          </button>
+        </p>
+      )}
+    </>
   );
 }
 

@@ -6,13 +6,13 @@ import { Spinner } from '../marks.tsx';
 import { shortPath } from '../paths.ts';
 import { agentBridge, isPhonePage } from '../place.ts';
 import { useAnswer } from '../use-answer.ts';
+import { lockedPage } from './locked-page.ts';
 import './media.css';
 import { readProjectFile, readShellMedia } from './project-files.ts';
 
-/** Goes before the text of a web page that is shown as a frame's `srcDoc`. */
 const NO_NETWORK =
-  '<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src \'none\'; ' +
-  "script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; form-action 'none'\">";
+  "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; " +
+  "form-action 'none'";
 
 async function frameContent(path: string): Promise<{ src: string } | { srcDoc: string } | null> {
   const previewUrl = agentBridge()?.previewUrl;
@@ -22,7 +22,7 @@ async function frameContent(path: string): Promise<{ src: string } | { srcDoc: s
   }
   const file =
     ((!previewUrl || isPhonePage()) && (await readProjectFile(path))) || (await readShellMedia(path).catch(() => null));
-  return file && { srcDoc: NO_NETWORK + (await file.text()) };
+  return file && { srcDoc: lockedPage(await file.text(), NO_NETWORK) };
 }
 
 /** A web page of a project, in a frame that reaches neither the network nor the application. */
