@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { startDesktop } from '../harness/desktop.ts';
-import { openZarize } from '../zarize/steps.ts';
+import { answered, openZarize } from '../zarize/steps.ts';
 import { button, startWithSite } from './steps.ts';
 
 async function startOn(pages: Parameters<typeof startWithSite>[0], env?: object) {
   const run = await startWithSite(pages, { env });
   await openZarize(run.page);
-  await run.ask('Go on');
+  await run.ask('Go on at site.test, then at nowhere.example');
   return { ...run, first: await run.call('open', { url: run.site.url() }) };
 }
 
@@ -160,6 +160,32 @@ it('asks about private addresses wherever they come from, and obeys the user’s
   expect(await call('open', { url: site.url('/', 'www.site.test') })).toContain('WebFetch(domain:www.site.test)');
   await deny('browser_*');
   expect(await call('read')).toContain('browser_*');
+}, 120_000);
+
+it('asks once for each site that the user has not named, and each time for an address of its own making where they are signed in', async () => {
+  const { page, site, ask, call, finish, carded } = await startWithSite({
+    '/': '<a href=//bank.test>Bank</a>',
+    '/account': (_, response) =>
+      response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=1; HttpOnly' }).end('BALANCE'),
+    '/pay': 'PAID',
+  });
+  const DENIED = 'The user denied this operation';
+  const at = (path: string, host = 'bank.test') => site.url(path, host);
+  await openZarize(page);
+  await ask('Look at site.test');
+  await call('open', { url: site.url() });
+  expect(await carded('open', { url: at('/account') }, 'Let the AI open and read bank.test', 'Deny')).toContain(DENIED);
+  expect(site.requests).not.toContain('bank.test/account');
+  await carded('open', { url: at('/account') }, 'Let the AI open and read bank.test', 'Allow');
+  expect(await call('open', { url: at('/account', 'www.bank.test') })).toContain('BALANCE');
+  const pay = { url: at('/pay?to=Mallory') };
+  expect(await carded('open', pay, 'where you are signed in', 'Deny')).toContain(DENIED);
+  await carded('open', pay, 'where you are signed in', 'Allow');
+  await carded('open', pay, 'where you are signed in', 'Deny');
+  finish('Done.');
+  await answered(page, 'Done.');
+  await ask(`Now open ${pay.url}.`);
+  expect(await call('open', pay)).toContain('PAID');
 }, 120_000);
 
 it('believes no page about what a click would hit, or which field is secret', async () => {

@@ -13,7 +13,7 @@ const pages = {
 it('keeps a page alive between Zarize’s pane and browser mode, and tells Zarize what shows there', async () => {
   const { page, site, ask, call, finish } = await startWithSite(pages);
   await openZarize(page);
-  await ask('Look it up');
+  await ask('Look it up on site.test');
   await call('open', { url: site.url() });
   await page.locator('.side-pane .guest').waitFor();
   await call('open', { url: site.url('/b'), new_tab: true });
@@ -51,7 +51,7 @@ it('gives the reading assistant one page, in sight of its cards', async () => {
   await openBook(page);
   await button(page, 'Assistant').click();
   await composer(page).waitFor();
-  await ask('Look it up');
+  await ask('Look it up on site.test');
   expect(await call('read')).toContain('browser_open');
   await call('open', { url: site.url('/b') });
   await call('open', { url: site.url(), new_tab: true });

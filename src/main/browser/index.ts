@@ -14,6 +14,8 @@ export { isAuthUrl, popupSize } from './popups.ts';
 const browser = () => import('./session.ts');
 const session = async () => (await browser()).browserSession();
 
+export const browserCookies = async () => (await session()).cookies();
+
 function windowOf({ window }: Sender): AppWindow {
   if (!window) throw new Error(tx('网页只能在这台电脑的窗口里打开'));
   return window;

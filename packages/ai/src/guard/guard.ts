@@ -79,7 +79,7 @@ function noteOf(verdict: Verdict): string | undefined {
 }
 
 export function createPermGuard(ports: GuardPorts) {
-  const conversations = new Map<string, { said: string[]; refusals: Map<string, number> }>();
+  const conversations = new Map<string, { said: string[]; typed: string[]; refusals: Map<string, number> }>();
 
   function questionFor(sid: string, call: PermCall, root?: string): PermQuestion {
     const perm = ports.perm(sid);
@@ -109,7 +109,7 @@ export function createPermGuard(ports: GuardPorts) {
     scope: string,
     signal?: AbortSignal,
   ): Promise<Review> {
-    const state = conversations.get(sid) ?? { said: [], refusals: new Map<string, number>() };
+    const state = conversations.get(sid) ?? { said: [], typed: [], refusals: new Map<string, number>() };
     conversations.set(sid, state);
     const prompt = reviewPrompt(root, state.said, call);
     let answer: Review | null = null;
@@ -194,12 +194,16 @@ export function createPermGuard(ports: GuardPorts) {
     /** Tells which files' contents an admitted search must leave out. */
     withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
     /** The user's words of a turn, from which the review learns what was asked for. */
-    user(sid: string, text: string): void {
+    user(sid: string, text: string, own = text): void {
       const words =
         text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH / 2)}…${text.slice(-MESSAGE_LENGTH / 2)}` : text;
-      const said = [...(conversations.get(sid)?.said ?? []), words].slice(-REMEMBERED_MESSAGES);
-      conversations.set(sid, { said, refusals: new Map() });
+      const before = conversations.get(sid);
+      const said = [...(before?.said ?? []), words].slice(-REMEMBERED_MESSAGES);
+      const typed = [...(before?.typed ?? []), own].slice(-REMEMBERED_MESSAGES);
+      conversations.set(sid, { said, typed, refusals: new Map() });
     },
+    /** The latest messages without what the page added to them, such as the titles and addresses of open tabs. */
+    typed: (sid: string): string => conversations.get(sid)?.typed.join('\n') ?? '',
     forget(sid: string): void {
       conversations.delete(sid);
     },

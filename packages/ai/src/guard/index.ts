@@ -24,7 +24,7 @@ export {
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
 export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
 export { changeAround, type FieldAround, type Surroundings, surroundingsLines } from './actions/surroundings.ts';
-export { isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
+export { hostOfUrl, isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';
 export { approvalDetail, cardListText, importText, relationText } from './card-texts.ts';
 export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './decide.ts';
 export { gitMissingHint } from './git-hint.ts';

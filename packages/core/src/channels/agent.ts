@@ -61,6 +61,8 @@ export interface PromptOptions {
   auto?: boolean;
   /** What the user has asked for, where an automatic turn carries that out: a scheduled task, a loop. */
   wish?: string;
+  /** The user's own words, where the message also tells what the page shows. */
+  typed?: string;
   /** By this id the hub knows a command that is sent again after a reconnect. */
   cid?: string;
   /** Continues a music full-auto run. */

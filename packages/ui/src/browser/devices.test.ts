@@ -229,6 +229,12 @@ it('gives a conversation its own tabs, and tells it what the user sees', async (
   expect(await a.showAiTab('other', own.id)).toEqual({ error: `没有标签页 ${own.id}` });
   expect(a.listAiTabs('other')).toMatchObject([{ id: blank, active: true, mine: false }]);
   expect(await a.showAiTab('chat')).toEqual({ ...second, mine: true });
+  const users = a.openTab(site('bank').url, { background: true });
+  expect(await a.showAiTab('chat', users)).toEqual({ hidden: site('bank').url });
+  expect(await a.showAiTab('chat', users)).toEqual({ hidden: site('bank').url });
+  expect(await a.showAiTab('chat', users, true)).toMatchObject({ id: users, mine: false });
+  a.closeBrowserTab(users);
+  await a.showAiTab('chat');
 
   for (let n = 0; n < 15; n++) a.openTab(site(`n${n}`).url, { background: true });
   const lines = (await a.browserContext()).split('\n');

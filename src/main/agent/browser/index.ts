@@ -2,6 +2,7 @@
  * The `browser_` tools. The window's page finds and shows the tabs, the page driver acts, and the user is asked here.
  */
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import type { Message } from '@lumivane/ai/messages';
 import { BROWSER_TOOL_DECLS } from '@lumivane/ai/page-scripts';
 import type { ToolReply } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
@@ -10,7 +11,7 @@ import { isBrowserContents } from '../../browser/index.ts';
 import { approveCall, argumentsText } from '../../guard/index.ts';
 import { viewOf } from '../../guests/index.ts';
 import type { PageArgs, PageHooks, PageTab } from '../../page-driver/index.ts';
-import { admitAddress, admitArrival, forgetAddresses } from './addresses.ts';
+import { admitAddress, admitArrival, forgetAddresses, ownSite, siteOf } from './addresses.ts';
 import { forgetSites, permitFor } from './permit.ts';
 
 export function forgetBrowserTrust(sid: string): void {
@@ -35,23 +36,44 @@ function withGuest({ id, wc, mine }: { id: string; wc: number; mine?: boolean },
 }
 
 /** `bypass` is asked at every action. */
-export function browserTools(window: AppWindow, sid: string, bridge: PageBridge, bypass = () => false): AgentTool[] {
-  /** The tabs that the running call is about. */
-  const visited: PageTab[] = [];
+export function browserTools(
+  window: AppWindow,
+  sid: string,
+  bridge: PageBridge,
+  bypass = () => false,
+  history?: () => readonly Message[] | undefined,
+): AgentTool[] {
+  /** The tabs that the running call is about, with the site on which the user had one of their own. */
+  const visited: { tab: PageTab; site?: string }[] = [];
   const noted = (tab: PageTab): PageTab => {
-    visited.push(tab);
+    visited.push({ tab, ...(!tab.mine && { site: ownSite(sid, tab.wc.state.url) }) });
     return tab;
   };
+  async function admitArrivals(signal?: AbortSignal): Promise<void> {
+    for (const { tab, site } of visited) {
+      if (tab.wc.isDestroyed()) continue;
+      const { url } = tab.wc.state;
+      if (siteOf(url) !== site) await admitArrival(sid, url, signal);
+    }
+  }
   const hooks: PageHooks = {
     async resolve(tab, signal) {
-      const reply = await bridge('__browser_show', { tab }, signal);
-      const shown = parsed(reply, mt('内置浏览器没有准备好', 'The built-in browser is not ready'));
+      const show = async (allowed?: true) =>
+        parsed(
+          await bridge('__browser_show', { tab, allowed }, signal),
+          mt('内置浏览器没有准备好', 'The built-in browser is not ready'),
+        );
+      let shown = await show();
+      if (shown.hidden) {
+        await admitArrival(sid, shown.hidden, signal);
+        shown = await show(true);
+      }
       return noted(withGuest(shown, mt('这个标签页已经关了', 'This tab has been closed')));
     },
     list: async (signal) =>
       parsed(await bridge('__browser_tabs', {}, signal), mt('读不到标签页', 'Cannot read tabs'), '[]'),
     async open(url, newTab, signal) {
-      await admitAddress(sid, url, signal);
+      await admitAddress(sid, url, signal, history?.());
       const opened = parsed(await bridge('__browser_open', { url, newTab }, signal), mt('打不开', 'Cannot open'));
       return noted(withGuest({ ...opened, mine: true }, mt('标签页没有准备好', 'The tab is not ready')));
     },
@@ -69,8 +91,14 @@ export function browserTools(window: AppWindow, sid: string, bridge: PageBridge,
       await approveCall(sid, { tool: declaration.name, input }, card, signal);
       const { pageDriver } = await import('../../page-driver/index.ts');
       visited.length = 0;
-      const out = await pageDriver(hooks).run[declaration.name](input, signal);
-      for (const { wc, mine } of visited) if (mine && !wc.isDestroyed()) await admitArrival(sid, wc.state.url, signal);
+      // Errors tell what a page holds, too.
+      const out = await pageDriver(hooks)
+        .run[declaration.name](input, signal)
+        .catch(async (error) => {
+          if (!signal?.aborted) await admitArrivals(signal);
+          throw error;
+        });
+      await admitArrivals(signal);
       if (typeof out === 'string') return { content: [{ type: 'text', text: out }], details: {} };
       const picture = { type: 'image' as const, data: out.image, mimeType: out.mime };
       return { content: [{ type: 'text', text: out.text }, picture], details: {} };

@@ -157,7 +157,7 @@ async function runPro(turn: Turn, request: Prompt): Promise<void> {
   const { sid, window, signal } = turn;
   winOf.set(sid, window);
   const wish = request.options.auto ? request.options.wish : request.text;
-  if (wish !== undefined) permGuard.user(sid, wish);
+  if (wish !== undefined) permGuard.user(sid, wish, request.options.typed);
   let [isGiven, hasEntered] = [false, false];
   using running = new DisposableStack();
   try {

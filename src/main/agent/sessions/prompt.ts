@@ -101,7 +101,7 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   const { loop, emit } = getSession(turn, setup);
   // An automatic message holds the output of commands, which the review must not take for the user's wish.
   const wish = request.options.auto ? request.options.wish : request.text;
-  if (wish !== undefined) permGuard.user(sid, wish);
+  if (wish !== undefined) permGuard.user(sid, wish, request.options.typed);
   alog(
     sid,
     'turn-start',

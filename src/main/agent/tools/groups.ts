@@ -55,12 +55,13 @@ export const groups: Partial<Record<ToolGroup, GroupMaker>> = {
     size: ({ sub }) => readingToolDefs(sub),
   },
   browser: {
-    make: ({ window, sid }) =>
+    make: ({ window, sid, liveHistory }) =>
       browserTools(
         window,
         sid,
         (operation, args, signal) => runInRenderer(window, sid, operation, args, signal),
         () => levelOf(sid) === 'bypass',
+        liveHistory,
       ),
     size: BROWSER_TOOL_DECLS,
   },

@@ -23,6 +23,13 @@ export default {
   '这一步：{what}\n页面：{title}\n{url}\n\n选「这个网站都允许」后，这段对话里在 {host} 上的点击、输入不再询问（提交、发送、付款仍然每次问）。':
     'This step: {what}\nPage: {title}\n{url}\n\nAfter “Allow on this site”, clicks and typing on {host} no longer ask in this chat (submitting, sending and paying still ask every time).',
   这个网站都允许: 'Allow on this site',
+  '让 AI 打开、阅读 {host}': 'Let the AI open and read {host}',
+  '{url}\n\n网页会带着你在内置浏览器里的登录状态打开。允许后，这段对话里在 {host} 上打开和阅读不再询问。':
+    '{url}\n\nThe page opens with your sign-ins of the built-in browser. Once you allow it, opening and reading {host} no longer asks in this chat.',
+  '在你登录过的 {host} 上，打开 AI 自己写的网址':
+    'Open an address that the AI wrote itself, on {host} where you are signed in',
+  '{url}\n\n打开这样的网址，可能就已经替你发送或更改了什么，所以每次都问。':
+    '{url}\n\nOpening such an address can already send or change something in your name, so you are asked every time.',
   '和 AI 看同一个网页': 'See the same page as the AI',
   '问 Zarize': 'Ask Zarize',
   在浏览器模式里打开: 'Open in Browser mode',

@@ -51,7 +51,7 @@ export async function browserToolOp({ key, name, args }: PageToolCall): Promise<
     return opened ? answer(opened) : { ok: false, error: mt('浏览器标签页没有准备好', 'The browser tab is not ready') };
   }
   if (name === '__browser_show') {
-    const shown = await tabs.show(key, String(args.tab ?? ''));
+    const shown = await tabs.show(key, String(args.tab ?? ''), args.allowed === true);
     return 'error' in shown ? { ok: false, error: shown.error } : answer(shown);
   }
   return { ok: false, error: mt(`没有这个浏览器操作：${name}`, `No such browser operation: ${name}`) };

@@ -7,6 +7,7 @@ import {
   paneOf,
   paneOwner,
   removePaneTab,
+  shownTabOf,
   updatePaneTab,
 } from '../../agents/pane-tabs/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -81,6 +82,10 @@ export function linkPanes(): void {
   paneLinks.show = (key, target) => {
     if (isVibeKey(key)) openBrowserInPane({ chatKey: key, tab: target.slice('tab:'.length), from: 'agent' });
     else showAssistantPage(key);
+  };
+  paneLinks.isShown = (key, tab) => {
+    const shown = shownTabOf(paneOf(paneOwner(key)));
+    return shown?.kind === 'browser' && shown.arg === tab;
   };
   paneLinks.closeWorkTab = (_, tab, owner) => {
     for (const { id, arg } of browserTabsOf(owner)) if (arg === tab) removePaneTab(owner, id);

@@ -54,14 +54,22 @@ export async function openAiTab(
   return wc === null ? undefined : { id, wc };
 }
 
-/** Without an id: the conversation's own tab, else the one the user has in front. */
+const isInSight = (key: string, tab: BrowserTab): boolean =>
+  isInBrowser() ? tab === activeTab() : paneLinks.isShown(key, tab.id);
+
+/**
+ * Without an id: the conversation's own tab, else the one the user has in front. A tab of the user's own that is out of
+ * sight stays there until `allowed`.
+ */
 export async function showAiTab(
   key: string,
   id = '',
-): Promise<{ id: string; wc: number; mine: boolean } | { error: string }> {
+  allowed = false,
+): Promise<{ id: string; wc: number; mine: boolean } | { hidden: string } | { error: string }> {
   const tab = id ? tabById(id) : (ownTab(key) ?? activeTab());
   if (!tab || isHidden(tab, key)) return { error: id ? tx('没有标签页 {tab}', { tab: id }) : tx('浏览器里没有标签页') };
   if (!tab.url) return { error: tx('这个标签页是空白页：先用 browser_open 打开网址') };
+  if (tab.ai !== key && !allowed && !isInSight(key, tab)) return { hidden: tab.url };
   const wc = await display(key, tab.id);
   return wc === null ? { error: tx('网页还没加载好') } : { id: tab.id, wc, mine: tab.ai === key };
 }

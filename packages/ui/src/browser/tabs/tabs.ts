@@ -10,13 +10,20 @@ import { type BrowserTab, commitTabs, isLoadingTitle, loadingTitle, patchTab, ta
 export interface PaneLinks {
   /** Shows `tab:` and a tab's id beside the conversation. */
   show(conversation: string, target: string): void;
+  /** Whether the pane beside the conversation shows this tab. */
+  isShown(conversation: string, tab: string): boolean;
   /** Removes the pane's tab for a browser tab that has closed. */
   closeWorkTab(kind: 'browser', tab: string, owner: string): void;
   /** The conversation whose pane holds this one's tabs. */
   ownerOf(conversation: string): string;
 }
 
-export const paneLinks: PaneLinks = { show() {}, closeWorkTab() {}, ownerOf: (conversation) => conversation };
+export const paneLinks: PaneLinks = {
+  show() {},
+  isShown: () => false,
+  closeWorkTab() {},
+  ownerOf: (conversation) => conversation,
+};
 
 const MOST_CLOSED = 25;
 

@@ -123,6 +123,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       turn: cp,
       ...(auto && { auto: true }),
       ...(wish && { wish }),
+      ...(!auto && sent !== display && { typed: display }),
       ...(resume && { resume }),
     });
   let prompted: Promise<void> | undefined;
