@@ -164,7 +164,9 @@ it('asks about private addresses wherever they come from, and obeys the user’s
 
 it('asks once for each site that the user has not named, and each time for an address of its own making where they are signed in', async () => {
   const { page, site, ask, call, finish, carded } = await startWithSite({
-    '/': '<a href=//bank.test>Bank</a>',
+    '/': '',
+    '/lead': ({ headers }, response) =>
+      response.writeHead(302, { Location: `http://bank.test:${headers.host!.split(':')[1]}/account` }).end(),
     '/account': (_, response) =>
       response.writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'login=1; HttpOnly' }).end('BALANCE'),
     '/pay': 'PAID',
@@ -176,6 +178,8 @@ it('asks once for each site that the user has not named, and each time for an ad
   await call('open', { url: site.url() });
   expect(await carded('open', { url: at('/account') }, 'Let the AI open and read bank.test', 'Deny')).toContain(DENIED);
   expect(site.requests).not.toContain('bank.test/account');
+  const led = await carded('open', { url: site.url('/lead') }, 'Let the AI open and read bank.test', 'Deny');
+  expect([led, await carded('read', {}, 'Let the AI open and read bank.test', 'Deny')]).toEqual([DENIED, DENIED]);
   await carded('open', { url: at('/account') }, 'Let the AI open and read bank.test', 'Allow');
   expect(await call('open', { url: at('/account', 'www.bank.test') })).toContain('BALANCE');
   const pay = { url: at('/pay?to=Mallory') };
