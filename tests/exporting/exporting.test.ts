@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it, type TestContext } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
@@ -21,9 +22,9 @@ async function start(test: TestContext, files: Files, source: string) {
   return { ...application, file };
 }
 
-async function exportSource(page: Page, name: string): Promise<void> {
+async function exportSource(page: Page, name: string, action = '导出 PDF…'): Promise<void> {
   await page.locator(`[data-source="sources/${name}"]`).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '导出 PDF…' }).click();
+  await page.getByRole('menuitem', { name: action }).click();
 }
 
 const saved = (page: Page) => page.getByRole('button', { name: '已导出：out.pdf' }).click({ timeout: 90_000 });
@@ -86,6 +87,33 @@ it('exports the backgrounds and recurring pictures of a deck, and TeX that no en
   await exportSource(page, 'old.ltx');
   await saved(page);
   expect(pagesOf(file).join()).toContain('Water');
+}, 180_000);
+
+it('marks what office programs hide, and leaves it out of the export', async (test) => {
+  const deck = changedDeck({ 'ppt/slides/slide5.xml': (xml) => xml.replace('<p:sld ', '$&show="0" ') });
+  const word = unzipSync(readFileSync(new URL('../office/files/ferry.docx', import.meta.url)));
+  const run = (look: string, text: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const runs = run('<w:b/><w:vanish/>', 'Salaries') + run('<w:vanish w:val="0"/>', 'Timetable');
+  word['word/document.xml'] = strToU8(strFromU8(word['word/document.xml']!).replace('</w:p>', `${runs}$&`));
+  const files = bookWith({ 'sources/talk.pptx': deck, 'sources/plan.docx': zipSync(word) });
+  const { page, file } = await start(test, files, 'plan.docx');
+  expect(await page.getByTitle('隐藏的文字').textContent()).toBe('Salaries');
+  const exported = async (name: string, action?: string) => {
+    await exportSource(page, name, action);
+    await saved(page);
+    return pagesOf(file).join();
+  };
+  const text = await exported('plan.docx');
+  expect([text.includes('Timetable'), text.includes('Salaries')]).toEqual([true, false]);
+
+  const [note, hidden] = ['先问大家坐过渡船没有', 'The river at dusk'];
+  const plain = await exported('talk.pptx');
+  const withNotes = await exported('talk.pptx', '导出带备注的 PDF…');
+  const found = [plain, withNotes].map((all) => ['Current', note, hidden].map((words) => all.includes(words)));
+  expect(found).toEqual([
+    [true, false, false],
+    [true, true, false],
+  ]);
 }, 180_000);
 
 it('exports the whole of a large map on one page, with long lines of code and where quotations come from', async (test) => {

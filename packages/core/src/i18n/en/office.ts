@@ -20,6 +20,8 @@ export default {
   '不是 PowerPoint 文件': 'This is not a PowerPoint file',
   '<p>（读不到文字）</p>': '<p>(no readable text)</p>',
 
+  隐藏的文字: 'Hidden text',
+  隐藏的工作表: 'Hidden sheet',
   '<p>（空表）</p>': '<p>(empty sheet)</p>',
   '第 {from}–{to} 行': 'Rows {from}–{to}',
   '表格太大，最后 {count} 行没有显示。': 'The sheet is too large: its last {count} {count|row is|rows are} not shown.',

@@ -14,4 +14,10 @@ registerSourceAction({
     (canRead(kind) && !NO_DOCUMENTS.includes(kind) && useAppStore.getState().platform?.exporter !== undefined),
   run: async (source) => (await import('./source-pdf.ts')).exportSourcePdf(source.set, source),
 });
+registerSourceAction({
+  id: 'export-pdf-notes',
+  label: () => tx('导出带备注的 PDF…'),
+  when: ({ path }) => /\.pptx$/i.test(path) && useAppStore.getState().platform?.exporter !== undefined,
+  run: async (source) => (await import('./source-pdf.ts')).exportSourcePdf(source.set, source, { notes: true }),
+});
 registerView('layer', { id: 'exports', label: () => tx('导出'), component: ExportProgress });

@@ -35,15 +35,19 @@ function fitSheets(section: HTMLElement): void {
   }
 }
 
-/**
- * A copy of a source's text with its pictures, formulas and diagrams, for `pageToPdf`. `mark` gets each section while
- * its text is still the one that cards count their places in.
- */
+export interface PrintOptions {
+  /** Gets each section while its text is still the one that cards count their places in. */
+  mark?(section: HTMLElement, index: number): void;
+  /** With what a speaker has noted below the slides. */
+  notes?: boolean;
+}
+
+/** A copy of a source's text with its pictures, formulas and diagrams, for `pageToPdf`. What its own program hides stays out. */
 export async function printableDocument(
   set: string,
   { path }: SourceEntry,
   job: ExportJob,
-  mark?: (section: HTMLElement, index: number) => void,
+  { mark, notes }: PrintOptions = {},
 ): Promise<HTMLElement> {
   const view = /\.pptx$/i.test(path) ? 'layout' : undefined;
   const [{ sections }] = await Promise.all([loadSourceDoc(set, path, view), loadDocumentStyles()]);
@@ -53,6 +57,12 @@ export async function printableDocument(
     await job.progress(index, sections.length);
     const section = text.appendChild(document.importNode(el, true));
     mark?.(section, index);
+    if (section.querySelector('.doc-hidden')) {
+      section.remove();
+      continue;
+    }
+    for (const hidden of section.querySelectorAll(notes ? '.doc-hidden-text' : '.doc-hidden-text, .pptx-notes'))
+      hidden.remove();
     addressLinks(section);
     fitSheets(section);
     await Promise.all([finishMarkdown(section), resolveImages(set, section)]);
@@ -79,7 +89,7 @@ async function compiled(path: string, job: ExportJob): Promise<Uint8Array | null
 }
 
 /** Hands a source over as a PDF: itself when it is one, compiled when it is TeX, otherwise as the reader lays it out. */
-export function exportSourcePdf(set: string, source: SourceEntry): Promise<void> {
+export function exportSourcePdf(set: string, source: SourceEntry, options?: PrintOptions): Promise<void> {
   const { name, path, kind } = source;
   const title = stemOf(name);
   return runExport(kind === 'pdf' ? name : `${title}.pdf`, async (job) => {
@@ -88,6 +98,6 @@ export function exportSourcePdf(set: string, source: SourceEntry): Promise<void>
     if (!bytes) showToast(tx('找不到原文文件'));
     if (!bytes || kind === 'pdf') return bytes ?? null;
     const pdf = /\.tex$/i.test(name) ? await compiled(joinPath(set, path), job) : null;
-    return pdf ?? pageToPdf(await printableDocument(set, source, job), { title, rules }, job);
+    return pdf ?? pageToPdf(await printableDocument(set, source, job, options), { title, rules }, job);
   });
 }

@@ -26,7 +26,9 @@ function markSection(section: HTMLElement, index: number, marked: Marked[]): voi
 export function exportAnnotatedText(set: string, source: SourceEntry): Promise<void> {
   return runExport(annotatedName(source), async (job) => {
     const marked = inReadingOrder(anchoredCards(set, source.path));
-    const page = await printableDocument(set, source, job, (section, index) => markSection(section, index, marked));
+    const page = await printableDocument(set, source, job, {
+      mark: (section, index) => markSection(section, index, marked),
+    });
     page.append((await noteList(set, marked)) ?? '');
     return pageToPdf(page, { title: stemOf(source.name), rules: READER_RULES + NOTE_RULES }, job);
   });

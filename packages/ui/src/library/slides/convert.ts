@@ -2,13 +2,14 @@ import './slides.css';
 import { tx } from '@lumivane/core/i18n';
 import { extOf } from '@lumivane/core/library';
 import { escapeHtml, loadedTypesetter, loadTypesetter } from '../../kit/typeset/index.ts';
-import { type DocPart, docFromParts, type SourceDoc } from '../documents/index.ts';
+import { type DocPart, docFromParts, hiddenMark, type SourceDoc } from '../documents/index.ts';
 import { isCompoundFile, isZip, openPackage } from '../office-files/index.ts';
 import { type Deck, openDeck, type Slide } from './deck/deck.ts';
 import { cssString } from './layout/context.ts';
 import { slideLayout } from './layout/layout-view.ts';
 import { slideArticle, slideTitle } from './text/text-view.ts';
 import { type Entries, entriesOf } from './xml/parts.ts';
+import { flagOf } from './xml/xml.ts';
 
 /** A slide that is read when it is first needed. One that can't be read says so, and leaves the others readable. */
 function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide, caption: string) => string): DocPart {
@@ -31,7 +32,10 @@ function slidePart(deck: Deck, index: number, render: (deck: Deck, slide: Slide,
     get html() {
       // The label is drawn by the style sheet, so that a card's place is the same in every language.
       const caption = `<div class="pptx-label" style="--label:${cssString(label)}"></div>`;
-      const html = read((slide) => render(deck, slide, caption));
+      const html = read((slide) => {
+        const isHidden = flagOf(slide.root, 'show') === false;
+        return render(deck, slide, isHidden ? hiddenMark(tx('隐藏的幻灯片')) + caption : caption);
+      });
       return html ?? `${caption}<p class="pptx-damaged">${escapeHtml(tx('这一页已损坏，读不出来'))}</p>`;
     },
   };

@@ -46,3 +46,6 @@ export function docFromParts(parts: readonly DocPart[], urls: readonly string[] 
     },
   };
 }
+
+/** Begins a section that the document's own program doesn't show. Its words are no part of the text. */
+export const hiddenMark = (label: string): string => `<div class="doc-hidden" title="${label}"></div>`;

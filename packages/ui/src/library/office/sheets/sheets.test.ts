@@ -45,6 +45,15 @@ it('shows a formula whose result is not stored, and the result of any other', ()
   expect(rowsOf(firstPart(zipSync(files), 'a.xlsx'))).toEqual([['2', '=A1*2', '', '=A1-2', '=TODAY()']]);
 });
 
+it('marks each part of a hidden sheet', () => {
+  const book = utils.book_new(utils.aoa_to_sheet([['open']]), 'A');
+  utils.book_append_sheet(book, utils.aoa_to_sheet(Array.from({ length: 2000 }, (_, row) => [row, 1, 2])), 'B');
+  utils.book_set_sheet_visibility(book, 'B', 1);
+  const sheets = readSheets({ bytes: new Uint8Array(write(book, { type: 'array' })), name: 'a.xlsx' });
+  const marked = sheetsToParts(sheets).parts.map(({ html }) => html.startsWith('<div class="doc-hidden"'));
+  expect(marked).toEqual([false, true, true, true]);
+});
+
 it('does not fill the way to a stray cell', () => {
   const sheet = utils.sheet_add_aoa(utils.aoa_to_sheet([['a']]), [['z']], { origin: 'ZZ900' });
   const bytes = new Uint8Array(write(utils.book_new(sheet), { type: 'array' }));

@@ -11,6 +11,8 @@ export interface SheetTable {
 
 export interface Sheet {
   title: string;
+  /** The workbook's own program doesn't show it. */
+  hidden?: boolean;
   /** None for an empty sheet, several for a long one. */
   tables: SheetTable[];
   /** How many rows at its end had no room. */

@@ -57,9 +57,10 @@ function dropZeros({ Sheets }: WorkBook): void {
 const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 
 /** The reader leaves the names of an OpenDocument's sheets as XML writes them. */
-function withPlainNames({ SheetNames, Sheets }: WorkBook): WorkBook {
+function withPlainNames({ SheetNames, Sheets, ...rest }: WorkBook): WorkBook {
   const plain = (name: string) => name.replace(/&(\w+);/g, (entity, sign) => SIGNS[sign] ?? entity);
   return {
+    ...rest,
     SheetNames: SheetNames.map(plain),
     Sheets: Object.fromEntries(SheetNames.map((name) => [plain(name), Sheets[name]!])),
   };
@@ -105,11 +106,11 @@ function readWorkbook(bytes: Uint8Array, name: string): WorkBook {
 
 /** The sheets of a workbook or of a table in text, in their order. */
 export function readSheets({ bytes, name }: SheetsRequest): Sheet[] {
-  const { SheetNames, Sheets } = readWorkbook(bytes, name);
+  const { SheetNames, Sheets, Workbook } = readWorkbook(bytes, name);
   let remainingCells = MOST_CELLS;
-  return SheetNames.map((title) => {
+  return SheetNames.map((title, index) => {
     const { cells, ...tables } = sheetToTables(Sheets[title] ?? {}, remainingCells);
     remainingCells -= cells;
-    return { title, ...tables };
+    return { title, ...tables, ...(Workbook?.Sheets?.[index]?.Hidden && { hidden: true }) };
   });
 }

@@ -65,6 +65,7 @@ export async function convert(bytes: Uint8Array, name: string): Promise<SourceDo
   const shown = html || tx('<p>（这份 Word 文档没有可显示的文字）</p>');
   const { body } = new DOMParser().parseFromString(`<body>${shown}</body>`, 'text/html');
   markUnshownPictures(body);
+  for (const words of body.querySelectorAll<HTMLElement>('.doc-hidden-text')) words.title = tx('隐藏的文字');
   body.querySelector(':scope > ol:last-child > li[id*="note-"]')?.parentElement?.classList.add('word-notes');
   body.append(await finishText(body, formulas));
   const toc = contentsOf(body, 0);

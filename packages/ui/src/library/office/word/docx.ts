@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import mammoth from 'mammoth';
 import { checkPackage, openPackage, type Package } from '../../office-files/index.ts';
-import { colorStyles, markColors } from './colors.ts';
+import { colorStyles, markColors, markHidden } from './colors.ts';
 import { extractDocxMath } from './math.ts';
 import { markParagraphs, styleMarkedParagraphs } from './paragraph-marks.ts';
 import type { WordHtml } from './placeholders.ts';
@@ -13,7 +13,7 @@ const MOST_XML = 64 * 2 ** 20;
 /** A damaged list of styles costs the look, not the text. */
 function markLook(xml: string, archive: Package, colors: Set<string>): string {
   try {
-    return markColors(markParagraphs(xml, archive), colors);
+    return markHidden(markColors(markParagraphs(xml, archive), colors), archive.text('word/styles.xml'));
   } catch {
     return xml;
   }
