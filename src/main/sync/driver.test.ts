@@ -212,3 +212,23 @@ it('takes another folder for the drive’s library only by what this device or t
   drive.walk.mockResolvedValueOnce(new Map());
   expect(await driver.knows(library.root)).toBe(false);
 });
+
+it('syncs by itself again once the library is back that another one has replaced', async () => {
+  const { driver, library } = await setUp({ auto: true });
+  const own = library.root;
+  const [stranger, another] = ['a', 'b'].map((name) => mkdtempSync(join(tmpdir(), name))) as [string, string];
+  async function open(root: string, isLeftOut: boolean): Promise<boolean> {
+    if (isLeftOut) driver.leaveOut(root);
+    library.root = root;
+    driver.libraryChosen(root);
+    return (await driver.status()).auto;
+  }
+  expect([await open(stranger, true), await open(another, true), await open(own, false)]).toEqual([false, false, true]);
+  await open(stranger, true);
+  expect(await open(own, true)).toBe(false);
+
+  await driver.configure({ auto: true });
+  await open(stranger, true);
+  await driver.configure({ folder: 'strange' });
+  expect(await open(own, false)).toBe(false);
+});

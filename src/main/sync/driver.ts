@@ -195,6 +195,20 @@ export function createDriver(ports: DriverPorts) {
         .catch(() => false);
       return Promise.race([compared, sleep(LONGEST_LOOK, false, { ref: false })]);
     },
+    /** Ends automatic runs before a library opens that isn't to join the drive. They go on when the present one is back. */
+    leaveOut(root: string): void {
+      const { auto, resumesIn } = settings.read();
+      const present = auto ? stateKey() : resumesIn;
+      settings.change({ auto: false, resumesIn: present === stateKey(root) ? undefined : present });
+      watch.stop();
+      changed();
+    },
+    libraryChosen(root: string): void {
+      if (settings.read().resumesIn !== stateKey(root)) return;
+      settings.change({ auto: true, resumesIn: undefined });
+      changed();
+      runQuietly();
+    },
     syncing: (): boolean => current !== null,
     cancel: (): void => stop(tx('同步停下了。已经传好的都在，下次从这里接着来')),
 
@@ -233,7 +247,11 @@ export function createDriver(ports: DriverPorts) {
       if (password) await secrets.savePassword(password);
       const [before, given] = [settings.read(), settingsIn(change)];
       const isNewAccount = password || given.url !== undefined || given.user !== undefined;
-      settings.change({ ...given, ...(isNewAccount && { davFailed: undefined }) });
+      settings.change({
+        ...given,
+        ...(isNewAccount && { davFailed: undefined }),
+        ...(given.auto !== undefined && { resumesIn: undefined }),
+      });
       const { provider, folder, auto } = settings.read();
       if (folder !== before.folder) clouds.forget();
       if (provider !== before.provider || folder !== before.folder || !auto) watch.stop();

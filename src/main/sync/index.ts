@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { openPath } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { loadConfig } from '../config/index.ts';
-import { askBeforeChoosing, onLibraryChange, resolvedVaultRoot } from '../library/index.ts';
+import { askBeforeChoosing, onLibraryChange, onLibraryChosen, resolvedVaultRoot } from '../library/index.ts';
 import { onWindowFocus } from '../window-list/index.ts';
 import type { Driver } from './driver.ts';
 import { deviceName } from './settings.ts';
@@ -74,6 +74,7 @@ export function registerSync(): void {
     if (!loading && !loadConfig().sync) return true;
     return (await import('./other-library.ts')).askBeforeJoining(await driver(), window, folder);
   });
+  onLibraryChosen((root) => ifSetUp(({ libraryChosen }) => libraryChosen(root)));
   onLibraryChange(({ by }) => {
     if (!isOwnChange) ifSetUp(({ syncing, syncSoon }) => (by === 'outside' && syncing()) || syncSoon());
   });

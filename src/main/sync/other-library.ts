@@ -19,6 +19,6 @@ export async function askBeforeJoining(driver: Driver, window: AppWindow | null,
     preferred: 0,
     cancel: 2,
   });
-  if (answer === 0) await driver.configure({ auto: false });
+  if (answer === 0) driver.leaveOut(resolve(root));
   return answer === 0 || answer === 1;
 }

@@ -15,6 +15,8 @@ export interface CloudRecord {
 export interface StoredSettings extends SyncSettings {
   /** The WebDAV server refused the account or password at the last run. */
   davFailed?: boolean;
+  /** The library, with its place on the drive, that syncs automatically again once it is open. */
+  resumesIn?: string;
   clouds: Partial<Record<CloudId, CloudRecord>>;
 }
 
