@@ -22,6 +22,7 @@ export {
   withinSight,
 } from './actions/page.ts';
 export { type PageFacts, PageHeld, type PagePort } from './actions/page-port.ts';
+export { aroundStep, linesAround, type ShownWindow } from './actions/program-around.ts';
 export { fingerprint, impossible, meaningOf, onFloor } from './actions/surface.ts';
 export { changeAround, type FieldAround, type Surroundings, surroundingsLines } from './actions/surroundings.ts';
 export { hostOfUrl, isPrivateHost, isPrivateIp, parseIpv4, parseIpv6 } from './addresses.ts';

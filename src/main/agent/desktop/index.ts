@@ -17,7 +17,7 @@ import {
   stepLine,
   validateSteps,
 } from '@lumivane/ai/desktop';
-import type { PermCall } from '@lumivane/ai/guard';
+import { linesAround, type PermCall } from '@lumivane/ai/guard';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { type Core, desktopCore, snapGoneText, snapOwnerText } from '../../desktop/index.ts';
@@ -112,10 +112,14 @@ export function desktopTools(window: AppWindow, sid: string, { denied, bypass }:
     const runs = checks.some(({ terminal }) => terminal);
     const isTerminal = runs || isTerminalApp(app, ctx.bundle);
     const isRisky = maxRisk(checks.map(({ risk }) => risk)) === 'risky';
+    // The card has to show what stands there now.
+    if (isRisky && !isTerminal && !bypass()) await core.sameStill(sid, snapshot, steps, signal);
+    const around = linesAround(core.shown(sid, snapshot), steps, checks, elementOf);
     const lines = steps
       .map((step, index) => {
         const mark = checks[index]!.risk === 'normal' ? '' : '⚠ ';
-        return `${mark}${index + 1}. ${stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: isTerminal })}`;
+        const line = stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: isTerminal || isRisky });
+        return [`${mark}${index + 1}. ${line}`, ...around[index]!.map((text) => `    ${text}`)].join('\n');
       })
       .join('\n');
     const asked = Date.now();

@@ -21,6 +21,7 @@ export async function desktop(key: string): Promise<DesktopProvider> {
     describe: (snapshot, refs) => core.describe(key, snapshot, refs),
     snapshotApp: (snapshot) => core.snapshotApp(key, snapshot),
     riskCtx: (app, snapshot) => core.riskCtx(key, app, snapshot),
+    shown: (snapshot) => core.shown(key, snapshot),
     pointerApp: (at) => core.pointerApp(key, at),
     async pointer(options, apps, signal) {
       // Its owner has said yes to this very action already.

@@ -8,7 +8,6 @@ import {
   type DesktopElement,
   type DesktopStep,
   formatActResult,
-  isChatApp,
   maxRisk,
   quoted,
   STEP_LIMITS,
@@ -17,7 +16,8 @@ import {
   toBatchEntries,
   validateSteps,
 } from '@lumivane/ai/desktop';
-import { AMOUNT, isPayLabel, isSameText } from '@lumivane/ai/ui-labels';
+import { aroundStep, changeAround } from '@lumivane/ai/guard';
+import { isSameText } from '@lumivane/ai/ui-labels';
 import { mt } from '@lumivane/core/i18n';
 import type { Context } from './context.ts';
 import { type KeyState, type Snap, sigOf } from './keys.ts';
@@ -47,22 +47,20 @@ function placeNow(asked: DesktopElement, { shown: before, at: since }: Snap, { s
   return [-1, 1].some((side) => isLike(before[at + side], now[index + side])) ? index : undefined;
 }
 
-const textOf = ({ name = '', value = '', secure }: DesktopElement) => (secure ? name : `${name}\n${value}`);
-
-/** Whether what can't be undone would still do the same: the words beside its button say to what, and the amounts for how much. */
-function meansTheSame(asked: DesktopElement, before: Snap, now: Snap, pays: boolean): boolean {
-  const seconds = (now.at - before.at) / 1000;
-  const isSame = (one?: DesktopElement, other?: DesktopElement) =>
-    one && other ? isSameText(textOf(one), textOf(other), seconds) : one === other;
-  const [at, index] = [before.shown.indexOf(asked), placeNow(asked, before, now)!];
-  // In a chat messages come and go close by.
-  const sides = isChatApp(before.app) ? [-1, 1] : [-2, -1, 1, 2];
-  const amounts = ({ shown }: Snap) => shown.filter((element) => AMOUNT.test(textOf(element)));
-  const [old, found] = [amounts(before), amounts(now)];
-  return (
-    sides.every((side) => isSame(before.shown[at + side], now.shown[index + side])) &&
-    (!pays || (old.length === found.length && old.every((element, place) => isSame(element, found[place]))))
-  );
+/** A snapshot may be used on, and a card made from it shows what the steps have filled in. */
+function noteFilled(snap: Snap, steps: readonly DesktopStep[], { data }: AdEnvelope<AdBatchData>): void {
+  const filled = new Map<DesktopElement, DesktopElement>();
+  for (const { ok, index } of data?.results ?? []) {
+    const { action, ref = '', value, text = '' } = steps[index] ?? {};
+    const element = snap.elements.get(ref);
+    if (!ok || !element || !action || !['type', 'set_value', 'clear'].includes(action)) continue;
+    const old = filled.get(element) ?? element;
+    const typed = `${old.value ?? ''}${text.replace(/[\r\n]+$/, '')}`;
+    filled.set(element, { ...old, value: action === 'type' ? typed : (value ?? '') });
+  }
+  const now = (element: DesktopElement) => filled.get(element) ?? element;
+  snap.elements = new Map([...snap.elements].map(([ref, element]) => [ref, now(element)]));
+  snap.shown = snap.shown.map(now);
 }
 
 const isGraver = ({ risk, terminal }: StepCheck, { risk: old, terminal: typed }: StepCheck) =>
@@ -205,9 +203,11 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       if (!isWhole(part, run)) break;
     }
     const result = formatActResult(steps, answer!, elementOf);
+    const before = { ...snap };
+    noteFilled(snap, steps, answer!);
     if (observe_after === false || signal.aborted || state.dead || health.isStale()) return result;
     const hasDialog = batchDialog(answer!);
-    const fresh = await readAfter(state, snap, hasDialog, caller);
+    const fresh = await readAfter(state, before, hasDialog, caller);
     // A menu needs not be in the window's tree.
     if (hasDialog) views.markDialog(state, snap.app, window);
     return { ...result, text: `${result.text}\n\n${fresh}` };
@@ -217,7 +217,7 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
     act,
 
     /**
-     * Reads the window again after a card has waited: a ref follows its element, whatever that is called by now, and keys
+     * Reads the window again before a card is made, and after it has waited: a ref follows its element, whatever that is called by now, and keys
      * go wherever the focus is. Throws when the steps would do something else than the user was asked about.
      */
     async sameStill(key: string, snapshot: string, steps: readonly DesktopStep[], signal?: AbortSignal): Promise<void> {
@@ -237,21 +237,24 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
         const name = changed.name ?? changed.ref;
         throw new Error(
           mt(
-            `等用户同意的时候界面变了（「${name}」不在了、换了位置或改了名字）：什么也没按。重新 desktop_observe 再决定`,
-            `The UI changed while the user was asked ("${name}" is gone, has moved or has another name): nothing was pressed. Run desktop_observe again and decide anew`,
+            `读过以后界面变了（「${name}」不在了、换了位置或改了名字）：什么也没按。重新 desktop_observe 再决定`,
+            `The UI has changed since it was read ("${name}" is gone, has moved or has another name): nothing was pressed. Run desktop_observe again and decide anew`,
           ),
         );
       }
-      const differs = steps.some(({ ref }, index) => {
-        const element = snap.elements.get(ref ?? '');
-        const { risk, pay } = asked[index]!;
-        return element && risk === 'risky' && !meansTheSame(element, snap, now, pay || isPayLabel(element.name));
-      });
-      if (differs)
+      const change = steps
+        .map(({ ref }, index) => {
+          const element = snap.elements.get(ref ?? '');
+          const before = aroundStep(snap, asked[index]!, element);
+          const after = aroundStep(now, asked[index]!, element && now.shown[placeNow(element, snap, now)!]);
+          return before && after && changeAround(before, after);
+        })
+        .find(Boolean);
+      if (change)
         throw new Error(
           mt(
-            '等用户同意的时候，按钮旁边写的（对象、金额这类）变了：什么也没按。重新 desktop_observe 再决定',
-            'What stands beside the button (such as a name or an amount) changed while the user was asked: nothing was pressed. Run desktop_observe again and decide anew',
+            `读过以后，窗口里写的（对象、金额、填的内容这类）变了：什么也没按。${change}。重新 desktop_observe 再决定`,
+            `What the window says (such as a name, an amount or what is filled in) has changed since it was read: nothing was pressed. ${change}. Run desktop_observe again and decide anew`,
           ),
         );
       // What has become a secret is refused with words of its own.
@@ -259,8 +262,8 @@ export function createAct({ keys, health, lookups, sessions }: Context, views: V
       if (isWorse)
         throw new Error(
           mt(
-            '等用户同意的时候界面变了，这些按键现在会按到别的东西：什么也没按。重新 desktop_observe 再决定',
-            'The UI changed while the user was asked, and these keys would now press something else: nothing was pressed. Run desktop_observe again and decide anew',
+            '读过以后界面变了，这些按键现在会按到别的东西：什么也没按。重新 desktop_observe 再决定',
+            'The UI has changed since it was read, and these keys would now press something else: nothing was pressed. Run desktop_observe again and decide anew',
           ),
         );
     },

@@ -1,4 +1,5 @@
 import { type DesktopPointerOpts, parseRef } from '@lumivane/ai/desktop';
+import type { ShownWindow } from '@lumivane/ai/guard';
 import type { CoreDeps } from '../ports.ts';
 import { createAct } from './act.ts';
 import { createContext } from './context.ts';
@@ -93,6 +94,7 @@ export function createDesktopCore(deps: CoreDeps) {
     screenLikely: status.screenLikely,
     appOfWindow: status.appOfWindow,
     checkApp: status.checkApp,
+    shown: (key: string, id: string): ShownWindow | null => snapOf(key, id) ?? null,
     snapshotApp: (key: string, id: string): string | null => snapOf(key, id)?.app ?? null,
     riskCtx: (key: string, app: string, id?: string) =>
       views.ctxOf(keys.find(key), app, id === undefined ? undefined : snapOf(key, id)),

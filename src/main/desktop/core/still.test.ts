@@ -69,6 +69,20 @@ it.each([
   ['another price', priced('$39'), priced('$390'), click, '金额'],
   ['less time to pay', priced('$39 · 9:59 left'), priced('$39 · 9:58 left'), click, undefined],
   ['somebody else', [text('To Ann'), button('e1', 'Send')], [text('To Bob'), button('e1', 'Send')], click, '对象'],
+  [
+    'a blind copy far from the button',
+    [field('e2', 'Bcc'), text('Hi'), text('Anna'), text('Bye'), button('e1', 'Send')],
+    [{ ...field('e2', 'Bcc'), value: 'press@x.test' }, text('Hi'), text('Anna'), text('Bye'), button('e1', 'Send')],
+    click,
+    'press@x.test',
+  ],
+  [
+    'another chat under a key that sends',
+    [field('e1', 'Message Ann', 'focused')],
+    [field('e1', 'Message Bob', 'focused')],
+    key('return'),
+    'Bob',
+  ],
   ['a renamed button', [button('e1', 'Next')], [button('e1', 'Place order')], click, 'Next'],
   [
     'two that have changed places',

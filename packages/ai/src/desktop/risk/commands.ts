@@ -10,7 +10,7 @@ import {
   withoutBrackets,
 } from '../../ui-labels/index.ts';
 import type { DesktopElement } from '../types.ts';
-import { isTextInput, roleOf } from './elements.ts';
+import { isAddressBar, isSearchField, isTextInput, roleOf } from './elements.ts';
 import { isJetbrainsApp } from './families.ts';
 
 type Element = DesktopElement | undefined;
@@ -208,6 +208,10 @@ const RUN_TARGET = new RegExp(
     zum debuggen, zum starten, a ser executad, a executar, para executar, 実行する, 起動する, デバッグする, 실행할, 디버그할, 시작할`)}`,
   'iu',
 );
+
+/** Filled in for whatever the window's buttons do, unlike a search or a command line. */
+export const isFormField = (element: Element): boolean =>
+  isTextInput(element) && !isSearchField(element) && !isAddressBar(element) && !isTerminalEl(element);
 
 const isPlainInput = (element: Element) => isTextInput(element) && !element!.secure && !isTerminalEl(element);
 

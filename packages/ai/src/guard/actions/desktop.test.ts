@@ -14,6 +14,7 @@ const desktopOf = (app: string): DesktopPort => ({
   snapshotApp: (id) => (id === 's1' ? app : null),
   riskCtx: () => ({ inView: elements.slice(0, 1) }),
   pointerApp: () => 'Authy',
+  shown: () => ({ app, shown: elements, at: 0 }),
 });
 
 it.each([
@@ -42,6 +43,39 @@ it.each([
   expect(`${effect} ${risk}`).toBe(expected);
   // Its owner's consent would change nothing.
   expect(refusal.includes('你不能替用户填')).toBe(effect === 'secret');
+});
+
+it('shows to whom and for how much, which of equal buttons it is, and whole texts', () => {
+  const text = (name: string): DesktopElement => ({ ref: '', role: 'statictext', name });
+  const letter = 'Thanks for everything, and '.repeat(3);
+  const [first, second] = ['e4', 'e5'].map((ref) => ({ ref, role: 'button', name: 'Pay now' }));
+  const shown = [
+    { ref: 'e1', role: 'textfield', name: 'Bcc', value: 'press@tabloid.test' },
+    { ref: 'e2', role: 'textfield', name: 'PIN', value: '•••', secure: true },
+    { ref: 'e3', role: 'searchfield', name: 'Search', value: 'shoes' },
+    text('Total €49'),
+    ...[text('Rent'), first!, text('Gift to Anna'), text('by card'), second!],
+  ];
+  const port: DesktopPort = {
+    ...desktopOf('Shop'),
+    describe: (_, refs) => shown.filter(({ ref }) => refs.includes(ref)),
+    shown: () => ({ app: 'Shop', shown, at: 0 }),
+  };
+  const steps = [
+    { action: 'set_value', ref: 'e1', value: letter },
+    { action: 'click', ref: 'e5' },
+  ];
+  const { about, target } = classifyDesktopAction(
+    'desktop_act',
+    { app: 'Shop', snapshot_id: 's1', steps },
+    'act',
+    port,
+  );
+  expect(about?.split('\n')).toEqual([
+    '同名的按钮有 2 个，这是第 2 个',
+    ...['Total €49', 'Gift to Anna', 'by card', 'Bcc：press@tabloid.test', 'PIN：•••'],
+  ]);
+  expect(target?.steps?.[0]).toContain(letter);
 });
 
 it('does not take leave to look for leave to click', () => {

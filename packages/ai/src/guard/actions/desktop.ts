@@ -17,6 +17,7 @@ import {
   termCommand,
   validateSteps,
 } from '../../desktop/index.ts';
+import { hashText } from '../../messages/index.ts';
 import { isPrivateHost } from '../addresses.ts';
 import { asText } from '../levels.ts';
 import { parseShellForGuard } from '../shell/facts.ts';
@@ -30,6 +31,7 @@ import {
   type PermAction,
 } from './action.ts';
 import { floorOfCommand } from './classify.ts';
+import { linesAround, type ShownWindow } from './program-around.ts';
 import { fingerprint, impossible, meaningOf, onFloor } from './surface.ts';
 
 /** Other programs, as a call there is judged by them. */
@@ -38,6 +40,8 @@ export interface DesktopPort {
   /** The program that was read. */
   snapshotApp(snapshot: string): string | null;
   riskCtx(app: string, snapshot?: string): RiskCtx;
+  /** All that the snapshot shows. */
+  shown(snapshot: string): ShownWindow | null;
   pointerApp(at: DesktopPointAt): string | null;
 }
 
@@ -137,7 +141,7 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
   const lines = steps.map((step, index) =>
     step.action === 'press' && levels[index] === 4
       ? 'press ***'
-      : stepLine(step, step.ref ? elementOf(step.ref) : undefined),
+      : stepLine(step, step.ref ? elementOf(step.ref) : undefined, { full: highest > 0 }),
   );
   const target = {
     app,
@@ -149,6 +153,8 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
     const { role, name, value, states, secure } = element ?? {};
     return fingerprint([ref, role, name, value, states?.join(), secure]);
   });
+  const about = linesAround(desktop.shown(snapshot), steps, checks, elementOf).flat().join('\n');
+  const told = about && { about, around: hashText(about) };
   const found = { seen: [...facts, levels.join()].join('\n') };
   const family = appKey(app);
   if (highest === 4) {
@@ -158,12 +164,12 @@ function classifySteps(input: Input, desktop: DesktopPort): { classification: Cl
   }
   if (checks.some(({ terminal }) => terminal))
     return { ...found, classification: classifyTyped(steps, highest, app, ctx, target) };
-  if (highest === 3) return { ...found, classification: { family, target, ...onFloor('payment') } };
-  if (highest === 2) return { ...found, classification: { family, target, ...onFloor('security_setting') } };
+  if (highest === 3) return { ...found, classification: { family, target, ...told, ...onFloor('payment') } };
+  if (highest === 2) return { ...found, classification: { family, target, ...told, ...onFloor('security_setting') } };
   if (highest === 1)
     return {
       ...found,
-      classification: { effect: 'desktop_commit', risk: 'high', family, target, ...IRREVERSIBLE_SENDING },
+      classification: { effect: 'desktop_commit', risk: 'high', family, target, ...told, ...IRREVERSIBLE_SENDING },
     };
   const types = steps.some(({ action }) => action === 'type' || action === 'set_value');
   return {
