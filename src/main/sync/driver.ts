@@ -198,7 +198,7 @@ export function createDriver(ports: DriverPorts) {
     /** Ends automatic runs before a library opens that isn't to join the drive. They go on when the present one is back. */
     leaveOut(root: string): void {
       const { auto, resumesIn } = settings.read();
-      const present = auto ? stateKey() : resumesIn;
+      const present = auto ? stateKey(ports.missingRoot()) : resumesIn;
       settings.change({ auto: false, resumesIn: present === stateKey(root) ? undefined : present });
       watch.stop();
       changed();

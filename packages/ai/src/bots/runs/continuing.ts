@@ -10,6 +10,7 @@ import {
 } from '../../messages/index.ts';
 import { type Memories, memoryUpdateNote } from '../files/index.ts';
 import type { PauseResolution, RunCheckpoint, RunFile, RunHead, StoredAnswer } from '../ports/index.ts';
+import { deedsOf } from '../rules/index.ts';
 import { dayKey } from '../usage/index.ts';
 import type { Working } from './building.ts';
 import { emptyGrants, isEnding, type RunContext } from './context.ts';
@@ -26,6 +27,7 @@ async function applyGrants(
   { options, records, note }: Engine,
   context: RunContext,
   action: PermAction,
+  { name, arguments: args }: ToolCall,
   { grant, ruleBots }: Extract<PauseResolution, { kind: 'allow' }>,
 ): Promise<void> {
   const { run } = context;
@@ -36,12 +38,23 @@ async function applyGrants(
   const added = (list: string[], value: string | undefined) =>
     value === undefined || list.includes(value) ? list : [...list, value];
 
+  // Now its owner knows of it, and has decided.
+  const settled = deedsOf(action.key, context.toolset.meant?.(name, args)?.args ?? args);
+  const isInDoubt = (deed: string) => settled.includes(deed);
+
   const update = (old: ChatGrants | null) => {
     const grants = old ?? emptyGrants(run.chatId, clock.now());
-    return { ...grants, grants: added(grants.grants, key), okHosts: added(grants.okHosts, host), at: clock.now() };
+    const doubtful = grants.doubtful?.filter((deed) => !isInDoubt(deed));
+    return {
+      ...grants,
+      ...(doubtful && { doubtful }),
+      grants: added(grants.grants, key),
+      okHosts: added(grants.okHosts, host),
+      at: clock.now(),
+    };
   };
   // The one call is allowed in any case.
-  if (key ?? host)
+  if (key ?? host ?? context.grants.doubtful?.some(isInDoubt))
     context.grants = await records.changeGrants(run.chatId, update).catch((error) => {
       note('bot-grants', run, error);
       return context.grants;
@@ -80,7 +93,7 @@ async function allow(
   const { id, name } = call;
   void engine.say(context.run, { t: 'tool', id, name, status: 'run' });
   const result = await wrapper.execApproved(message, call, file.checkpoint?.pendingKey, (action) =>
-    applyGrants(engine, context, action, resolution),
+    applyGrants(engine, context, action, call, resolution),
   );
   showCall(context, (line) => void engine.say(context.run, line), { id, name, isError: result.isError, result });
   return toolResult(call, result.content, result.isError);

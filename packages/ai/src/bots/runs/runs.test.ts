@@ -222,6 +222,17 @@ it('does nothing a second time when the record of its acts is gone after a crash
   expect([await second.runs.resumable(), second.acted]).toEqual([[], []]);
 });
 
+it('doubts an act no longer that its owner has allowed since', async () => {
+  const one = createBot([{ calls: [['act', {}]] }, { text: 'done' }], () => ({ verdict: 'ask' }));
+  const grants = { chatId: 'c', grants: [], okHosts: [], taint: [], at: 1 };
+  await one.store.grants.put({ ...grants, doubtful: ['{}', 'another'] });
+  const { runId, done } = await one.start();
+  await done;
+  const result = await one.answer(runId, 'once');
+  await (result.ok && result.done);
+  expect(await one.store.grants.get('c')).toMatchObject({ doubtful: ['another'] });
+});
+
 it('tells a bot that has waited overnight which day it is, and what its owner has put right in its memory', async () => {
   const one = createBot([{ calls: [['act', {}]] }, { text: 'done' }], () => ({ verdict: 'ask' }));
   one.memory.text = '- [m1 owner] Lives in Tea Street\n- [m2 owner] Likes tea';
