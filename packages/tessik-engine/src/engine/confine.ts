@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { isPackRef, pathValues, prepareArgs, REFUSALS, type ToolSpec } from '@lumivane/core/music';
 import type { Context, Song } from './contract.ts';
@@ -30,11 +30,30 @@ function serverIn(path: string): string | undefined {
 }
 
 const chosenServers = new Set<string>();
+let memory: string | undefined;
+
+/** Songs whose sounds lie on another computer have them after a restart, too. */
+export function rememberServers(folder: string): void {
+  memory = join(folder, 'servers.json');
+  try {
+    for (const server of JSON.parse(readFileSync(memory, 'utf8'))) chosenServers.add(String(server));
+  } catch {
+    // None was chosen yet.
+  }
+}
 
 /** Notes that a person, and not a song, has named this file. */
 export function choose(path: string): void {
   const server = serverIn(path);
-  if (server) chosenServers.add(server);
+  if (!server || chosenServers.has(server)) return;
+  chosenServers.add(server);
+  if (!memory) return;
+  try {
+    mkdirSync(dirname(memory), { recursive: true });
+    writeFileSync(memory, JSON.stringify([...chosenServers]));
+  } catch {
+    // It holds until the engine ends.
+  }
 }
 
 /** No file on Windows has such a name. */

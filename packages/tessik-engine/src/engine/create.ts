@@ -6,7 +6,7 @@ import {
   type ToolSpec,
   type ToolSpecs,
 } from '@lumivane/core/music';
-import { toolArguments } from './confine.ts';
+import { rememberServers, toolArguments } from './confine.ts';
 import type {
   Call,
   Context,
@@ -82,6 +82,7 @@ export const engineOf =
       listeners.add(listener);
       return () => void listeners.delete(listener);
     };
+    rememberServers(given.cacheFolder);
     let lang = options.lang ?? 'zh';
     const clockMs = () => performance.timeOrigin + performance.now();
     const base = { options, ports, clockMs, lang: () => lang };
