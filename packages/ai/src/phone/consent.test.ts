@@ -164,6 +164,17 @@ it.each([
   expect(acted).toHaveBeenCalledTimes(times);
 });
 
+it('tells which of several equal buttons would be pressed, and all amounts', async () => {
+  const prices = [1, 2, 3, 4, 5].map((price): PhoneEl => ({ i: 20 + price, text: `$${price}`, b: [0, 300, 90, 320] }));
+  const twin: PhoneEl = { ...remove, i: 30, b: [0, 600, 100, 620] };
+  const deletes = await setUp('all', [remove, twin]);
+  await deletes.act({ action: 'tap', ref: 'e1' });
+  expect(deletes.ask.mock.lastCall![0].detail).toContain('There are 2 buttons with this name, and this is number 2');
+  const buys = await setUp('all', [...prices, pay]);
+  await buys.act({ action: 'tap', target: 'Pay now' });
+  expect(buys.ask.mock.lastCall![0].detail).toContain('$5 · $4 · $3 · $2 · $1');
+});
+
 it('asks again for a price that an earlier step has changed', async () => {
   const { acted, ask, act } = await setUp(
     'pay',
