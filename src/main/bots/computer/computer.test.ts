@@ -128,6 +128,24 @@ it('never reads what a command swaps in meanwhile', async () => {
   expect([read, refused].every((count) => count > 5)).toBe(true);
 }, 15_000);
 
+it('neither lists nor writes where a command leads a folder meanwhile', async () => {
+  mkdirSync(at('work/own'));
+  writeFileSync(at('work/own/mine'), '');
+  const swap = `while :; do mv own d; rm d 2>&1; mv d own; ln -s ${at('elsewhere')} d; rm d; done 2>/dev/null`;
+  const swapping = exec({ botId: bot, confine: 'none', network: true, command: swap, timeoutMs: 3000 });
+  const end = Date.now() + 2500;
+  let listed = 0;
+  while (Date.now() < end) {
+    const names = await fs.list('d', bot).catch(() => []);
+    expect(names.map(({ name }) => name)).not.toContain('key');
+    if (names.length > 0) listed++;
+    await fs.write('d/new', 'x', bot).catch(() => {});
+  }
+  await swapping;
+  expect(listed).toBeGreaterThan(0);
+  expect(readdirSync(at('elsewhere'))).toEqual(['key']);
+}, 15_000);
+
 it('replaces files whole, with their permissions, and leaves nothing behind that failed', async () => {
   writeFileSync(at('work/run.sh'), 'old');
   chmodSync(at('work/run.sh'), 0o755);

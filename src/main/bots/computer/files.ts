@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, readdir, rm } from 'node:fs/promises';
-import { dirname, extname, isAbsolute, join, relative } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, relative } from 'node:path';
 import type { ComputerFs, FsEntry } from '@lumivane/ai/bots/ports';
 import type { BotId } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
@@ -61,6 +61,29 @@ async function withFile<Result>(
   return await use(file, opened.size, { ...place, real });
 }
 
+const FOLDER = constants.O_RDONLY | (constants.O_DIRECTORY ?? 0);
+
+/**
+ * Opens a folder of a bot and hands on a path that leads to just that folder, whatever takes its place meanwhile. Only
+ * Linux has such paths; elsewhere it is looked at once more at the end.
+ */
+async function inFolder<Result>(
+  real: string,
+  { root, path }: Pick<Target, 'root' | 'path'>,
+  use: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  await using folder = await open(real, FOLDER);
+  function check(): void {
+    const place = placeOfOpen(real, folder);
+    if (place === null || !within(place, root)) throw outside(path);
+  }
+  check();
+  if (process.platform === 'linux') return await use(`/proc/self/fd/${folder.fd}`);
+  const result = await use(real);
+  check();
+  return result;
+}
+
 const partOf = (target: string) => `${target}.${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}.part`;
 
 export interface Target {
@@ -76,23 +99,26 @@ export async function writeInto(
   fill: (file: FileHandle) => Promise<void>,
 ): Promise<void> {
   await makeFolder(dirname(real));
-  const former = await lstat(real).catch(() => null);
-  const temporary = partOf(real);
-  const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
-  const file = await open(temporary, flags, former?.isFile() ? former.mode & 0o777 : 0o666);
-  try {
+  await inFolder(dirname(real), { root, path }, async (folder) => {
+    const target = join(folder, basename(real));
+    const former = await lstat(target).catch(() => null);
+    const temporary = partOf(target);
+    const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0);
+    const file = await open(temporary, flags, former?.isFile() ? former.mode & 0o777 : 0o666);
     try {
-      await fill(file);
-      await file.sync();
-    } finally {
-      await file.close();
+      try {
+        await fill(file);
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      if (!within(realOf(temporary), root)) throw outside(path);
+      await inOrder([real], ({ move }) => move(temporary, target));
+    } catch (error) {
+      await rm(temporary, { force: true }).catch(() => {});
+      throw error;
     }
-    if (!within(realOf(temporary), root)) throw outside(path);
-    await inOrder([real], ({ move }) => move(temporary, real));
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
+  });
 }
 
 async function entryOf(folder: string, name: string, dir: boolean): Promise<FsEntry> {
@@ -109,9 +135,13 @@ const targetOf = (path: string, bot: BotId): Target => {
 export const botFiles: ComputerFs = {
   roots: async (bot) => ({ ...rootsOf(bot), windows: process.platform === 'win32' }),
   async list(path, bot) {
-    const { real } = locate(path, bot);
-    const entries = (await readdir(real, { withFileTypes: true })).filter(({ name }) => name !== '.DS_Store');
-    return Promise.all(entries.slice(0, MOST_ENTRIES).map((entry) => entryOf(real, entry.name, entry.isDirectory())));
+    const { real, root } = locate(path, bot);
+    return inFolder(real, { root, path }, async (folder) => {
+      const entries = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => name !== '.DS_Store');
+      return Promise.all(
+        entries.slice(0, MOST_ENTRIES).map((entry) => entryOf(folder, entry.name, entry.isDirectory())),
+      );
+    });
   },
   read: (path, range, bot) => withFile(path, bot, (file, size) => readOpenFile(path, file, size, range)),
   bytes: (path, { offset, length }, bot) =>
