@@ -336,7 +336,7 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   chatId: string;
   messages: ChatMessage[];
   queued: QueueItem[];
-  /** The user has stopped the last turn, and said nothing since: reports from the background start none. */
+  /** The user has stopped the last turn: until another message or task begins one, reports from the background don't. */
   stopped?: true;
   /** Reports that are on no card and wait for the user's next message. */
   held?: Outbox[];

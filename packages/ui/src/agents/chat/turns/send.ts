@@ -141,7 +141,8 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       messages: [...session.messages, question, openAnswer()],
       ...(!session.title && { autoTitle: true }),
       ...(relayed && withoutQueued(session, cp)),
-      ...(!auto && { stopped: undefined }),
+      // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
+      stopped: undefined,
     });
   // The others would take over a conversation that lacks what they have said meanwhile.
   if (mayHaveMissed) withoutPublishing(begin);

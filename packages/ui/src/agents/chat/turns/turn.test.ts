@@ -211,22 +211,25 @@ it('sends the report of a background command that just missed the turn as a turn
   expect(page.session().restore).toBeUndefined();
 });
 
-it('begins nothing after Stop: what ends in the background goes along with the next message', async () => {
-  const { host, page, ended } = await running();
-  await page.stopTurn(KEY);
-  page.emit(done);
-  await ended;
-  page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' });
-  await vi.waitUntil(() => page.toast() === 'Build ended');
-  expect(host.agent.prompt).toHaveBeenCalledTimes(1);
+it.each([undefined, 'schedule'] as const)(
+  'begins nothing after Stop: what ends in the background goes along with the next message (%s)',
+  async (auto) => {
+    const { host, page, ended } = await running();
+    await page.stopTurn(KEY);
+    page.emit(done);
+    await ended;
+    page.emit({ type: 'bg_done', title: 'Build ended', text: 'Exit code 0' });
+    await vi.waitUntil(() => page.toast() === 'Build ended');
+    expect(host.agent.prompt).toHaveBeenCalledTimes(1);
 
-  const next = page.sendTurn(KEY, 'three');
-  await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
-  expect(host.agent.prompt.mock.lastCall?.[1]).toMatch(/Exit code 0[\s\S]*three/);
-  page.emit(delta('third'), done);
-  await next;
-  expect([page.session().held, page.session().stopped]).toEqual([undefined, undefined]);
-});
+    const next = page.sendTurn(KEY, 'three', { auto });
+    await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
+    expect(host.agent.prompt.mock.lastCall?.[1]).toMatch(/Exit code 0[\s\S]*three/);
+    page.emit(delta('third'), done);
+    await next;
+    expect([page.session().held, page.session().stopped]).toEqual([undefined, undefined]);
+  },
+);
 
 it('lets Stop end a turn whose end was lost', async () => {
   const { host, page, ended } = await running();
