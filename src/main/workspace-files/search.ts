@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -42,14 +43,19 @@ export async function wsList(dir: string, root: string): Promise<string> {
 }
 
 /** Paths below a folder that match a pattern, relative to it. Links to folders are not entered. */
-async function* matchesBelow(top: string, pattern: string, signal?: AbortSignal): AsyncGenerator<string> {
+async function* matchesBelow(
+  top: string,
+  pattern: string,
+  signal?: AbortSignal,
+  entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }),
+): AsyncGenerator<string> {
   const matches = picomatch(pattern, { nonegate: true });
   const maxDepth = pattern.includes('**') ? Number.POSITIVE_INFINITY : pattern.split('/').length;
   const namesHidden = /(^|[/{,(|])\.[^/]*\//.test(pattern);
   const folders = [{ prefix: '', depth: 1 }];
   for (const { prefix, depth } of folders) {
     signal?.throwIfAborted();
-    for (const entry of await readdir(join(top, prefix), { withFileTypes: true }).catch(() => [])) {
+    for (const entry of await entriesOf(join(top, prefix)).catch(() => [])) {
       const path = prefix + entry.name;
       if (!entry.isDirectory()) {
         if (matches(path)) yield path;
@@ -66,7 +72,13 @@ const isWindows = process.platform === 'win32';
 const withSlashes = (pattern: string) => (isWindows ? pattern.replaceAll('\\', '/') : pattern);
 
 /** Files by name, newest first. */
-export async function globTool(given: string, root: string, dir = '.', signal?: AbortSignal): Promise<string> {
+export async function globTool(
+  given: string,
+  root: string,
+  dir = '.',
+  signal?: AbortSignal,
+  entriesOf?: (folder: string) => Promise<Dirent[]>,
+): Promise<string> {
   const pattern = withSlashes(given);
   // The folders before the first wildcard are a path like any other.
   const fixed = /^[^*?[{(]*\//.exec(pattern)?.[0] ?? '';
@@ -75,7 +87,7 @@ export async function globTool(given: string, root: string, dir = '.', signal?: 
   // A mistaken folder must not pass for one without such files.
   await readdir(base);
   const files: { path: string; changedAt: number }[] = [];
-  for await (const match of matchesBelow(top, pattern.slice(fixed.length) || '*', signal)) {
+  for await (const match of matchesBelow(top, pattern.slice(fixed.length) || '*', signal, entriesOf)) {
     const path = join(top, match);
     const stats = await stat(path).catch(() => null);
     if (stats?.isFile()) files.push({ path: relativePath(root, path), changedAt: stats.mtimeMs });
@@ -128,6 +140,8 @@ interface GrepOptions {
   filesOnly?: boolean;
   /** Gets absolute paths. The answer does not show whether such a file matched. */
   isWithheld?(file: string): boolean;
+  /** Reads a file anew, where a program may have led the search elsewhere: only lines that stand in it are shown. */
+  readAgain?(file: string): Promise<Buffer>;
   signal?: AbortSignal;
 }
 
@@ -170,6 +184,22 @@ async function withOlderFiles(hits: Hit[], decoded: Hit[], folder: string): Prom
   return [...hits.filter(({ file }) => !older.has(file)), ...decoded.filter(({ file }) => older.has(file))];
 }
 
+async function confirmed(hits: Hit[], folder: string, { readAgain }: GrepOptions): Promise<Hit[]> {
+  if (!readAgain) return hits;
+  const kept: Hit[] = [];
+  let [known, texts]: [string?, string[]?] = [];
+  for (const hit of hits) {
+    if (hit.file !== known) {
+      const bytes: Buffer = await readAgain(join(folder, hit.file)).catch(() => Buffer.alloc(0));
+      [known, texts] = [hit.file, [bytes.toString('latin1'), decodeText(bytes)]];
+    }
+    const line = hit.line?.replace(/^\d+:/, '') ?? '';
+    const [raw = '', text = ''] = texts ?? [];
+    if (/^\[Omitted long /.test(line) || raw.includes(line) || text.includes(textOf(line))) kept.push(hit);
+  }
+  return kept;
+}
+
 /** Lines by content. A search that goes wrong says so in its answer. */
 export async function grepTool(pattern: string, root: string, options: GrepOptions = {}): Promise<string> {
   const base = inWorkspace(options.path ?? '.', root);
@@ -201,7 +231,8 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   const found = await search();
   const { problem } = found;
   const decoded = /[^\0-\x7f]/.test(pattern) && !found.cutShort ? await search('--encoding=gb18030') : undefined;
-  const hits = decoded ? await withOlderFiles(found.hits, decoded.hits, folder) : found.hits;
+  const all = decoded ? await withOlderFiles(found.hits, decoded.hits, folder) : found.hits;
+  const hits = await confirmed(all, folder, options);
   if (hits.length === 0) return problem ? failed(problem) : mt('没有匹配', 'No matches');
 
   // The other tools take paths from the root.

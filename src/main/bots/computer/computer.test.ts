@@ -128,9 +128,9 @@ it('never reads what a command swaps in meanwhile', async () => {
   expect([read, refused].every((count) => count > 5)).toBe(true);
 }, 15_000);
 
-it('neither lists nor writes where a command leads a folder meanwhile', async () => {
+it('neither lists, searches nor writes where a command leads a folder meanwhile', async () => {
   mkdirSync(at('work/own'));
-  writeFileSync(at('work/own/mine'), '');
+  writeFileSync(at('work/own/mine'), 'mine');
   const swap = `while :; do mv own d; rm d 2>&1; mv d own; ln -s ${at('elsewhere')} d; rm d; done 2>/dev/null`;
   const swapping = exec({ botId: bot, confine: 'none', network: true, command: swap, timeoutMs: 3000 });
   const end = Date.now() + 2500;
@@ -139,9 +139,13 @@ it('neither lists nor writes where a command leads a folder meanwhile', async ()
     const names = await fs.list('d', bot).catch(() => []);
     expect(names.map(({ name }) => name)).not.toContain('key');
     if (names.length > 0) listed++;
+    const found = [await fs.glob('d/*', '.', bot), await fs.grep({ pattern: 'secret|mine' }, bot)].join();
+    expect(found).not.toMatch(/key|secret/);
     await fs.write('d/new', 'x', bot).catch(() => {});
   }
   await swapping;
+  writeFileSync(at('work/a.txt'), 'one\nmine: 潮\n');
+  expect(await fs.grep({ pattern: 'mine: 潮' }, bot)).toBe('./a.txt:2:mine: 潮');
   expect(listed).toBeGreaterThan(0);
   expect(readdirSync(at('elsewhere'))).toEqual(['key']);
 }, 15_000);

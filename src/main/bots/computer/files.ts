@@ -13,6 +13,7 @@ import { locate, outside, rootsOf, within, writable } from './folders.ts';
 
 const MOST_ENTRIES = 1000;
 const MOST_EDITED = 16_000_000;
+const MOST_SEARCHED = 256_000_000;
 
 const TYPES = new Map(
   Object.entries({
@@ -168,7 +169,9 @@ export const botFiles: ComputerFs = {
         mt(`模式要相对 dir，不能带 ..：${pattern}`, `The pattern must be relative to dir, without ..: ${pattern}`),
       );
     const { real, root } = locate(folder ?? '.', bot);
-    const found = await globTool(pattern, root, relative(root, real) || '.');
+    const entriesOf = (place: string) =>
+      inFolder(place, { root, path: pattern }, (opened) => readdir(opened, { withFileTypes: true }));
+    const found = await globTool(pattern, root, relative(root, real) || '.', undefined, entriesOf);
     return found
       .split('\n')
       .filter((line) => line.startsWith('…') || within(realOf(join(root, line)), root))
@@ -178,6 +181,8 @@ export const botFiles: ComputerFs = {
     const { real, root } = locate(path ?? '.', bot);
     return grepTool(pattern, root, {
       path: relative(root, real) || '.',
+      readAgain: (file) =>
+        withFile(file, bot, async (opened, size) => (size > MOST_SEARCHED ? Buffer.alloc(0) : opened.readFile())),
       ...(glob && { glob }),
       ...(ignoreCase && { ignoreCase }),
       ...(signal && { signal }),
