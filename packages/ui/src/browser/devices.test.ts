@@ -4,6 +4,8 @@ const DAY = 86_400_000;
 const NOW = new Date(2026, 2, 10, 0, 1).getTime();
 const files = new Map<string, string>();
 let writes = 0;
+/** No file can be read. */
+let isAway = false;
 
 /** A new page; with `device`, on a computer whose storage is still empty. */
 async function openWindow(device?: string) {
@@ -14,8 +16,9 @@ async function openWindow(device?: string) {
   }
   const fs = {
     list: async () => [...files.keys()].map((path) => ({ name: path.split('/')[1] })),
-    readText: async (path: string) => files.get(path),
-    writeText: async (path: string, text: string) => files.set(path, text) && writes++,
+    readText: async (path: string) => (isAway ? null : files.get(path)),
+    writeText: async (path: string, text: string, expected: string | null) =>
+      (files.get(path) ?? null) === expected && files.set(path, text) && writes++,
   };
   const ignore = () => () => {};
   let count = 0;
@@ -189,6 +192,9 @@ it('gives a library only what was done while it was open, and takes nothing from
   own.useLibraryFolder.setState({ path: '/renamed' });
   vi.setSystemTime(NOW + 60_000);
   own.recordVisit(site('new').url);
+  isAway = true;
+  await Promise.all([own.syncHistory(), own.syncBookmarks()]);
+  isAway = false;
   await Promise.all([own.syncHistory(), own.syncBookmarks()]);
   expect(lists()).toEqual([[site('new').url, site('private').url], 'x', 0]);
   expect(read('history-a').visits).toHaveLength(2);

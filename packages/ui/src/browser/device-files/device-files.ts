@@ -58,7 +58,9 @@ export function deviceFiles(prefix: string, { merge, delay, indent }: Options) {
     // Another library has been opened meanwhile.
     if (useLibraryFolder.getState().path !== folder) return;
     const text = JSON.stringify({ device: deviceId(), ...merge(files) }, null, indent);
-    if (text !== texts[paths.indexOf(ownPath())]) await fs.writeText(ownPath(), text);
+    const written = texts[paths.indexOf(ownPath())] ?? null;
+    // One that can't be read just now may hold what is nowhere else.
+    if (text !== written) await fs.writeText(ownPath(), text, written);
   }
 
   /** Calls during a run make one more run. What fails stays in the device's storage, for the next one. */
