@@ -57,6 +57,26 @@ it('knows what pays, sends and deletes in any language, and leaves the rest alon
   expect((await judge('type', { ref: refs('Szukaj')[0], text: 'x', submit: true })).risk).toBe('medium');
 }, 120_000);
 
+it('asks where a button closes a deal beside its price, and not about everyday steps', async () => {
+  const deals = `<section><p>7 days free</p><button>Start free trial</button><p>Then $129.99 a year</p></section>
+    <section><p>CHF 154</p><button>Get tickets</button></section><section><p>每月 ¥30</p><button>立即体验</button></section>
+    <section><p>€ 180</p><button lang=es>Reservar</button></section>`;
+  const everyday = `<div role=dialog><p>本网站使用 Cookie，可能与合作伙伴分享数据</p><button>确定</button><button>Delete all</button></div>
+    <section lang=nl><p>Thee € 5</p><button>Volgende</button><button>Zoeken</button></section>
+    <section><p>Чайник 1500 ₽</p><button>В корзину</button></section><section><p>Hats</p><button>Reset filters</button></section>
+    <form method=post><input aria-label="Search hats"><button>Go</button></form>
+    <section><textarea aria-label=Notes>Hi</textarea><button>+</button></section>`;
+  const { judge, refs } = await openOn(`<html lang=en><main>${deals}</main><main>${everyday}</main>`);
+  const risks = async (names: string[]) =>
+    Promise.all(names.map(async (name) => `${name}: ${(await judge('click', { ref: refs(name)[0] })).risk}`));
+  const closing = ['Start free trial', 'Get tickets', '立即体验', 'Reservar'];
+  expect(await risks(closing)).toEqual(closing.map((name) => `${name}: floor`));
+  const usual = ['确定', 'Volgende', 'Zoeken', 'В корзину', 'Reset filters', '+'];
+  expect(await risks(usual)).toEqual(usual.map((name) => `${name}: medium`));
+  expect((await judge('type', { ref: refs('Search hats')[0], text: 'x', submit: true })).risk).toBe('medium');
+  expect(await risks(['Delete all'])).toEqual(['Delete all: high']);
+}, 120_000);
+
 it('binds an answer to all that stands around the button', async () => {
   const { judge, refs, site } = await openOn(`<h1>Headphones</h1><p>Total <b id=price>€49</b> <i id=clock>0:59</i></p>
     <p id=to>To: Anna</p><button>Buy now</button>

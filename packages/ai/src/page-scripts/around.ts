@@ -126,6 +126,14 @@ export const AROUND = String.raw`
     const equal = [...alike].filter((each) => each.checkVisibility() && nameOf(each) === name);
     return equal.length > 1 ? { at: equal.indexOf(pressed) + 1, of: equal.length } : undefined;
   }
+  const USES_COOKIES = /(\buse|\busing|verwende|nutze|setze|utili[sz]|\busa|gebruik|używa|brug|använd|использу|使用)[^.。]{0,60}cookie|(cookies?|クッキー|쿠키) ?[を를]? ?(使用|利用|사용)/i;
+  function isConsent(pressed) {
+    const notice = above(pressed, 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], :is([id*=cookie i], [class*=cookie i], [id*=consent i], [class*=consent i]):not(html, body, main, button, a)');
+    const text = notice ? textAround(notice, pressed, ${SMALL}) : '';
+    const isOther = (element) => isWritable(element) || /^(MAIN|NAV|FOOTER)$/.test(tagOf(element));
+    const isNamed = notice && /cookie/i.test(attribute(notice, 'aria-label'));
+    return (isNamed || USES_COOKIES.test(text)) && text !== '' && text.length <= ${SMALL} && !MONEY.test(text) && ![...everything(notice)].some(isOther);
+  }
   function aroundOf(pressed) {
     const { dialog, near, wide } = blocksAround(pressed);
     const read = (block) => ({
@@ -139,6 +147,7 @@ export const AROUND = String.raw`
       wide: wide && wide !== near ? read(wide) : undefined,
       which: placeAmongEqual(pressed),
       question: asked.length <= ${QUESTION} ? asked || undefined : undefined,
+      consents: isConsent(pressed) || undefined,
       writing: [...everything(near)].some((each) => (tagOf(each) === 'TEXTAREA' || isEditor(each)) && !isSearch(each) && contentOf(each)?.trim()) || undefined,
     };
   }

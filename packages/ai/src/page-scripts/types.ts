@@ -58,6 +58,8 @@ export interface AroundInfo extends BlockAround {
   change?: string;
   /** What the small dialog asks in which it stands. */
   question?: string;
+  /** It stands in a notice about cookies. */
+  consents?: boolean;
   /** There is a text beside it that somebody writes. */
   writing?: boolean;
 }

@@ -10,6 +10,9 @@ const HARMLESS = new RegExp(
     ^(?:废纸篓|回收站)$
     (?:购买|支付|付款)(?:记录|方式|明细|历史|成功|完成)
     recently deleted
+    (?:reset|clear|remove|delete) (?:all )?(?:the )?filters?, filter (?:zurücksetzen|entfernen|löschen), (?:清空|清除|重置)(?:筛选|篩選)
+    (?:borrar|eliminar|quitar) (?:los )?filtros, (?:réinitialiser|effacer|supprimer) les filtres, (?:сбросить|очистить|удалить) фильтры?
+    (?:remover|excluir|apagar) (?:os )?filtros, добавить в корзину
     (?<!empty |move to )deleted items
     send to back, send backward, send behind text
     enviar (?:al fondo|atr[áa]s|hacia atr[áa]s|detr[áa]s del texto|para tr[áa]s|para o fundo)
@@ -86,7 +89,7 @@ const COMMIT_CHINESE = anywhere(
   either(`
     发送, 发布, 发表, 发帖, 提交, 确认, 确定, 删除, 移除, 清空, 清除所有, 抹掉, 卸载, 恢复出厂, 重置, 注销, 退订, 取消订单, 取消订阅
     退出登录, 登出, 结算, 结账, 转账, 汇款, 下单, 订购, 预订, 订阅, 授权, 不保存, 放弃更改, 移到废纸篓, 倒废纸篓, 格式化
-    傳送, 發送, 送出, 發佈, 發布, 發表, 確認, 確定, 刪除, 移除, 註銷, 退訂, 取消訂單, 登出, 卸載, 解除安裝, 不儲存, 送信, 提出, 投稿
+    傳送, 發送, 送出, 發佈, 發布, 發表, 確認, 確定, 刪除, 移除, 註銷, 退訂, 取消訂單, 登出, 卸載, 解除安裝, 不儲存, 送信, 送る$, 提出, 投稿
     削除, 消去, 公開, ログアウト, 保存しない, ゴミ箱, 삭제, 지우기$, 보내기, 전송, 제출, 게시, 발행, 로그아웃, 저장 안 함, 휴지통`),
 );
 const COMMIT_ENGLISH = wholeWords(

@@ -1,4 +1,4 @@
-import { either, exactly, normLabel, withoutBrackets } from './words.ts';
+import { anywhere, either, exactly, normLabel, withoutBrackets } from './words.ts';
 
 /** Of the lists in `labels.ts`. */
 const LANGUAGES = /^(?:zh|en|ja|ko|es|fr|ru|de|pt)(?![a-z])/i;
@@ -22,3 +22,28 @@ const DISMISS = exactly(
 
 /** It leaves a question without a yes. */
 export const isDismissLabel = (label?: string): boolean => DISMISS.test(withoutBrackets(normLabel(label)));
+
+const PLAIN = exactly(
+  either(`
+    menu, filter, filters, zoeken, filteren, volgende, vorige, meer, meer laden, meer tonen, toon meer, sorteren, sluiten, terug
+    annuleren, nee, weigeren, in winkelwagen, in winkelmandje, cerca, filtra, filtri, avanti, successivo, precedente, mostra altro
+    carica altri, ordina per, chiudi, annulla, indietro, rifiuta, aggiungi al carrello, szukaj, znajdź, filtruj, filtry, dalej
+    następna, następny, poprzednia, poprzedni, więcej, pokaż więcej, sortuj, zamknij, anuluj, wstecz, nie, odrzuć, do koszyka
+    dodaj do koszyka, filtrele, sonraki, önceki, daha fazla, daha fazla göster, kapat, geri, hayır, sepete ekle, sök, søg, søk
+    nästa, næste, neste, föregående, forrige, visa fler, vis mere, vis mer, stäng, luk, lukk, avbryt, tillbaka, tilbage, tilbake
+    hledat, filtrovat, další, předchozí, zobrazit více, zavřít, zpět, haku, suodata, seuraava, edellinen, näytä lisää, sulje
+    пошук, знайти, далі, показати ще, закрити, tìm kiếm, lọc, tiếp theo, xem thêm, đóng, cari, berikutnya, tutup
+    αναζήτηση, επόμενο, προηγούμενο, περισσότερα, κλείσιμο, بحث, التالي, السابق, المزيد, إغلاق`),
+);
+
+/** In languages without lists: it searches, turns pages or closes something. */
+export const isPlainLabel = (label?: string): boolean => PLAIN.test(withoutBrackets(normLabel(label)));
+
+const YES = anywhere(
+  either(
+    'confirm(?:er|ar)?, bestätigen, valider, подтвердить, 确认, 确定, 確認, 確定, 확인, submit, ^(?:ok|okay|yes|ja|oui|sí|да|是|好|はい)$',
+  ),
+);
+
+/** What a button says beyond its yes. */
+export const withoutYes = (label?: string): string => normLabel(label).replace(YES, ' ').trim();

@@ -1,6 +1,6 @@
 /** Money, as shops and banks write it. */
 export const AMOUNT =
-  /[¥￥$＄€£₩₽]\s*\d|\d\s*[元円원€₽]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY)\s*\d/i;
+  /[¥￥$＄€£₩₽₹]\s*\d|\d\s*[元円원€₽₹]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY|CHF)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY|CHF)\s*\d/i;
 
 /** Also the number in "59 s left" or "15 min". */
 const CLOCK = /\d+(?::\d{2}){1,2}|\d+(?=\s*(?:秒|分钟|(?:s|secs?|seconds?|mins?|minutes?)(?![a-z])))/gi;

@@ -9,12 +9,17 @@ import {
   refusedKey,
 } from '../../page-scripts/index.ts';
 import {
+  AMOUNT,
+  isCartLabel,
+  isDealLabel,
   isDismissLabel,
   isMessageLabel,
   isOkLabel,
+  isPlainLabel,
   isReadable,
   isSearchLabel,
   isWordless,
+  withoutYes,
 } from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
 import {
@@ -114,13 +119,28 @@ function isHeadline({ tag, href, submit, words = '' }: Partial<ElementInfo>): bo
 
 const namesOf = ({ name, words, title }: Partial<ElementInfo>) => [name, words, title].filter((text) => text?.trim());
 
+/** A price, or another amount of money, that can be seen beside it. */
+const hasPrice = ({ around, ...element }: Partial<ElementInfo>) =>
+  [...namesOf(element), ...(around?.words ?? []), ...(around?.fields ?? []).map(({ value }) => value)].some(
+    (text) => text && AMOUNT.test(text),
+  );
+
+/** Its name may close a deal; a link only leads to where that is done. */
+const offersDeal = (element: Partial<ElementInfo>) =>
+  !element.opens &&
+  (element.submit || !hostOf(element.href)) &&
+  !/^(?:tab|checkbox|radio|switch|option)$/.test(element.role ?? '') &&
+  (element.editable ? [element.defaultButton] : namesOf(element)).some(isDealLabel);
+
 /** What the press is called, and what it is an answer to. */
 function labelsOf({ element, submits, presses, types, option }: Press): (string | undefined)[] {
   const { defaultButton, editable, around } = element;
   // Of a mere yes the list's name says what it agrees to.
   if (option !== undefined) return isOkLabel(option) ? [element.name] : [option];
   if (isHeadline(element)) return [];
-  const names = types || presses ? namesOf(element) : [];
+  if (presses && around?.consents) return namesOf(element).map(withoutYes);
+  const own = types || presses ? namesOf(element) : [];
+  const names = own.filter((name) => !(isCartLabel(name) && hasPrice(element)));
   const answers = presses && !editable && !names.some(isDismissLabel);
   return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
 }
@@ -133,17 +153,33 @@ const sendsByEnter = ({ editable, name, tag, searches }: Partial<ElementInfo>) =
 /** An arrow beside a text that somebody is writing. */
 function isUnnamedSend(element: Partial<ElementInfo>): boolean {
   const { editable, around, opens, href } = element;
-  if (!namesOf(element).every(isWordless) || editable || opens || hostOf(href) || !around) return false;
+  const names = namesOf(element);
+  // Numbers turn pages, and a plus adds something.
+  if (
+    !names.every(isWordless) ||
+    names.some((name) => /^[\d\s+−–-]+$/.test(name!)) ||
+    editable ||
+    opens ||
+    hostOf(href) ||
+    !around
+  )
+    return false;
   return around.writing === true || around.fields.some(({ name, value }) => value !== '' && isMessageLabel(name));
 }
 
 /** A button in a language without lists may do anything. */
 function isUnreadable({ element, submits }: Press): boolean {
   const { editable, searches, opens, href, role = '', language, name: own, defaultButton = own } = element;
-  if (searches || opens || hostOf(href) || /^(?:tab|checkbox|radio|switch|option|slider|combobox)$/.test(role))
+  if (
+    element.around?.consents ||
+    searches ||
+    opens ||
+    hostOf(href) ||
+    /^(?:tab|checkbox|radio|switch|option|slider|combobox)$/.test(role)
+  )
     return false;
   const names = editable ? (submits ? [defaultButton] : []) : namesOf(element);
-  return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name));
+  return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name) && !isPlainLabel(name));
 }
 
 function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classification {
@@ -161,7 +197,7 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
   const common = { family, target: targetOf([page.host, actionHost ?? other]) };
 
   if (secret && fills) return { ...common, ...onFloor('secret') };
-  const found = meaningOf(labelsOf(press));
+  const found = presses && offersDeal(element) && hasPrice(element) ? 'payment' : meaningOf(labelsOf(press));
   // Such a choice only says how it will be paid.
   const chooses = element.role === 'radio' || (press.option !== undefined && action !== undefined);
   const meaning = chooses && found === 'payment' ? undefined : found;
@@ -170,7 +206,10 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
     return { ...common, ...onFloor('security_setting') };
 
   const sends = (submits && sendsByEnter(element)) || isUnnamedSend(element);
-  const commits = presses && (meaning === 'commit' || (submits && posts) || sends || opaque || isUnreadable(press));
+  const { name, defaultButton, around } = element;
+  const onlyAsks = around?.consents || [name, defaultButton].some(isSearchLabel);
+  const commits =
+    presses && (meaning === 'commit' || (submits && posts && !onlyAsks) || sends || opaque || isUnreadable(press));
   if (commits) return { ...common, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
   return {
     family,
@@ -187,7 +226,7 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
 export function withinSight<Element extends Partial<ElementInfo>>(element: Element): Element {
   const { wide, ...around } = element.around ?? {};
   if (!element.around) return element;
-  const pays = meaningOf([...namesOf(element), element.defaultButton]) === 'payment';
+  const pays = meaningOf([...namesOf(element), element.defaultButton]) === 'payment' || offersDeal(element);
   return { ...element, around: { ...around, ...(pays && wide) } };
 }
 
