@@ -241,7 +241,7 @@ it('changes the level and the engine from the composer, and rules and profiles i
   await row(page, 'Coupons').click();
   await page.getByText('Coupons it is.').waitFor();
   await composer(page).press('Shift+Tab');
-  await page.getByRole('button', { name: 'Permissions: Accept edits' }).waitFor();
+  await page.locator('.perm-dial').and(page.getByLabel('Permissions: Accept edits')).waitFor();
   await page.keyboard.type('/perm\n');
 
   const deny = page.getByRole('textbox', { name: 'Deny' });

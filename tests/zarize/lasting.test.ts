@@ -284,11 +284,10 @@ it('lets a second window finish a turn whose own window was closed while a card 
   await thread(other).locator('.ask-card').getByRole('textbox').fill('I need that file');
   await thread(other).getByRole('button', { name: 'Deny' }).click();
   await answered(other, 'Kept.');
-  expect(model.requests.at(-1)!.last).toBe('I need that file');
+  expect(model.requests.at(-1)!.last).toMatch(/^The user denied this operation\n.*I need that file/);
   expect(readFileSync(join(project, 'plan.txt'), 'utf8')).toBe('roses\n');
-  await expect
-    .poll(() => savedTexts().slice(2), PATIENT)
-    .toEqual(['Clear it', 'Removing.', 'I need that file', 'Kept.']);
+  await thread(other).getByText('Reason: I need that file').waitFor();
+  await expect.poll(() => savedTexts().slice(2), PATIENT).toEqual(['Clear it', 'Removing.Kept.']);
 });
 
 it('hands the waiting card of a closed window to one that has never shown its chat', async () => {
