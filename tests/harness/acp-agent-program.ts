@@ -53,6 +53,14 @@ function remember(...messages: object[]): void {
   save();
 }
 
+/** The results that the last reply's calls still lack after a kill; no model goes on without them. */
+function missingResults(): Json[] {
+  const answered = new Set(session.messages.map((message) => message.tool_call_id));
+  const calls: Json[] = session.messages.flatMap((message) => message.tool_calls ?? []);
+  const open = calls.filter(({ id }) => !answered.has(id));
+  return open.map(({ id }) => ({ role: 'tool', tool_call_id: id, content: 'Interrupted' }));
+}
+
 async function permitted(toolCallId: string): Promise<boolean> {
   const options = ['allow_always', 'allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }));
   const { sessionId } = session;
@@ -177,7 +185,7 @@ async function prompt({ prompt: blocks }: Json) {
   running = own;
   await before?.ended;
   if (before && script.second === 'echoes') say('user_message_chunk', blocks[0].text);
-  remember({ role: 'user', content: blocks });
+  remember(...missingResults(), { role: 'user', content: blocks });
   try {
     await think(own.stop.signal, () => own.isOvertaken);
     return { stopReason: 'end_turn', usage: { totalTokens: 107, inputTokens: 100, outputTokens: 7 } };
