@@ -12,8 +12,9 @@ it('loses and repeats nothing, wherever the application dies', async () => {
     expect([at, found]).toEqual([at, []]);
     unsure += doubts;
   }
-  // Only between an act and its outcome may it be unsure: two points for each of the six acts.
-  expect(unsure).toBeLessThanOrEqual(12);
+  // Only between an act and its outcome may it be unsure, two points for each of the six acts, and in the two runs that
+  // act, once the run's file says that there is a record and before its first line is written.
+  expect(unsure).toBeLessThanOrEqual(14);
 }, 60_000);
 
 /** Those that once found a fault are played besides the first 200. */
