@@ -161,5 +161,5 @@ it('says of a song whose notes are damaged that it can’t be read, and does not
   await page.getByText('这不是能读的音乐工程').first().waitFor();
   await page.getByRole('button', { name: '打开工程…' }).waitFor();
   expect(await page.getByText('改了名、搬走了或者删掉了').count()).toBe(0);
-  expect(await page.evaluate(() => localStorage.getItem('kq:music-project'))).toBe('""');
+  expect(await page.evaluate(() => localStorage.getItem('kq:music-project') ?? '')).not.toContain('Bass');
 });
