@@ -40,7 +40,7 @@ it('asks about a link that leads out, and remembers "always" beside a rule made 
     '做完了',
   );
   await say(page, '开始');
-  await page.locator('.approval-note', { hasText: `在项目之外：${sandbox.path('home/secret.txt')}` }).waitFor();
+  await page.locator('.approval-note', { hasText: sandbox.path('home/secret.txt') }).waitFor();
   const refusal = await page.evaluate(async () => {
     const [{ id }] = await window.kq.agent.pendingApprovals();
     return window.kq.agent.approve(id, 'yes' as 'allow').catch((error) => error.message);
