@@ -15,7 +15,7 @@ afterEach(() => void vi.useRealTimers());
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
 /** A host on another computer, and the line to it. */
-function setUp({ key = 'rv' as string | undefined } = {}) {
+function setUp({ key = 'line-key' as string | undefined } = {}) {
   const ran: string[] = [];
   const typed: unknown[] = [];
   const clients = new Map<string, Parameters<ServedHost['attach']>[0]>();
@@ -206,7 +206,7 @@ it('sends what is typed so that a recording opens and repeats nothing', async ()
   const plain = outcome(client.rpc('cards.secret', { cardId: 'card', value: '密码二' }));
   await pass(10);
   expect([typed, filled.now, plain.now]).toEqual([[['b_one', keys]], '密码二', 'invalid: ']);
-  expect(recorded.join()).not.toMatch(/密码|rv/);
+  expect(recorded.join()).not.toMatch(/密码|line-key/);
   // Somebody on the line sends the recorded message once more, on this connection and on the next.
   const typing = recorded.find((text) => text.includes('"x"'))!;
   world.say(typing);
