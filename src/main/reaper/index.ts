@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
-
 import { holdInJob, type Job } from './jobs.ts';
 
 /** Each line replaces the list of groups. The input ends when the application does, however that happens. */

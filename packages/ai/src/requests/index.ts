@@ -54,7 +54,8 @@ function withTrueNames(part: Json): Json {
     mended.name = `_${name}`.replace(/[^\w-]/g, '_').slice(0, 64);
   for (const key of WITHIN) {
     const inner = part[key];
-    if (isRecord(inner) && withTrueNames(inner) !== inner) mended[key] = withTrueNames(inner);
+    const named = isRecord(inner) ? withTrueNames(inner) : inner;
+    if (named !== inner) mended[key] = named;
   }
   for (const key of LISTS) {
     const list = part[key];

@@ -5,7 +5,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { getFolder } from '../application/index.ts';
 import { evaluate, findBrowser, type Instance, launch, startFrom } from '../browser/index.ts';
 import { run } from '../shell/index.ts';
-
 import { type BundlePorts, giveUpBundle, ownBundle } from './clone.ts';
 
 /** Milliseconds. The system looks through a new program before its first start. */
