@@ -2,9 +2,12 @@ import { lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { moveToTrash, openPath } from '@lumivane/runtime';
+import { requireFolder } from '../../commands/index.ts';
 import { NOT_IN_NAMES, startOf, uploadName } from '../../disk-names/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
+import { isInside } from '../../workspace/index.ts';
+import { quickRoot } from '../prompts/index.ts';
 
 const SYSTEM_LITTER = ['.DS_Store', 'Thumbs.db'];
 
@@ -25,6 +28,13 @@ export async function makeQuickFolder(root: string, hint?: string, today = new D
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
   }
+}
+
+/** A write would make a moved project's folder anew, and put the file where nobody looks for it. */
+export async function requireWorkingFolder(root: string): Promise<void> {
+  // A chat's own folder is not synced, so on another computer it begins empty.
+  if (isInside(resolve(root), quickRoot())) await makeFolder(root);
+  requireFolder(root);
 }
 
 /** An empty folder is deleted; one with files goes to the trash, from where the user can get them back. */

@@ -7,6 +7,7 @@ import { alog, approveCall, configs, permRules } from '../../guard/index.ts';
 import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
 import { MAX_KEPT_DIFF, ownFile, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
+import { requireWorkingFolder } from '../chat-folders/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { seenFiles } from '../seen-files/index.ts';
@@ -49,6 +50,7 @@ export function createGate(sid: string, root: string) {
     });
 
   async function check({ id, tool: name, input }: PiCall, signal: AbortSignal): Promise<void> {
+    await requireWorkingFolder(root);
     const tool = piToolName(name);
     const { botReadOnly, botEditOnly } = configs.get(sid) ?? {};
     if (botReadOnly || botEditOnly) {

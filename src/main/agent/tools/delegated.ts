@@ -8,6 +8,7 @@ import { tx } from '@lumivane/core/i18n';
 import { approveCall, configs, permGuard } from '../../guard/index.ts';
 import { notBotDir, realOf, relativePath } from '../../workspace/index.ts';
 import { tellLibrary } from '../../workspace-files/index.ts';
+import { requireWorkingFolder } from '../chat-folders/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { editProjectTools, reviewTools } from '../project-review/index.ts';
 import { seenFiles } from '../seen-files/index.ts';
@@ -23,6 +24,7 @@ export function limitedTools(sid: string, root: string): AgentTool[] | null {
   return toolsWithin(sid, root, Boolean(botReadOnly)).map((tool) => ({
     ...tool,
     async execute(...call) {
+      await requireWorkingFolder(root);
       if (realOf(root) !== place) throw new Error('The project folder has been replaced');
       return tool.execute(...call);
     },

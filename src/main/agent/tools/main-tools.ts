@@ -1,13 +1,10 @@
-import { resolve } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
 import { mt, tx } from '@lumivane/core/i18n';
-import { requireFolder, sandboxSettings } from '../../commands/index.ts';
+import { sandboxSettings } from '../../commands/index.ts';
 import { approveCall, argumentsText, askDecision, onTrustEnd, permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
-import { makeFolder } from '../../save/index.ts';
-import { isInside } from '../../workspace/index.ts';
-import { quickRoot } from '../prompts/index.ts';
+import { requireWorkingFolder } from '../chat-folders/index.ts';
 import { commandTools } from './commands.ts';
 import { fileTools } from './files.ts';
 import { guideTools } from './guide.ts';
@@ -100,13 +97,6 @@ const noRoot = (sid: string) =>
   isVibeSid(sid)
     ? mt('这段对话还没有选项目文件夹', 'No project folder has been chosen for this conversation yet')
     : mt('还没有工作区', 'There is no workspace yet');
-
-/** A write would make a moved project's folder anew, and put the file where nobody looks for it. */
-async function requireWorkingFolder(root: string): Promise<void> {
-  // A chat's own folder is not synced, so on another computer it begins empty.
-  if (isInside(resolve(root), quickRoot())) await makeFolder(root);
-  requireFolder(root);
-}
 
 /** A main tool as the agent loop takes it: every call passes the permission guard. */
 export function guarded(tool: MainTool, scope: ToolScope): AgentTool {
