@@ -161,6 +161,8 @@ export interface BotRequests {
     before?: number;
   }) => { items: unknown[]; more: boolean; broken?: { file: string; line: number } };
   'activity.rewindLibrary': (params: { runId: RunId }) => { restored: string[]; skipped: string[]; failed?: string[] };
+  /** What a file of the library held before the run changed it. */
+  'activity.formerText': (params: { runId: RunId; path: string }) => { text: string | null };
   'catalog.get': () => unknown;
 }
 

@@ -66,6 +66,7 @@ export const botMethods = {
   'usage.get': 'view',
   'activity.list': 'view',
   'activity.rewindLibrary': 'approve',
+  'activity.formerText': 'view',
   'catalog.get': 'view',
 } as const satisfies Record<string, DevicePerm>;
 

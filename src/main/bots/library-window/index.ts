@@ -68,6 +68,7 @@ export function registerUiHost(deps: Deps) {
       return result;
     },
     rewind: (runId) => ledger.rewind({ runId, root: deps.vaultRoot() }, deps.broadcast),
+    former: (runId, path) => ledger.former({ runId, root: deps.vaultRoot() }, path),
   };
   return { uiHost, closeUiHost: library.close, clearUndo: ledger.clear };
 }

@@ -164,7 +164,25 @@ it.each<[string, Step[], Record<string, string>, string[]]>([
   await play(steps);
   expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
   expect(content()).toEqual(expected);
-  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: [] });
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped });
+  expect(content()).toEqual(expected);
+});
+
+it.each([
+  ['short', 'a'],
+  ['long', big],
+])('goes on keeping a %s text that an undo has left to the user, and brings it back once it may', async (_, text) => {
+  put('a.md', text);
+  await play([
+    ['write', 'a.md', 'x'],
+    ['user', 'a.md', 'x.'],
+  ]);
+  await ledger().rewind(run, () => {});
+  expect(await ledger().former(run, 'a.md')).toBe(text);
+  expect(await ledger().former(run, 'b.md')).toBeNull();
+  put('a.md', 'x');
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['a.md'], skipped: [] });
+  expect(content()).toEqual({ 'a.md': text });
 });
 
 it('keeps the copy of what could not be put back, for the next try', async () => {

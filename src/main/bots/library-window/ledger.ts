@@ -1,6 +1,7 @@
 import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { nameWithEnding } from '@lumivane/core/library';
+import { decodeText } from '@lumivane/core/text';
 import { toDiskPath } from '../../disk-names/index.ts';
 import { patiently } from '../../regular-files/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
@@ -19,8 +20,10 @@ interface Entry {
   from?: string;
   /** Somebody else changed it between two writes of the run. */
   contested?: true;
-  /** A rewind has dealt with it. */
+  /** A rewind has taken it back, as far as others' changes let it. */
   done?: true;
+  /** A rewind has left it alone. Another may still take it back. */
+  skipped?: true;
 }
 
 interface Ledger {
@@ -107,7 +110,9 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     return true;
   }
 
-  const openAt = ({ entries }: Ledger, rel: string) => entries.find((entry) => !entry.done && entry.rel === rel);
+  /** Those that this run's next writes belong to. */
+  const openAt = ({ entries }: Ledger, rel: string) =>
+    entries.find((entry) => !entry.done && !entry.skipped && entry.rel === rel);
 
   /**
    * Does the same for all writes that wait for it at one moment, with one reading and one saving of the records. Most
@@ -310,7 +315,9 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       before.k === 'none' ? Number(!!cardAt(rel)) + 2 * Number(isSetFile(rel)) : 0;
     for (const entry of ledger.entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
       if (entry.done) continue;
-      const source = entry.from === undefined ? undefined : openAt(ledger, entry.from);
+      const source = ledger.entries.find(
+        ({ rel, done, skipped }) => rel === entry.from && !done && skipped === entry.skipped,
+      );
       const isMove = source?.before.k === 'moved' && source.before.to === entry.rel;
       const [told, both] = isMove ? [source, [source, entry]] : [entry, [entry]];
       try {
@@ -318,7 +325,9 @@ export function createUndoLedger(folderOf: (root: string) => string) {
         if (isMove) restored = await moveBack(source, entry);
         else restored = await takeBack(entry);
         results.set(told, restored ? 'restored' : 'skipped');
-        for (const one of both) one.done = true;
+        // A map that others have changed too has lost what the run put there.
+        const isDone = restored || changed.includes(entry.rel);
+        for (const one of both) one[isDone ? 'done' : 'skipped'] = true;
       } catch (error) {
         // It stays open with its copy, for another try.
         console.error('[bot] rewind', told.rel, error);
@@ -362,6 +371,15 @@ export function createUndoLedger(folderOf: (root: string) => string) {
             return result;
           }),
       );
+    },
+
+    /** What stood in a file before the run, as long as the run's change has not been taken back. Null if it was no text. */
+    async former(run: Run, rel: string): Promise<string | null> {
+      const ledger = isRunId(run.runId) ? await inLedger(() => read(run)) : null;
+      const entry = ledger?.entries.find(({ done, rel: own }) => !done && own === rel);
+      const bytes = entry && (await contentOf(entry.before, copiesOf(run)));
+      const text = bytes ? decodeText(bytes) : null;
+      return text?.includes('\0') ? null : text;
     },
 
     /** Forgets what was last written so many days ago. */

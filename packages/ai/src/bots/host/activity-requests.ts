@@ -47,4 +47,9 @@ export const activityRequests: Handlers = {
     });
     return { restored, skipped, ...(failed.length > 0 && { failed }) };
   },
+
+  async 'activity.formerText'(host, { runId, path }) {
+    const text = host.ports.library?.former(idOf(runId), typeof path === 'string' ? path : '');
+    return { text: (await text) ?? null };
+  },
 };

@@ -180,6 +180,7 @@ const web: WebPort = {
 const library: LibraryPort = {
   call: async () => ({ text: 'Done', touched: [], provenance: 'clean' }),
   rewind: async () => ({ restored: [], skipped: [] }),
+  former: async () => null,
 };
 
 /** Each morning a routine reads the news. */

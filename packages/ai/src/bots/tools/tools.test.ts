@@ -55,6 +55,7 @@ async function toolset(config: Partial<BotConfig> = {}, run: Partial<BotRun> = {
   const library: LibraryPort = {
     call: async (tool, args) => ({ text: `${tool} ${JSON.stringify(args)}`, touched: ['s1/a'], provenance: 'clean' }),
     rewind: async () => ({ restored: [], skipped: [] }),
+    former: async () => null,
   };
   const screens = createMemoryScreens().provider;
   const ports = createMemoryPorts({ models: {} as ModelPort, library, screens });

@@ -56,6 +56,8 @@ export default {
   '撤回了 {n} 处改动，{m} 处之后被改过，没有动':
     'Undid {n} {n|change|changes}; {m} had been changed since and were left alone',
   '之后被改过，没有撤回': 'Changed since, not undone',
+  原来的文字: 'Former text',
+  没有更早的文字: 'There was no text before',
   '这份记录在别处被改过，从 {file} 起不能全信':
     'This record was changed elsewhere, and can’t be fully trusted from {file} on',
   '改了规则：{t}': 'Changed a rule: {t}',

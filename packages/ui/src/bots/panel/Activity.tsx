@@ -1,5 +1,6 @@
 import type { AuditEvent } from '@lumivane/ai/bots/ports';
 import { dayAndTime } from '@lumivane/ai/schedules';
+import { parseCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
@@ -10,8 +11,36 @@ import { activityLabel, callFate, groupActivity, libraryPathLabel } from './acti
 
 const PAGE = 100;
 
-function RewindRows({ event }: { event: AuditEvent }) {
+/** What an undo has left to the user, with what stood there before the bot's change. */
+function Skipped({ runId, path }: { runId: string; path: string }) {
   const vault = useAppStore((app) => app.vault);
+  const [former, setFormer] = useState<string>();
+  async function show(): Promise<void> {
+    const answer = await tryBots('activity.formerText', { runId, path });
+    if (!answer) return;
+    const card = parseCard(answer.text ?? '', '');
+    const own = card && [card.title, card.excerpt, card.note].filter(Boolean).join('\n\n');
+    setFormer(own ?? answer.text ?? tx('没有更早的文字'));
+  }
+  return (
+    <li>
+      <X size={13} aria-hidden /> {libraryPathLabel(vault, path)} <small>{tx('之后被改过，没有撤回')}</small>{' '}
+      {!path.endsWith('.json') && (
+        <button
+          type="button"
+          className="chat-link"
+          aria-expanded={former !== undefined}
+          onClick={() => (former === undefined ? void show() : setFormer(undefined))}
+        >
+          {tx('原来的文字')}
+        </button>
+      )}
+      {former !== undefined && <pre>{former}</pre>}
+    </li>
+  );
+}
+
+function RewindRows({ event }: { event: AuditEvent }) {
   const skipped = Array.isArray(event.skippedItems) ? (event.skippedItems as string[]) : [];
   return (
     <>
@@ -19,9 +48,7 @@ function RewindRows({ event }: { event: AuditEvent }) {
         <Undo2 size={13} aria-hidden /> {activityLabel(event)} <small>{dayAndTime(event.at)}</small>
       </li>
       {skipped.map((path) => (
-        <li key={path}>
-          <X size={13} aria-hidden /> {libraryPathLabel(vault, path)} <small>{tx('之后被改过，没有撤回')}</small>
-        </li>
+        <Skipped key={path} runId={event.runId!} path={path} />
       ))}
     </>
   );
