@@ -1,5 +1,6 @@
 import { mcpInlineTokens } from '@lumivane/ai/mcp-tools';
 import type { McpRow, ServerRecord } from '@lumivane/core/channels';
+import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { type ConnectionPorts, createConnections, hasFailed } from './connections.ts';
 import { describeDef } from './entries.ts';
@@ -19,7 +20,8 @@ export function createConnectors(ports: ServicePorts) {
   const { drop, connectWithin, stateOf, challengeOf, forgetChallenge, ...calls } = createConnections(ports);
   let loginWait: ReturnType<typeof waitForCode> | undefined;
 
-  const cancelLogin = () => loginWait?.cancel(tx('已取消登录'));
+  const cancelled = () => codedError('cancelled', tx('已取消登录'));
+  const cancelLogin = () => loginWait?.cancel(cancelled());
 
   async function restart(name: string): Promise<string | null> {
     forgetChallenge(name);
@@ -79,7 +81,7 @@ export function createConnectors(ports: ServicePorts) {
     } finally {
       if (loginWait === wait) loginWait = undefined;
       // Once there is an answer the wait ends by itself, after its page has reached the browser.
-      if (!auth.pending) wait.cancel(tx('已取消登录'));
+      if (!auth.pending) wait.cancel(cancelled());
     }
     return restart(name);
   }

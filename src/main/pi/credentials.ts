@@ -1,4 +1,5 @@
 import { LOCAL_PROVIDER } from '@lumivane/ai/local-host';
+import { noModel } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { localPrepare, prepareLocal } from '../local-models/index.ts';
 import { aiModels, type ChatModel } from '../models/index.ts';
@@ -13,7 +14,7 @@ export interface Auth {
 
 async function proAuth(model: ChatModel) {
   const { apiKey: key, baseUrl, headers } = (await (await aiModels()).getAuth(model))?.auth ?? {};
-  if (!key) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  if (!key) throw noModel();
   return { key, baseUrl, headers };
 }
 

@@ -69,8 +69,8 @@ export function waitForCallback({ port, hosts, path, timeout, timedOut, answer }
   return {
     listening: Promise.race([listening, code.then(() => {})]),
     code,
-    cancel(message: string): void {
-      reject(new Error(message));
+    cancel(reason: Error): void {
+      reject(reason);
       close();
     },
   };

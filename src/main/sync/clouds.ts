@@ -1,4 +1,5 @@
 import { CLOUD_PORT, type CloudId } from '@lumivane/core/channels';
+import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import type { CloudRemote } from '@lumivane/core/sync';
 import { signInPage, waitForCallback } from '../sign-in-callback/index.ts';
@@ -35,7 +36,7 @@ export function createClouds(
   openInBrowser: (address: string) => Promise<void>,
 ): CloudAccess {
   let cached: { key: string; refreshToken: string; remote: CloudRemote } | undefined;
-  let waiting: { id: CloudId; cancel(message: string): void } | undefined;
+  let waiting: { id: CloudId; cancel(reason: Error): void } | undefined;
   let signIns = 0;
 
   async function clientOf(id: CloudId): Promise<OAuthClient> {
@@ -61,7 +62,7 @@ export function createClouds(
   }
 
   const keyOf = (id: CloudId, { clientId }: OAuthClient, folder: string) => [id, clientId, folder].join('|');
-  const cancelLogin = () => waiting?.cancel(tx('已取消'));
+  const cancelLogin = () => waiting?.cancel(codedError('cancelled', tx('已取消')));
 
   async function authorize(id: CloudId, client: OAuthClient): Promise<{ code: string; verifier: string }> {
     cancelLogin();
@@ -86,7 +87,11 @@ export function createClouds(
       await wait.listening;
       const address = cloudAuthUrl(CLOUDS[id], client, pair);
       if (process.env.KQ_CLOUD_NO_OPEN) console.log('[cloud-auth]', address);
-      else openInBrowser(address).catch(({ message }) => wait.cancel(tx('打不开浏览器：{message}', { message })));
+      else {
+        const failed = (error: Error) =>
+          wait.cancel(new Error(tx('打不开浏览器：{message}', { message: error.message })));
+        openInBrowser(address).catch(failed);
+      }
       return { code: await wait.code, verifier: pair.verifier };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;

@@ -32,6 +32,7 @@ export type Hello = HelloFrame['hello'];
 type Listener = Parameters<Ipc['on']>[1];
 
 interface PendingCall {
+  channel: string;
   text: string;
   isTurn: boolean;
   isRepeatable: boolean;
@@ -113,8 +114,9 @@ export function createConnection(ports: ConnectionPorts) {
     pending.delete(id);
     clearTimeout(call.timer);
     if (!('e' in frame)) return call.resolve(frame.v);
-    const text = String(frame.e);
-    call.reject(new Error(call.isTurn ? text : `Error invoking remote method: ${text}`));
+    const text = call.isTurn ? String(frame.e) : `Error invoking remote method: ${frame.e}`;
+    const code = typeof frame.code === 'string' && { code: frame.code };
+    call.reject(Object.assign(new Error(text), { channel: call.channel, ...code }));
   }
 
   function dispatch(channel: string, args: unknown[]): void {
@@ -336,7 +338,7 @@ export function createConnection(ports: ConnectionPorts) {
       const isTurn = TURN_CHANNELS.includes(ch);
       const text = encode({ id, ch, a });
       return new Promise((resolve, reject) => {
-        const call: PendingCall = { text, isTurn, isRepeatable: isRepeatable(ch, a), resolve, reject };
+        const call: PendingCall = { channel: ch, text, isTurn, isRepeatable: isRepeatable(ch, a), resolve, reject };
         if (isTurn)
           call.timer = setTimeout(() => {
             pending.delete(id);

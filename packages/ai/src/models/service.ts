@@ -12,6 +12,7 @@ import type {
   ProviderInfo,
   ThinkingLevel,
 } from '@lumivane/core/channels';
+import { codedError, noModel, noSeeingModel } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { hearsAudio } from '../hearing/index.ts';
 import { LOCAL_PROVIDER, type LocalHost } from '../local-host/index.ts';
@@ -50,7 +51,7 @@ export interface AiPorts {
 
 /** Any other model would be sent a placeholder for each picture, and make up what it shows. */
 function assertSees(model: ChatModel | undefined): asserts model is ChatModel {
-  if (!model?.input.includes('image')) throw new Error(tx('还没有可用的识图模型：请在设置里登录或填写 API key'));
+  if (!model?.input.includes('image')) throw noSeeingModel();
 }
 
 const NOTE_TOOL: Tool = {
@@ -234,7 +235,7 @@ export function createAiCore(ports: AiPorts) {
           agentName: 'Lumivane',
         });
       } catch (error) {
-        throw interaction.signal?.aborted ? new Error(tx('已取消')) : failure((error as Error).message);
+        throw interaction.signal?.aborted ? codedError('cancelled', tx('已取消')) : failure((error as Error).message);
       }
       credentialsChanged();
     },
@@ -258,7 +259,7 @@ export function createAiCore(ports: AiPorts) {
       const textOnly = !request.kind && !request.images?.length;
       // Who only wants a quick answer needs no model that sees.
       const model = (await pick(kind)) ?? (textOnly ? await pick('chat') : undefined);
-      if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+      if (!model) throw noModel();
       if (request.images?.length) assertSees(model);
       const usual = kind === 'chat' || kind === 'agent' ? LONG_ANSWER : PAGE_ANSWER;
       const answer = request.fast ? undefined : usual;

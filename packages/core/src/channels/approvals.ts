@@ -45,6 +45,8 @@ export interface Approval {
   rule?: string;
   /** The user picks one. */
   options?: string[];
+  /** The option that only closes the card. */
+  cancel?: string;
   /** The options that let an outside shell do more, with who may pick them: the computer's user, or an approving phone. */
   widening?: Record<string, 'computer' | 'approve'>;
   /** The user types a text. */

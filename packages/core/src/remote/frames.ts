@@ -40,7 +40,7 @@ export interface HelloFrame {
   };
 }
 
-export type ReplyFrame = { id: number; v: unknown } | { id: number; e: string };
+export type ReplyFrame = { id: number; v: unknown } | { id: number; e: string; code?: string };
 
 export interface EventFrame {
   ev: string;

@@ -5,7 +5,7 @@ export type FromPage =
 /** From the main process to the page. */
 export type ToPage =
   | ['done', id: number, result: unknown]
-  | ['failed', id: number, text: string]
+  | ['failed', id: number, text: string, code?: string]
   | ['event', channel: string, args: unknown[]];
 
 /** Channels of the runtime itself, beside those of the application. */

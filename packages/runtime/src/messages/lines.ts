@@ -74,8 +74,11 @@ export function openLine(window: AppWindow): Line {
     if (held) held.push(...frames);
     else if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
   };
-  const fail = (id: number, channel: string, error: unknown) =>
-    write(['failed', id, `Error invoking remote method '${channel}': ${error}`]);
+  const fail = (id: number, channel: string, error: unknown) => {
+    const text = `Error invoking remote method '${channel}': ${error}`;
+    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    write(typeof code === 'string' ? ['failed', id, text, code] : ['failed', id, text]);
+  };
 
   /** Of what the page waits for, only what is still being worked on will be answered. */
   const resume = (asked: [id: number, channel: string][]) => {

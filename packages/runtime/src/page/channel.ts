@@ -74,7 +74,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   const relayed = relayPorts((name, ...args) => write(['tell', name, args]), deliver);
 
   const receive = (message: unknown) => {
-    const [kind, first, second] = message as ToPage;
+    const [kind, first, second, code] = message as ToPage;
     if (kind === 'event') {
       if (!relayed.hear(first, second)) deliver(first, second);
       return;
@@ -82,7 +82,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
     const request = waiting.get(first);
     waiting.delete(first);
     if (kind === 'done') request?.resolve(second);
-    else request?.reject(new Error(second));
+    else request?.reject(Object.assign(new Error(second), { channel: request.channel, ...(code && { code }) }));
   };
 
   const report = (lost: boolean) => {

@@ -7,7 +7,8 @@ import { errorText } from '@lumivane/ai/subagents';
 import { TIERED_TOOL_NAMES, tieredView } from '@lumivane/ai/tiered';
 import { SHOW_WIDGET } from '@lumivane/ai/widgets';
 import type { PiTarget, SessionConfig } from '@lumivane/core/channels';
-import { mt, tx } from '@lumivane/core/i18n';
+import { noModel } from '@lumivane/core/failures';
+import { mt } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import {
   alog,
@@ -137,7 +138,7 @@ async function prepare(turn: Turn, { text, images, options }: Prompt) {
   if (!pi.proInstalled()) throw new Error(pi.proMissing());
   if (!config?.root) throw new Error(mt('还没有工作区', 'There is no workspace yet'));
   const model = await modelFor(config.model, 'agent');
-  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  if (!model) throw noModel();
   const cap = effectiveWindow(model.contextWindow, ctxCapOf(sid));
   await catchUp(sid);
   return {

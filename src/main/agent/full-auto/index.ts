@@ -9,6 +9,7 @@ import { type AssistantMessage, type Message, userMessage } from '@lumivane/ai/m
 import { lumivanePrefs } from '@lumivane/ai/music';
 import { errorText } from '@lumivane/ai/subagents';
 import { wireSessionId, withUniqueCallIds } from '@lumivane/ai/turn';
+import { noModel } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import { getLang, tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
@@ -140,7 +141,7 @@ export async function runAutoTurn(turn: Turn, request: Prompt, remember: (messag
   running.defer(window.on('closed', onStop));
 
   const model = await modelFor(configs.get(sid)?.model, 'agent');
-  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  if (!model) throw noModel();
   const question = userMessage(request.text, [], { turn: request.options.turn });
   try {
     const { text } = await drive(turn, request, project, model, stopping.signal);

@@ -4,6 +4,7 @@ import { textOf, type UserMessage, userMessage } from '@lumivane/ai/messages';
 import { runMetrics, withSubs } from '@lumivane/ai/metrics';
 import { errorText, relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai/subagents';
 import { type Loop, type LoopSetup, wireSessionId } from '@lumivane/ai/turn';
+import { noModel } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { alog, asInTurn, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import { repairHistory, safeImage } from '../../images/index.ts';
@@ -31,7 +32,7 @@ async function prepare({ sid, window }: Turn, { text, images, options }: Prompt)
   const config = configs.get(sid);
   if (!config || (isVibe(sid) && !config.root)) throw new Error(tx('先选一个项目文件夹'));
   const model = await modelFor(config.model, 'agent');
-  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  if (!model) throw noModel();
   const tools = await makeTools(window, sid, undefined, {
     history: historyOf(sid),
     liveHistory: () => historyOf(sid),

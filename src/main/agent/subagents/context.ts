@@ -5,8 +5,8 @@ import { toolGroups } from '@lumivane/ai/plan';
 import { subagentTools, type TaskCtx, type ToolRequest } from '@lumivane/ai/subagents';
 import { wireSessionId, withUniqueCallIds } from '@lumivane/ai/turn';
 import type { AgentTier, DelegationEvent, SessionConfig, ThinkingLevel } from '@lumivane/core/channels';
+import { noModel } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../../channels/index.ts';
 import { alog, configs, guardSetting, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
@@ -64,7 +64,7 @@ async function modelOfSpec(spec: string): Promise<ChatModel | undefined> {
 async function modelAndLevel(config: SessionConfig | undefined, spec = 'inherit', effort?: string) {
   const own = await modelFor(config?.model, 'agent');
   const model = modelBeside(own, await modelOfSpec(spec).catch(() => undefined));
-  if (!model) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+  if (!model) throw noModel();
   const tier = TIERS.find((name) => name === spec);
   const level = LEVELS.find((name) => name === effort?.toLowerCase()) ?? (tier && tierEffort(tier, model));
   return { model, thinkingLevel: effortFor('agent', model, level ?? config?.effort) };

@@ -6,7 +6,7 @@ export type Img = PromptImage;
 export type GateCard = PermCard;
 export type GateDecision = CardAnswer;
 /** A card whose answer is the text of an option, or what the user typed. */
-export type Ask = Pick<Approval, 'title' | 'detail' | 'options' | 'widening' | 'plan' | 'input'>;
+export type Ask = Pick<Approval, 'title' | 'detail' | 'options' | 'cancel' | 'widening' | 'plan' | 'input'>;
 export type Send = (event: KvEvent) => void;
 
 /** All that has an effect outside a module of the hub. */

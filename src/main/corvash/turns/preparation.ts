@@ -51,7 +51,8 @@ async function askUser(deps: CoreDeps, live: Live, card: Ask): Promise<string | 
 export async function acknowledge(deps: CoreDeps, live: Live, { terms }: ShellMeta): Promise<boolean> {
   if (!terms || deps.ack?.has(terms.ackKey)) return true;
   const agree = tx('我了解，继续');
-  const card = { title: terms.title(), detail: terms.detail(), options: [agree, tx('取消')] };
+  const cancel = tx('取消');
+  const card = { title: terms.title(), detail: terms.detail(), options: [agree, cancel], cancel };
   if ((await askUser(deps, live, card)) !== agree) return false;
   deps.ack?.add(terms.ackKey);
   return true;
@@ -69,8 +70,9 @@ export async function askTrust(deps: CoreDeps, live: Live, meta: ShellMeta): Pro
   if (files.length === 0) return 'trusted';
   const load = tx('加载项目配置并信任此文件夹');
   const plain = meta.trust.plainChoice ? [tx('不加载，只用我自己的设置')] : [];
-  const options = [load, ...plain, tx('取消')];
-  const card = { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options };
+  const cancel = tx('取消');
+  const options = [load, ...plain, cancel];
+  const card = { title: tx('这个文件夹带有项目配置'), detail: files.join('\n'), options, cancel };
   // A phone can write such a configuration itself.
   const answer = await askUser(deps, live, { ...card, widening: { [load]: 'computer' } });
   if (answer !== load) return answer && plain.includes(answer) ? 'plain' : undefined;

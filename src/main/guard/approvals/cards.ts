@@ -7,7 +7,7 @@ import { callAtWork } from './calls.ts';
 /** Without one a card goes to the library windows, also to those that open later. */
 export type CardWindow = Pick<AppWindow, 'id' | 'role' | 'isDestroyed' | 'send' | 'on'> | null | undefined;
 
-export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'widening' | 'input' | 'plan'>;
+export type Question = Pick<Approval, 'title' | 'detail' | 'options' | 'cancel' | 'widening' | 'input' | 'plan'>;
 
 interface CardPorts {
   show(window: NonNullable<CardWindow>, sid: string, id: number, card: Approval): void;

@@ -84,7 +84,8 @@ export function createCalls(ports: CallPorts) {
     try {
       return { id: call.id, v: await run(sender, device, call) };
     } catch (error) {
-      return { id: call.id, e: messageOf(error) };
+      const code = error instanceof Error && 'code' in error ? error.code : undefined;
+      return { id: call.id, e: messageOf(error), ...(typeof code === 'string' && { code }) };
     }
   };
 }

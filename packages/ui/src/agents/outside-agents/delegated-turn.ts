@@ -1,6 +1,7 @@
 // A task that one of the user's bots hands over. The main process has checked whose session it is, and holds it to the
 // bot's rights for as long as the task lasts.
 import type { CliTurnInput, CliTurnReply, CliTurnRequest, DelegatedTurn } from '@lumivane/core/channels';
+import { hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import {
@@ -136,7 +137,7 @@ export async function runDelegated(
     reply({ id: chatId, text });
   } catch (error) {
     const why = cleanErrorText(error);
-    const byUser = !cancelled && why === tx('已停止');
+    const byUser = !cancelled && hasCode(error, 'stopped');
     reply({ error: byUser ? stoppedText() : why, id: key && splitKey(key).chatId, ...(byUser && { stopped: true }) });
   }
 }

@@ -1,5 +1,6 @@
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import type { CliTurnRequest } from '@lumivane/core/channels';
+import { codedError } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../frame/app/index.ts';
 import {
@@ -95,7 +96,7 @@ export async function runTask(key: string, prompt: string, options: TaskOptions)
     for (const end of ends) end();
   }
   const answer = turn().findLast(({ role }) => role === 'assistant');
-  if (!answer || stopped) throw new Error(tx('已停止'));
+  if (!answer || stopped) throw codedError('stopped', tx('已停止'));
   if (answer.error) throw new Error(answer.error);
   return finalText(answer);
 }

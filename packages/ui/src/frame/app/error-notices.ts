@@ -3,7 +3,11 @@ import { VaultError } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
 
-const FAILED_WRITE = /Error invoking remote method 'fs:/;
+/** Of the library's files; who reads shows himself what he lacks. */
+const WRITES = /^fs:(write|splice|replace|rename|remove|mkdir|copyIn)/;
+
+const isFailedWrite = (error: unknown): boolean =>
+  error instanceof Error && 'channel' in error && WRITES.test(String(error.channel));
 
 let installed = false;
 
@@ -13,7 +17,7 @@ export function installErrorNotices(): void {
   installed = true;
   window.addEventListener('unhandledrejection', (event) => {
     const refused = event.reason instanceof VaultError;
-    if (!refused && !FAILED_WRITE.test(String(event.reason))) return;
+    if (!refused && !isFailedWrite(event.reason)) return;
     event.preventDefault();
     const reason = cleanErrorText(event.reason);
     useAppStore.getState().showToast(refused ? reason : tx('没能保存：{reason}', { reason }));

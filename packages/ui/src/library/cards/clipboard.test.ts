@@ -1,3 +1,4 @@
+import { noSeeingModel } from '@lumivane/core/failures';
 import { cardKey, mapKey } from '@lumivane/core/formats';
 import { addChildNode, createCard, findNode, MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -177,16 +178,17 @@ describe('recognising text', () => {
 
   it('says once that there is no model, and every other failure', async () => {
     const { card: made } = (await addExcerptCard({ set, excerpt: 'old' }))!;
-    const failing = async (message: string) => {
+    const failing = async (error: Error) => {
       app().patch({ toast: null });
-      offerModel(() => Promise.reject(new Error(`Error invoking remote method 'ai:ocr': Error: ${message}`)));
+      offerModel(() => Promise.reject(error));
       await recognise(made);
       return app().toast?.text;
     };
-    const missing = '还没有可用的识图模型：请在设置里登录或填写 API key';
-    expect(await failing(missing)).toBe('还没设置 AI，it stays。在「设置」里登录后就能识别。');
-    expect(await failing(missing)).toBeUndefined();
-    expect(await failing('timed out')).toBe('AI 识别失败，it stays：timed out');
+    expect(await failing(noSeeingModel())).toBe('还没设置 AI，it stays。在「设置」里登录后就能识别。');
+    expect(await failing(noSeeingModel())).toBeUndefined();
+    expect(await failing(new Error("Error invoking remote method 'ai:ocr': Error: timed out"))).toBe(
+      'AI 识别失败，it stays：timed out',
+    );
     expect(vault.card(made)?.excerpt).toBe('old');
   });
 });

@@ -1,3 +1,4 @@
+import { hasCode } from '@lumivane/core/failures';
 import type { Card } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
@@ -5,11 +6,12 @@ import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 
 let toldOfMissingModel = false;
 
-function explain(message: string, fallback: string): void {
+function explain(error: unknown, fallback: string): void {
   const { showToast } = useAppStore.getState();
+  const message = cleanErrorText(error);
   // This host has no model service at all.
   if (message.startsWith('No handler for ')) return;
-  if (!message.includes('没有可用的识图模型') && message !== tx('还没有可用的识图模型：请在设置里登录或填写 API key')) {
+  if (!hasCode(error, 'no-model')) {
     showToast(tx('AI 识别失败，{fallback}：{msg}', { fallback, msg: message }));
   } else if (!toldOfMissingModel) {
     toldOfMissingModel = true;
@@ -62,7 +64,7 @@ export async function ocrCard(
       ({ patches }) => patches.some((patch) => patch.kind === 'card' && patch.key === key && patch.before === null),
     );
   } catch (error) {
-    explain(cleanErrorText(error), fallback);
+    explain(error, fallback);
   } finally {
     setPending(key, false);
   }

@@ -5,13 +5,14 @@ import { openSettings } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { cancelGeneration } from './making/generate.ts';
 import { usePracticeStore } from './practice-store.ts';
+import type { Problem } from './problem.ts';
 
-export function Failure({ text, children }: { text: string; children: ReactNode }) {
+export function Failure({ text, lacksModel, children }: Problem & { children: ReactNode }) {
   return (
     <div className="practice-notice bad" role="alert">
       <TriangleAlert size={16} aria-hidden />
       <span>{text}</span>
-      {text.endsWith(tx('还没有可用的模型：请在设置里登录或填写 API key')) && (
+      {lacksModel && (
         <button type="button" className="btn s" onClick={() => openSettings('ai')}>
           {tx('打开设置')}
         </button>
@@ -44,7 +45,7 @@ export function GenerationNotice() {
   }
   if (!error) return null;
   return (
-    <Failure text={error}>
+    <Failure {...error}>
       <IconButton label={tx('知道了')} onClick={() => usePracticeStore.setState({ error: null })}>
         <X size={15} aria-hidden />
       </IconButton>

@@ -13,9 +13,10 @@ import {
   uniqueItems,
 } from '@lumivane/core/practice';
 import { create } from 'zustand';
-import { cleanErrorText, keepSaving, noteUnsaved, onFilesChanged, useAppStore } from '../../frame/app/index.ts';
+import { keepSaving, noteUnsaved, onFilesChanged, useAppStore } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import { ALL_SETS } from './feed-set.ts';
+import { type Problem, problemOf } from './problem.ts';
 
 interface PracticeStore {
   vault: Vault | null;
@@ -27,7 +28,7 @@ interface PracticeStore {
   graph: PrereqGraph;
   /** The model is making items of this kind, from so many cards. */
   generating: { kind: PracticeItem['kind']; n: number; stop: AbortController } | null;
-  error: string | null;
+  error: Problem | null;
 }
 
 const WRITE_DELAY = 400;
@@ -80,7 +81,7 @@ export function refreshPractice(): void {
 async function read(sets: SetPractice[]): Promise<void> {
   const results = await Promise.allSettled(sets.map((practice) => practice.load()));
   const failure = results.find((result) => result.status === 'rejected');
-  if (failure) usePracticeStore.setState({ error: cleanErrorText(failure.reason) });
+  if (failure) usePracticeStore.setState({ error: problemOf(failure.reason) });
   refreshPractice();
 }
 

@@ -1,5 +1,6 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { type CloudId, cloudRedirect, type SyncStatus } from '@lumivane/core/channels';
+import { hasCode } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { type InputHTMLAttributes, useState } from 'react';
 import { cleanErrorText } from '../../frame/app/index.ts';
@@ -72,8 +73,7 @@ function useAttempt() {
       await work();
       setState({ text: success });
     } catch (error) {
-      const text = cleanErrorText(error);
-      setState(text === tx('已取消') ? {} : { text, failed: true });
+      setState(hasCode(error, 'cancelled') ? {} : { text: cleanErrorText(error), failed: true });
     }
   }
   const outcome = state.text && (

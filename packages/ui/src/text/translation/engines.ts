@@ -1,3 +1,4 @@
+import { noModel } from '@lumivane/core/failures';
 import { useAppStore } from '../../frame/app/index.ts';
 import { completeUnlessStopped } from '../../kit/platform/index.ts';
 import { languageName } from '../paragraphs/index.ts';
@@ -15,8 +16,6 @@ export interface TranslationItem {
 
 /** A translation, null where there is nothing to translate, or nothing when the answer was of no use. */
 export type Answer = string | null | undefined;
-
-export const NO_AI = 'no-ai';
 
 const pagePrompt = (language: string): string => `You translate the segments of a document into ${language}.
 Each segment is given as <s id="N">text</s>. Answer every one as <s id="N">translation</s> with the same number, and write nothing else.
@@ -46,7 +45,7 @@ export async function translateWithAi(
   signal?: AbortSignal,
 ): Promise<Answer[]> {
   const ai = useAppStore.getState().platform?.ai;
-  if (!ai) throw new Error(NO_AI);
+  if (!ai) throw noModel();
   const prompt = items.map(({ text }, at) => `<s id="${at + 1}">${text.replace(/<\/s>/gi, '</ s>')}</s>`).join('\n');
   const system =
     (subtitles ? subtitlePrompt : pagePrompt)(languageName(lang)) +

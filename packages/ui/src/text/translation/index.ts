@@ -1,5 +1,4 @@
 export { isInTargetLanguage, languageName } from '../paragraphs/index.ts';
-export { NO_AI } from './engines.ts';
 export {
   getTrSettings,
   onTrSettings,

@@ -1,6 +1,7 @@
+import { hasCode } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { type Answer, NO_AI, type TranslationItem, translateWithAi, translateWithGoogle } from './engines.ts';
+import { type Answer, type TranslationItem, translateWithAi, translateWithGoogle } from './engines.ts';
 import { getTrSettings } from './settings.ts';
 
 export type { TranslationItem };
@@ -90,11 +91,9 @@ export async function translateItems(
 
 /** What the user is told of a failed translation. */
 export function failureText(error: unknown): string {
-  const msg = cleanErrorText(error);
-  const lacksModel = msg === NO_AI || msg === tx('还没有可用的模型：请在设置里登录或填写 API key');
-  return lacksModel
+  return hasCode(error, 'no-model')
     ? tx('还没配置 AI 模型：在设置里配置，或在翻译选项里改用 Google 翻译')
-    : tx('翻译失败：{msg}', { msg });
+    : tx('翻译失败：{msg}', { msg: cleanErrorText(error) });
 }
 
 const REPORT_PAUSE = 10_000;

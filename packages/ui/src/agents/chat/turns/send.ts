@@ -1,3 +1,4 @@
+import { codedError, hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import {
@@ -76,8 +77,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
   markUnsent(key, question);
   if (!turn.stopped) {
     const error = cleanErrorText(failure);
-    const lacksModel = error === tx('还没有可用的模型：请在设置里登录或填写 API key');
-    const errInfo = lacksModel ? { action: { type: 'settings' } } : undefined;
+    const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
     patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
   }
   await endTurn(key);
@@ -163,7 +163,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
         await takeMissed(key, question).catch(console.warn);
         publishTurn(key);
       }
-      if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw new Error(tx('已停止'));
+      if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw codedError('stopped', tx('已停止'));
       prompted = prompt();
     }
     // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.

@@ -91,7 +91,7 @@ function QuestionCard(props: CardProps) {
   const answer = (value: string) => answerApproval(sessionKey, card.id, 'allow', value);
   // Beside options, an empty text is no answer.
   const canSubmit = !options?.length || text.trim() !== '';
-  const offersCancel = !input && options?.includes(tx('取消'));
+  const offersCancel = !input && card.cancel !== undefined;
   return (
     <CardFrame {...props} icon={MessageCircleQuestion}>
       {detail && (

@@ -1,3 +1,4 @@
+import { noSeeingModel } from '@lumivane/core/failures';
 import type { PageRect } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -25,7 +26,7 @@ export async function recognizeLasso({ target: id, image, ids, error, ...place }
   asked.busy(box);
   showToast(tx('正在识别手写…'));
   try {
-    if (!platform?.ai) throw new Error(tx('还没有可用的识图模型：请在设置里登录或填写 API key'));
+    if (!platform?.ai) throw noSeeingModel();
     const text = String((await platform.ai.ocr(image)) ?? '').trim();
     if (!text) return showToast(tx('没认出字'));
     const target =

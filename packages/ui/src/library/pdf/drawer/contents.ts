@@ -1,4 +1,5 @@
 import type { CompletionRequest } from '@lumivane/core/channels';
+import { noModel } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
 import { joinPath } from '@lumivane/core/library';
 import { createStore } from 'zustand';
@@ -41,7 +42,7 @@ function createContents(set: string, opened: PdfDocument) {
     store.setState({ making, error: undefined });
     try {
       const [{ aiOutline }, { effective }] = await Promise.all([import('./ai-outline.ts'), ai.status()]);
-      if (!effective.ocr && !effective.chat) throw new Error(tx('还没有可用的模型：请在设置里登录或填写 API key'));
+      if (!effective.ocr && !effective.chat) throw noModel();
       const complete = (request: CompletionRequest) => completeUnlessStopped(ai, request, signal);
       const made = await aiOutline(opened, { complete, sees: effective.ocr !== null, signal });
       if (signal.aborted) return;

@@ -1,7 +1,8 @@
+import { noModel } from '@lumivane/core/failures';
 import { getLang } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { completeUnlessStopped } from '../../../kit/platform/index.ts';
-import { languageName, NO_AI, targetLanguage } from '../../../text/translation/index.ts';
+import { languageName, targetLanguage } from '../../../text/translation/index.ts';
 import { toBase64 } from '../../cards/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { renderPageRegion } from '../document/pictures.ts';
@@ -19,7 +20,7 @@ const inEnglish = (language: string) => ({
 /** Has a model translate a page from its picture, into Markdown. */
 export async function translatePageImage(opened: PdfDocument, page: number, signal: AbortSignal): Promise<string> {
   const ai = useAppStore.getState().platform?.ai;
-  if (!ai) throw new Error(NO_AI);
+  if (!ai) throw noModel();
   const png = await renderPageRegion(opened, page, [0, 0, 1, 1], 2);
   const asking = (getLang() === 'zh' ? inChinese : inEnglish)(languageName(targetLanguage()));
   const images = [{ data: await toBase64(png), mimeType: 'image/png' }];

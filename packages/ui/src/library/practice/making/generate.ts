@@ -15,9 +15,10 @@ import {
   type SetPractice,
   weakestCards,
 } from '@lumivane/core/practice';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import { refreshPractice, usePracticeStore } from '../practice-store.ts';
+import { problemOf } from '../problem.ts';
 import { freshPassages } from './passages.ts';
 
 type Kind = PracticeItem['kind'];
@@ -56,7 +57,7 @@ async function generate(practice: SetPractice, kind: Kind, n: number, prepare: (
     refreshPractice();
     return items.length;
   } catch (error) {
-    if (wanted()) usePracticeStore.setState({ error: cleanErrorText(error) });
+    if (wanted()) usePracticeStore.setState({ error: problemOf(error) });
     return 0;
   } finally {
     if (wanted()) usePracticeStore.setState({ generating: null });

@@ -56,7 +56,7 @@ export function AnswerForm({ practice, asking }: AnswerFormProps) {
       </div>
       {busy && !picking && <Working text={tx('正在批改…')} onCancel={() => editAnswer(practice, { busy: false })} />}
       {error && (
-        <Failure text={error}>
+        <Failure {...error}>
           <button type="button" className="btn s" onClick={() => nextQuestion(practice)}>
             {tx('换一题，不计分')}
           </button>

@@ -20,11 +20,12 @@ import {
   tierOfItem,
 } from '@lumivane/core/practice';
 import { create } from 'zustand';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import { haptic } from '../../../kit/controls/index.ts';
 import { completeUnlessStopped } from '../../../kit/platform/index.ts';
 import { generateItems } from '../making/generate.ts';
 import { logPracticeEvent, stateOf, usePracticeStore, visibleItems } from '../practice-store.ts';
+import { type Problem, problemOf } from '../problem.ts';
 
 export interface Asking {
   at: 'ask';
@@ -35,7 +36,7 @@ export interface Asking {
   /** How many were shown. */
   hints: number;
   busy?: boolean;
-  error?: string;
+  error?: Problem;
 }
 
 export interface Result {
@@ -238,7 +239,10 @@ export async function submitAnswer(practice: SetPractice, giveUp = false): Promi
       : await gradeAnswer(it, picked ?? text, image, askingModel(stop.signal));
     if (awaited()) credit(practice, match, asked, grade, giveUp);
   } catch (error) {
-    if (awaited()) editAnswer(practice, { busy: false, error: tx('批改失败：') + cleanErrorText(error) });
+    if (awaited()) {
+      const { text, ...problem } = problemOf(error);
+      editAnswer(practice, { busy: false, error: { ...problem, text: tx('批改失败：') + text } });
+    }
   } finally {
     unsubscribe();
   }
