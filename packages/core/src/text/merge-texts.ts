@@ -23,24 +23,40 @@ function difference(before: string, after: string): Change {
   return { from, to: before.length - tail, insert: after.slice(from, after.length - tail) };
 }
 
-const LINES = /[^\n]*\n|[^\n]+/g;
-/** Words, and single characters where a script has no blanks between its words. */
-const WORDS = /[\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}\p{N}]+|[\s\S]/gu;
+const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+
+const UNSPACED = ['Han', 'Hira', 'Kana', 'Thai', 'Lao', 'Khmer', 'Mymr'].map((name) => `\\p{sc=${name}}`).join('');
+const NUMERALS = '〇零一二两三四五六七八九十百千万亿';
+const SIGN = `(?:[${NUMERALS}]|(?![${UNSPACED}])[\\p{L}\\p{M}\\p{N}])`;
+const THOUSANDS = `(?<=\\p{Nd})[ \\u00a0\\u202f]\\p{Nd}{3}(?!${SIGN})`;
+/** A word or number with all that belongs to it, such as `don't`, `9:30`, `-1,500.00`, `€5`, `10%`, `三百` and addresses. */
+const WORD = `https?://[^\\s<>()"]+|(?:[-+−]?\\p{Sc}?(?=\\p{Nd}))?${SIGN}+(?:[.:'’/@_–-]${SIGN}+|(?<=\\p{Nd}),(?=\\p{Nd})${SIGN}+|${THOUSANDS})*%?`;
+const WORDS = new RegExp(WORD, 'gu');
+/** Words, and what stands between them. */
+const TOKENS = new RegExp(`${WORD}|(?:(?![${NUMERALS}])[${UNSPACED}])+|[\\s\\S]`, 'gu');
+const IS_UNSPACED = new RegExp(`^(?![${NUMERALS}])[${UNSPACED}]`, 'u');
+let segmenter: Intl.Segmenter | undefined;
+
+function wordsOf(text: string): string[] {
+  return (text.match(TOKENS) ?? []).flatMap((token) => {
+    if (token.length < 2 || !IS_UNSPACED.test(token)) return token;
+    segmenter ??= new Intl.Segmenter('zh', { granularity: 'word' });
+    return Array.from(segmenter.segment(token), ({ segment }) => segment);
+  });
+}
+
 /** With fewer characters between them, two replacements are one rewritten passage. */
 const APART = 8;
 
 /** The stretches in which two texts differ: found among their lines, then among the words of those. */
-function differences(before: string, after: string, offset = 0, units = [LINES, WORDS]): Change[] {
-  const [unit, ...finer] = units;
-  if (!unit) {
-    const { from, to, insert } = difference(before, after);
-    return [{ from: offset + from, to: offset + to, insert }];
-  }
-  const tokens = before.match(unit) ?? [];
+function differences(before: string, after: string, offset = 0, units = [linesOf, wordsOf]): Change[] {
+  const [split, ...finer] = units;
+  if (!split) return [{ from: offset, to: offset + before.length, insert: after }];
+  const tokens = split(before);
   const starts = [0];
   for (const token of tokens) starts.push((starts.at(-1) as number) + token.length);
   const changes: Change[] = [];
-  for (const { start, end, lines } of sideHunks(tokens, after.match(unit) ?? [])) {
+  for (const { start, end, lines } of sideHunks(tokens, split(after))) {
     const [from, to, last] = [starts[start] as number, starts[end] as number, changes.at(-1)];
     const between = last && before.slice(last.to, from);
     const isOnePassage = last && between !== undefined && between.length < APART && last.from < last.to && from < to;
@@ -51,7 +67,11 @@ function differences(before: string, after: string, offset = 0, units = [LINES, 
 }
 
 /** What makes one text of the other, in the smallest stretches, so that a cursor between them stays where it is. */
-export const textChanges = (before: string, after: string): Change[] => differences(before, after);
+export const textChanges = (before: string, after: string): Change[] =>
+  differences(before, after).map(({ from, to, insert }) => {
+    const change = difference(before.slice(from, to), insert);
+    return { from: from + change.from, to: from + change.to, insert: change.insert };
+  });
 
 /** The base from `from` to `to` with the changes made. */
 function changed(base: string, changes: readonly Change[], from: number, to: number): string {
@@ -60,9 +80,45 @@ function changed(base: string, changes: readonly Change[], from: number, to: num
   return text + base.slice(at, to);
 }
 
+/** Whether a text goes on with what the other has: its lines, or within one line its words. Then it has both. */
+function holds(text: string, other: string): boolean {
+  if (other === '') return true;
+  const isOfLines = text.includes('\n') || other.includes('\n');
+  const [whole, part] = [text, other].map((one) =>
+    isOfLines ? one.replace(/^\n+|\n+$/g, '').split('\n') : wordsOf(one),
+  ) as [string[], string[]];
+  const startsAt = (start: number) => part.every((item, at) => whole[start + at] === item);
+  return isOfLines ? whole.some((_, start) => startsAt(start)) : startsAt(0);
+}
+
+const LONGEST_WORD = 100;
+
+/** What to put between two texts, so that no word or number runs from one into the other. */
+function gapBetween(text: string, next: string, wanted = ''): string {
+  const start = next.slice(0, LONGEST_WORD);
+  // Behind a blank, three digits still read as thousands.
+  const gap = [wanted, ' '].find((gap) => {
+    const end = text.slice(-LONGEST_WORD) + gap;
+    const words = (end + start).matchAll(WORDS);
+    return !words.some(({ 0: word, index }) => index < end.length && index + word.length > end.length);
+  });
+  return gap ?? ' / ';
+}
+
+const ENDS_APART = /[\s\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]$/;
+const STARTS_APART = /^[\s\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]/;
+
+/** Both versions of a passage, one after the other. */
+function sideBySide(first: string, second: string, areLines: boolean): string {
+  if (holds(first, second)) return first;
+  if (holds(second, first)) return second;
+  const areApart = ENDS_APART.test(first) || STARTS_APART.test(second);
+  return first + (areApart ? gapBetween(first, second) : gapBetween(first, second, areLines ? '\n' : ' ')) + second;
+}
+
 /**
  * Three-way merge of what two sides made of a text at the same time. Nothing that either has written gets lost: where
- * both changed the same words, both versions stand.
+ * both changed the same words, both versions stand side by side. No word or number is put together from both.
  */
 export function mergeTexts(base: string, mine: string, theirs: string): string {
   if (theirs === base || theirs === mine) return mine;
@@ -78,12 +134,24 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
       last.members.push(change);
     } else groups.push({ from: change.from, to: change.to, members: [change] });
   }
-  const merged = groups.map(({ from, to, members }) => {
-    const [a = '', b = ''] = [0, 1].map((side) => {
-      const own = members.filter((change) => change.side === side);
-      return own.length > 0 ? changed(base, own, from, to) : '';
+  const merged: string[] = [];
+  let end = '';
+  let at = 0;
+  function add(text: string): void {
+    const apart = gapBetween(end, text) + text;
+    merged.push(apart);
+    end = (end + apart.slice(-LONGEST_WORD)).slice(-LONGEST_WORD);
+  }
+  for (const { from, to, members } of groups) {
+    add(base.slice(at, from));
+    const [own = '', other = ''] = [0, 1].map((side) => {
+      const changes = members.filter((change) => change.side === side);
+      return changes.length > 0 ? changed(base, changes, from, to) : '';
     });
-    return { from, to, insert: a.includes(b) ? a : b.includes(a) ? b : a + b };
-  });
-  return changed(base, merged, 0, base.length);
+    const areLines = (from === 0 || base[from - 1] === '\n') && (to === base.length || base[to] === '\n');
+    add(sideBySide(own, other, areLines && base.includes('\n')));
+    at = to;
+  }
+  add(base.slice(at));
+  return merged.join('');
 }
