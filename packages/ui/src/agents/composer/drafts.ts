@@ -36,7 +36,10 @@ let following = false;
 function recallDrafts(): void {
   if (following) return;
   following = true;
-  followKeptTexts((key, text) => show(key, { text }));
+  followKeptTexts((key, text, former) => {
+    // What is typed here at the same moment stays.
+    if ([former, ''].includes(draftOf(key).text.trim() && draftOf(key).text)) show(key, { text });
+  });
 }
 
 /** The same for a conversation that shows now, and which may be a new one. */

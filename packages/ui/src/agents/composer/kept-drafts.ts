@@ -53,12 +53,16 @@ export function keepText(key: string, text: string): void {
   }
 }
 
-/** Tells of the texts of saved conversations: those that are kept now, and each change that another window makes. */
-export function followKeptTexts(show: (key: string, text: string) => void): void {
-  for (const [key, { text, owner }] of allKept()) if (!owner) show(key, text);
-  window.addEventListener('storage', ({ key, newValue }) => {
+/**
+ * Tells of the texts of saved conversations: those that are kept now, and each change that another window makes, with the
+ * text that it has changed.
+ */
+export function followKeptTexts(show: (key: string, text: string, former: string) => void): void {
+  for (const [key, { text, owner }] of allKept()) if (!owner) show(key, text, '');
+  window.addEventListener('storage', ({ key, oldValue, newValue }) => {
     const kept = parse(newValue);
-    if (key?.startsWith(PREFIX) && !kept?.owner) show(key.slice(PREFIX.length), kept?.text ?? '');
+    if (!key?.startsWith(PREFIX) || kept?.owner) return;
+    show(key.slice(PREFIX.length), kept?.text ?? '', parse(oldValue)?.text ?? '');
   });
 }
 

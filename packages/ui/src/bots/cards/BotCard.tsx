@@ -15,7 +15,7 @@ import {
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
-import { isSendKey, useMayDo } from '../../frame/app/index.ts';
+import { isSendKey, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { fileSize, openPanel } from '../panel/index.ts';
 import { MatchPills, RoutineTargets, RulesFullDialog } from '../settings/index.ts';
@@ -24,7 +24,6 @@ import { useCardAnswer } from './answering.ts';
 import { closedCardStatus } from './closed.ts';
 import { Draft } from './Draft.tsx';
 import { ComputerCard, SecretCard } from './ScreenCards.tsx';
-import { useTypedOn } from './typed.ts';
 import { ICONS, Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 import './cards.css';
 
@@ -159,8 +158,8 @@ function Step({ step: { text, options, multi }, given, onChange, onSubmit }: Ste
 
 function Question({ botId, card, docked }: ViewProps<'question'>) {
   const [busy, answer] = useCardAnswer(card);
-  const [answers, setAnswers] = useTypedOn<string[][]>(
-    card,
+  const [answers, setAnswers] = useTypedWords<string[][]>(
+    card.id,
     card.steps.map(() => []),
   );
   const name = useBotName(botId);

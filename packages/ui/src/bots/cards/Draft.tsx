@@ -1,8 +1,8 @@
 import { isRecord, type JsonRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { CardDetail, ExactText } from '../../agents/thread/index.ts';
+import { useTypedWords } from '../../frame/app/index.ts';
 import { useCardAnswer } from './answering.ts';
-import { useTypedOn } from './typed.ts';
 import { Main, Plain, useBotName, type ViewProps, Waiting } from './Waiting.tsx';
 
 /** Names of arguments that say who gets a message beside its recipient. */
@@ -32,7 +32,7 @@ function otherArguments(args: JsonRecord, shown: string[], parent = ''): [path: 
 /** A message that waits for its owner, with all that would go out. */
 export function Draft({ botId, card, docked }: ViewProps<'draft'>) {
   const [busy, answer] = useCardAnswer(card);
-  const [edits, setEdits] = useTypedOn<{ to?: string; subject?: string; body?: string }>(card, {});
+  const [edits, setEdits] = useTypedWords<{ to?: string; subject?: string; body?: string }>(card.id, {});
   const name = useBotName(botId);
   const { args, fields, status } = card;
   const shown = { to: card.to.join(', '), subject: card.subject ?? '', body: card.body, ...edits };

@@ -2,7 +2,7 @@ import type { BotChatCard, CardAnswer } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { create } from 'zustand';
-import { useAppStore } from '../../frame/app/index.ts';
+import { forgetTypedWords, useAppStore } from '../../frame/app/index.ts';
 import { tryBots } from '../store/index.ts';
 
 const REASONS: Record<string, () => string> = {
@@ -35,6 +35,7 @@ export function useCardAnswer({ id }: BotChatCard) {
     setBusy(true);
     const result = await tryBots('cards.answer', { cardId: id, choice, ...(extra && { extra }) });
     setBusy(false);
+    if (result?.ok) forgetTypedWords(id);
     // Who asked for a rule then offers the full list.
     if (result && !result.ok && result.why !== 'rules-full') useAppStore.getState().showToast(refusalText(result.why));
     return result;

@@ -3,8 +3,8 @@ import type { BotListEntry, BotRoutine, BotRoutineRun } from '@lumivane/core/bot
 import { tx } from '@lumivane/core/i18n';
 import { Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { specOf, WhenFields, whenOf } from '../../agents/schedules/index.ts';
-import { useMayDo } from '../../frame/app/index.ts';
+import { specOf, type When, WhenFields, whenOf } from '../../agents/schedules/index.ts';
+import { forgetTypedWords, hasTypedWords, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton } from '../../kit/controls/index.ts';
 import { RoutineTargetFields, RoutineTargets } from '../settings/index.ts';
 import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
@@ -47,31 +47,42 @@ interface RoutineFormProps {
   onDone: () => void;
 }
 
+/** What is typed into the form of a routine, or into that of a bot's new one. */
+const typedId = (id: string): string => `routine ${id}`;
+
+interface TypedRoutine extends Partial<Pick<BotRoutine, 'name' | 'prompt' | 'allow'>> {
+  when?: When;
+}
+
 function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
-  const [opened] = useState(routine);
-  const [name, setName] = useState(routine?.name ?? '');
-  const [prompt, setPrompt] = useState(routine?.prompt ?? '');
-  const [when, setWhen] = useState(() => whenOf(routine?.spec));
-  const [allow, setAllow] = useState(routine?.allow ?? { hosts: [], sets: [] });
+  const id = typedId(routine?.id ?? botId);
+  // Only this: what stayed as it was here may have been changed in another window.
+  const [typed, setTyped] = useTypedWords<TypedRoutine>(id, {});
+  const [usual] = useState(whenOf);
+  const stored = { name: '', prompt: '', allow: { hosts: [], sets: [] }, ...routine };
+  const { name, prompt, allow, when } = { ...stored, when: routine ? whenOf(routine.spec) : usual, ...typed };
+  const change = (patch: TypedRoutine) => setTyped({ ...typed, ...patch });
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
+  function finish(): void {
+    forgetTypedWords(id);
+    onDone();
+  }
   async function save(event: FormEvent) {
     event.preventDefault();
     setBusy(true);
     try {
-      const fields = {
-        name: name.trim() || [...prompt.trim()].slice(0, 30).join(''),
-        prompt,
-        spec: specOf(when),
-        allow,
-      };
-      // What stayed as it was here may have been changed in another window.
-      const isChanged = ([name, value]: [string, unknown]) =>
-        JSON.stringify(value) !== JSON.stringify(opened?.[name as keyof BotRoutine]);
-      const patch = Object.fromEntries(Object.entries(fields).filter(isChanged));
-      if (routine) await askBots('routines.update', { id: routine.id, patch });
-      else await askBots('routines.create', { ...fields, botId, enabled: true });
-      onDone();
+      const title = name.trim() || [...prompt.trim()].slice(0, 30).join('');
+      if (routine) {
+        const patch = {
+          ...(typed.name !== undefined && { name: title }),
+          ...(typed.prompt !== undefined && { prompt }),
+          ...(typed.when && { spec: specOf(when) }),
+          ...(typed.allow && { allow }),
+        };
+        await askBots('routines.update', { id: routine.id, patch });
+      } else await askBots('routines.create', { name: title, prompt, spec: specOf(when), allow, botId, enabled: true });
+      finish();
     } catch (failure) {
       setError(botErrorText(failure));
     }
@@ -88,24 +99,24 @@ function RoutineForm({ botId, routine, onDone }: RoutineFormProps) {
         aria-label={tx('每次做什么')}
         placeholder={tx('每次做什么')}
         value={prompt}
-        onChange={(event) => setPrompt(event.currentTarget.value)}
+        onChange={(event) => change({ prompt: event.currentTarget.value })}
       />
       <input
         className="text-input"
         aria-label={tx('名字（可以不填）')}
         placeholder={tx('名字（可以不填）')}
         value={name}
-        onChange={(event) => setName(event.currentTarget.value)}
+        onChange={(event) => change({ name: event.currentTarget.value })}
       />
-      <WhenFields when={when} onChange={setWhen} />
-      <RoutineTargetFields allow={allow} onChange={setAllow} />
+      <WhenFields when={when} onChange={(changed) => change({ when: changed })} />
+      <RoutineTargetFields allow={allow} onChange={(changed) => change({ allow: changed })} />
       {error && (
         <p className="approval-note" role="alert">
           {error}
         </p>
       )}
       <div className="card-actions end">
-        <button type="button" className="btn s" onClick={onDone}>
+        <button type="button" className="btn s" onClick={finish}>
           {tx('取消')}
         </button>
         <button type="submit" className="btn p" disabled={busy}>
@@ -125,7 +136,7 @@ interface RoutineDetailProps {
 
 function RoutineDetail({ routine, mine, readOnly }: RoutineDetailProps) {
   const mayOperate = useMayDo('operate');
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useState(!readOnly && hasTypedWords(typedId(routine.id)));
   const [removing, setRemoving] = useState(false);
   const { id, botId, runs, prompt, allow } = routine;
   if (editing) return <RoutineForm botId={botId} routine={routine} onDone={() => setEditing(false)} />;
@@ -190,11 +201,11 @@ function RoutineDetail({ routine, mine, readOnly }: RoutineDetailProps) {
 export function RoutinesSection({ entry, readOnly }: { entry: BotListEntry; readOnly: boolean }) {
   const botId = entry.bot.id;
   const all = useBotsStore(({ routines }) => routines);
-  const [adding, setAdding] = useState(false);
-  const [open, setOpen] = useState<string | null>(null);
   const own = Object.values(all)
     .filter((routine) => routine.botId === botId)
     .sort((a, b) => (a.created < b.created ? -1 : 1));
+  const [adding, setAdding] = useState(!readOnly && hasTypedWords(typedId(botId)));
+  const [open, setOpen] = useState(() => own.find(({ id }) => !readOnly && hasTypedWords(typedId(id)))?.id ?? null);
   return (
     <section className="bot-block">
       <header>

@@ -23,7 +23,7 @@ const rpc = async (method: string, params: object) => {
     const items = changes.filter((at) => at < before).map((at) => ({ at, k: 'config' }));
     return { items: items.slice(0, 2), more: items.length > 2 };
   }
-  if (!/update|put/.test(method)) return { byBot: {}, routines: [], events: [] };
+  if (!/create|update|put/.test(method)) return { byBot: {}, routines: [], events: [] };
   if (isFull) throw new Error('internal: no space');
   asked.push([method, params]);
   return {};
@@ -76,6 +76,40 @@ it('keeps words that could not be saved', async () => {
   isFull = false;
   expect(await saveAll()).toBe(true);
   expect(asked).toEqual([['bots.update', { id: 'b', patch: { instructions: 'Water the lilies.' } }]]);
+});
+
+it('keeps a half-written routine until it is created, and of one that exists only what was changed', async () => {
+  const first = await open();
+  await act(async () => first.find('新建例行任务').click());
+  await first.type('每次做什么', 'Read the news');
+  await first.close();
+  const again = await open();
+  expect(again.find<HTMLTextAreaElement>('每次做什么').value).toBe('Read the news');
+  const submit = (place: HTMLElement) =>
+    act(async () => void place.querySelector('form')!.dispatchEvent(new Event('submit', { bubbles: true })));
+  await submit(again.place);
+  expect(asked[0]).toMatchObject(['routines.create', { botId: 'b', name: 'Read the news', prompt: 'Read the news' }]);
+  expect(again.place.querySelector('form')).toBeNull();
+
+  const routine = { id: 'r', botId: 'b', name: 'News', prompt: 'Read', allow: { hosts: [], sets: [] }, runs: [] };
+  const show = (prompt: string) =>
+    act(async () =>
+      useBotsStore.setState({
+        routines: { r: { ...routine, prompt, spec: { kind: 'daily', time: '09:00' } } as never },
+      }),
+    );
+  await show('Read');
+  const press = (text: string) =>
+    act(async () =>
+      [...again.place.querySelectorAll('button')].find((one) => one.textContent?.includes(text))!.click(),
+    );
+  await press('News');
+  await press('编辑');
+  await again.type('名字（可以不填）', 'Morning news');
+  await show('Read it twice');
+  await submit(again.place);
+  expect(asked[1]).toEqual(['routines.update', { id: 'r', patch: { name: 'Morning news' } }]);
+  await again.close();
 });
 
 it('leaves out nothing that was done since the activity was last read', async () => {

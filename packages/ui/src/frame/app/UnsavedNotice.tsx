@@ -5,7 +5,18 @@ import { ConfirmDialog, copyText } from '../../kit/controls/index.ts';
 import { useCutOff } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { exporting, saveBytes } from './save-bytes.ts';
-import { dropHomeless, guardsLetGo, saveAll, unsavedFiles, unsavedText, useGuards, useUnsaved } from './unsaved.ts';
+import {
+  dropHomeless,
+  followTyping,
+  guardsLetGo,
+  leaveField,
+  saveAll,
+  unsavedFiles,
+  unsavedText,
+  useGuards,
+  useIsTyping,
+  useUnsaved,
+} from './unsaved.ts';
 
 /** Says for as long as it lasts that words could not be saved, and asks before the window closes over them. */
 export function UnsavedNotice() {
@@ -20,7 +31,7 @@ export function UnsavedNotice() {
     let isReported = false;
     const report = () => {
       const { size } = useUnsaved.getState();
-      const holdsWords = size > 0 || useGuards.getState().size > 0;
+      const holdsWords = size > 0 || useGuards.getState().size > 0 || useIsTyping.getState();
       if (holdsWords !== isReported) platform?.reportUnsaved?.(holdsWords);
       isReported = holdsWords;
       if (size === 0) setAsking(false);
@@ -28,8 +39,11 @@ export function UnsavedNotice() {
     const stops = [
       useUnsaved.subscribe(report),
       useGuards.subscribe(report),
+      useIsTyping.subscribe(report),
+      followTyping(),
       platform?.onMenu?.(async (command) => {
         if (command !== 'save-all') return;
+        leaveField();
         // With nothing left, the report lets the window go.
         const isSaved = await saveAll();
         setAsking(!isSaved);

@@ -16,6 +16,7 @@ import {
 import { lastScreen } from './last-screen.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { startFrame } from './start.ts';
+import { followTyping, useIsTyping } from './unsaved.ts';
 import { registerView, viewsFor } from './views.ts';
 
 const app = useAppStore.getState;
@@ -322,4 +323,18 @@ describe('runUndo', () => {
     expect(app().toast?.text).toBe('撤销了：A');
     for (const end of ends) end();
   });
+});
+
+it('has a field take what was typed into it before a key changes the mode', async () => {
+  await app().init(platform());
+  const stopFollowing = followTyping();
+  const field = document.body.appendChild(document.createElement('input'));
+  const modes: string[] = [];
+  field.addEventListener('blur', () => modes.push(app().mode));
+  field.focus();
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  switchMode('zarize');
+  expect([modes, useIsTyping.getState()]).toEqual([['reading'], false]);
+  stopFollowing();
+  field.remove();
 });

@@ -40,6 +40,7 @@ export {
 export { shortUrl } from './short-url.ts';
 export { registerStartStep, type StartMoment, type StartStep, setStartGate } from './start-steps.ts';
 export { Toast } from './Toast.tsx';
+export { forgetTypedWords, hasTypedWords, useTypedWords } from './typed-words.ts';
 export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { runUndo } from './undo/run-undo.ts';
 export { refreshUndo, registerUndoScope, type UndoScope } from './undo/scopes.ts';

@@ -4,7 +4,7 @@ import { cleanErrorText } from './error-text.ts';
 import { loadDeferredLibrary, openLibrary } from './open-library.ts';
 import { useOutline } from './outline.ts';
 import { answerConflict } from './undo/conflict.ts';
-import { requireSaved } from './unsaved.ts';
+import { awaitChange, requireSaved } from './unsaved.ts';
 
 type Library = Pick<AppActions, 'init' | 'edit' | 'chooseVault' | 'resolveUndoConflict'>;
 
@@ -33,7 +33,7 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
       const { vault, localReadingDeferred } = get();
       if (!vault) throw new Error(tx('书库还没有打开'));
       if (localReadingDeferred) await loadDeferredLibrary();
-      return vault.edit(label, mutator, 'user', mergeWith);
+      return awaitChange(vault.edit(label, mutator, 'user', mergeWith));
     },
     resolveUndoConflict: (answer) => {
       set({ undoConflict: null });

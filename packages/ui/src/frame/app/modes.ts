@@ -6,6 +6,7 @@ import type { AppMode, AppState, Screen } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { isOffered, type Registered, registered } from './feature-failures.ts';
 import { loadDeferredLibrary } from './open-library.ts';
+import { leaveField } from './unsaved.ts';
 import type { Icon } from './views.ts';
 
 /** A mode that the window can be switched to. */
@@ -36,6 +37,7 @@ export function rememberReadingScreen(screen: Screen): void {
 }
 
 export function setAppMode(mode: AppMode): void {
+  if (mode !== useAppStore.getState().mode) leaveField();
   useAppStore.setState({ mode });
   if (mode === 'reading') loadDeferredLibrary().catch(() => {});
 }

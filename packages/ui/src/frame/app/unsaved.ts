@@ -61,6 +61,17 @@ export async function keepSaving(id: string, words: Unsaved): Promise<void> {
   }
 }
 
+let changes = 0;
+
+/** Has the window wait for a change that is on its way to the disk. Whoever made it hears how it ends. */
+export function awaitChange<Result>(change: Promise<Result>): Promise<Result> {
+  const id = `change ${++changes}`;
+  const end = () => put(id);
+  noteUnsaved(id, { save: () => change.catch(() => {}), text: () => '' });
+  change.then(end, end);
+  return change;
+}
+
 /** Asks whether its words may go; false keeps the window. */
 type Guard = () => Promise<boolean>;
 
@@ -131,6 +142,30 @@ export async function saveUndoable(): Promise<void> {
   await Promise.all(undoable().map(([id, words]) => keepSaving(id, words)));
   const failure = undoable().find(([, entry]) => entry.failure)?.[1].failure;
   if (failure) throw new Error(failure);
+}
+
+/** Whether something was typed into the field that has the focus. Most fields save it when they are left. */
+export const useIsTyping = create(() => false);
+
+/**
+ * Has the field that is typed into take its text, as when the user leaves it. Call it before its view or its window goes:
+ * a field that is taken away hears nothing of that.
+ */
+export function leaveField(): void {
+  if (useIsTyping.getState()) (document.activeElement as HTMLElement | null)?.blur();
+  useIsTyping.setState(false, true);
+}
+
+/** Notes when fields are typed into, and has them left with the page. Gives the function that ends this. */
+export function followTyping(): () => void {
+  const end = new AbortController();
+  const options = { capture: true, signal: end.signal };
+  document.addEventListener('input', () => useIsTyping.setState(true, true), options);
+  // After the field's own handler. That of a window that is left for another one stays the one that is typed into.
+  const left = ({ target }: FocusEvent) => target === document.activeElement || useIsTyping.setState(false, true);
+  window.addEventListener('focusout', left, { signal: end.signal });
+  window.addEventListener('pagehide', leaveField, options);
+  return () => end.abort();
 }
 
 let fields = 0;

@@ -99,6 +99,17 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   expect(pages[1]!.takeRestored(KEY)?.text).toBe('from 1');
 });
 
+it('gives a refused question back whose conversation is replaced by that of the window that went first', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  host.agent.prompt.mockRejectedValueOnce(new Error('Busy'));
+  await page.sendTurn(KEY, 'from here');
+  expect([page.texts()[2], page.session().restore]).toEqual(['from here', undefined]);
+  const msgs = [...SAVED.messages, { role: 'user', text: 'from there', cp: 'x', tools: [] }];
+  page.handlers.state?.(KEY, { sender: 'other', ver: 5, base: 4, mode: 'full', from: 0, touched: ['messages'], msgs });
+  expect([page.texts()[2], page.session().restore]).toEqual(['from there', 'from here']);
+});
+
 it.each([
   ['is there before it hears of anything', true, ['messages', 'updated']],
   ['begins after it has heard of the save alone', false, ['updated']],

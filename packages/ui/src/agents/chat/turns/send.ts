@@ -22,6 +22,7 @@ import {
   toast,
   toastError,
   turns,
+  useChatStore,
   withAssistantMessage,
 } from '../state/index.ts';
 import { answerWithText } from './cards.ts';
@@ -62,12 +63,32 @@ function forgetTurn(key: string, turn: Turn, question: ChatMessage): void {
   withoutPublishing(() => patchSession(key, { messages: messages.slice(0, messages.lastIndexOf(question)) }));
 }
 
+/** By then a window shows what another one has made of the conversation. */
+const MIRROR_PAUSE = 3000;
+
+/**
+ * Gives a refused question back where another window's conversation takes the place of this one's, or has done so: the
+ * turn for which it was refused may be over already.
+ */
+function returnIfReplaced(key: string, question: ChatMessage): void {
+  if (question.auto) return;
+  const look = () => {
+    const { messages, queued } = sessionOf(key);
+    if (messages.some(({ cp }) => cp === question.cp) || queued.some(({ id }) => id === question.cp)) return;
+    stop();
+    returnToComposer(key, question, sentImages.get(question.cp!));
+  };
+  const stop = useChatStore.subscribe(look);
+  setTimeout(stop, MIRROR_PAUSE);
+  look();
+}
+
 /** The main process sends no event for a turn that it refuses. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
   const runsElsewhere = await platform()
     .agent.running(key)
     .catch(() => false);
-  if (liveTurn(key) !== turn) return;
+  if (liveTurn(key) !== turn) return returnIfReplaced(key, question);
   if (runsElsewhere) {
     forgetTurn(key, turn, question);
     if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
@@ -80,6 +101,7 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
     const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
     patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
   }
+  returnIfReplaced(key, question);
   await endTurn(key);
 }
 

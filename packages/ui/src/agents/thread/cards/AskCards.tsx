@@ -2,7 +2,7 @@ import type { AskAnswers, AskQ } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { Check, MessageCircleQuestion, X } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isSendKey, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
+import { forgetTypedWords, isSendKey, useMayApproveShells, useMayDo, useTypedWords } from '../../../frame/app/index.ts';
 import { type AskEntry, answerAsk } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { isPhonePage } from '../place.ts';
@@ -80,7 +80,8 @@ function Question({
 
 function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) {
   const { id, questions, title = tx('想问你'), detail, kind } = ask;
-  const [entries, setEntries] = useState(() => questions.map(initially));
+  const typedId = `ask ${sessionKey} ${id} ${questions[0]?.question}`;
+  const [entries, setEntries] = useTypedWords(typedId, questions.map(initially));
   const [busy, setBusy] = useState(false);
   const mayAnswer = useMayDo('operate');
   const mayAllow = useMayApproveShells();
@@ -89,7 +90,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   async function answer(answers: AskAnswers | null): Promise<void> {
     if (busy) return;
     setBusy(true);
-    await answerAsk(sessionKey, id, answers);
+    if (await answerAsk(sessionKey, id, answers)) forgetTypedWords(typedId);
     setBusy(false);
   }
   function submit(): void {

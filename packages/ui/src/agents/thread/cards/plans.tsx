@@ -1,10 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
 import { ClipboardList } from 'lucide-react';
-import { useState } from 'react';
-import { useMayDo } from '../../../frame/app/index.ts';
-import { answerApproval, answerPlan, isPlanOpen, type PlanEntry, useSession } from '../../chat/index.ts';
+import { forgetTypedWords, useMayDo, useTypedWords } from '../../../frame/app/index.ts';
+import {
+  answerApproval,
+  answerPlan,
+  isPlanOpen,
+  type PlanChoice,
+  type PlanEntry,
+  useSession,
+} from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
+import { useTypedOn } from './typed.ts';
 
 const STATES: Record<PlanEntry['state'], () => string> = {
   writing: () => tx('正在写方案'),
@@ -40,7 +47,12 @@ function Comment({
 export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKey: string; plan: PlanEntry }) {
   const running = useSession(sessionKey, (session) => session.running);
   const isOpen = useSession(sessionKey, (session) => isPlanOpen(session, id));
-  const [note, setNote] = useState('');
+  const typedId = `plan ${sessionKey} ${id}`;
+  const [note, setNote] = useTypedWords(typedId, '');
+  const decide = (choice: PlanChoice) => {
+    forgetTypedWords(typedId);
+    void answerPlan(sessionKey, id, choice, note);
+  };
   const mayAnswer = useMayDo('operate');
   return (
     <fieldset className="ask-card plan-block" aria-label={tx('方案')}>
@@ -53,16 +65,16 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
       {isOpen && !running && mayAnswer && (
         <>
           <div className="card-actions">
-            <button type="button" className="btn p" onClick={() => answerPlan(sessionKey, id, 'auto')}>
+            <button type="button" className="btn p" onClick={() => decide('auto')}>
               {tx('批准，用自动模式做')}
             </button>
-            <button type="button" className="btn s" onClick={() => answerPlan(sessionKey, id, 'manual')}>
+            <button type="button" className="btn s" onClick={() => decide('manual')}>
               {tx('批准，每次修改都问我')}
             </button>
           </div>
           <Comment placeholder={tx('对方案的意见（可选）')} text={note} onChange={setNote} />
           <div className="card-actions">
-            <button type="button" className="btn s" onClick={() => answerPlan(sessionKey, id, 'keep', note)}>
+            <button type="button" className="btn s" onClick={() => decide('keep')}>
               {tx('继续规划')}
             </button>
           </div>
@@ -76,7 +88,7 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
 export function PlanApprovalCard(props: CardProps) {
   const { sessionKey, card } = props;
   const { id, status, options = [], input } = card;
-  const [comment, setComment] = useState('');
+  const [comment, setComment] = useTypedOn(card);
   if (status !== 'wait') return null;
   const choose = (option: string, index: number) =>
     answerApproval(sessionKey, id, 'allow', (index === options.length - 1 && comment.trim()) || option);

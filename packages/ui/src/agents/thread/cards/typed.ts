@@ -1,10 +1,6 @@
-import { create } from 'zustand';
+import { useTypedWords } from '../../../frame/app/index.ts';
 import type { ApprovalCard } from '../../chat/index.ts';
 
-const useTyped = create<Record<number, string>>(() => ({}));
-
-/** What is typed on a waiting card, in the dock as in its thread: an older text must not go out from the other one. */
-export function useTypedOn({ id }: ApprovalCard, initial = ''): [string, (text: string) => void] {
-  const text = useTyped(({ [id]: typed = initial }) => typed);
-  return [text, (next) => useTyped.setState({ [id]: next })];
-}
+/** What is typed on a waiting card. Its id may be that of another card after a restart, unlike its call and title. */
+export const useTypedOn = ({ id, call, title }: ApprovalCard, initial = ''): [string, (text: string) => void] =>
+  useTypedWords(`card ${id} ${call ?? title}`, initial);

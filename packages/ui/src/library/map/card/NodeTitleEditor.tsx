@@ -72,7 +72,8 @@ export function NodeTitleEditor({ card, initial, onDone, onRest }: NodeTitleEdit
     // The key that has opened the editor may still be held.
     if (event.repeat && (event.key === 'Enter' || event.key === 'Tab')) return event.preventDefault();
     if (event.key === 'Enter') end(event.currentTarget.value.trim());
-    else if (event.key === 'Escape') end(null);
+    // What a card without a title is called so far stands nowhere else.
+    else if (event.key === 'Escape') end(start === '' ? event.currentTarget.value.trim() : null);
     else return;
     event.preventDefault();
   };

@@ -56,6 +56,7 @@ describe('NodeTitleEditor', () => {
     ['新主题', ' 纸 ', 'Enter', '纸'],
     ['纸', '', 'Enter', ''],
     ['纸', '墨', 'Escape', null],
+    ['新主题', '墨', 'Escape', '墨'],
     ['纸', '墨', 'blur', '墨'],
   ])('%s, then "%s" and %s', (initial, typed, key, result) => {
     setLang('en');
@@ -72,14 +73,14 @@ describe('NodeTitleEditor', () => {
 
   it('saves the title whenever the typing rests, and takes that back on Escape', () => {
     vi.useFakeTimers();
-    const field = edit('新主题');
+    const field = edit('墨');
     field.value = ' 纸 ';
     act(() => void field.dispatchEvent(new Event('input', { bubbles: true })));
     act(() => void vi.advanceTimersByTime(5000));
     expect(rested).toHaveBeenCalledExactlyOnceWith('纸');
     expect(done).not.toHaveBeenCalled();
     press(field, 'Escape');
-    expect(done).toHaveBeenCalledExactlyOnceWith('新主题');
+    expect(done).toHaveBeenCalledExactlyOnceWith('墨');
   });
 
   it('goes on after a look at another window', () => {
