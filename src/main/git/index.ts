@@ -9,6 +9,7 @@ export {
   gitOk,
   gitOut,
   joinZ,
+  patchText,
   splitZ,
   text,
 } from './run.ts';

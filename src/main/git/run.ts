@@ -1,5 +1,7 @@
+import { isUtf8 } from 'node:buffer';
 import { devNull } from 'node:os';
 import { tx } from '@lumivane/core/i18n';
+import { decodeText } from '@lumivane/core/text';
 import { type Limits, type Outcome, run } from '../launcher/index.ts';
 import { findGit, gitEnv } from './program.ts';
 
@@ -114,6 +116,16 @@ async function start(ctx: GitCtx, filters: string[], args: string[], options: Gi
 }
 
 export const text = (result: GitRes): string => result.out.toString('utf8');
+
+/** The text of a patch, in which each file's part is written as the file is. */
+export const patchText = ({ out }: GitRes): string =>
+  isUtf8(out)
+    ? out.toString()
+    : out
+        .toString('latin1')
+        .split(/^(?=diff --git )/m)
+        .map((part) => decodeText(Buffer.from(part, 'latin1')))
+        .join('');
 export const splitZ = (output: string): string[] => output.split('\0').filter(Boolean);
 export const joinZ = (paths: string[]): string => paths.map((path) => `${path}\0`).join('');
 

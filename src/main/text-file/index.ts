@@ -1,5 +1,7 @@
 import { createRequire } from 'node:module';
-import { encodingOf, sideHunks, type TextEncoding } from '@lumivane/core/text';
+import { isDeepStrictEqual } from 'node:util';
+import { tx } from '@lumivane/core/i18n';
+import { encodingOf, requireCertain, sideHunks, type TextEncoding } from '@lumivane/core/text';
 
 /** A text file as it lies on the disk. */
 export interface TextFile {
@@ -15,11 +17,24 @@ const lineEnd = /\r\n?|\n/g;
 const isWide = ({ name }: TextEncoding) => name.startsWith('utf-16');
 const decode = (bytes: Uint8Array, { name }: TextEncoding) => new TextDecoder(name, { ignoreBOM: true }).decode(bytes);
 
-function encode(text: string, { name }: TextEncoding): Buffer {
-  if (name === 'gb18030') return iconv().encode(text, name);
+function encoded(text: string, name: string): Buffer {
   if (name === 'utf-8') return Buffer.from(text);
+  if (!name.startsWith('utf-16')) return iconv().encode(text, name);
   const units = Buffer.from(text, 'utf16le');
   return name === 'utf-16le' ? units : units.swap16();
+}
+
+/** Never another letter for one that the encoding lacks. */
+function encode(text: string, encoding: TextEncoding): Buffer {
+  const bytes = encoded(text, encoding.name);
+  if (encoding.name.startsWith('utf-') || decode(bytes, encoding) === text) return bytes;
+  const missing = [...text].filter((sign) => decode(encoded(sign, encoding.name), encoding) !== sign);
+  throw new Error(
+    tx('这个文件的编码是 {name}，存不了「{signs}」。可以先把文件另存为 UTF-8。', {
+      name: encoding.name,
+      signs: [...new Set(missing)].slice(0, 10).join(' '),
+    }),
+  );
 }
 
 export const textFile = (bytes: Uint8Array, encoding = encodingOf(bytes)): TextFile => ({
@@ -45,19 +60,27 @@ function lineSpans({ bytes, encoding }: TextFile): { from: number; to: number }[
   return [...spans, { from, to: bytes.length }];
 }
 
+const DOUBLE_BYTES: Record<string, RegExp> = {
+  big5: /[\x81-\xfe]/,
+  'euc-kr': /[\x81-\xfe]/,
+  'euc-jp': /[\x8e\xa1-\xfe]/,
+  shift_jis: /[\x81-\x9f\xe0-\xfc]/,
+};
+
 /** How many bytes the character has that begins there, if it is a valid one. */
-function widthAt(bytes: Uint8Array, at: number, encoding: TextEncoding): number {
+function widthAt(bytes: Uint8Array, at: number, { name }: TextEncoding): number {
   const [first = 0, second = 0] = bytes.subarray(at, at + 2);
-  if (isWide(encoding)) return 2;
+  if (name.startsWith('utf-16')) return 2;
   if (first < 0x80) return 1;
-  if (encoding.name === 'gb18030') return second >= 0x30 && second <= 0x39 ? 4 : 2;
-  return first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
+  if (name === 'gb18030') return second >= 0x30 && second <= 0x39 ? 4 : 2;
+  if (name === 'utf-8') return first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
+  if (name === 'euc-jp' && first === 0x8f) return 3;
+  return DOUBLE_BYTES[name]?.test(String.fromCharCode(first)) ? 2 : 1;
 }
 
 /** A changed line, with the bytes of all that stayed the same even where they are no valid text. */
 function editedLine(bytes: Uint8Array, before: string, after: string, encoding: TextEncoding): Uint8Array {
-  const plain = encode(after, encoding);
-  if (encode(before, encoding).equals(bytes)) return plain;
+  if (encoded(before, encoding.name).equals(bytes)) return encode(after, encoding);
 
   /** The byte at which each character begins. */
   const starts = new Map([[0, 0]]);
@@ -76,17 +99,27 @@ function editedLine(bytes: Uint8Array, before: string, after: string, encoding: 
   const kept = tail === 0 ? bytes.length : (starts.get(before.length - tail) as number);
   const middle = encode(after.slice(head, after.length - tail), encoding);
   const spliced = Buffer.concat([bytes.subarray(0, starts.get(head)), middle, bytes.subarray(kept)]);
-  return decode(spliced, encoding) === after ? spliced : plain;
+  return decode(spliced, encoding) === after ? spliced : encode(after, encoding);
+}
+
+/** What to write where a text replaces a whole file: a text file keeps its encoding. Null stands for no file. */
+export function wholeText(former: Uint8Array | null, text: string): string | Uint8Array {
+  if (!former) return text;
+  const file = textFile(former);
+  const { name, mark } = file.encoding;
+  return (name === 'utf-8' && mark === 0) || file.text.includes('\0') ? text : withText(file, text);
 }
 
 /**
  * The file's bytes once it holds another text. Its encoding, its mark, and everything in lines that stay the same remain
- * as they are, line ends included: those of the text that is given don't matter.
+ * as they are, line ends included: those of the text that is given don't matter. Throws for a letter that the encoding
+ * lacks, and where that isn't certain.
  */
 export function withText(file: TextFile, text: string): Uint8Array {
   const { bytes, encoding } = file;
   const before = file.text.split(lineEnd);
   const after = text.split(lineEnd);
+  if (!isDeepStrictEqual(before, after)) requireCertain(encoding);
   const ends: string[] = file.text.match(lineEnd) ?? [];
   const usual = ends[0] ?? '\n';
   const spans = lineSpans(file);

@@ -1,21 +1,36 @@
+import { setLang } from '@lumivane/core/i18n';
+import iconv from 'iconv-lite';
 import { expect, it } from 'vitest';
-import { textFile, withText } from './index.ts';
+import { textFile, wholeText, withText } from './index.ts';
+
+setLang('en');
 
 const bytesOf = (...parts: (string | number[])[]) =>
   Buffer.concat(parts.map((part) => (typeof part === 'string' ? Buffer.from(part) : Buffer.from(part))));
 const utf16 = (text: string) => [...Buffer.from(text, 'utf16le')];
-const [zi, mu, wen] = [
-  [0xd7, 0xd6],
-  [0xc4, 0xbb],
-  [0xce, 0xc4],
-];
+const inOld = (encoding: string) => (text: string) => [...iconv.encode(text, encoding)];
+const gb18030 = inOld('gb18030');
+const latin1 = inOld('latin1');
+const shiftJis = inOld('shift_jis');
 
 it.each([
   [
     'GB18030',
-    [zi, mu, '\r\n', mu, 'a\r\n'],
+    [gb18030('这是标题\r\n字幕a\r\n')],
     (text: string) => text.replace('幕a', '幕文a'),
-    [zi, mu, '\r\n', mu, wen, 'a\r\n'],
+    [gb18030('这是标题\r\n字幕文a\r\n')],
+  ],
+  [
+    'Latin-1',
+    [latin1('Größe der Straße\r\nMüller\r\n')],
+    (text: string) => `${text.replace('Müller', 'Müller, schön')}Übung`,
+    [latin1('Größe der Straße\r\nMüller, schön\r\nÜbung')],
+  ],
+  [
+    'Shift-JIS that is damaged',
+    [shiftJis('これは古いファイルです。'), [0xff], shiftJis('文字\n次の行\n')],
+    (text: string) => text.replace('文字', '文字と絵').replace('次', '前'),
+    [shiftJis('これは古いファイルです。'), [0xff], shiftJis('文字と絵\n前の行\n')],
   ],
   [
     'a mark and Windows line ends',
@@ -53,4 +68,21 @@ it.each([
   expect([...edited]).toEqual([...bytesOf(...(after as unknown as string[]))]);
   // Editors know one kind of line end only.
   expect(withText(file, edit(file.text).replace(/\r\n?/g, '\n'))).toEqual(edited);
+});
+
+it.each([
+  ['a letter that its encoding lacks', latin1('Größe der Straße'), 'Größe der Straße: 5 → ř', 'has no “→ ř”'],
+  ['whatever its encoding may be', latin1('più'), 'più!', 'isn’t certain'],
+])('refuses %s', (_, bytes, text, reason) => {
+  const file = textFile(Uint8Array.from(bytes));
+  expect(() => withText(file, text)).toThrow(reason);
+  expect(() => wholeText(file.bytes, text)).toThrow(reason);
+  expect([...withText(file, file.text)]).toEqual(bytes);
+});
+
+it.each([
+  ['a file in its own encoding', latin1('Größe der Straße\r\nalt'), 'neu: ü\nalt', latin1('neu: ü\r\nalt')],
+  ['one that is no text', [0, 1, 0xfe], 'ü', [...Buffer.from('ü')]],
+])('replaces %s', (_, bytes, text, after) => {
+  expect([...Buffer.from(wholeText(Uint8Array.from(bytes), text))]).toEqual(after);
 });

@@ -46,7 +46,7 @@ describe('editing', () => {
     ['a\na', 'a', 'appears 2 times'],
     ['a', 'b', 'was not found'],
     ['a', '', 'was not found'],
-    ['caf\xe9 a', ' a', 'would damage it'],
+    ['pi\xf9 a', ' a', 'isn’t certain'],
   ])('leaves %j alone when asked to replace %j', async (content, oldText, reason) => {
     const root = folderWith({ a: Buffer.from(content, 'latin1') });
     await expect(wsEdit('a', { oldText, newText: 'x' }, root)).rejects.toThrow(reason);
@@ -198,6 +198,12 @@ describe('searching', () => {
       expect([word, all]).toEqual([word, word === '价格' ? both.slice(0, 2) : both]);
     }
     expect(await grepTool('价格', root, { path: 'old.txt' })).toBe(`./old.txt:${line}`);
+    fs.writeFileSync(join(root, 'de.c'), iconv.encode('int a;\n/* Größe der Straße für Müller */\n', 'latin1'));
+    fs.writeFileSync(join(root, 'ru.txt'), iconv.encode('Цены указаны без налога\n', 'koi8-r'));
+    const german = './de.c:2:/* Größe der Straße für Müller */';
+    expect(await grepTool('für', root)).toBe(german);
+    expect(await grepTool('der', root)).toBe(german);
+    expect(await grepTool('цены', root, { ignoreCase: true })).toBe('./ru.txt:1:Цены указаны без налога');
     expect(await grepTool('价格', root, { path: 'old.txt', filesOnly: true })).toBe('./old.txt');
   });
 

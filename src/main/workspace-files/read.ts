@@ -27,35 +27,28 @@ const imageTypes = new Map([
   ['.webp', 'image/webp'],
 ]);
 
-export function decodesStrictly(bytes: Uint8Array, encoding: string): boolean {
-  try {
-    new TextDecoder(encoding, { fatal: true }).decode(bytes);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** Judges by the first chunk. A few damaged bytes do not make a UTF-8 file one of another encoding. */
-function decoderFor(head: Buffer): TextDecoder {
-  const sample = head.length < CHUNK_BYTES ? head : head.subarray(0, Math.max(4, head.lastIndexOf(10)));
+function decoderFor(chunk: Buffer, isFirst: boolean): TextDecoder {
+  const sample = chunk.length < CHUNK_BYTES ? chunk : chunk.subarray(0, Math.max(4, chunk.lastIndexOf(10)));
   const { name, mark } = encodingOf(sample);
-  if (mark === 0 && sample.subarray(0, BINARY_PROBE_BYTES).includes(0))
+  if (isFirst && mark === 0 && sample.subarray(0, BINARY_PROBE_BYTES).includes(0))
     throw new Error(mt('这是二进制文件，不能当作文本读', 'This is a binary file; it cannot be read as text'));
-  return new TextDecoder(mark > 0 || decodesStrictly(sample, name) ? name : 'utf-8');
+  return new TextDecoder(name);
 }
 
 /** The file's lines, a chunk's worth at a time. A very long line comes cut, without waiting for its end. */
 async function* linesOf(file: FileHandle, signal?: AbortSignal): AsyncGenerator<string[]> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
   let decoder: TextDecoder | undefined;
+  let isAscii = true;
   let unfinished = '';
   let alreadyGiven = false;
   for (let ended = false; !ended; ) {
     signal?.throwIfAborted();
     const chunk = buffer.subarray(0, (await file.read(buffer, 0, CHUNK_BYTES)).bytesRead);
     ended = chunk.length === 0;
-    decoder ??= decoderFor(chunk);
+    // The first chunk beyond ASCII tells the encoding.
+    if (!decoder || (isAscii && !ended)) decoder = decoderFor(chunk, !decoder);
+    isAscii &&= chunk.every((byte) => byte < 0x80);
     const lines: string[] = (unfinished + decoder.decode(chunk, { stream: !ended })).split('\n');
     const last = lines.at(-1) as string;
     const givesLast: boolean = ended || last.length > MAX_LINE + 1 || (alreadyGiven && lines.length === 1);

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
@@ -117,7 +118,11 @@ interface Found {
   cutShort: boolean;
 }
 
-const textOf = (bytes: string): string => decodeText(Buffer.from(bytes, 'latin1'));
+/** Ripgrep gives a line as it lies in the file, or in UTF-8 if it was told the file's encoding. */
+function textOf(line: string, encoding = 'utf-8'): string {
+  const bytes = Buffer.from(line, 'latin1');
+  return new TextDecoder(isUtf8(bytes) ? 'utf-8' : encoding).decode(bytes);
+}
 
 const ripgrep = (program: string, args: string[], cwd: string, signal?: AbortSignal) =>
   new Promise<Found>((resolve) => {
@@ -171,20 +176,29 @@ async function hitsIn(output: string, folder: string, { filesOnly, isWithheld }:
   return hits;
 }
 
-async function isInGb18030(file: string): Promise<boolean> {
-  const { size } = await stat(file);
-  return size <= MAX_DECODED && encodingOf(await readFile(file)).name === 'gb18030';
+/** Bytes that no text in UTF-8 has. */
+const NOT_UTF8 = '(?-u:[\\xc0-\\xff](?:[^\\x80-\\xbf]|$)|(?:^|[\\x00-\\x7f])[\\x80-\\xbf])';
+
+/** Looks up how files in older encodings are written; UTF-8 for all others. */
+function encodings(folder: string, { readAgain = (file) => readFile(file) }: GrepOptions) {
+  const known = new Map<string, Promise<string>>();
+  async function look(file: string): Promise<string> {
+    const { size } = await stat(join(folder, file));
+    return size > MAX_DECODED ? 'utf-8' : encodingOf(await readAgain(join(folder, file))).name;
+  }
+  return (file: string): Promise<string> => {
+    const found = known.get(file) ?? look(file).catch(() => 'utf-8');
+    known.set(file, found);
+    return found;
+  };
 }
 
-/** Ripgrep takes a file in GB18030 for broken UTF-8, in which it finds no Chinese word. */
-async function withOlderFiles(hits: Hit[], decoded: Hit[], folder: string): Promise<Hit[]> {
-  const older = new Set<string>();
-  for (const file of new Set(decoded.map((hit) => hit.file)))
-    if (await isInGb18030(join(folder, file)).catch(() => false)) older.add(file);
-  return [...hits.filter(({ file }) => !older.has(file)), ...decoded.filter(({ file }) => older.has(file))];
-}
-
-async function confirmed(hits: Hit[], folder: string, { readAgain }: GrepOptions): Promise<Hit[]> {
+async function confirmed(
+  hits: Hit[],
+  folder: string,
+  { readAgain }: GrepOptions,
+  encodingIn: (file: string) => Promise<string>,
+): Promise<Hit[]> {
   if (!readAgain) return hits;
   const kept: Hit[] = [];
   let [known, texts]: [string?, string[]?] = [];
@@ -195,7 +209,8 @@ async function confirmed(hits: Hit[], folder: string, { readAgain }: GrepOptions
     }
     const line = hit.line?.replace(/^\d+:/, '') ?? '';
     const [raw = '', text = ''] = texts ?? [];
-    if (/^\[Omitted long /.test(line) || raw.includes(line) || text.includes(textOf(line))) kept.push(hit);
+    if (/^\[Omitted long /.test(line) || raw.includes(line) || text.includes(textOf(line, await encodingIn(hit.file))))
+      kept.push(hit);
   }
   return kept;
 }
@@ -218,32 +233,48 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   if (options.ignoreCase) args.push('-i');
   if (options.glob) args.push('-g', withSlashes(options.glob));
   if (isWindows) args.push('--path-separator=/');
-  const target = ['-e', pattern, ...(only ? ['--no-filename', only] : ['--null', '.'])];
+  const place = only ? ['--no-filename', only] : ['--null', '.'];
+  const target = ['-e', pattern, ...place];
 
-  async function search(...encoding: string[]): Promise<Found & { hits: Hit[] }> {
-    const found = await ripgrep(program!, [...args, ...encoding, ...target], folder, options.signal);
+  async function search(wanted: string[], ...extra: string[]): Promise<Found & { hits: Hit[] }> {
+    const found = await ripgrep(program!, [...args, ...extra, ...wanted], folder, options.signal);
     options.signal?.throwIfAborted();
     const lines = () => found.output.split(/\r?\n/).filter(Boolean);
     const hits = only ? lines().map((line) => ({ file: only, line })) : await hitsIn(found.output, folder, options);
     return { ...found, hits };
   }
 
-  const found = await search();
+  const encodingIn = encodings(folder, options);
+  /** Ripgrep takes files in older encodings for broken UTF-8, in which it finds only words in ASCII. */
+  async function searchOlderFiles(): Promise<(Found & { hits: Hit[] })[]> {
+    const listed = await search(['-e', NOT_UTF8, ...place], '--encoding=none', '--max-count=1');
+    const names = await Promise.all([...new Set(listed.hits.map(({ file }) => file))].map(encodingIn));
+    const older = new Set(names.filter((name) => !name.startsWith('utf')));
+    const searches: (Found & { hits: Hit[] })[] = [listed];
+    for (const name of older) {
+      const found = await search(target, `--encoding=${name}`);
+      const isIn = await Promise.all(found.hits.map(async ({ file }) => (await encodingIn(file)) === name));
+      searches.push({ ...found, hits: found.hits.filter((_, at) => isIn[at]) });
+    }
+    return searches;
+  }
+
+  const found = await search(target);
   const { problem } = found;
-  const decoded = /[^\0-\x7f]/.test(pattern) && !found.cutShort ? await search('--encoding=gb18030') : undefined;
-  const all = decoded ? await withOlderFiles(found.hits, decoded.hits, folder) : found.hits;
-  const hits = await confirmed(all, folder, options);
+  const [listed, ...decoded] = /[^\0-\x7f]/.test(pattern) && !found.cutShort ? await searchOlderFiles() : [];
+  const again = new Set(decoded.flatMap(({ hits }) => hits.map(({ file }) => file)));
+  const all = [...found.hits.filter(({ file }) => !again.has(file)), ...decoded.flatMap(({ hits }) => hits)];
+  const hits = await confirmed(all, folder, options, encodingIn);
   if (hits.length === 0) return problem ? failed(problem) : mt('没有匹配', 'No matches');
 
   // The other tools take paths from the root.
   const below = relativePath(root, folder);
-  const text = hits
-    .slice(0, MAX_HITS)
-    .map(({ file, line }) => {
-      const path = below ? `./${below}${file.slice(1)}` : file;
-      return options.filesOnly || line === undefined ? path : `${path}:${textOf(line)}`;
-    })
-    .join('\n');
+  const shown = hits.slice(0, MAX_HITS).map(async ({ file, line }) => {
+    const path = below ? `./${below}${file.slice(1)}` : file;
+    if (options.filesOnly || line === undefined) return path;
+    return `${path}:${textOf(line, /[^\0-\x7f]/.test(line) ? await encodingIn(file) : undefined)}`;
+  });
+  const text = (await Promise.all(shown)).join('\n');
   const notes = [
     text.length > MAX_RESULT && mt('\n…（太长已截断）', '\n…(too long; truncated)'),
     hits.length > MAX_HITS &&
@@ -251,7 +282,7 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
         `\n…（共 ${hits.length} 行，只列前 ${MAX_HITS} 行）`,
         `\n…(${hits.length} lines in total; only the first ${MAX_HITS} are listed)`,
       ),
-    (found.cutShort || decoded?.cutShort) &&
+    [found, listed, ...decoded].some((search) => search?.cutShort) &&
       mt(
         '\n…（搜索没做完就被中止了，结果不全；请缩小范围）',
         '\n…(the search was cut short, so matches are missing; narrow it down)',

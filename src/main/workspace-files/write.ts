@@ -1,8 +1,7 @@
 import { mt } from '@lumivane/core/i18n';
-import { decodeText } from '@lumivane/core/text';
-import { textFile, withText } from '../text-file/index.ts';
+import { decodeText, requireCertain } from '@lumivane/core/text';
+import { textFile, wholeText, withText } from '../text-file/index.ts';
 import { inWorkspace, reallyInside, wsWritable } from '../workspace/index.ts';
-import { decodesStrictly } from './read.ts';
 import { readRegularFile, writeThrough } from './regular-file.ts';
 
 const MAX_EDITED_BYTES = 20_000_000;
@@ -23,7 +22,7 @@ export interface FileChange {
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n');
 
 /** Replaces an exact text; `done` gives the reply for the model. */
-export function editText(text: string, { oldText, newText, replaceAll }: Edit) {
+function editText(text: string, { oldText, newText, replaceAll }: Edit) {
   const pieces = oldText ? text.split(oldText) : [text];
   const count = pieces.length - 1;
   if (count === 0) {
@@ -46,30 +45,29 @@ export function editText(text: string, { oldText, newText, replaceAll }: Edit) {
   return { text: pieces.join(newText), done: (path: string) => mt(`已修改 ${path}`, `Edited ${path}`) + several };
 }
 
-/** A model sees no line ends, so they take no part in matching, and the file keeps its own. */
-async function planEdit(absolute: string, path: string, edit: Edit) {
-  const file = textFile(await readRegularFile(absolute, MAX_EDITED_BYTES));
-  if (!decodesStrictly(file.bytes, file.encoding.name)) {
-    throw new Error(
-      mt(
-        `${path} 不是 UTF-8、UTF-16 或 GB18030 文本，修改会损坏它，所以没有动`,
-        `${path} is not UTF-8, UTF-16 or GB18030 text; an edit would damage it, so it was left alone`,
-      ),
-    );
-  }
+/**
+ * What a file's bytes become by an edit; `done` gives the reply for the model, which sees no line ends, so they take no
+ * part in matching. Every byte outside the replaced text stays, and the new text gets the file's encoding and line ends.
+ */
+export function editBytes(found: Uint8Array, edit: Edit) {
+  const file = textFile(found);
+  requireCertain(file.encoding);
   const before = withLineFeeds(file.text);
   const { text, done } = editText(before, {
     ...edit,
     oldText: withLineFeeds(edit.oldText),
     newText: withLineFeeds(edit.newText),
   });
-  return { file, change: { before, after: text }, reply: done(path) };
+  return { bytes: withText(file, text), change: { before, after: text }, done };
 }
+
+const planEdit = async (absolute: string, edit: Edit) =>
+  editBytes(await readRegularFile(absolute, MAX_EDITED_BYTES), edit);
 
 /** What an edit would do; throws when it cannot be made. A file behind a link that leads out is not looked at. */
 export async function previewEdit(path: string, edit: Edit, root: string): Promise<FileChange> {
   const absolute = ownFile(path, root);
-  return absolute ? (await planEdit(absolute, path, edit)).change : { before: edit.oldText, after: edit.newText };
+  return absolute ? (await planEdit(absolute, edit)).change : { before: edit.oldText, after: edit.newText };
 }
 
 export async function previewWrite(path: string, content: string, root: string): Promise<FileChange> {
@@ -89,25 +87,24 @@ export function ownFile(path: string, root: string): string | null {
   }
 }
 
-/** Creates or replaces a file, in UTF-8. `check` may still refuse when it is this write's turn. */
+/** Creates a file in UTF-8, or replaces one in its own encoding. `check` may still refuse when it is this write's turn. */
 export async function wsWrite(path: string, content: string, root: string, check?: () => Promise<void>) {
   const absolute = wsWritable(path, root);
   const change = await previewWrite(path, content, root);
   await writeThrough(absolute, async () => {
     await check?.();
-    return content;
+    return wholeText(await readRegularFile(absolute, MAX_EDITED_BYTES).catch(() => null), content);
   });
   const reply = mt(`已写入 ${path}（${content.length} 个字符）`, `Wrote ${path} (${content.length} characters)`);
   return { reply, change };
 }
 
-/** Every byte outside the replaced text stays, and the new text gets the file's encoding and line ends. */
 export async function wsEdit(path: string, edit: Edit, root: string): Promise<{ reply: string; change: FileChange }> {
   const absolute = wsWritable(path, root);
-  let plan!: Awaited<ReturnType<typeof planEdit>>;
+  let plan!: ReturnType<typeof editBytes>;
   await writeThrough(absolute, async () => {
-    plan = await planEdit(absolute, path, edit);
-    return withText(plan.file, plan.change.after);
+    plan = await planEdit(absolute, edit);
+    return plan.bytes;
   });
-  return { reply: plan.reply, change: plan.change };
+  return { reply: plan.done(path), change: plan.change };
 }

@@ -151,8 +151,7 @@ export const capabilities = {
     ...requests('fs', 'readText', 'writeText', 'readBinary', 'writeBinary', 'list', 'remove', 'mkdir', 'rename'),
     readTexts: only(phone, request('fs:readTexts')),
     linkTargets: only(desktop, request('fs:linkTargets')),
-    replaceText: only(desktop, request('fs:replaceText')),
-    ...requests('fs', 'spliceText', 'readPacked', 'listMany'),
+    ...requests('fs', 'replaceText', 'spliceText', 'readPacked', 'listMany'),
   },
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {

@@ -1,4 +1,5 @@
 import { newId } from '../formats/index.ts';
+import { decodeText } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cleanName, freeFileName } from './names.ts';
 import { joinPath } from './paths.ts';
@@ -51,8 +52,8 @@ export async function copyPictures(vault: Vault, set: string, text: string, targ
 export async function copyPicturesOf(vault: Vault, { set, path, kind }: SourceEntry, target: string): Promise<void> {
   const files = [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])];
   for (const file of files) {
-    const text = new TextDecoder().decode((await readSource(vault, set, file)) ?? undefined);
-    await copyPictures(vault, set, text, target);
+    const bytes = await readSource(vault, set, file);
+    if (bytes) await copyPictures(vault, set, decodeText(bytes), target);
   }
 }
 

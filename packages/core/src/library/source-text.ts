@@ -1,12 +1,18 @@
-import { decodeText } from '../text/index.ts';
+import { tx } from '../i18n/index.ts';
+import { decodeText, encodingOf, requireCertain } from '../text/index.ts';
+import { VaultError } from './errors.ts';
 import { joinPath } from './paths.ts';
 import { changeMeta } from './set-meta.ts';
 import { readSource } from './source-files.ts';
 import type { Vault } from './vault.ts';
 
-/** A source's text as editors hold it: decoded, with line feeds only. Null when the file is missing. */
-export async function readSourceText(vault: Vault, set: string, path: string): Promise<string | null> {
+/**
+ * A source's text as editors hold it: decoded, with line feeds only. Null when the file is missing. With `toEdit` it
+ * throws for a file that can't be written into.
+ */
+export async function readSourceText(vault: Vault, set: string, path: string, toEdit = false): Promise<string | null> {
   const bytes = await readSource(vault, set, path);
+  if (bytes && toEdit) requireCertain(encodingOf(bytes));
   return bytes && decodeText(bytes).replace(/\r\n?/g, '\n');
 }
 
@@ -22,8 +28,13 @@ export function replaceSourceText(
   const file = joinPath(set, path);
   async function replace(): Promise<boolean> {
     if (fs.replaceText) return fs.replaceText(file, text, former);
+    const found = await readSource(vault, set, path);
+    const encoding = found && encodingOf(found);
+    if (encoding) requireCertain(encoding);
     if ((await readSourceText(vault, set, path)) !== former) return false;
-    await fs.writeBinary(file, new TextEncoder().encode(text));
+    if (encoding && encoding.name !== 'utf-8')
+      throw new VaultError(tx('这个文件的编码是 {name}，在这里不能修改', { name: encoding.name }));
+    await fs.writeText(file, text);
     return true;
   }
   return vault.turns.take(file, async () => {

@@ -366,9 +366,9 @@ export class Vault {
     return files.readSource(this, set, path);
   }
 
-  /** Decoded, with line feeds only; null when the file is missing. */
-  readSourceText(set: string, path: string): Promise<string | null> {
-    return texts.readSourceText(this, set, path);
+  /** Decoded, with line feeds only; null when the file is missing. With `toEdit` it throws where nobody may write. */
+  readSourceText(set: string, path: string, toEdit = false): Promise<string | null> {
+    return texts.readSourceText(this, set, path, toEdit);
   }
 
   /** Writes the text while the source still reads as `former`, null for no file; false when it doesn't. */

@@ -1,45 +1,89 @@
+import { tx } from '../i18n/index.ts';
+import { guessEncoding, hasDecoder } from './guess-encoding.ts';
+
 export interface TextEncoding {
-  name: 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030';
+  /** As decoders know it. */
+  name: string;
   /** How many bytes at the start are the byte-order mark. */
   mark: number;
+  /** False for a guess that will do for reading, but not for writing. */
+  isCertain: boolean;
 }
 
-function decodes(bytes: Uint8Array, name: string): boolean {
+const count = (text: string, wanted: RegExp): number => text.match(wanted)?.length ?? 0;
+
+function isUtf8(bytes: Uint8Array): boolean {
   try {
-    new TextDecoder(name, { fatal: true }).decode(bytes);
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes);
     return true;
   } catch {
     return false;
   }
 }
 
-function hasDecoder(name: string): boolean {
-  try {
-    return Boolean(new TextDecoder(name));
-  } catch {
-    return false;
-  }
-}
-
-const count = (text: string, wanted: RegExp): number => text.match(wanted)?.length ?? 0;
-
 /** For each place in a UTF-8 text that can't be read, how many characters beyond ASCII must be fine. */
 const FINE_FOR_DAMAGED = 10;
 
+/** So much of a text beyond ASCII is looked at for damage, in bytes. */
+const EXAMINED = 2 ** 20;
+
 /** Where a text was cut or joined, half a character may be left, which must not garble all the others. */
 function isDamagedUtf8(bytes: Uint8Array): boolean {
-  const text = new TextDecoder().decode(bytes);
-  return count(text, /[^\0-\x7f\ufffd]/gu) >= FINE_FOR_DAMAGED * count(text, /\ufffd+/g);
+  const start = bytes.findIndex((byte) => byte >= 0x80);
+  const text = new TextDecoder().decode(bytes.subarray(start, start + EXAMINED), { stream: true });
+  const fine = count(text, /[^\0-\x7f\ufffd]/gu);
+  return fine > 0 && fine >= FINE_FOR_DAMAGED * count(text, /\ufffd+/g);
 }
 
-/** How a text file is written: by its mark, else UTF-8 if that is possible, else as older Chinese systems do. */
+/** How much of a text is searched for what it says about itself, in bytes. */
+const HEAD = 2 ** 15;
+
+const NAMED = [
+  /<(?:meta|\?xml)[^<>]+(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i,
+  /^[^%\n]*\\usepackage\s*\[(?:[^\]]*,)?\s*([\w-]+)\s*\]\s*\{inputenc\}/m,
+  /^(?:[^\n]*\n)?[ \t]*(?:#|%|\/\/|;)[^\n]*coding\s*[:=]\s*([\w-]+)/,
+];
+
+/** What TeX and Python call encodings that decoders know by other names. */
+const ALIASES: Record<string, string> = {
+  'latin-1': 'windows-1252',
+  ansinew: 'windows-1252',
+  applemac: 'macintosh',
+  latin9: 'iso-8859-15',
+  latin10: 'iso-8859-16',
+};
+
+/** The older encoding that a page, a TeX source or a script says it is written in. */
+function namedEncoding(bytes: Uint8Array): string | undefined {
+  const head = new TextDecoder('latin1').decode(bytes.subarray(0, HEAD));
+  const named = NAMED.map((pattern) => pattern.exec(head)?.[1]?.toLowerCase()).find(Boolean);
+  const label = named && (ALIASES[named] ?? named);
+  if (!label || !hasDecoder(label)) return undefined;
+  const { encoding } = new TextDecoder(label);
+  // Whoever names the older Chinese sets uses the characters of the newest all the same.
+  if (encoding === 'gbk') return 'gb18030';
+  return /^utf|^iso-2022|^x-/.test(encoding) ? undefined : encoding;
+}
+
+/**
+ * How a text file is written: by its mark, else UTF-8 if that is possible, else what it says itself, or what its words
+ * look like. A file in ASCII counts as what it says, since that is how others will read what is added.
+ */
 export function encodingOf(bytes: Uint8Array): TextEncoding {
   const [first, second, third] = bytes;
-  if (first === 0xef && second === 0xbb && third === 0xbf) return { name: 'utf-8', mark: 3 };
-  if (first === 0xff && second === 0xfe) return { name: 'utf-16le', mark: 2 };
-  if (first === 0xfe && second === 0xff) return { name: 'utf-16be', mark: 2 };
-  const isUtf8 = decodes(bytes, 'utf-8') || !hasDecoder('gb18030') || isDamagedUtf8(bytes);
-  return { name: isUtf8 ? 'utf-8' : 'gb18030', mark: 0 };
+  if (first === 0xef && second === 0xbb && third === 0xbf) return { name: 'utf-8', mark: 3, isCertain: true };
+  if (first === 0xff && second === 0xfe) return { name: 'utf-16le', mark: 2, isCertain: true };
+  if (first === 0xfe && second === 0xff) return { name: 'utf-16be', mark: 2, isCertain: true };
+  const isAscii = bytes.every((byte) => byte < 0x80);
+  if (isAscii) return { name: namedEncoding(bytes) ?? 'utf-8', mark: 0, isCertain: true };
+  if (isUtf8(bytes) || isDamagedUtf8(bytes)) return { name: 'utf-8', mark: 0, isCertain: true };
+  return { ...guessEncoding(bytes, namedEncoding(bytes)), mark: 0 };
+}
+
+/** Throws for a file that nobody may write into: what is added could read as other letters than those that are there. */
+export function requireCertain({ isCertain }: TextEncoding): void {
+  if (!isCertain)
+    throw new Error(tx('不能确定这个文件是什么编码，写入可能损坏它，所以没有动。可以先用别的程序把它另存为 UTF-8。'));
 }
 
 /** The text of a file of unknown encoding, without its mark. */

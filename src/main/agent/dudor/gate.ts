@@ -6,12 +6,12 @@ import { tx } from '@lumivane/core/i18n';
 import { alog, approveCall, configs, permRules } from '../../guard/index.ts';
 import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
-import { MAX_KEPT_DIFF, ownFile, previewWrite, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
+import { MAX_KEPT_DIFF, ownFile, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
 import { requireWorkingFolder } from '../chat-folders/index.ts';
 import { captureFile, checkpoints } from '../checkpoints/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { seenFiles } from '../seen-files/index.ts';
-import { previewEdits } from './edits.ts';
+import { previewEdits, previewWhole } from './edits.ts';
 
 /** Our tools that Pi has its own for, with its names for them. */
 export const PI_NAMES = {
@@ -68,9 +68,7 @@ export function createGate(sid: string, root: string) {
     const shown = path === resolve(root, given) ? given : path;
     if (tool === 'write_file' || tool === 'edit_file') {
       notBotDir(path, given);
-      const change = await (tool === 'edit_file'
-        ? previewEdits(path, input, root)
-        : previewWrite(path, String(input.content), root));
+      const change = await (tool === 'edit_file' ? previewEdits : previewWhole)(path, input, root);
       const diff = unifiedDiff(shown, change);
       const isWhole = tool === 'write_file';
       // Of a file outside nothing is told before the user has allowed it.

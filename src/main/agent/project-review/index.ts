@@ -4,8 +4,10 @@ import { constants } from 'node:fs';
 import { type FileHandle, mkdir, open, realpath, rm, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
+import { decodeText } from '@lumivane/core/text';
+import { openRegular, placeOfOpen, readRegular } from '../../regular-files/index.ts';
 import { inOrder, type Writing } from '../../save/index.ts';
+import { wholeText } from '../../text-file/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { globTool } from '../../workspace-files/index.ts';
 import { gitText, repositoryOf } from './repository.ts';
@@ -65,7 +67,7 @@ async function readPart(root: string, path: string, offset: number, isHidden?: I
     if (await isHidden?.(inside)) throw new Error('A rule of the user keeps this file from agents');
     const bytes = Buffer.alloc(READ_BYTES);
     const { bytesRead } = await file.read(bytes, 0, READ_BYTES, Math.max(0, offset));
-    return bytes.toString('utf8', 0, bytesRead);
+    return decodeText(bytes.subarray(0, bytesRead));
   } finally {
     await file.close();
   }
@@ -122,6 +124,7 @@ export const reviewTools = (root: string, isHidden?: IsHidden): AgentTool[] => [
   ),
 ];
 
+const MOST_DECODED = 20_000_000;
 const linked = () => new Error('Linked directories cannot be edited in restricted mode');
 
 async function makeFolders(base: string, folder: string): Promise<void> {
@@ -151,10 +154,12 @@ async function replaceFile(base: string, target: string, content: string, { move
   await makeFolders(base, dirname(target));
   const former = await stat(target).catch(() => null);
   if (former && !former.isFile()) throw new Error('Expected a regular file');
+  const known = former && former.size < MOST_DECODED ? await readRegular(target).catch(() => null) : null;
+  const bytes = wholeText(known, content);
   const { file, path } = await openBeside(target, former ? former.mode & 0o777 : 0o600);
   try {
     try {
-      await file.writeFile(content, 'utf8');
+      await file.writeFile(bytes);
       await file.sync();
     } finally {
       await file.close();
@@ -174,7 +179,7 @@ export const editProjectTools = (root: string, beforeWrite: BeforeWrite, isHidde
     {
       name: 'project_write',
       label: 'Write project file',
-      description: 'Create or replace a UTF-8 file in the project. Git metadata and commands are unavailable.',
+      description: 'Create or replace a text file in the project. Git metadata and commands are unavailable.',
       properties: { path: { type: 'string' }, content: { type: 'string', maxLength: 1_000_000 } },
     },
     async ({ path, content }, signal) => {

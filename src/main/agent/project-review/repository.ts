@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { git, text } from '../../git/index.ts';
+import { git, patchText } from '../../git/index.ts';
 import { isInside } from '../../workspace/index.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -82,5 +82,5 @@ export async function gitText(root: string, args: string[], signal?: AbortSignal
   signal?.throwIfAborted();
   if (result.truncated || result.killed) throw new Error('Git took too long or printed too much');
   if (result.code !== 0) throw new Error(result.err.trim().slice(0, 300) || `git: ${result.code}`);
-  return text(result);
+  return patchText(result);
 }

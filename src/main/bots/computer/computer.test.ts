@@ -97,6 +97,10 @@ it('keeps a bot’s files to its own folders, through whatever links', async () 
   expect((await fs.read('notes/a.txt', {}, bot)).text).toContain('two');
   expect(await fs.edit('notes/a.txt', { before: 'two', after: 'three' }, bot)).toContain('Edited');
   await expect(fs.edit('notes/a.txt', { before: 'o', after: 'x', all: false }, bot)).resolves.toBeDefined();
+  const latin1 = (text: string) => Buffer.from(text, 'latin1');
+  writeFileSync(at('work/old.txt'), latin1('Größe der Straße\r\nalt\r\n'));
+  await fs.edit('old.txt', { before: 'Straße\nalt', after: 'Straße\nschön' }, bot);
+  expect(readFileSync(at('work/old.txt'))).toEqual(latin1('Größe der Straße\r\nschön\r\n'));
   symlinkSync(at('elsewhere'), at('work/link'));
   symlinkSync(at('elsewhere/key'), at('work/key'));
   for (const path of ['link/key', 'key', '../elsewhere/key', at('elsewhere/key')]) {

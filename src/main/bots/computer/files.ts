@@ -7,8 +7,9 @@ import { mt } from '@lumivane/core/i18n';
 import { moveToTrash } from '@lumivane/runtime';
 import { openRegular, placeOfOpen } from '../../regular-files/index.ts';
 import { inOrder, makeFolder } from '../../save/index.ts';
+import { wholeText } from '../../text-file/index.ts';
 import { realOf } from '../../workspace/index.ts';
-import { editText, globTool, grepTool, readOpenFile } from '../../workspace-files/index.ts';
+import { editBytes, globTool, grepTool, readOpenFile } from '../../workspace-files/index.ts';
 import { locate, outside, rootsOf, within, writable } from './folders.ts';
 
 const MOST_ENTRIES = 1000;
@@ -152,15 +153,21 @@ export const botFiles: ComputerFs = {
       const { bytesRead } = count > 0 ? await file.read(bytes, 0, count, offset) : { bytesRead: 0 };
       return { bytes: bytes.subarray(0, bytesRead), size, mime: typeOf(real) };
     }),
-  write: async (path, content, bot) => writeInto(targetOf(path, bot), (file) => file.writeFile(content)),
+  async write(path, content, bot) {
+    const target = targetOf(path, bot);
+    const read = async (file: FileHandle, size: number) => (size > MOST_EDITED ? null : file.readFile());
+    const former = await withFile(path, bot, read).catch(() => null);
+    const bytes = typeof content === 'string' ? wholeText(former, content) : content;
+    await writeInto(target, (file) => file.writeFile(bytes));
+  },
   async edit(path, { before, after, all }, bot) {
     const target = targetOf(path, bot);
-    const text = await withFile(path, bot, (file, size) => {
+    const found = await withFile(path, bot, (file, size) => {
       if (size > MOST_EDITED) throw new Error(mt(`文件太大：${path}`, `File too large: ${path}`));
-      return file.readFile('utf8');
+      return file.readFile();
     });
-    const edited = editText(text, { oldText: before, newText: after, ...(all && { replaceAll: all }) });
-    await writeInto(target, (file) => file.writeFile(edited.text));
+    const edited = editBytes(found, { oldText: before, newText: after, ...(all && { replaceAll: all }) });
+    await writeInto(target, (file) => file.writeFile(edited.bytes));
     return edited.done(path);
   },
   async glob(pattern, folder, bot) {

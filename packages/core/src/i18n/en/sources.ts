@@ -28,6 +28,11 @@ export default {
   '原文「{v0}」': 'source “{v0}”',
   '文件夹还在：里面有文件和上一层的重名，请先改名':
     'The folder stays: some of its files have the same names as those one level up. Rename them first',
+  '不能确定这个文件是什么编码，写入可能损坏它，所以没有动。可以先用别的程序把它另存为 UTF-8。':
+    'It isn’t certain how this file is encoded, and writing into it could damage it, so it was left alone. Another program can save it as UTF-8 first.',
+  '这个文件的编码是 {name}，存不了「{signs}」。可以先把文件另存为 UTF-8。':
+    'This file is encoded in {name}, which has no “{signs}”. Save the file as UTF-8 first to use it.',
+  '这个文件的编码是 {name}，在这里不能修改': 'This file is encoded in {name} and can’t be changed here',
   '没能保存：现在读不到 {path}，请稍后再试': 'Not saved: {path} can’t be read right now. Please try again later',
 
   找不到这份原文: 'This source can’t be found',

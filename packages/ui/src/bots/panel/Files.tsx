@@ -1,5 +1,6 @@
 import type { BotListEntry } from '@lumivane/core/bots';
 import { langTag, tx } from '@lumivane/core/i18n';
+import { decodeText } from '@lumivane/core/text';
 import { ArrowLeft, ChevronRight, FileText, Folder, FolderOpen, Globe } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { create } from 'zustand';
@@ -113,7 +114,7 @@ interface ReadAnswer {
 }
 
 function textIn({ bytes }: ReadAnswer): string | undefined {
-  const decoded = bytes.length < PREVIEW_MAX ? new TextDecoder().decode(bytes) : undefined;
+  const decoded = bytes.length < PREVIEW_MAX ? decodeText(bytes) : undefined;
   const strange = decoded?.slice(0, 4000).match(/[\u0000\uFFFD]/g)?.length ?? 0;
   return strange > 8 ? undefined : decoded;
 }

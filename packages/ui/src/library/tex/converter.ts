@@ -1,6 +1,5 @@
 import './tex.css';
 import { tx } from '@lumivane/core/i18n';
-import { encodingOf } from '@lumivane/core/text';
 import { loadTypesetter } from '../../kit/typeset/index.ts';
 import {
   cleanedText,
@@ -14,14 +13,6 @@ import { texToHtml } from './html/document.ts';
 
 /** How much HTML is made at a stretch, in characters. */
 const SLICE = 150_000;
-
-const WESTERN = /^[^%\n]*\\usepackage\s*\[(?:latin[19]|ansinew|cp1252)\]\s*\{inputenc\}/m;
-
-/** Older sources in western languages say so in their preamble. */
-function decode(bytes: Uint8Array): string {
-  const text = textOfFile(bytes);
-  return encodingOf(bytes).name === 'gb18030' && WESTERN.test(text) ? new TextDecoder('latin1').decode(bytes) : text;
-}
 
 /** A book's formulas take seconds to set and clean, so the window gets its turn in between. */
 async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<void> {
@@ -39,7 +30,7 @@ async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<voi
 }
 
 export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
-  const text = decode(bytes);
+  const text = textOfFile(bytes);
   if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
   await loadTypesetter();
   const { blocks, headings } = texToHtml(text);

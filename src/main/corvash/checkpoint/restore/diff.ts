@@ -1,7 +1,7 @@
 // Compares two snapshots. `diff-tree`, unlike `diff`, takes nothing from the user's settings.
 import type { DiffStat } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { type GitCtx, type GitRes, git, splitZ, text } from '../../../git/index.ts';
+import { type GitCtx, type GitRes, git, patchText, splitZ, text } from '../../../git/index.ts';
 import { skipPath } from '../../protected/index.ts';
 import { covering, type Exclusion } from '../snapshots/unknown.ts';
 
@@ -98,7 +98,7 @@ export async function diffPatch(ctx: GitCtx, a: string, b: string, paths: string
     // A path also matches all below it, and that may be a protected file.
     const pathspecs = portion.flatMap((path) => [`:(literal)${path}`, `:(literal,exclude)${path}/`]);
     const result = await git(ctx, [...DIFF, '-p', '--no-color', a, b, '--', ...pathspecs], { maxBytes });
-    patch += text(result);
+    patch += patchText(result);
     maxBytes -= result.out.length;
     if (result.truncated || result.code !== 0) return { patch, truncated: true };
   }

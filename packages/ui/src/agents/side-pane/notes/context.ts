@@ -3,7 +3,7 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import type { AttachedNote } from '../../chat/index.ts';
 import { parseLibraryArg } from '../../pane-tabs/index.ts';
 import { fullPath } from '../full-path.ts';
-import { openDraft } from './drafts.ts';
+import { openDraft, readNote } from './drafts.ts';
 import { movedNote } from './notes.ts';
 
 export const MOST_NOTE_LENGTH = 40_000;
@@ -16,7 +16,7 @@ export async function currentNoteText(ref: string): Promise<string | null> {
   if (!vault || !parseLibraryArg(ref)) return null;
   const draft = openDraft(vault, ref);
   if (draft?.saved === false) await draft.save();
-  return draft?.saved === false ? draft.value : vault.fs.readText(ref).catch(() => null);
+  return draft?.saved === false ? draft.value : readNote(vault, ref).catch(() => null);
 }
 
 function describe(title: string, text: string, path: string | undefined): string {

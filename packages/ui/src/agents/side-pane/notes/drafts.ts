@@ -14,6 +14,15 @@ const MOST_ATTEMPTS = 8;
 
 let count = 0;
 
+/** The set and the path in it of a note's reference. */
+const placeOf = (ref: string): [set: string, path: string] => {
+  const end = ref.indexOf('/');
+  return [ref.slice(0, end), ref.slice(end + 1)];
+};
+
+/** In the file's own encoding, in which it is also written. Null for a file that is gone. */
+export const readNote = (vault: Vault, ref: string): Promise<string | null> => vault.readSourceText(...placeOf(ref));
+
 /**
  * A note's text in this window. It saves itself after a short pause, and never over what was written elsewhere: the
  * file is replaced only while it holds the text that the draft builds on, and otherwise both are merged. When the note is
@@ -76,7 +85,7 @@ export class NoteDraft {
   /** Takes in what the file holds now. */
   follow(): Promise<void> {
     return this.#inTurn(async () => {
-      const stored = await this.#vault.fs.readText(this.ref).catch(() => null);
+      const stored = await readNote(this.#vault, this.ref).catch(() => null);
       if (stored !== null && stored !== this.#base) await this.#takeIn(stored);
     });
   }
@@ -123,20 +132,17 @@ export class NoteDraft {
   async #write(): Promise<void> {
     clearTimeout(this.#timer);
     this.#typedSince = undefined;
-    const { fs } = this.#vault;
     let expected: string | null = this.#base;
     for (let attempt = 0; !this.saved; attempt++) {
       if (attempt === MOST_ATTEMPTS) throw new Error(tx('读不出这个文件'));
       const { ref } = this;
       const [replaced, text] = [this.#base, this.value];
-      if ((await fs.writeText(ref, text, expected)) !== false) {
-        // A file that had been deleted must be listed again before the draft counts as saved.
-        await this.#vault.reloadPaths([ref]).catch(() => {});
+      if (await this.#vault.replaceSourceText(...placeOf(ref), text, expected)) {
         this.#base = text;
         this.#changed();
         return this.#versionWhenDue(replaced);
       }
-      expected = await fs.readText(ref);
+      expected = await readNote(this.#vault, ref);
       if (expected !== null) {
         await this.#takeIn(expected);
         continue;
@@ -167,7 +173,7 @@ export function forgetDraft(vault: Vault, ref: string): void {
 export async function loadDraft(vault: Vault, ref: string): Promise<NoteDraft | undefined> {
   const known = openDraft(vault, ref);
   if (known) return known.follow().then(() => known);
-  const stored = await vault.fs.readText(ref).catch(() => null);
+  const stored = await readNote(vault, ref).catch(() => null);
   if (stored === null) return undefined;
   const draft = openDraft(vault, ref) ?? new NoteDraft(vault, ref, stored);
   draftsIn(vault).add(draft);

@@ -1,6 +1,7 @@
 import type { QuickFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { joinPath, MemoryFS } from '@lumivane/core/library';
+import { decodeText } from '@lumivane/core/text';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 
 /** The one set of a library that holds a single file. */
@@ -42,7 +43,7 @@ export class QuickFileFS extends MemoryFS {
 
   override async readText(path: string): Promise<string | null> {
     if (path !== this.src) return super.readText(path);
-    return new TextDecoder().decode((await this.readBinary(path)) as Uint8Array);
+    return decodeText((await this.readBinary(path)) as Uint8Array);
   }
 
   override async writeBinary(path: string, bytes: Uint8Array): Promise<unknown> {
