@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { ProjectSnapshot } from '@lumivane/core/music';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -85,7 +85,8 @@ test('a voice that sings too high is put right, and single notes are moved', asy
   expect(Math.abs((await heard(aubio))[0] - 6235)).toBeLessThan(12);
 });
 
-test('transitions lead into the sections, once, and go with one undo', async () => {
+test('transitions lead into the sections, once, and go with one undo', async (context) => {
+  const sox = needPeer(context, 'sox');
   await music.edit(
     { cmd: 'setTotalBars', totalBars: 16 },
     { cmd: 'addSection', section: { type: 'verse', startBar: 1, endBar: 8 } },
@@ -101,8 +102,8 @@ test('transitions lead into the sections, once, and go with one undo', async () 
 
   const { path } = await music.call<{ path: string }>('export.mix', { path: join(music.folder, 'fx.wav') });
   const levelAt = (from: number) => {
-    const told = execFileSync('sh', ['-c', `sox "$0" -n trim ${from} 0.2 stat 2>&1`, path], { encoding: 'utf8' });
-    return Number(/RMS\s+amplitude:\s+([\d.]+)/.exec(told)?.[1]);
+    const { stderr } = spawnSync(sox, [path, '-n', 'trim', String(from), '0.2', 'stat'], { encoding: 'utf8' });
+    return Number(/RMS\s+amplitude:\s+([\d.]+)/.exec(stderr)?.[1]);
   };
   const bar = 1.6;
   expect(levelAt(7 * bar + 1.35)).toBeGreaterThan(4 * levelAt(7 * bar + 0.1));
@@ -112,13 +113,13 @@ test('transitions lead into the sections, once, and go with one undo', async () 
 });
 
 test('a file is stretched and transposed without touching it', async (context) => {
-  const aubio = needPeer(context, 'aubio');
+  const [aubio, sox] = [needPeer(context, 'aubio'), needPeer(context, 'sox')];
   played(needPeer(context, 'fluidsynth'), music.folder, 'tone', 60, [{ program: 40, notes: [[0, 3, 69]] }]);
   const pitchOf = (path: string) => {
     const lines = execFileSync(aubio, ['pitch', '-m', 'yinfft', path], { encoding: 'utf8' }).split('\n');
     return Number(lines[Math.floor(lines.length / 4)].split(/\s+/)[1]);
   };
-  const secondsOf = (path: string) => Number(execFileSync('sox', ['--i', '-D', path], { encoding: 'utf8' }));
+  const secondsOf = (path: string) => Number(execFileSync(sox, ['--i', '-D', path], { encoding: 'utf8' }));
   const whole = secondsOf(join(music.folder, 'tone.wav'));
   const slow = await tool<{ path: string }>('audio_tool', { tool: 'time_stretch', inputs: ['tone.wav'], rate: 0.5 });
   expect(secondsOf(slow.path)).toBeCloseTo(2 * whole, 2);
