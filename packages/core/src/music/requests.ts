@@ -251,6 +251,8 @@ export interface Requests {
     ProjectSnapshot | PackedSnapshot,
   ];
   'project.info': [Project, OpenProject];
+  /** What can't be heard, since its files are gone or hold no sound. */
+  'project.missing': [Project, { recordings: string[]; instruments: { track: string; files: string[] }[] }];
   'project.close': [Project, object];
   'project.save': [Project, { path: string }];
   'project.saveCopy': [Project<{ path: string }>, { path: string }];
@@ -362,7 +364,11 @@ export interface Requests {
     { ok: boolean; error?: string },
   ];
 
-  'export.mix': [Project<{ path: string; options?: ExportOptions }>, { path: string }];
+  /** `clips` when parts are louder than the file can hold; `missing` names tracks whose instruments lack files. */
+  'export.mix': [
+    Project<{ path: string; options?: ExportOptions }>,
+    { path: string; clips?: boolean; missing?: { track: string; files: string[] }[] },
+  ];
   'export.midi': [Project<{ path: string }>, { path: string }];
   'export.credits': [Project<{ path: string; lang?: string }>, { path: string }];
   'export.ustx': [Project<{ path: string }>, { path: string }];

@@ -220,15 +220,34 @@ test.runIf(process.platform === 'linux')('stems that can’t all be written leav
   expect(await readdir(outDir)).toEqual([]);
 });
 
-test('an export tells of instruments that are missing in it', async () => {
+test('an export tells of instruments that are missing in it, or lack samples, and so does the song', async () => {
+  const path = join(music.folder, 'mix.wav');
+  const { folder } = music;
   await exportMix({});
-  await music.edit({
-    cmd: 'updateTrack',
-    trackId: 'flute',
-    instrument: { engine: 'sfz', asset: { path: 'gone.sfz' } },
-  });
-  await exportMix({});
-  await tool('tessik_export_sync', { wav: true });
+  const use = (path: string) =>
+    music.edit({ cmd: 'updateTrack', trackId: 'flute', instrument: { engine: 'sfz', asset: { path } } });
+  await use('gone.sfz');
+  const flute = (...files: string[]) => ({ missing: [{ track: 'Flute', files }] });
+  expect(await music.call('export.mix', { path })).toMatchObject(flute('gone.sfz'));
+
+  await writeFile(
+    join(folder, 'tone.wav'),
+    soundFile(1, () => 0.1, 44_100),
+  );
+  await writeFile(join(folder, 'two.sfz'), '<region>sample=tone.wav hikey=60\n<region>sample=high.wav lokey=61');
+  await use('two.sfz');
+  const lost = join(folder, 'high.wav');
+  expect(await tool('tessik_export_sync', { wav: true })).toMatchObject(flute(lost));
+  expect(await music.call('project.missing')).toEqual({ recordings: [], instruments: flute(lost).missing });
+  await expect(tool('tessik_freeze_track', { trackId: 'flute', action: 'freeze' })).rejects.toThrow('high.wav');
+  await writeFile(
+    lost,
+    soundFile(1, () => 0.9, 44_100),
+  );
+  expect(await music.call('project.missing')).toEqual({ recordings: [], instruments: [] });
+  await music.edit({ cmd: 'setStrip', stripId: 'flute', faderDb: 12 });
+  expect(await music.call('export.mix', { path })).toEqual({ path: expect.any(String), clips: true });
+  expect(await music.call('export.mix', { path, options: { bitDepth: '32f' } })).not.toHaveProperty('clips');
   const told = music.events.filter((event) => event.ev === 'recording');
   const warning = { kind: 'error', data: { error: expect.stringMatching(/missing.*: Flute$/) } };
   expect(told).toMatchObject([warning, warning]);

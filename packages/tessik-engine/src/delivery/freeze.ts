@@ -14,7 +14,7 @@ import {
   toolOf,
 } from '../engine/index.ts';
 import { encode } from './encoder.ts';
-import { lacksInstrument, withRendered } from './rendering.ts';
+import { withRendered } from './rendering.ts';
 
 /** The track's sound after its effects and before its fader, as a file in the project's folder. */
 async function bounce(context: Context, song: Song, id: string, call: Parameters<typeof withRendered>[2]) {
@@ -23,7 +23,16 @@ async function bounce(context: Context, song: Song, id: string, call: Parameters
     context,
     song,
     call,
-    () => ({ outputs }),
+    ({ tracks }) => {
+      // Silence would take the place of the notes.
+      const [file] = tracks.find((track) => track.id === id)?.missing ?? [];
+      if (file === undefined) return { outputs };
+      throw refusal(
+        REFUSALS.fileMissing,
+        `这条轨的乐器文件找不到了：${file}`,
+        `The file of this track's instrument is missing: ${file}`,
+      );
+    },
     async ({ files, frames, plan }) => {
       const folder = join(song.folder, 'bounces');
       await makeFolderFor(song, folder);
@@ -61,13 +70,6 @@ const oneFreeze = (context: Context) =>
         return { ok: true, frozen: false };
       }
       if (action === 'freeze' && frozen) return { ok: true, frozen: true, path: frozen };
-      // Silence would take the place of the notes.
-      if (!frozen && lacksInstrument(context, song, trackId))
-        throw refusal(
-          REFUSALS.fileMissing,
-          '这条轨的乐器文件找不到了',
-          "The file of this track's instrument is missing",
-        );
       const { version } = song;
       const { path, ...length } = await bounce(context, song, trackId, call);
       if (song.version !== version)

@@ -1,12 +1,13 @@
 import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
+import { songPlan } from '../sound/index.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
 import { midiFile } from './midi.ts';
 import { probeTool } from './probe.ts';
-import { tellMissingInstruments, withRendered } from './rendering.ts';
+import { incompleteIn, tellMissingSounds, withRendered } from './rendering.ts';
 import { stemsTool } from './stems.ts';
 import { syncTool } from './sync.ts';
 import { vocalLevelTool } from './vocal-level.ts';
@@ -20,25 +21,31 @@ export { told, withRendered } from './rendering.ts';
 export const makeDelivery: MakePart = (context) => ({
   tools: [masterTool, stemsTool, syncTool, probeTool, vocalLevelTool, freezeTool].map((make) => make(context)),
   methods: {
+    'project.missing': async ({ project }, { signal }) => {
+      const song = context.songs.get(project);
+      const plan = await songPlan(context, song, signal);
+      const recordings = new Set(plan.tracks.flatMap(({ lost = [] }) => lost.map(({ path }) => path)));
+      return { recordings: [...recordings], instruments: incompleteIn(plan, song) };
+    },
     'export.mix': async ({ project, path, options = {} }, call) => {
       const song = context.songs.get(project);
-      const outputs = [{ strip: MASTER, tap: 'post' as const }];
+      const outputs = [{ strip: MASTER, tap: 'post' as const, measure: true }];
       return withRendered(
         context,
         song,
         call,
         () => ({ outputs }),
-        async ({ files, frames, plan: { sampleRate } }) => {
+        async ({ files, frames, plan, loudness: [loudness] }) => {
           const { bitDepth, dither } = options;
           const output = {
             ...(bitDepth && { bitDepth }),
             ...(dither !== undefined && { dither: dither ? ('tpdf' as const) : ('none' as const) }),
           };
-          const wav = await encode({ file: files[0], frames, sampleRate, output }, call.signal);
+          const wav = await encode({ file: files[0], frames, sampleRate: plan.sampleRate, output }, call.signal);
           const file = await freePlace(song, path, '.wav');
           await context.ports.save(file, wav);
-          tellMissingInstruments(context, song);
-          return { path: file };
+          const clips = bitDepth !== '32f' && (loudness?.clipped ?? 0) > 0;
+          return { path: file, ...tellMissingSounds(context, song, plan), ...(clips && { clips }) };
         },
       );
     },

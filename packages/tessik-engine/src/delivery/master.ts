@@ -23,7 +23,7 @@ import type { Loudness } from '../signal/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
-import { type Rendered, tellMissingInstruments, told, withRendered } from './rendering.ts';
+import { type Rendered, tellMissingSounds, told, withRendered } from './rendering.ts';
 
 const ENDINGS = { wav: '.wav', flac: '.flac', opus: '.opus' } as const;
 
@@ -158,10 +158,10 @@ export const masterTool = (context: Context) =>
             truePeak: told(made.truePeak),
           });
         }
-        if (files.length > 0) tellMissingInstruments(context, song);
         return {
           outDir: folder,
           files,
+          ...(files.length > 0 && tellMissingSounds(context, song, rendered.plan)),
           loudness: told(measured.integrated),
           truePeak: told(measured.truePeak),
           range: told(measured.range),

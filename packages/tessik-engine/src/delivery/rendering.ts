@@ -1,11 +1,10 @@
-import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
 import { isWhole, materialsOf } from '../material/index.ts';
 import type { Loudness } from '../signal/index.ts';
-import { locatorOf, lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
+import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
 /** Echoes and long notes may sound on for so long after the last bar. */
 const TAIL_SECONDS = 15;
@@ -74,24 +73,29 @@ export async function withRendered<Result>(
   }
 }
 
-export function lacksInstrument(context: Context, { folder, tables }: Song, trackId: string): boolean {
-  const { kind, instrument } = tables.tracks[trackId];
-  const asset = kind === 'instrument' && instrument?.engine !== 'synth' && instrument?.asset;
-  return asset ? !existsSync(locatorOf(context, { folder })(asset)) : false;
+/** An instrument that doesn't sound as it should, by its track's name, and the files that it lacks. */
+export interface Incomplete {
+  track: string;
+  files: string[];
 }
 
-/** A song can be exported without all of its instruments, but not without a word. */
-export function tellMissingInstruments(context: Context, song: Song): void {
-  const { tracks, strips } = song.tables;
-  const heard = Object.values(tracks).filter(({ id }) => !strips[id]?.mute);
-  const missing = heard.filter(({ id }) => lacksInstrument(context, song, id));
-  if (missing.length === 0) return;
-  const names = missing.map(({ name }) => name);
+export const incompleteIn = ({ tracks }: SongPlan, { tables }: Pick<Song, 'tables'>): Incomplete[] =>
+  tracks.flatMap(({ id, missing }) => {
+    const track = tables.tracks[id];
+    return missing && track && !tables.strips[id]?.mute ? { track: track.name, files: missing } : [];
+  });
+
+/** A song can be exported without all of its instruments, but not without a word. Gives what the reply says of it. */
+export function tellMissingSounds(context: Context, song: Song, plan: SongPlan): { missing?: Incomplete[] } {
+  const missing = incompleteIn(plan, song);
+  if (missing.length === 0) return {};
+  const names = missing.map(({ track }) => track);
   const error = {
     zh: `这些轨的乐器文件找不到了，导出里没有声音或者换成了别的音色：${names.join('、')}`,
     en: `The instruments of these tracks are missing. In the export they are silent, or others play: ${names.join(', ')}`,
   }[context.lang()];
   context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
+  return { missing };
 }
 
 /** Levels as replies carry them: to a tenth, and absent where there is nothing to hear. */

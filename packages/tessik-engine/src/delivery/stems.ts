@@ -5,7 +5,7 @@ import Type from 'typebox';
 import { type Context, fileNameOf, inFolder, makeFolderFor, oneOf, refusal, toolOf } from '../engine/index.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
-import { tellMissingInstruments, told, withRendered } from './rendering.ts';
+import { tellMissingSounds, told, withRendered } from './rendering.ts';
 
 /** Tracks in their order, then buses. */
 function stripsOf({ tracks, strips, project }: Tables): string[] {
@@ -71,8 +71,8 @@ export const stemsTool = (context: Context) =>
             for (const { path } of files) await rm(path, { force: true });
             throw error;
           }
-          tellMissingInstruments(context, song);
-          return { outDir: folder, files, credits: creditsOf(song.tables) };
+          const missing = tellMissingSounds(context, song, rendered.plan);
+          return { outDir: folder, files, ...missing, credits: creditsOf(song.tables) };
         },
       );
     },

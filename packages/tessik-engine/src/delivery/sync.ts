@@ -4,7 +4,7 @@ import Type from 'typebox';
 import { type Context, fileNameOf, inFolder, makeFolderFor, type Song, toolOf } from '../engine/index.ts';
 import { withMarkers } from '../signal/index.ts';
 import { encode } from './encoder.ts';
-import { tellMissingInstruments, withRendered } from './rendering.ts';
+import { tellMissingSounds, withRendered } from './rendering.ts';
 
 interface Marker {
   /** From the start of the song, as all times here. */
@@ -120,6 +120,7 @@ export const syncTool = (context: Context) =>
         await context.ports.save(path, content);
         files.push({ path, format });
       };
+      let missing = {};
       if (wav) {
         const outputs = [{ strip: MASTER, tap: 'post' as const }];
         await withRendered(
@@ -141,12 +142,12 @@ export const syncTool = (context: Context) =>
               label,
             }));
             await save('wav', '.wav', withMarkers(sound, places));
-            tellMissingInstruments(context, song);
+            missing = tellMissingSounds(context, song, rendered.plan);
           },
         );
       }
       await save('json', '.sync.json', Buffer.from(`${JSON.stringify(notes ? document : withoutNotes, null, 1)}\n`));
       if (blender) await save('blender', '.blender.py', Buffer.from(blenderScript(document)));
-      return { outDir: folder, files };
+      return { outDir: folder, files, ...missing };
     },
   });

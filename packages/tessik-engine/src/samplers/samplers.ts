@@ -93,7 +93,7 @@ function versionOf(path: string): string {
 export class Samplers {
   private readonly find: Find;
   private readonly locate: Locate;
-  private readonly kept = new WeakMap<InstrumentSetting, Kept>();
+  private kept = new WeakMap<InstrumentSetting, Kept>();
 
   constructor(find: Find, locate: Locate) {
     this.find = find;
@@ -125,7 +125,13 @@ export class Samplers {
       return material === 'missing' ? [] : [zoneOf(source, material)];
     });
     const key = createHash('sha256').update(JSON.stringify(zones)).digest('base64url');
-    kept.sampled = { key, zones };
+    const missing = new Set(sources.flatMap(({ path }, index) => (found[index] === 'missing' ? path : [])));
+    kept.sampled = { key, zones, ...(missing.size > 0 && { missing: [...missing] }) };
     return kept.sampled;
+  }
+
+  /** Makes the next look find samples that are back. */
+  lookAgain(): void {
+    this.kept = new WeakMap();
   }
 }

@@ -51,4 +51,6 @@ export interface Zone extends Omit<ZoneSource, 'path' | 'name' | 'unit' | 'start
 export interface Sampled {
   key: string;
   zones: Zone[];
+  /** Files of zones that can't sound. */
+  missing?: string[];
 }

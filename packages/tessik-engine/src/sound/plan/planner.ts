@@ -168,10 +168,12 @@ export class Planner {
     const silent = [...this.tracks].filter(
       ([, { plan }]) =>
         plan.lost ||
+        plan.missing ||
         plan.program?.sampled?.zones.length === 0 ||
         plan.clips.some(({ material }) => !existsSync(material.file)),
     );
     for (const [id] of silent) this.tracks.delete(id);
+    if (silent.length > 0) this.samplers.lookAgain();
     return silent.length > 0;
   }
 
@@ -219,6 +221,9 @@ export class Planner {
     );
     const plays = track.kind === 'instrument';
     const sampled = plays && track.instrument ? this.samplers.of(track.instrument) : 'font';
+    const asset = plays && track.instrument?.engine !== 'synth' && track.instrument?.asset;
+    const isGone = asset && !existsSync(this.locate(asset));
+    const missing = isGone ? [asset.path] : typeof sampled === 'object' && sampled.missing;
     const program = sampled === 'font' ? programOf(track.instrument, this.locate) : sampled && { sampled };
     const plan: TrackPlan = {
       id: track.id,
@@ -228,6 +233,7 @@ export class Planner {
       controllers: lanes.filter(({ target }) => target.kind === 'controller'),
       clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),
       ...(lost.length > 0 && { lost }),
+      ...(missing && { missing }),
     };
     return { plan, waits: clips.includes(undefined) || !sampled };
   }

@@ -52,6 +52,8 @@ export interface TrackPlan {
   controllers: Lane[];
   clips: ClipPlan[];
   lost?: LostClip[];
+  /** Files of its instrument that are gone or hold no sound: notes are silent, or another instrument plays them. */
+  missing?: string[];
 }
 
 export interface InsertPlan {

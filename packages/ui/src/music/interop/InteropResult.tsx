@@ -26,10 +26,13 @@ function ImportResult({ r }: { r: InteropReply }) {
 export function InteropResult({ r }: { r: InteropReply }) {
   return (
     <section data-sec="interop-result">
-      {r.files.map(({ format, ok, path = '', message }) => (
+      {r.files.map(({ format, ok, path = '', message, clips }) => (
         <div key={format} data-file={format} data-ok={ok}>
           {ok ? (
-            <ExportPathLine path={path} />
+            <>
+              <ExportPathLine path={path} />
+              {clips && <p className="mu-dl-warn">{tx('有削波：把总线音量调低，或选 32 bit float。')}</p>}
+            </>
           ) : (
             <p className="mu-dl-warn" title={message}>
               {shortOf(format)} · {tx('没导出')}

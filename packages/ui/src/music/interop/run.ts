@@ -7,7 +7,7 @@ import { type InteropFormat, useProducePanel } from '../state/index.ts';
 import { interopExports } from './exports.ts';
 
 export interface InteropReply {
-  files: { format: InteropFormat; ok: boolean; path?: string; message?: string }[];
+  files: { format: InteropFormat; ok: boolean; path?: string; message?: string; clips?: boolean }[];
   imported?: { trackIds?: string[]; notes?: number; issues?: { message: string }[] };
   importedFrom?: string;
 }
@@ -44,8 +44,8 @@ export async function exportInterop(): Promise<void> {
     const onProgress = ({ fraction }: { fraction: number }) =>
       useInteropResult.setState({ progress: (index + fraction) / steps.length });
     try {
-      const { path } = await project.call(method, params, { signal, onProgress });
-      files.push({ format, ok: true, path });
+      const reply = await project.call(method, params, { signal, onProgress });
+      files.push({ format, ok: true, ...reply });
     } catch (error) {
       if (signal.aborted) break;
       files.push({ format, ok: false, message: error instanceof TessikError ? error.message : String(error) });

@@ -5,21 +5,19 @@ import { currentProject } from './store.ts';
 
 const NAMED = 3;
 
-/** Names the recordings of a song that can't be heard, because their files are gone or unreadable. */
+const named = (names: string[]): string => names.slice(0, NAMED).join(tx('、')) + (names.length > NAMED ? ' …' : '');
+
+/** Names what a song can't play, because its files are gone or unreadable. */
 export async function tellLostSounds(project: ProjectClient): Promise<void> {
-  if (!project.supports('peaks.audioClip')) return;
-  const clips = new Map(project.mirror.list('audioClips').map((clip) => [clip.source.path, clip]));
-  const lost: string[] = [];
-  for (const [path, { id, lengthSamples }] of clips) {
-    const range = { start: 0, end: lengthSamples, samplesPerPixel: lengthSamples };
-    const tiles = await project.call('peaks.audioClip', { audioClip: id, ...range }).then(
-      (answer) => answer.tiles,
-      () => null,
-    );
-    if (currentProject() !== project) return;
-    if (tiles?.length === 0) lost.push(path.replace(/^.*[/\\]/, ''));
-  }
-  if (lost.length === 0) return;
-  const names = lost.slice(0, NAMED).join(tx('、')) + (lost.length > NAMED ? ' …' : '');
-  useAppStore.getState().showToast(tx('有 {count} 个录音找不到了，放不出声音：{names}', { count: lost.length, names }));
+  if (!project.supports('project.missing')) return;
+  const { recordings, instruments } = await project.call('project.missing', {});
+  if (currentProject() !== project) return;
+  const files = recordings.map((path) => path.replace(/^.*[/\\]/, ''));
+  const tracks = instruments.map(({ track }) => track);
+  const told = [
+    files.length > 0 &&
+      tx('有 {count} 个录音找不到了，放不出声音：{names}', { count: files.length, names: named(files) }),
+    tracks.length > 0 && tx('这些轨的乐器缺了文件，有的音没有声音：{names}', { names: named(tracks) }),
+  ].filter((text) => text !== false);
+  if (told.length > 0) useAppStore.getState().showToast(told.join(tx('；')));
 }

@@ -70,7 +70,7 @@ async function prepareSound(project: ProjectClient, path: string): Promise<void>
   await shown();
   await loaded(project);
   if (currentProject() !== project) return;
-  void tellLostSounds(project);
+  tellLostSounds(project).catch(console.warn);
   const { status } = useMusicSession.getState();
   if (status && project.hasFeature('audio.startAsync')) await startMusicAudio({ auto: true }).catch(() => {});
   await musicClient().call('host.ping', {});
