@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { musicEngineOf, showMusic, startMusic } from '../harness/index.ts';
@@ -26,17 +24,13 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   const playsAt = () => one.locator('.mu-place output').textContent();
   await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt, soon).not.toBe('1.1');
-  const folder = join(app.sandbox.library, '.music');
-  const saved = () =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' })
-      .filter((name) => name.endsWith('.tessik.json'))
-      .map((name) => readFileSync(join(folder, name), 'utf8'))
-      .join();
-  await expect.poll(saved, soon).toContain('夜雨');
+  await rename(other, '夜里的雨');
+  await expect.poll(() => titleOf(one).inputValue(), soon).toBe('夜里的雨');
+  // Before it was saved.
   process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
   await one.getByRole('button', { name: '撤销', disabled: true }).waitFor();
   await one.getByRole('button', { name: '撤销' }).click();
-  for (const page of [one, other]) await expect.poll(() => titleOf(page).inputValue(), soon).toBe('雨');
+  for (const page of [one, other]) await expect.poll(() => titleOf(page).inputValue(), soon).toBe('夜雨');
   await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt, soon).not.toBe('1.1');
 });

@@ -12,18 +12,20 @@ import { hashOf, historyPathOf } from './file.ts';
 import { OpenSongs } from './songs.ts';
 
 let folder: string;
+let cache: string;
 let path: string;
 let full: boolean;
 let events: EngineEvent[];
 let whileWriting: (target: string) => Promise<void>;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'songs-'));
+  cache = `${folder}-cache`;
   path = join(folder, 'Song.tessik.json');
   full = false;
   events = [];
   whileWriting = async () => {};
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
+afterEach(() => Promise.all([folder, cache].map((each) => rm(each, { recursive: true, force: true }))));
 
 function openSongs(): OpenSongs {
   const save: EnginePorts['save'] = async (target, content, options) => {
@@ -40,7 +42,7 @@ function openSongs(): OpenSongs {
   };
   return new OpenSongs({
     options: { nativePath: '', libraryRoot: '', idleExitMs: 0 },
-    ports: { emit: (event) => events.push(event), save, cacheFolder: folder, log: () => undefined },
+    ports: { emit: (event) => events.push(event), save, cacheFolder: cache, log: () => undefined },
     clockMs: () => 0,
     lang: () => 'en',
   });
@@ -248,13 +250,54 @@ test('after a crash between the song and its history, undo goes on from what was
   expect(again.tables.project._.metadata.title).toBe('Song');
 });
 
+test('an engine that dies before it has saved takes no edit along', async () => {
+  let songs = openSongs();
+  const made = await songs.create({ path, new: wanted });
+  made.transact(titled('Saved'));
+  await songs.save(made.id);
+  const dieAndOpen = async () => {
+    // As after a kill: nothing of the former engine is written any more, and its last line may be cut.
+    const [journal] = await readdir(join(cache, 'unsaved'));
+    const text = await readFile(join(cache, 'unsaved', journal), 'utf8');
+    full = true;
+    await songs.shutdown();
+    full = false;
+    await writeFile(join(cache, 'unsaved', journal), `${text}{"kind":"ed`);
+    songs = openSongs();
+    return songs.open(path);
+  };
+  made.transact([{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }], { label: 'New track' });
+  made.transact(titled('Two'));
+  made.undo();
+  made.keep('brief', { mood: 'blue' });
+
+  const song = await dieAndOpen();
+  expect(Object.keys(song.tables.tracks)).toEqual(['a']);
+  expect(song.items()).toMatchObject([{ undone: false }, { label: 'New track', undone: false }, { undone: true }]);
+  expect([song.record('brief'), await titleIn(path)]).toEqual([{ mood: 'blue' }, 'Saved']);
+  song.redo();
+
+  // Killed between a save and the next edit, and again after both.
+  whileWriting = async (target) => {
+    if (target !== path) return;
+    whileWriting = async () => {};
+    song.transact([{ cmd: 'addTrack', track: { id: 'b', kind: 'audio' } }]);
+  };
+  await songs.save(song.id);
+  const last = await dieAndOpen();
+  expect([Object.keys(last.tables.tracks), last.tables.project._.metadata.title]).toEqual([['a', 'b'], 'Two']);
+  await songs.close(last.id);
+  expect(await readdir(join(cache, 'unsaved'))).toEqual([]);
+  await songs.shutdown();
+});
+
 /** An engine that edits as fast as it can, with the application's own way to save. */
 const EDITOR = `
 import { createEngine } from ${JSON.stringify(new URL('../index.ts', import.meta.url).href)};
 import { saveFile } from ${JSON.stringify(new URL('../../../../src/main/save/index.ts', import.meta.url).href)};
 const [path] = process.argv.slice(1);
 const engine = createEngine({ nativePath: '', libraryRoot: '', idleExitMs: 0 },
-  { emit() {}, save: saveFile, cacheFolder: '', log() {} });
+  { emit() {}, save: saveFile, cacheFolder: path + '-cache', log() {} });
 const call = (method, params) => new Promise((done) => engine.request(method, params, done));
 const { result: { project } } = await call('project.open', { path });
 for (let number = 1; ; number++) {

@@ -5,6 +5,7 @@ import { REFUSALS } from '@lumivane/core/music';
 import { type Context, type Refusal, refusal } from '../engine/index.ts';
 import { ENDING, hashOf, historyPathOf, writeHistory } from './file.ts';
 import type { History, Step } from './history.ts';
+import type { Journal } from './journal.ts';
 
 /** How long a change waits before it is saved. */
 const REST_MS = 1000;
@@ -24,6 +25,7 @@ export interface SavingOptions {
   log(line: string): void;
   content(): Uint8Array;
   history: History;
+  journal: Journal<object>;
   /**
    * Brings what the file holds into the song, where `known` is what both come from; false when not all of it can be.
    * Unless something `isOwn` since then, the file counts.
@@ -189,6 +191,7 @@ export class Saving {
         );
     }
     this.note(found);
+    this.options.journal.goOn(hashOf(found), isOwn ? 0 : this.options.journal.count);
     this.savedStep = undefined;
   }
 
@@ -198,7 +201,7 @@ export class Saving {
   }
 
   private async save(): Promise<void> {
-    const { path, save, content, history, log, tell } = this.options;
+    const { path, save, content, history, journal, log, tell } = this.options;
     const began = performance.now();
     try {
       // A save must never bring back a folder that was moved or thrown away.
@@ -210,6 +213,8 @@ export class Saving {
       const known = this.savedStep === undefined ? undefined : history.countTo(this.savedStep);
       const steps = writeHistory(history.write(), hashOf(written), { hash: this.hash, steps: known });
       this.savedChanges = this.changes;
+      const { count } = journal;
+      journal.mark(hashOf(written));
       await save(historyPathOf(path), steps).catch((error: unknown) => log(`history: ${error}`));
       await save(path, written, {
         beforeReplacing: async () => {
@@ -218,6 +223,7 @@ export class Saving {
       });
       this.replaced = { content: this.known, time: Date.now() };
       this.note(written);
+      journal.goOn(hashOf(written), count);
       this.savedStep = last;
       this.saveMs = performance.now() - began;
       if (this.failed) tell('saved', '工程又存好了', 'The project is saved again');

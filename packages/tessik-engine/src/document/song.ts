@@ -13,6 +13,7 @@ import {
   type Rows,
   type SongFile,
   TABLES,
+  type TableName,
   type Tables,
   type Transacted,
 } from '@lumivane/core/music';
@@ -28,7 +29,7 @@ import {
 import { actorOf } from './actor.ts';
 import { checkCommand, runCommand } from './commands/index.ts';
 import { Edit, withoutUndefined } from './edit.ts';
-import { History, type Step, type StoredHistory } from './history.ts';
+import { apply, History, type Step, type StoredHistory } from './history.ts';
 import { withOwnPaths } from './paths.ts';
 import { settle } from './settle.ts';
 import { patchesOf, type RowChange, Store } from './store.ts';
@@ -52,6 +53,12 @@ export interface SongOptions {
   /** Hears of each change of those. */
   kept?(name: string): void;
   intake(song: Song, commands: readonly Command[], signal?: AbortSignal): Promise<Command[]>;
+}
+
+/** What one version of the song has brought, so that it can be done anew. */
+export interface Done extends Pick<PatchEvent, 'kind' | 'patches'> {
+  label: string;
+  actor: string;
 }
 
 /** An open song: its tables, its history and who listens to them. */
@@ -200,6 +207,19 @@ export class OpenSong implements Song {
       this.announce(changes, 'redo', 'edit', 'human');
     }
     return { foreign: merged.song.foreign, isWhole: !isOwn || merged.conflicts === 0 };
+  }
+
+  /** Does anew what was done before an engine died. */
+  redoDone({ kind, patches, label, actor }: Done): void {
+    if (kind !== 'edit') return void this.travel(kind, actor);
+    for (const [key, row] of apply(patches, (table, id) => this.store.get(table, id))) {
+      const [table, id] = [key.slice(0, key.indexOf('/')) as TableName, key.slice(key.indexOf('/') + 1)];
+      if (row) this.store.put(table, id, row as Rows[typeof table]);
+      else this.store.remove(table, id);
+    }
+    const changes = this.store.takeChanges();
+    this.history.add({ label, actor, time: Date.now(), changes }, (table, id) => this.store.get(table, id));
+    this.announce(changes, 'redo', 'edit', actor);
   }
 
   undo(actor = 'human'): Flags {

@@ -29,9 +29,10 @@ import {
   writeProject,
 } from './file.ts';
 import { withSound } from './intake.ts';
+import { Journal } from './journal.ts';
 import { withPathsFrom } from './paths.ts';
 import { diskRefusal, Saving } from './saving.ts';
-import { OpenSong } from './song.ts';
+import { type Done, OpenSong } from './song.ts';
 
 type Base = Omit<Context, 'songs' | 'tools' | 'onEvent'>;
 
@@ -41,6 +42,9 @@ interface Entry {
   foreign: Foreign;
   key: string;
 }
+
+/** An edit, or what the file holds beside the tables: the stages, or the brief. */
+type Unsaved = Done | { record: string; value: object };
 
 type Show = (outline: SongOutline) => void;
 
@@ -155,7 +159,7 @@ export class OpenSongs implements Songs {
       const content = writeProject(tables, foreign);
       await this.write(path, content);
       this.drop(this.withKey(key));
-      return this.add({ id: `p${++this.last}`, path, key, tables, foreign, known: content });
+      return this.add({ id: `p${++this.last}`, path, key, tables, foreign, known: content, isNew: true });
     });
   }
 
@@ -266,10 +270,15 @@ export class OpenSongs implements Songs {
     known?: Uint8Array;
     history?: ReturnType<typeof readHistory>;
     version?: number;
+    isNew?: boolean;
   }): OpenSong {
     const { ports, lang } = this.context;
-    const { id, path, key, tables, foreign, known, history, version } = options;
+    const { id, path, key, tables, foreign, known, history, version, isNew } = options;
     const emit = (event: EngineEvent) => ports.emit(event);
+    const journal = new Journal<Unsaved>(
+      join(ports.cacheFolder, 'unsaved', `${hashOf(Buffer.from(key))}.jsonl`),
+      ports.log,
+    );
     const song = new OpenSong({
       id,
       path,
@@ -279,6 +288,9 @@ export class OpenSongs implements Songs {
       lang,
       log: ports.log,
       emit: (event) => {
+        const { kind, patches } = event;
+        const { label = '', actor = 'human' } = song.history.last ?? {};
+        journal.add({ kind, patches, label, actor });
         // The windows show it before anything else happens.
         try {
           emit(event);
@@ -288,6 +300,7 @@ export class OpenSongs implements Songs {
       },
       records: foreign.fields,
       kept: (record) => {
+        journal.add({ record, value: foreign.fields[record] as object });
         saving.changed();
         emit({ ev: 'record', project: id, record });
       },
@@ -302,6 +315,7 @@ export class OpenSongs implements Songs {
       log: ports.log,
       content: () => writeProject(song.tables, foreign),
       history: song.history,
+      journal,
       join: (known, found, isOwn) => joinFile(song, foreign, known, found, isOwn),
       lacks(former, known, found) {
         const file = readWhole(found);
@@ -310,6 +324,11 @@ export class OpenSongs implements Songs {
       tell: (state, zh, en) => emit({ ev: 'project', project: id, state, message: lang() === 'zh' ? zh : en }),
     });
     this.entries.set(id, { song, saving, foreign, key });
+    if (known && isNew) journal.begin(hashOf(known));
+    else if (known)
+      journal.recover(hashOf(known), (entry) =>
+        'record' in entry ? song.keep(entry.record, entry.value) : song.redoDone(entry),
+      );
     return song;
   }
 
