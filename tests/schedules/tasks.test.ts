@@ -106,6 +106,30 @@ it('stays in the background for a task, whose text the review takes as the wish 
     .toMatchObject({ status: 'error', error: expect.stringContaining('Out of luck') });
 });
 
+it('runs a task only in the library where it was made, until it is moved', async () => {
+  const daily = { enabled: true, spec: { kind: 'daily', time: '07:00' }, next: Date.now() - 3_600_000 };
+  const library = { path: '/elsewhere/Work', folder: '' };
+  const stored = [
+    { id: 'a', name: 'Report', prompt: 'Write the report', library, ...daily },
+    { id: 'b', name: 'News', prompt: 'Read the news', ...daily },
+  ];
+  const { model, app } = await start({ 'data/schedules.json': JSON.stringify({ tasks: stored }) });
+  const { page } = app;
+  await expect.poll(async () => (await tasks(page))[1]?.last, patiently).toMatchObject({ status: 'ok' });
+  expect(model.requests.map(({ last }) => last)).toEqual(['Read the news']);
+
+  await openZarize(page);
+  await page.getByRole('button', { name: 'Scheduled Tasks', exact: true }).click();
+  await page.locator('.schedule-row', { hasText: 'Waits for its library' }).click();
+  const runNow = page.getByRole('button', { name: 'Run now' });
+  await runNow.click();
+  await page.getByRole('alert').getByText('in the library "Work"').waitFor();
+  await page.getByRole('switch', { name: 'Run it in this library from now on' }).click();
+  await runNow.click();
+  await lastRunIs(page, { status: 'ok' });
+  expect((await model.request(1)).last).toBe('Write the report');
+});
+
 it('makes a task from a chat after its card, edits and deletes it, and keeps an unreadable file', async () => {
   const { model, app } = await start({ 'data/schedules.json': '{"tasks":[{"id"' });
   const { page } = app;

@@ -1,11 +1,13 @@
 import { join } from 'node:path';
 import { createScheduler } from '@lumivane/ai/schedules';
+import type { ScheduledTask } from '@lumivane/core/channels';
 import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { turnOf } from '../agent/index.ts';
 import { provideDuties, trayRowsChanged } from '../background/index.ts';
 import { broadcast, handle, sendTo } from '../channels/index.ts';
-import { onLibraryChosen, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
+import { missingLibrary, onLibraryChosen, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
 import { openWindows, realWindows } from '../window-list/index.ts';
+import { libraryAt, runsIn, seenFrom } from './libraries.ts';
 import { createRuns } from './runs.ts';
 import { taskFile } from './task-file.ts';
 import { createChatTimers } from './timers.ts';
@@ -16,13 +18,28 @@ const isReal = (window: AppWindow | null): window is AppWindow => window?.role =
 
 export function registerSchedules(): void {
   const folder = getFolder('userData');
-  const runs = createRuns(() => [...realWindows(), ...openWindows().filter(({ role }) => role === 'phone')]);
+  const runs = createRuns(
+    () => [...realWindows(), ...openWindows().filter(({ role }) => role === 'phone')],
+    // A reminder leaves nothing in a library.
+    (task, page) => task.remind || runsIn(resolveInVault('', page), task),
+  );
   const timers = createChatTimers(join(folder, 'timers.json'));
+  const file = taskFile(join(folder, 'schedules.json'));
+  const shown = (tasks: ScheduledTask[]) => tasks.map((task) => seenFrom(resolvedVaultRoot(), task));
   const scheduler = createScheduler({
-    ...taskFile(join(folder, 'schedules.json')),
-    dispatch: runs.dispatch,
+    ...file,
+    /** Tasks of former versions belong to the library that was open last. */
+    async load() {
+      const stored = file.load();
+      if (stored.every(({ library }) => library)) return stored;
+      const library = libraryAt(missingLibrary() ?? resolvedVaultRoot());
+      const tasks = stored.map((task) => ({ library, ...task }));
+      await file.save(tasks).catch(console.warn);
+      return tasks;
+    },
+    dispatch: (task) => runs.dispatch(seenFrom(resolvedVaultRoot(), task)),
     changed(tasks) {
-      broadcast('schedules:changed', tasks);
+      broadcast('schedules:changed', shown(tasks));
       trayRowsChanged();
     },
   });
@@ -48,8 +65,12 @@ export function registerSchedules(): void {
     window.on('crashed', lose);
   }
 
-  handle('schedules:list', scheduler.list);
-  handle('schedules:save', (_, task) => scheduler.upsert(task));
+  handle('schedules:list', async () => shown(await scheduler.list()));
+  handle('schedules:save', async (sender, { here, ...task }) => {
+    const library = libraryAt(resolveInVault('', sender));
+    const saved = await scheduler.upsert({ ...task, ...(here && { library }) }, { library });
+    return seenFrom(library.path, saved);
+  });
   handle('schedules:remove', (_, id) => scheduler.remove(id));
   handle('schedules:runNow', (_, id) => scheduler.runNow(id));
   handle('schedules:begin', async ({ page }, id, chat) => {
@@ -92,8 +113,8 @@ export function registerSchedules(): void {
       runs.count() + timerCount() > 0 ||
       [...timedChats].some(turnOf),
     upcomingTasks: async () =>
-      (await scheduler.list().catch(() => []))
-        .flatMap(({ enabled, name, next }) => (enabled && next ? { name, next } : []))
+      shown(await scheduler.list().catch(() => []))
+        .flatMap(({ enabled, name, next, elsewhere }) => (enabled && next && !elsewhere ? { name, next } : []))
         .sort((a, b) => a.next - b.next),
     timerCount,
   });

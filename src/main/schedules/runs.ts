@@ -4,6 +4,12 @@ import { sendTo } from '../channels/index.ts';
 
 export type RunWindow = Pick<AppWindow, 'id' | 'isDestroyed' | 'send'>;
 
+/** One load of a page. */
+interface PageLoad {
+  page: number;
+  load: number;
+}
+
 interface Run {
   task: ScheduledTask;
   /** Absent while it waits for a page. */
@@ -15,7 +21,10 @@ interface Run {
  * The runs that pages were given and have not reported yet. Nothing tells in time that a page is about to reload, so
  * what a page held when it went is given out again, together with how far it had come.
  */
-export function createRuns(candidates: () => RunWindow[]) {
+export function createRuns(
+  candidates: () => RunWindow[],
+  mayRun: (task: ScheduledTask, page: PageLoad) => boolean = () => true,
+) {
   /** Page to the load of it that said it is ready. */
   const readyLoads = new Map<number, number>();
   const runs = new Set<Run>();
@@ -29,7 +38,9 @@ export function createRuns(candidates: () => RunWindow[]) {
   }
 
   function give(run: Run): boolean {
-    const window = candidates().find(isReady);
+    const window = candidates().find(
+      (one) => isReady(one) && mayRun(run.task, { page: one.id, load: readyLoads.get(one.id)! }),
+    );
     run.page = window?.id;
     if (window) sendTo(window, 'schedules:due', run.task, run.begun);
     return window !== undefined;

@@ -1,4 +1,4 @@
-import type { RunOutcome, ScheduledTask, TaskFields } from '@lumivane/core/channels';
+import type { RunOutcome, ScheduledTask } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { nextRunAt } from './spec.ts';
@@ -87,12 +87,13 @@ export function createScheduler(store: SchedulerStore) {
     tick,
     list: () => inOrder(() => tasks),
 
-    upsert: (fields: Partial<TaskFields>) =>
+    /** `initial` holds for a new task alone. */
+    upsert: (fields: Partial<ScheduledTask>, initial: Partial<ScheduledTask> = {}) =>
       inOrder(async () => {
         const now = Date.now();
         const former = tasks.find(({ id }) => id === fields.id);
         const own = { id: fields.id || newId(), created: former?.created ?? now };
-        const merged = { enabled: true, ...former, ...fields, ...own } as ScheduledTask;
+        const merged = { enabled: true, ...(former ?? initial), ...fields, ...own } as ScheduledTask;
         // A task that was switched off has not missed the runs of that time.
         const kept = former?.enabled && JSON.stringify(former.spec) === JSON.stringify(merged.spec) && former.next;
         const task = withNext(merged, kept || nextRunAt(merged.spec, now));

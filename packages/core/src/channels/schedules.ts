@@ -29,10 +29,16 @@ export interface TaskFields {
   chat?: string;
   /** Only notifies, and runs no turn. */
   remind?: boolean;
+  /** From now on it belongs to the library that is open. */
+  here?: boolean;
 }
 
-export interface ScheduledTask extends TaskFields {
+export interface ScheduledTask extends Omit<TaskFields, 'here'> {
   created: number;
+  /** Where it was made and keeps its chats: it runs only there. `folder` finds one that was moved. */
+  library?: { path: string; folder: string };
+  /** For pages: the name of its library, while another one is open. */
+  elsewhere?: string;
   /** 0 or absent when it will not run again. */
   next?: number;
   last?: { at: number; status: 'running' | RunOutcome['status']; chat?: string; error?: string };

@@ -56,4 +56,8 @@ export default {
   几点: 'Time',
   '间隔（分钟）': 'Minutes apart',
   编辑定时任务: 'Edit scheduled task',
+  '它的对话在书库「{name}」里，打开那个书库时才运行。':
+    'Its chats are in the library "{name}"; it runs only while that is open.',
+  等它的书库: 'Waits for its library',
+  改到现在的书库里运行: 'Run it in this library from now on',
 } satisfies Record<string, string>;

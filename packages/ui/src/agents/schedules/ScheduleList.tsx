@@ -7,6 +7,7 @@ import { Bell, CalendarClock, LoaderCircle, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
+import { elsewhereText } from './notices.ts';
 import { useSchedules } from './platform.ts';
 import { shortTime } from './short-time.ts';
 
@@ -29,12 +30,14 @@ function useTasks(): ScheduledTask[] | undefined {
 }
 
 function TaskRow({ task, onOpen }: { task: ScheduledTask; onOpen: () => void }) {
-  const { name, prompt, spec, enabled, next, last, remind } = task;
+  const { name, prompt, spec, enabled, next, last, remind, elsewhere } = task;
+  const waits = elsewhere && !remind ? elsewhereText(elsewhere) : '';
+  const time = enabled && next ? shortTime(next) : tx('停用');
   return (
     <button
       type="button"
       className={enabled ? 'menu-item schedule-row' : 'menu-item schedule-row off'}
-      title={`${describeSchedule(spec)}\n${prompt}`}
+      title={[describeSchedule(spec), waits, prompt].filter(Boolean).join('\n')}
       onClick={onOpen}
     >
       {remind ? <Bell size={15} aria-hidden /> : <CalendarClock size={15} aria-hidden />}
@@ -43,7 +46,7 @@ function TaskRow({ task, onOpen }: { task: ScheduledTask; onOpen: () => void }) 
         <LoaderCircle className="spin" size={14} aria-label={tx('运行中')} />
       ) : (
         <small className={last?.status === 'error' ? 'failed' : undefined} title={last?.error}>
-          {enabled && next ? shortTime(next) : tx('停用')}
+          {enabled && waits ? tx('等它的书库') : time}
         </small>
       )}
     </button>

@@ -10,7 +10,7 @@ import { defaultPerm } from '../chat/index.ts';
 import { permLevels } from '../composer/index.ts';
 import { useAiStatus } from '../models/index.ts';
 import type { Project } from '../zarize/index.ts';
-import { showTaskChat } from './notices.ts';
+import { elsewhereText, showTaskChat } from './notices.ts';
 import { schedules } from './platform.ts';
 import { specOf, WhenFields, whenOf } from './WhenFields.tsx';
 
@@ -28,6 +28,7 @@ const draftOf = (task: Partial<ScheduledTask>): Required<Draft> => ({
   model: task.model ?? null,
   mode: task.mode ?? 'new',
   remind: task.remind ?? false,
+  here: false,
 });
 
 interface RunFieldsProps {
@@ -138,7 +139,9 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
   }
 
   async function runNow(): Promise<void> {
-    if (!(await schedules().runNow((await save()).id))) throw new Error(tx('现在没有窗口能运行它，请稍后再试'));
+    const { id, elsewhere } = await save();
+    if (await schedules().runNow(id)) return;
+    throw new Error(elsewhere ? elsewhereText(elsewhere) : tx('现在没有窗口能运行它，请稍后再试'));
   }
 
   const submit = (event: FormEvent) => {
@@ -180,9 +183,19 @@ export function TaskEditor({ task, projects, project, onClose }: TaskEditorProps
         <div className="rows">
           <SwitchRow label={tx('只提醒，不运行')} checked={draft.remind} onChange={(remind) => change({ remind })} />
           {!draft.remind && <RunFields draft={draft} projects={projects} change={change} />}
+          {task?.elsewhere && !draft.remind && (
+            <SwitchRow
+              label={tx('改到现在的书库里运行')}
+              note={elsewhereText(task.elsewhere)}
+              checked={draft.here}
+              onChange={(here) => change({ here })}
+            />
+          )}
           {task && <SwitchRow label={tx('启用')} checked={draft.enabled} onChange={(enabled) => change({ enabled })} />}
         </div>
-        {task?.last && <LastRun last={task.last} onLeave={leave} />}
+        {task?.last && (
+          <LastRun last={task.elsewhere ? { ...task.last, chat: undefined } : task.last} onLeave={leave} />
+        )}
         {error && (
           <p className="failed" role="alert">
             {error}

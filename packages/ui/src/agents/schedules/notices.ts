@@ -7,6 +7,9 @@ import { schedules } from './platform.ts';
 
 const MAX_BODY_LENGTH = 120;
 
+export const elsewhereText = (name: string): string =>
+  tx('它的对话在书库「{name}」里，打开那个书库时才运行。', { name });
+
 export async function showTaskChat(chatId: string): Promise<void> {
   if (useAppStore.getState().mode !== 'zarize') switchMode('zarize');
   await openChat(VIBE, chatId);

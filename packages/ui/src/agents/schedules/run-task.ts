@@ -46,7 +46,10 @@ async function sentIn({ chat, at }: BegunRun): Promise<string | undefined> {
   return isSent ? key : undefined;
 }
 
-async function chatFor({ name, mode, chat, project, perm, model }: ScheduledTask): Promise<string> {
+async function chatFor(
+  { name, mode, chat, project, perm, model }: ScheduledTask,
+  requireLibrary: () => void,
+): Promise<string> {
   if (project && !(await agent().dirsExist([project]))[project])
     throw new Error(tx('这台电脑上没有 {path}', { path: project }));
   const thread = mode === 'thread' && chat ? await loaded(chat) : undefined;
@@ -54,6 +57,7 @@ async function chatFor({ name, mode, chat, project, perm, model }: ScheduledTask
   const folder = project || sessionOf(key).project || (await agent().quickProject(name));
   // Only then: the level of a turn that the user is in the middle of must not change.
   await idle(key, MAX_WAIT_MS);
+  requireLibrary();
   if (sessionOf(key).running) throw new Error(tx('上一条还在进行中'));
   if (!thread) patchSession(key, { loaded: true, title: `${name} · ${dayAndTime(Date.now())}`, autoTitle: false });
   patchSession(key, { project: folder, perm: normalizePerm(perm), archived: undefined, ...(model && { model }) });
@@ -65,22 +69,28 @@ const report = ({ id }: ScheduledTask, outcome: RunOutcome) => schedules().done(
 /** Runs a due task in a chat, without showing it, and reports how that ended. */
 export async function runDueSchedule(task: ScheduledTask, begun?: BegunRun): Promise<void> {
   if (task.remind) {
-    reminderNotice(task);
+    reminderNotice(task.elsewhere ? { ...task, chat: undefined } : task);
     return report(task, { status: 'ok', chat: task.chat });
   }
   watchChatNotices();
+  const { vault } = useAppStore.getState();
+  const requireLibrary = () => {
+    if (useAppStore.getState().vault !== vault) throw new Error(tx('已中断'));
+  };
   let key: string | undefined;
   let error: string | undefined;
   try {
     key = begun && (await sentIn(begun));
     if (key) await idle(key);
     else {
-      key = await chatFor(task);
+      key = await chatFor(task, requireLibrary);
       await schedules().begin(task.id, splitKey(key).chatId);
+      requireLibrary();
       await sendTurn(key, task.prompt, { auto: 'schedule', wish: task.prompt });
       // The user may have begun a turn a moment earlier, which then takes the prompt in.
       await idle(key);
     }
+    requireLibrary();
     error = sessionOf(key).messages.at(-1)?.error;
   } catch (failure) {
     error = cleanErrorText(failure);
