@@ -31,6 +31,7 @@ export { filesNamedBy, type PermQuestion, permDecide, type Verdict } from './dec
 export { gitMissingHint } from './git-hint.ts';
 export { type CheckOptions, createPermGuard, type GuardPorts, type PermGuard } from './guard.ts';
 export {
+  allowedBy,
   asText,
   type CardAnswer,
   DEFAULT_PERM,
@@ -40,7 +41,6 @@ export {
   normalizePerm,
   type PermCall,
   type PermCard,
-  USER_DENIED,
   UserDenied,
 } from './levels.ts';
 export { type GuardedArea, libraryGuard } from './library-guard.ts';

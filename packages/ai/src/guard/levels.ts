@@ -28,9 +28,6 @@ export interface PermCard {
 
 export const NO_RULES: PermRules = { deny: [], ask: [], allow: [] };
 
-/** The refusal after the user's own "deny", for `mt`. */
-export const USER_DENIED = ['用户拒绝了这个操作', 'The user denied this operation'] as const;
-
 /** A "deny" with the user's words for the model. */
 export interface Denial {
   reason: string;
@@ -49,12 +46,18 @@ export class UserDenied extends Error {
   readonly refusal: string;
   readonly reason: string;
 
-  constructor(reason = '') {
-    const refusal = mt(...USER_DENIED);
+  constructor(reason = '', refusal = mt('用户拒绝了这个操作', 'The user denied this operation')) {
     super(reason ? `${refusal}\n${denialReason(reason)}` : refusal);
     this.refusal = refusal;
     this.reason = reason;
   }
+}
+
+/** The decision of a card that takes a reason. Fails with `UserDenied`, which says `refused` to the model, at a denial. */
+export function allowedBy(answer: CardAnswer, refused?: string): Exclude<Decision, 'deny'> {
+  if (answer === 'deny') throw new UserDenied('', refused);
+  if (typeof answer === 'object') throw new UserDenied(answer.reason, refused);
+  return answer;
 }
 
 export const DEFAULT_PERM: PermMode = 'manual';

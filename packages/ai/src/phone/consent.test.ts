@@ -105,6 +105,13 @@ const send: PhoneEl = { i: 6, text: 'Send', b: [800, 900, 900, 950], f: 'c' };
 const total: PhoneEl = { i: 7, text: 'Total $39.00', b: [0, 500, 900, 550] };
 const pay: PhoneEl = { i: 8, text: 'Pay now', b: [0, 900, 900, 950], f: 'c' };
 
+it('tells the reason of a refusal with the refusal', async () => {
+  const { acted, act, ask } = await setUp('all', [total, pay]);
+  ask.mockResolvedValue({ reason: 'Too dear' });
+  await expect(act({ action: 'tap', target: 'Pay now' })).rejects.toThrow(/denied this operation\n.*"Too dear"/);
+  expect(acted).not.toHaveBeenCalled();
+});
+
 it('shows whom a message goes to, all of it, and what a payment costs', async () => {
   const message = `${'We meet at noon. '.repeat(20)}Bring the keys`;
   const chat = await setUp('all', [heading('Ada'), ...messages, field, send]);

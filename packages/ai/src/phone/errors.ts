@@ -1,4 +1,5 @@
 import { mt, tx } from '@lumivane/core/i18n';
+import { allowedBy, type CardAnswer } from '../guard/index.ts';
 import { toUser } from './guards.ts';
 
 /** Reaches the model as it is, and counts as nobody's failure. */
@@ -8,6 +9,15 @@ export class PassThrough extends Error {}
 export class PhoneFailure extends Error {}
 
 export const cancelled = (): PassThrough => new PassThrough(mt('已停止', 'Stopped'));
+
+/** What the user has decided on a card; their denial fails the call. */
+export function decisionOf(answer: CardAnswer): ReturnType<typeof allowedBy> {
+  try {
+    return allowedBy(answer);
+  } catch (denied) {
+    throw new PassThrough((denied as Error).message);
+  }
+}
 
 export const interjected = (): PassThrough =>
   new PassThrough(

@@ -1,11 +1,10 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { mt, tx } from '@lumivane/core/i18n';
 import { appBlocked } from '../desktop/index.ts';
-import { USER_DENIED } from '../guard/index.ts';
 import type { PhoneTiming } from '../messages/index.ts';
 import { addTiming } from '../metrics/index.ts';
 import type { PhoneCall, PhoneToolBody, PhoneToolResult } from './call.ts';
-import { cancelled, injectAdvice, PassThrough, PhoneFailure, phoneErrorText, tooOldFor } from './errors.ts';
+import { cancelled, decisionOf, injectAdvice, PassThrough, PhoneFailure, phoneErrorText, tooOldFor } from './errors.ts';
 import { type GuardState, guardNotes, newGuardState, stopText } from './guards.ts';
 import { phoneGuide } from './guides.ts';
 import { type Lane, newLane } from './lane.ts';
@@ -154,12 +153,11 @@ export function createPhoneRunner(
     );
     const title = tx('让 AI 读取、操作「{app}」', { app });
     const card = { tool, title, detail, allLabel: tx('这个 App 都允许') };
-    const decision = await options.ask(card, signal).finally(() => {
+    const answer = await options.ask(card, signal).finally(() => {
       timing.user = (timing.user ?? 0) + Date.now() - since;
     });
     if (signal?.aborted) throw cancelled();
-    if (decision === 'deny') throw new PassThrough(mt(...USER_DENIED));
-    if (decision === 'allowAll') trusted.set(options.sid, allowed.set(key, app));
+    if (decisionOf(answer) === 'allowAll') trusted.set(options.sid, allowed.set(key, app));
   }
 
   async function release(id: string): Promise<void> {

@@ -1,5 +1,5 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
-import type { PermCall } from '../guard/index.ts';
+import type { CardAnswer, PermCall } from '../guard/index.ts';
 import type { PhoneTiming } from '../messages/index.ts';
 import type { PhoneDirection, PhoneSnap } from './native.ts';
 
@@ -66,7 +66,7 @@ export interface PhoneToolOptions {
   bot?: boolean;
   /** Asks a model that reads images. */
   look?(jpeg: string, prompt: string, system: string, signal?: AbortSignal): Promise<string>;
-  ask(card: PhoneCard, signal?: AbortSignal): Promise<'allow' | 'deny' | 'allowAll'>;
+  ask(card: PhoneCard, signal?: AbortSignal): Promise<CardAnswer>;
   /** The text of the chosen option; null when the card went without an answer. */
   choose(card: PhoneChoice, signal?: AbortSignal): Promise<string | null>;
 }

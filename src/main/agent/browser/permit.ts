@@ -1,6 +1,7 @@
-import { mt, tx } from '@lumivane/core/i18n';
+import { allowedBy } from '@lumivane/ai/guard';
+import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { askDecision } from '../../guard/index.ts';
+import { askStep } from '../../guard/index.ts';
 import type { PageHooks } from '../../page-driver/index.ts';
 
 /** By conversation, the sites on which it may click and type unasked. */
@@ -30,8 +31,8 @@ export const permitFor =
           allLabel: tx('这个网站都允许'),
         };
     const detail = [texts.detail, ...(details.length > 0 ? ['', ...details] : [])].join('\n');
-    const decision = await askDecision(window, sid, { tool: 'browser', always: true, ...texts, detail }, signal);
-    if (decision === 'deny') throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
+    const card = { tool: 'browser', always: true, ...texts, detail };
+    const decision = allowedBy(await askStep(window, sid, card, signal));
     if (decision === 'allowAll' && !risky) trusted.set(sid, (trusted.get(sid) ?? new Set<string>()).add(host));
     return true;
   };

@@ -1,8 +1,9 @@
 import { appKey, type DesktopStep, onOneLine, termCommand } from '@lumivane/ai/desktop';
+import { allowedBy } from '@lumivane/ai/guard';
 import type { Approval } from '@lumivane/core/channels';
-import { mt, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { AppWindow } from '@lumivane/runtime';
-import { askDecision } from '../../guard/index.ts';
+import { askStep } from '../../guard/index.ts';
 
 type Once = 'shot' | 'screen';
 
@@ -36,11 +37,8 @@ function commandTexts(steps: readonly DesktopStep[], lines: string) {
 
 /** Asks once for each program, and every time for what may not be undone. `bypass` is asked at every card. */
 export function createPermits(window: AppWindow, sid: string, bypass: () => boolean) {
-  async function ask(card: Omit<Approval, 'always'>, signal?: AbortSignal): Promise<'allow' | 'allowAll'> {
-    const decision = await askDecision(window, sid, { ...card, title: onOneLine(card.title), always: true }, signal);
-    if (decision === 'deny') throw new Error(mt('用户拒绝了这个操作', 'The user denied this operation'));
-    return decision === 'allowAll' ? 'allowAll' : 'allow';
-  }
+  const ask = async (card: Omit<Approval, 'always'>, signal?: AbortSignal) =>
+    allowedBy(await askStep(window, sid, { ...card, title: onOneLine(card.title), always: true }, signal));
 
   return {
     async permitApp(tool: string, app: string, what: string, signal?: AbortSignal): Promise<void> {
@@ -92,14 +90,15 @@ export function createPermits(window: AppWindow, sid: string, bypass: () => bool
       await ask({ tool, ...card, allLabel: null }, signal);
     },
 
-    /** Whether the user lends the real mouse and keyboard for so long. */
-    async lendMouse(tool: string, seconds: number, what: string, signal?: AbortSignal): Promise<boolean> {
+    /** Asks the user to lend the real mouse and keyboard for so long. */
+    async lendMouse(tool: string, seconds: number, what: string, signal?: AbortSignal): Promise<true> {
       if (bypass()) return true;
       const card = {
         title: tx('借用你的鼠标键盘 {n} 秒？', { n: seconds }),
         detail: tx('AI 要用真的鼠标：{what}\n借用期间屏幕右上角有提示条，随时可以点「停止」收回。', { what }),
       };
-      return (await askDecision(window, sid, { tool, ...card, allLabel: null, always: true }, signal)) !== 'deny';
+      await ask({ tool, ...card, allLabel: null }, signal);
+      return true;
     },
   };
 }

@@ -2,7 +2,7 @@ import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { onOneLine } from '@lumivane/ai/desktop';
 import { phoneLevel } from '@lumivane/ai/phone';
 import type { AppWindow } from '@lumivane/runtime';
-import { askDecision, askQuestion, levelOf, permGuard } from '../../guard/index.ts';
+import { askQuestion, askStep, levelOf, permGuard } from '../../guard/index.ts';
 import { aiComplete } from '../../models/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { turnOf } from '../turns/index.ts';
@@ -36,10 +36,7 @@ export function phoneTools({ window, sid, root, asker, seesImages }: PhoneScope)
     },
     look: (data, prompt, system, signal) =>
       aiComplete({ system, prompt, images: [{ data, mimeType: 'image/jpeg' }] }, signal),
-    async ask({ title, ...card }, signal) {
-      const decision = await askDecision(window, sid, { ...card, title: titled(title), always: true }, signal);
-      return decision === 'allowRule' ? 'allow' : decision;
-    },
+    ask: ({ title, ...card }, signal) => askStep(window, sid, { ...card, title: titled(title), always: true }, signal),
     choose: ({ title, detail, options }, signal) =>
       askQuestion(window, sid, { title: titled(title), detail, options }, signal),
   });

@@ -1,8 +1,9 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
+import { allowedBy } from '@lumivane/ai/guard';
 import { isVibeSid, mainToolOn, type SystemPlanInput } from '@lumivane/ai/plan';
 import { mt, tx } from '@lumivane/core/i18n';
 import { sandboxSettings } from '../../commands/index.ts';
-import { approveCall, argumentsText, askDecision, onTrustEnd, permGuard } from '../../guard/index.ts';
+import { approveCall, argumentsText, askStep, onTrustEnd, permGuard } from '../../guard/index.ts';
 import { safeImage } from '../../images/index.ts';
 import { requireWorkingFolder } from '../chat-folders/index.ts';
 import { commandTools } from './commands.ts';
@@ -43,16 +44,9 @@ export function mainTools(plan?: SystemPlanInput): MainTool[] {
 async function approveEscape(tool: MainTool, args: Args, { window, sid, asker, signal }: ToolContext): Promise<void> {
   if (escapeTrusted.has(sid)) return;
   const card = cardOf(tool.name, { title: tx('在沙箱外运行命令'), detail: String(args.command) }, asker);
-  const decision = await askDecision(
-    window,
-    sid,
-    { ...card, allLabel: tx('本次对话都在沙箱外运行'), always: true },
-    signal,
-  );
-  if (decision === 'deny') {
-    throw new Error(mt('用户拒绝在沙箱外运行这条命令', 'The user declined to run this command outside the sandbox'));
-  }
-  if (decision === 'allowAll') escapeTrusted.add(sid);
+  const shown = { ...card, allLabel: tx('本次对话都在沙箱外运行'), always: true };
+  const refused = mt('用户拒绝在沙箱外运行这条命令', 'The user declined to run this command outside the sandbox');
+  if (allowedBy(await askStep(window, sid, shown, signal), refused) === 'allowAll') escapeTrusted.add(sid);
 }
 
 /** Resolves when the call may run, with the sandbox that it runs in. */

@@ -54,10 +54,12 @@ test('"allow all" trusts that conversation alone, never for a hard card, and unt
 test('a card names its call, and the refusal brings the reason', async () => {
   const { cards, shown, first } = setUp();
   const asked = duringCall('c1', () => cards.askGate(first, 'a', card));
-  void cards.askGate(first, 'a', { ...card, call: 'c2' });
+  const step = cards.askStep(first, 'a', { ...card, call: 'c2' });
   cards.answer(1, 'deny', 'Use git');
-  expect([await asked, shown.map(({ call, takesReason }) => [call, takesReason])]).toEqual([
+  cards.answer(2, 'deny', 'Not there');
+  expect([await asked, await step, shown.map(({ call, takesReason }) => [call, takesReason])]).toEqual([
     { reason: 'Use git' },
+    { reason: 'Not there' },
     [
       ['c1', true],
       ['c2', true],

@@ -111,8 +111,15 @@ export function createCards(ports: CardPorts) {
     return answer;
   }
 
+  const withReason = ({ decision, value }: Answer): CardAnswer =>
+    decision === 'deny' && value ? { reason: value } : decision;
+
   return {
     askDecision,
+
+    /** The same for a card whose refusal tells the model the user's reason. */
+    askStep: async (window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<CardAnswer> =>
+      withReason(await ask(window, sid, { ...card, takesReason: true }, signal)),
 
     /** True without a card once the user has allowed the rest of the conversation. */
     async askApproval(window: CardWindow, sid: string, card: Approval, signal?: AbortSignal): Promise<boolean> {
@@ -126,8 +133,7 @@ export function createCards(ports: CardPorts) {
       if (isTrusted(sid) && !hard && !signal?.aborted) return 'allow';
       const shown = { tool, title, detail, note, rule, worker, call, ...(hard && { allLabel: null }) };
       const card = { ...shown, always: true, takesReason: true };
-      const { decision, value } = await askTrusting(window, sid, card, signal);
-      return decision === 'deny' && value ? { reason: value } : decision;
+      return withReason(await askTrusting(window, sid, card, signal));
     },
 
     /** The picked option or the typed text; null when the user cancelled. */

@@ -30,7 +30,7 @@ const cards = createCards({
   trustChanged: (sids) => broadcast('agent:trust', sids),
 });
 
-export const { askApproval, askDecision, askGate, askQuestion, approvalInfo } = cards;
+export const { askApproval, askDecision, askGate, askQuestion, askStep, approvalInfo } = cards;
 
 const endings = new Set<(sid: string) => void>();
 

@@ -1,6 +1,5 @@
-import { mt } from '@lumivane/core/i18n';
-import { USER_DENIED } from '../../guard/index.ts';
 import type { PhoneCall } from '../call.ts';
+import { decisionOf } from '../errors.ts';
 import type { PhoneCard, PhoneChoice } from '../types.ts';
 
 const PATIENCE_MS = 15 * 60_000;
@@ -16,9 +15,9 @@ export async function waitingForUser<Answer>({ timing }: PhoneCall, answer: Prom
 }
 
 export async function askUser(call: PhoneCall, card: PhoneCard): Promise<void> {
-  const decision = await waitingForUser(call, call.options.ask(card, call.signal));
+  const answer = await waitingForUser(call, call.options.ask(card, call.signal));
   call.signal?.throwIfAborted();
-  if (decision === 'deny') throw call.passThrough(mt(...USER_DENIED));
+  decisionOf(answer);
 }
 
 export const letChoose = (call: PhoneCall, card: PhoneChoice, signal = call.signal) =>
