@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { launch, startApplication } from '../harness/index.ts';
 import { libraryFiles, toolCaller } from './agent.ts';
 
 type Call = [tool: string, args: object, answer: RegExp | string];
@@ -201,3 +203,37 @@ it.runIf(process.platform === 'linux')(
     expect(await call('app_undo')).toBe('Undone: Add 5 cards');
   },
 );
+
+it('shows what an agent has brought or written without the network, until the user lets it load', async () => {
+  const picture = '<img alt="Map" src="https://pictures.test/map.png?d=secret">';
+  const page = `<h1>Reefs</h1>${picture}<p style="background: u\\72l(https://pictures.test/style)">Text</p>`;
+  const model = await startFakeModel();
+  const written = { 'home/reefs.html': page, 'home/note.md': '# Note\n\n![Map](https://pictures.test/note.png)\n' };
+  const app = await startApplication({ language: 'en', env: model.env, files: written });
+  const asked: string[] = [];
+  const watch = (window: Page) =>
+    window.route('https://pictures.test/**', (route) => {
+      asked.push(new URL(route.request().url()).pathname);
+      return route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' });
+    });
+  await watch(app.page);
+  const call = toolCaller(app, model);
+  await call('app_create_set', { name: set });
+  await call('app_import_source', { set, path: 'reefs.html' });
+  await call('app_open', { set, source: 'reefs.html' });
+  const load = (window: Page) => window.getByRole('button', { name: 'Load from the network' });
+  await load(app.page).waitFor();
+  expect(asked).toEqual([]);
+  await load(app.page).click();
+  await expect.poll(() => asked).toEqual(['/map.png']);
+  await load(app.page).waitFor({ state: 'detached' });
+
+  for (const name of ['reefs.html', 'note.md']) {
+    await launch(app.sandbox, { args: [join(app.sandbox.home, name)] }).ended();
+    const window = await app.window(name);
+    await watch(window);
+    await load(window).waitFor();
+    await load(window).click();
+  }
+  await expect.poll(() => asked).toEqual(['/map.png', '/map.png', '/note.png']);
+});

@@ -9,10 +9,11 @@ const largest = 64 * 1024 * 1024;
 
 /** A file as the page gets it: small ones as bytes, media and large ones as a path that may be copied in. */
 export async function pickedFile(path: string): Promise<PickedFile> {
-  const name = basename(path);
-  const kind = sourceKindOf(name);
+  const { isAgentsFile } = await import('../guard/index.ts');
+  const file = { name: basename(path), ...((await isAgentsFile(path)) && { fromAgent: true }) };
+  const kind = sourceKindOf(path);
   if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest)
-    return { name, data: await readRegular(path) };
+    return { ...file, data: await readRegular(path) };
   allowCopy(path);
-  return { name, path };
+  return { ...file, path };
 }

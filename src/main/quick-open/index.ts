@@ -108,7 +108,8 @@ export function registerQuickOpen(): void {
     const kind = quickKindOf(path);
     if (!kind) throw new Error(tx('打不开这个文件'));
     const url = `kq-quick://f/${encodeURIComponent(id)}/file/${encodeURIComponent(name)}`;
-    return { name, kind, editable: isQuickEditable(path), size: await file.size(), url };
+    const fromAgent = await (await import('../guard/index.ts')).isAgentsFile(path);
+    return { name, kind, editable: isQuickEditable(path), size: await file.size(), url, fromAgent };
   });
   handle('qmd:read', async (sender, id) => {
     const file = fileOf(id, sender);

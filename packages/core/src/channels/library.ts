@@ -3,7 +3,8 @@ import type { ListEntry } from '../library/index.ts';
 import type { Rights } from './rights.ts';
 
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
-export type PickedFile = { name: string; data: Uint8Array } | { name: string; path: string };
+/** `fromAgent`: it lies where agents work. */
+export type PickedFile = { name: string; fromAgent?: boolean } & ({ data: Uint8Array } | { path: string });
 
 /** Size of the content in CSS pixels. With both, the PDF is one page of that size; otherwise it has A4 pages. */
 export interface PdfOpts {

@@ -10,6 +10,8 @@ export interface QuickFile {
   size: number;
   /** Where the page finds its bytes. */
   url: string;
+  /** An agent may have written it. */
+  fromAgent: boolean;
 }
 
 /** The id stands for the file that the user opened; only the window that shows it may use it. */

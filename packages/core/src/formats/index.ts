@@ -26,6 +26,6 @@ export {
   parseMapJson,
 } from './map.ts';
 export { dissolveSetNode, moveSetsTo } from './move-sets.ts';
-export { parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from './set-file.ts';
+export { isFromAgent, parseSetMeta, SET_FILE, type SetMeta, setMetaToJson } from './set-file.ts';
 export { buildSetTree, kidsOf, type SetTree, type SetTreeRow, setTreeRows } from './set-tree.ts';
 export { unreadableCopy } from './unreadable.ts';

@@ -12,6 +12,11 @@ export interface SetMeta {
   /** Source file names in the user's order. */
   sourceOrder?: string[];
   sourceAdded?: Record<string, string>;
+  /**
+   * Sources that an agent has made or brought, by the time at which they were added: that stays with a source also where
+   * an older version renames it.
+   */
+  agentSources?: Record<string, string>;
   /** The PDF that was last made of a TeX source, by that source's name. */
   compiled?: Record<string, { name: string; sha256: string }>;
   /** File name inside the set folder. */
@@ -31,10 +36,15 @@ const OPTIONAL: Record<string, (value: unknown) => boolean> = {
   sourceFolders: isTextList,
   sourceOrder: isTextList,
   sourceAdded: isTextRecord,
+  agentSources: isTextRecord,
   compiled: (value) => isRecord(value) && Object.values(value).every(isTextRecord),
   // It is removed when another is chosen.
   cover: (value) => isText(value) && /^[^/\\]+\.(?:png|jpe?g|webp|gif|avif|svg)$/i.test(value),
 };
+
+/** Whether an agent has made or brought the source of that name. */
+export const isFromAgent = ({ sourceAdded, agentSources }: SetMeta, name: string): boolean =>
+  agentSources?.[sourceAdded?.[name] ?? ''] !== undefined;
 
 /** What a set file says, or null when it can't be read; a missing name becomes the set's id. */
 export function parseSetMeta(text: string, set: string): SetMeta | null {

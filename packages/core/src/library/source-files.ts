@@ -17,6 +17,7 @@ import {
   needSet,
   needSource,
   noteAdded,
+  noteAgents,
 } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
 import type { SourceEdits, SourceEntry } from './types.ts';
@@ -53,6 +54,7 @@ export function addSource(
   fileName: string,
   write: (path: string) => Promise<unknown>,
   folder?: string,
+  fromAgent = false,
 ): Promise<SourceEntry> {
   return inSources(vault, set, async () => {
     needSet(vault, set);
@@ -62,16 +64,23 @@ export function addSource(
     const there = await listWell(vault.fs, joinPath(set, 'sources', folderPath(folder)));
     const name = freeFileName(cleanName(fileName), [...namesIn(vault, set), ...there.map((entry) => entry.name)]);
     const entry = newEntry(set, name, folder);
+    if (fromAgent) await noteAgents(vault, set, name);
     await write(joinPath(set, entry.path));
     addEntry(vault, entry);
-    await noteAdded(vault, set, name);
+    if (!fromAgent) await noteAdded(vault, set, name);
     vault.announce();
     return entry;
   });
 }
 
-export const importSource = (vault: Vault, set: string, fileName: string, bytes: Uint8Array, folder?: string) =>
-  addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes), folder);
+export const importSource = (
+  vault: Vault,
+  set: string,
+  fileName: string,
+  bytes: Uint8Array,
+  folder?: string,
+  fromAgent?: boolean,
+) => addSource(vault, set, fileName, (path) => vault.fs.writeBinary(path, bytes), folder, fromAgent);
 
 /** Registers a file that was written into the set's sources by other means. */
 export function adoptSource(vault: Vault, set: string, name: string, folder?: string): Promise<SourceEntry> {

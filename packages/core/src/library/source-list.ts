@@ -72,6 +72,23 @@ export async function noteAdded(vault: Vault, set: string, name: string): Promis
   );
 }
 
+/** The same for what an agent brings, to be called before the file is there. */
+export async function noteAgents(vault: Vault, set: string, name: string): Promise<void> {
+  const time = new Date().toISOString();
+  await changeMeta(vault, set, (meta) => ({
+    ...meta,
+    sourceAdded: { ...meta.sourceAdded, [name]: time },
+    agentSources: { ...meta.agentSources, [time]: 'ai' },
+  }));
+}
+
+/** From now on the source counts as the user's own. */
+export const adoptFromAgent = (vault: Vault, set: string, name: string): Promise<void> =>
+  changeMeta(vault, set, (meta) => {
+    const { [meta.sourceAdded?.[name] ?? '']: maker, ...others } = meta.agentSources ?? {};
+    return maker === undefined ? meta : { ...meta, agentSources: others };
+  });
+
 /** The path below `sources`, free of steps that lead out of it. */
 export const folderPath = (folder = ''): string =>
   folder

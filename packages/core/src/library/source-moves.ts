@@ -1,4 +1,4 @@
-import type { SetMeta } from '../formats/index.ts';
+import { isFromAgent, type SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { moveSourceFile, nameTaken } from './moving.ts';
@@ -17,6 +17,7 @@ import {
   needSet,
   needSource,
   noteAdded,
+  noteAgents,
 } from './source-list.ts';
 import { sourceAt } from './source-scan.ts';
 import type { SourceEntry } from './types.ts';
@@ -74,10 +75,12 @@ export async function moveSourceToSet(vault: Vault, set: string, path: string, t
       const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
       const name = freeFileName(source.name, taken);
       const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;
+      const fromAgent = isFromAgent(needSet(vault, set).meta, source.name);
+      if (fromAgent) await noteAgents(vault, target, name);
       await moveSourceFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
       followToSet(vault, source, entry);
       await changeMeta(vault, set, (meta) => withoutSource(meta, source.name));
-      await noteAdded(vault, target, name);
+      if (!fromAgent) await noteAdded(vault, target, name);
       vault.announce();
       return entry;
     }),
@@ -88,9 +91,11 @@ function withoutSource(meta: SetMeta, name: string): SetMeta {
   const { [name]: added, ...others } = meta.sourceAdded ?? {};
   const ordered = meta.sourceOrder?.includes(name);
   if (added === undefined && !ordered) return meta;
+  const { [added ?? '']: maker, ...made } = meta.agentSources ?? {};
   return {
     ...meta,
     ...(ordered && { sourceOrder: meta.sourceOrder?.filter((other) => other !== name) }),
     sourceAdded: others,
+    ...(maker !== undefined && { agentSources: made }),
   };
 }

@@ -394,6 +394,23 @@ describe('a kill while a cited source moves', () => {
   });
 });
 
+test('what an agent has brought is known after a rename, a move, the trash and a restart, until the user adopts it', async () => {
+  await vault.createSet('Other');
+  await vault.importSource(SET, 'page.html', bytes('x'), undefined, true);
+  await add('own.html');
+  await vault.renameSource(SET, 'sources/page.html', 'web');
+  await vault.moveSource(SET, 'sources/web.html', 'New');
+  const trashed = await vault.deleteSource(SET, 'sources/New/web.html');
+  await vault.restoreSource(SET, trashed, 'sources/New/web.html');
+  const moved = await vault.moveSourceToSet(SET, 'sources/New/web.html', 'Other');
+  const restarted = new Vault(fs, true);
+  await restarted.load();
+  const agents = () => [SET, 'Other'].map((set) => listed(set)!.map((path) => restarted.isFromAgent(set, path)));
+  expect([agents(), meta().agentSources]).toEqual([[[false], [true]], {}]);
+  await restarted.adoptFromAgent('Other', moved.path);
+  expect(agents()).toEqual([[false], [false]]);
+});
+
 test('notes stay with a source that stays when its folder is dissolved', async () => {
   await add('a.pdf');
   await fs.writeBinary(`${SET}/sources/in/a.pdf`, bytes('inner'));

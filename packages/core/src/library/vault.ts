@@ -1,4 +1,4 @@
-import { type Card, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
+import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
 import { conflictsOf, edit, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
@@ -12,7 +12,7 @@ import * as sets from './sets.ts';
 import * as files from './source-files.ts';
 import * as folders from './source-folders.ts';
 import { sourceKindOf } from './source-kinds.ts';
-import { assertTakesFiles } from './source-list.ts';
+import { adoptFromAgent, assertTakesFiles } from './source-list.ts';
 import * as moves from './source-moves.ts';
 import { scanSources, sourceAt } from './source-scan.ts';
 import * as texts from './source-text.ts';
@@ -319,8 +319,15 @@ export class Vault {
     return files.freeSourceName(this, set, name);
   }
 
-  importSource(set: string, name: string, bytes: Uint8Array, folder?: string): Promise<SourceEntry> {
-    return files.importSource(this, set, name, bytes, folder);
+  /** What comes `fromAgent` loads nothing from the network until the user wants it. */
+  importSource(
+    set: string,
+    name: string,
+    bytes: Uint8Array,
+    folder?: string,
+    fromAgent?: boolean,
+  ): Promise<SourceEntry> {
+    return files.importSource(this, set, name, bytes, folder, fromAgent);
   }
 
   /**
@@ -332,8 +339,19 @@ export class Vault {
     name: string,
     write: (path: string) => Promise<unknown>,
     folder?: string,
+    fromAgent?: boolean,
   ): Promise<SourceEntry> {
-    return files.addSource(this, set, name, write, folder);
+    return files.addSource(this, set, name, write, folder, fromAgent);
+  }
+
+  isFromAgent(set: string, path: string): boolean {
+    const meta = this.sets.get(set)?.meta;
+    return meta !== undefined && isFromAgent(meta, baseName(path));
+  }
+
+  /** From now on the source counts as the user's own. */
+  adoptFromAgent(set: string, path: string): Promise<void> {
+    return adoptFromAgent(this, set, baseName(path));
   }
 
   /** Registers a file that already lies in the set's sources. */

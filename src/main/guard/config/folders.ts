@@ -1,7 +1,8 @@
 // An agent reads its project's folder without a question. A chat file may have come from anybody, so the folder that it
 // names counts only where this device remembers that a person chose it.
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { isFromAgent, parseSetMeta, SET_FILE } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
 import { readChatHeads } from '../../chat-list/index.ts';
 import { currentVaultRoot } from '../../library/index.ts';
@@ -64,6 +65,16 @@ export async function isChosenFolder(folder: string): Promise<boolean> {
   const real = realOf(folder);
   const own = OWN_PLACES.map((place) => join(realOf(library), place));
   return [...current().folders, ...own].some((chosen) => isInside(real, chosen));
+}
+
+/** Whether an agent may have written the file: it lies where agents work, or came into the library through one. */
+export async function isAgentsFile(path: string): Promise<boolean> {
+  if (await isChosenFolder(dirname(path))) return true;
+  const [set, place] = relative(realOf(libraryRoot()), realOf(path)).split(sep);
+  if (!set || place !== 'sources') return false;
+  const text = await readFile(join(libraryRoot(), set, SET_FILE), 'utf8').catch(() => '');
+  const meta = parseSetMeta(text, set);
+  return meta !== null && isFromAgent(meta, basename(path));
 }
 
 /** Call it only with what a person has chosen on this device, never with what a file of the library says. */

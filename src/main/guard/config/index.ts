@@ -3,7 +3,7 @@ export { argumentsText } from './card-text.ts';
 export { configs, guardSetting, kernelName, levelOf, modelKind, winOf } from './conversations.ts';
 export { type DelegationLimits, holdDelegation, withinDelegation } from './delegations.ts';
 export { disk } from './disk.ts';
-export { isChosenFolder, rememberFolder } from './folders.ts';
+export { isAgentsFile, isChosenFolder, rememberFolder } from './folders.ts';
 export { isOwnLevel } from './levels.ts';
 export { approveCall, countReviewsBy, permGuard, showCardsBy } from './permissions.ts';
 export { asInTurn, judgeMessage, relayRestricted } from './restricted.ts';

@@ -16,4 +16,6 @@ export default {
   '没有找到「{q}」': 'No matches for “{q}”',
   摘录并写笔记: 'Excerpt and write a note',
   显示工具栏: 'Show toolbar',
+  '网上的图片没有加载：加载时，图片的网址可能带出内容。':
+    'Pictures from the web were not loaded: their addresses can carry words out.',
 } satisfies Record<string, string>;

@@ -10,6 +10,7 @@ export { cleanedText, docFromHtml, linkInside } from './sections/from-html.ts';
 export { type DocPart, docFromParts, hiddenMark } from './sections/from-parts.ts';
 export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-section.ts';
 export type { DocSection, SourceDoc, TocItem } from './sections/source-doc.ts';
+export { holdWebPictures } from './sections/web-pictures.ts';
 export { isBlock } from './text/blocks.ts';
 export { SectionText } from './text/section-text.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';

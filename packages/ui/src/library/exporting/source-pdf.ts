@@ -3,7 +3,7 @@ import { joinPath, type SourceEntry } from '@lumivane/core/library';
 import { stemOf } from '@lumivane/core/media';
 import { useAppStore } from '../../frame/app/index.ts';
 import { finishMarkdown } from '../../text/markdown/index.ts';
-import { loadDocumentStyles, loadSourceDoc } from '../documents/index.ts';
+import { holdWebPictures, loadDocumentStyles, loadSourceDoc } from '../documents/index.ts';
 import rules from './document.css?inline';
 import { type ExportJob, runExport } from './job.ts';
 import { pageToPdf } from './page-to-pdf.ts';
@@ -55,7 +55,9 @@ export async function printableDocument(
   const text = page.appendChild(Object.assign(document.createElement('article'), { className: 'doc-inner' }));
   for (const [index, { el }] of sections.entries()) {
     await job.progress(index, sections.length);
-    const section = text.appendChild(document.importNode(el, true));
+    const copy = el.cloneNode(true) as HTMLElement;
+    if (useAppStore.getState().vault?.isFromAgent(set, path)) holdWebPictures(copy);
+    const section = text.appendChild(document.importNode(copy, true));
     mark?.(section, index);
     if (section.querySelector('.doc-hidden')) {
       section.remove();

@@ -4,6 +4,7 @@ import { ArrowDown, ArrowUp, Check, Code, PencilLine, Play, Trash2, Type } from 
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { MarkdownView } from '../../text/markdown/index.ts';
+import { useWebPictures } from '../reading/index.ts';
 import { showHtml } from '../source-editing/index.ts';
 import type { CellActions } from './cell-actions.ts';
 import { NotebookCellEditor } from './cell-editor.tsx';
@@ -67,6 +68,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
 
 function ShownMarkdown({ cell, set, actions }: CellViewProps) {
   const { id } = cell;
+  const { held } = useWebPictures();
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (actions.focusMe.current !== id) return;
@@ -92,7 +94,7 @@ function ShownMarkdown({ cell, set, actions }: CellViewProps) {
       onKeyDown={onKeyDown}
     >
       {cell.source.trim() ? (
-        <MarkdownView text={markdownOf(cell)} set={set} />
+        <MarkdownView text={markdownOf(cell)} set={set} askForImages={held} />
       ) : (
         <span className="nb-hint">{tx('双击写文字')}</span>
       )}
@@ -105,6 +107,7 @@ const GROWING_TAIL = 4000;
 
 const Output = memo(function Output({ output, isGrowing }: { output: OutputFile; isGrowing: boolean }) {
   const box = useRef<HTMLDivElement>(null);
+  const { held, onHeld } = useWebPictures();
   useLayoutEffect(() => {
     const element = box.current;
     if (!element) return;
@@ -112,9 +115,9 @@ const Output = memo(function Output({ output, isGrowing }: { output: OutputFile;
     const follows =
       (isGrowing || element.hasChildNodes()) && element.scrollTop + element.clientHeight >= element.scrollHeight - 4;
     const shown = isGrowing ? { ...output, text: tailOf(joined(output.text), GROWING_TAIL) } : output;
-    element.replaceChildren(showHtml(notebookOutputHtml(shown)));
+    element.replaceChildren(showHtml(notebookOutputHtml(shown), held ? onHeld : undefined));
     if (follows) element.scrollTop = element.scrollHeight;
-  }, [output, isGrowing]);
+  }, [output, isGrowing, held, onHeld]);
   return <div ref={box} className={output.output_type === 'stream' ? 'nb-output nb-scrolls' : 'nb-output'} />;
 });
 

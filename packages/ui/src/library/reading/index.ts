@@ -28,3 +28,4 @@ export {
   useSplitStore,
 } from './split-store.ts';
 export { UnreadableFiles, useUnreadable } from './UnreadableFiles.tsx';
+export { useWebPictures, WebPicturesBar, WebPicturesOnClick } from './web-pictures.tsx';

@@ -4,7 +4,7 @@ import { FileQuestion } from 'lucide-react';
 import { memo, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ErrorBoundary } from '../../kit/controls/index.ts';
-import { type ReaderProps, readerFor } from '../reading/index.ts';
+import { type ReaderProps, readerFor, WebPicturesOnClick } from '../reading/index.ts';
 import { EditedSource } from '../source-editing/index.ts';
 
 /** Another one for each source, but the same when a source moves that is being edited: typing goes on. */
@@ -28,7 +28,9 @@ export const SourceView = memo(function SourceView({ set, source, pane }: Reader
   const { reader: Reader, label } = entry;
   return (
     <ErrorBoundary key={key} label={label()}>
-      <Reader set={set} source={source} pane={pane} />
+      <WebPicturesOnClick set={set} source={source}>
+        <Reader set={set} source={source} pane={pane} />
+      </WebPicturesOnClick>
     </ErrorBoundary>
   );
 });

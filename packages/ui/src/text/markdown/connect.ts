@@ -28,6 +28,7 @@ function holdBack(image: HTMLImageElement, source: string): void {
   const host = URL.parse(source)?.host ?? source;
   const button = Object.assign(document.createElement('button'), { type: 'button', className: 'btn s', title: source });
   button.textContent = tx('加载来自 {host} 的图片', { host });
+  button.dataset.held = '';
   button.addEventListener('click', (event) => {
     event.preventDefault();
     event.stopPropagation();

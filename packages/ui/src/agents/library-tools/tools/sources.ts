@@ -67,7 +67,7 @@ export async function importSource(args: Args): Promise<string> {
   await fileStep(
     tx('导入原文'),
     files.map(({ name, data }) => async () => {
-      const source = await library().importSource(set, name, data, folder || undefined);
+      const source = await library().importSource(set, name, data, folder || undefined, true);
       imported.push(source);
       return trashUnchanged(source);
     }),

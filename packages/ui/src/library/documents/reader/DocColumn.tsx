@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
-import { epubTurning } from '../../reading/index.ts';
+import { epubTurning, useWebPictures } from '../../reading/index.ts';
 import { followTouchSelection } from '../../reading-tools/index.ts';
 import { typography } from '../typography/typography.ts';
 import { useSelectionAutoscroll } from './autoscroll.ts';
@@ -55,6 +55,7 @@ export function DocColumn() {
 /** Shows the document, and has what depends on its text follow every change of it. */
 function useText(reading: DocReading): void {
   const doc = useDocState((state) => state.doc);
+  const { held, onHeld } = useWebPictures();
   useLayoutEffect(() => {
     const root = reading.text.current;
     if (!root || !doc) return;
@@ -62,7 +63,7 @@ function useText(reading: DocReading): void {
       reading.texts.clear();
       reading.store.setState(({ texts }) => ({ texts: texts + 1 }));
     };
-    const { reach, ready, letGo } = showDocument(root, doc, reading.set);
+    const { reach, ready, letGo } = showDocument(root, doc, reading.set, held ? onHeld : undefined);
     Object.assign(reading, { reach, ready });
     changed();
     restorePlace(reading);
@@ -73,7 +74,7 @@ function useText(reading: DocReading): void {
       watching.disconnect();
       letGo();
     };
-  }, [reading, doc]);
+  }, [reading, doc, held, onHeld]);
 }
 
 /** Follows scrolling, keeps the reading place when the text gets another size, and offers what was selected. */

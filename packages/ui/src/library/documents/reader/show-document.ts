@@ -1,6 +1,7 @@
 import { fillFormulas } from '../../../kit/typeset/index.ts';
 import { connectMarkdown } from '../../../text/markdown/index.ts';
 import type { DocSection, SourceDoc } from '../sections/source-doc.ts';
+import { holdWebPictures } from '../sections/web-pictures.ts';
 import { divideLongSection } from './chunks.ts';
 
 /** Links have no address, so that no click can leave the page; the keyboard and a screen reader know them all the same. */
@@ -26,8 +27,11 @@ function findPicture(image: HTMLImageElement): void {
 }
 
 /** A copy of a section, ready to be put into the page. */
-function copyOf({ el }: DocSection): HTMLElement {
-  const section = document.importNode(el, true);
+function copyOf({ el }: DocSection, onHeld?: () => void): HTMLElement {
+  // A first copy in the section's own document, where nothing loads.
+  const own = onHeld ? (el.cloneNode(true) as HTMLElement) : el;
+  if (onHeld && holdWebPictures(own)) onHeld();
+  const section = document.importNode(own, true);
   // Before it is in the page, which would lay out the whole first.
   divideLongSection(section);
   for (const image of section.querySelectorAll('img')) {
@@ -60,15 +64,20 @@ export interface ShownDocument {
 
 /**
  * Puts a copy of the document's sections into an element, and brings them to life: the first ones at once, the others
- * while the window goes on answering.
+ * while the window goes on answering. With `onHeld` nothing loads from the network, and it hears when something would.
  */
-export function showDocument(root: HTMLElement, { sections, readyRest }: SourceDoc, set: string): ShownDocument {
+export function showDocument(
+  root: HTMLElement,
+  { sections, readyRest }: SourceDoc,
+  set: string,
+  onHeld?: () => void,
+): ShownDocument {
   root.replaceChildren();
   let isGone = false;
   const connections: (() => void)[] = [];
   const showUpTo = (count: number) => {
     for (const section of sections.slice(root.childElementCount, count))
-      connections.push(connectMarkdown(root.appendChild(copyOf(section)), { set }));
+      connections.push(connectMarkdown(root.appendChild(copyOf(section, onHeld)), { set }));
   };
   const showMore = () => {
     const end = performance.now() + SLICE;

@@ -3,11 +3,29 @@ import { mdToHtml } from '../../../text/markdown/index.ts';
 import { docFromHtml } from './from-html.ts';
 import { docFromParts } from './from-parts.ts';
 import type { TocItem } from './source-doc.ts';
+import { holdWebPictures } from './web-pictures.ts';
 
 const page = (html: string) => docFromHtml(html, 'html', 'A.saved.page.html');
 const elementOf = (html: string) => page(html).sections[0]!.el;
 const note = (markdown: string) => docFromHtml(mdToHtml(markdown), 'md', 'note.md');
 const tree = (items: TocItem[]): unknown[] => items.map(({ title, children }) => [title, ...tree(children)]);
+
+it.each([
+  '<img src="https://a.example/p.png">',
+  '<img src="//a.example/p.png">',
+  '<p style="background: u\\72l(https://a.example/p)">Text</p>',
+  '<svg><image href="https://a.example/p.png"/></svg>',
+  '<svg><rect fill="url(https://a.example/#p)"/></svg>',
+])('holds back what would load from the network: %s', (html) => {
+  const { body } = new DOMParser().parseFromString(
+    `${html}<img src="data:image/png;base64,AA"><a data-ext="https://b.example">b</a>`,
+    'text/html',
+  );
+  expect(holdWebPictures(body)).toBe(true);
+  expect(body.innerHTML).not.toContain('a.example');
+  expect(holdWebPictures(body)).toBe(false);
+  expect(body.innerHTML).toContain('<img src="data:image/png;base64,AA"><a data-ext="https://b.example">');
+});
 
 describe('a saved page', () => {
   it.each([

@@ -9,7 +9,8 @@ it('makes an edit in what others have written since it read the file', async () 
   let disk = 'a';
   vi.stubGlobal('fetch', async () => new Response(disk));
   onTestFinished(() => void vi.unstubAllGlobals());
-  const file: QuickFile = { name: 'x.inkbook', kind: 'inkbook', editable: true, size: 1, url: 'kq-quick://f/1/file/x' };
+  const url = 'kq-quick://f/1/file/x';
+  const file: QuickFile = { name: 'x.inkbook', kind: 'inkbook', editable: true, size: 1, url, fromAgent: false };
   const bytes = async (bytes: Uint8Array, former?: string) => {
     if (former !== undefined && former !== disk) return false;
     disk = new TextDecoder().decode(bytes);

@@ -29,7 +29,9 @@ export class QuickFileFS extends MemoryFS {
     this.write = write;
     this.isReadOnly = !write;
     const now = new Date().toISOString();
-    this.files.set(joinPath(QUICK_SET, '.set.json'), JSON.stringify({ name: file.name, created: now, opened: now }));
+    const agents = file.fromAgent && { sourceAdded: { [file.name]: now }, agentSources: { [now]: 'ai' } };
+    const set = { name: file.name, created: now, opened: now, ...agents };
+    this.files.set(joinPath(QUICK_SET, '.set.json'), JSON.stringify(set));
     this.files.set(src, new Uint8Array());
     for (const folder of ['', 'cards', 'maps']) this.dirs.add(joinPath(QUICK_SET, folder));
   }

@@ -1,7 +1,9 @@
+import type { QuickFile } from '@lumivane/core/channels';
 import { useEffect, useReducer, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import type { NotePlace } from '../../../text/editor/index.ts';
+import { WebPicturesBar } from '../../reading/index.ts';
 import { allSaved } from '../closing.ts';
 import type { QuickScreenProps } from '../screens.ts';
 import { PlainMdEditor } from './PlainMdEditor.tsx';
@@ -11,7 +13,8 @@ const NOTE = 19;
 const TEXT = 17;
 
 /** Pictures beside a note are served from an address below the note's own. */
-const picturesOf = (url: string): NotePlace => ({
+const picturesOf = ({ url, fromAgent }: QuickFile): NotePlace => ({
+  askForImages: fromAgent,
   async imageAddress(source) {
     // Only pictures that the file refers to are served.
     await allSaved();
@@ -19,6 +22,8 @@ const picturesOf = (url: string): NotePlace => ({
     return toPageAddress(`${url.replace(/\/file\/[^/]*$/, '/rel/')}${path.join('/')}`);
   },
 });
+
+const hasWebPictures = (text: string): boolean => /!\[|<img/i.test(text) && /https?:/i.test(text);
 
 interface Heard {
   text: string | null;
@@ -30,7 +35,14 @@ const withText = ({ revision }: Heard, text: string): Heard => ({ text, revision
 /** A text file in its editor. */
 export default function TextScreen({ quickMd, id, file, onError }: QuickScreenProps) {
   const [{ text, revision }, setText] = useReducer(withText, { text: null, revision: 0 });
-  const [place] = useState(() => picturesOf(file.url));
+  const [place] = useState(() => picturesOf(file));
+
+  const [held, setHeld] = useState(file.kind === 'md' && file.fromAgent);
+  const loadPictures = () => {
+    place.askForImages = false;
+    for (const picture of document.querySelectorAll<HTMLElement>('.note-editor [data-held]')) picture.click();
+    setHeld(false);
+  };
 
   useEffect(() => {
     const stop = quickMd.onChanged((changed, now) => {
@@ -45,13 +57,16 @@ export default function TextScreen({ quickMd, id, file, onError }: QuickScreenPr
 
   if (text === null) return null;
   return (
-    <PlainMdEditor
-      value={text}
-      revision={revision}
-      name={file.name}
-      onSave={(typed, former) => quickMd.write(id, typed, former)}
-      size={file.kind === 'md' ? NOTE : TEXT}
-      place={place}
-    />
+    <>
+      <PlainMdEditor
+        value={text}
+        revision={revision}
+        name={file.name}
+        onSave={(typed, former) => quickMd.write(id, typed, former)}
+        size={file.kind === 'md' ? NOTE : TEXT}
+        place={place}
+      />
+      {held && hasWebPictures(text) && <WebPicturesBar onLoad={loadPictures} />}
+    </>
   );
 }

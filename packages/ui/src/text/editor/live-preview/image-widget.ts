@@ -28,12 +28,13 @@ export class ImageWidget extends WidgetType {
     const load = () => {
       image.src = this.source;
     };
-    if (loadsOnClick(this.source)) {
+    const { askForImages, imageAddress: find } = view.state.facet(notePlace);
+    if (loadsOnClick(this.source) || (askForImages && /^http/i.test(this.source))) {
+      image.dataset.held = '';
       image.alt = tx('加载来自 {host} 的图片', { host: URL.parse(this.source)?.host ?? this.source });
       image.addEventListener('click', load, { once: true });
     } else if (isWholeAddress(this.source)) load();
     else {
-      const find = view.state.facet(notePlace).imageAddress;
       const address = find ? find(this.source) : this.set ? writtenAssetUrl(this.set, this.source) : null;
       void address?.then(
         (found) => {
