@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
@@ -67,13 +68,28 @@ it.for([
   const leftOut = ['.trash/a/b.md', '读书/.DS_Store', '读书/.a.md.1.2.partial'];
   for (const path of leftOut) put(`library/${path}`);
   symlinkSync('/etc/hostname', at('library/link'));
+  // As old archives from Windows leave them, in Latin-1.
+  const odd = [Buffer.from(at('library/读书/sources/Gr')), Buffer.from([0xfc, 0xdf, 0x65])];
+  if (process.platform === 'linux') writeFileSync(Buffer.concat(odd), 'old words');
   execFileSync('mkfifo', [at('library/pipe')]);
 
   execFileSync(program, args((await backups().backupNow()) as string));
   if (program === 'unzip') expect(readlinkSync(at('out/link'))).toBe('/etc/hostname');
   for (const path of [...leftOut, '.trash', 'pipe', 'link', '../out/link'])
     rmSync(at('library', path), { recursive: true });
+  if (process.platform === 'linux') renameSync(Buffer.concat(odd), at('library/读书/sources/Grüße'));
   execFileSync('diff', ['-r', at('library'), at('out')]);
+});
+
+it('goes on with the backups of another language', async () => {
+  const first = (await backups().backupNow()) as string;
+  setLang('en');
+  onTestFinished(() => setLang('zh'));
+  expect(await backups().status()).toMatchObject({ count: 1, last: { file: first } });
+  expect(dirname((await backups().backupNow()) as string)).toBe(dirname(first));
+  stored = { dir: at('elsewhere') };
+  mkdirSync(at('elsewhere'));
+  expect((await backups().status()).folder).not.toContain('书库');
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto';
 import { readdir, realpath, rename, rm, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import type { BackupEntry, BackupSettings, BackupStatus } from '@lumivane/core/channels';
 import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
@@ -40,6 +40,9 @@ function usable(record: unknown): Partial<BackupSettings> {
   };
 }
 
+/** A folder for backups, by whatever language's name. */
+const FOLDER = /^lumivane\b/i;
+
 /** The files whose names fit, newest first. */
 async function filesIn(folder: string, fits: RegExp): Promise<BackupEntry[]> {
   const names = (await readdir(folder).catch(() => [])).filter((name) => fits.test(name.normalize()));
@@ -53,8 +56,10 @@ async function filesIn(folder: string, fits: RegExp): Promise<BackupEntry[]> {
 }
 
 /** Without those that other libraries have here: each has its own number of backups. */
-async function backupsOf(library: string | null, folder: string): Promise<BackupEntry[]> {
-  const found = await filesIn(folder, ARCHIVE);
+async function backupsOf(library: string | null, dir: string): Promise<BackupEntry[]> {
+  const folders = (await readdir(dir).catch(() => [])).filter((name) => FOLDER.test(name));
+  const found = (await Promise.all(folders.map((name) => filesIn(join(dir, name), ARCHIVE)))).flat();
+  found.sort((a, b) => b.time - a.time);
   const mark = library && markOf(library);
   return mark ? found.filter(({ file }) => (MARK.exec(file)?.[1] ?? mark) === mark) : found;
 }
@@ -68,7 +73,11 @@ export function createBackups(ports: BackupPorts) {
     const dir = isRecord(stored) && typeof stored.dir === 'string' ? stored.dir : undefined;
     return { enabled: true, everyHours: 24, keep: 10, ...usable(stored), dir };
   }
-  const folderIn = (dir: string) => join(dir, tx('lumivane 书库备份'));
+  /** Where the last backup went, also after a change of language. */
+  async function folderIn(dir: string): Promise<string> {
+    const [last] = await backupsOf(ports.library(), dir);
+    return last ? dirname(last.file) : join(dir, tx('lumivane 书库备份'));
+  }
   const store = (change: object) => ports.store({ ...(ports.stored() as object), ...change });
 
   function library(): string {
@@ -88,8 +97,9 @@ export function createBackups(ports: BackupPorts) {
   }
 
   async function write(dir: string, signal: AbortSignal, report: (share: number) => void): Promise<string> {
-    const [root, folder] = [library(), folderIn(dir)];
+    const root = library();
     await checkLocation(dir);
+    const folder = await folderIn(dir);
     const { isDisk } = ports.stored() as { isDisk?: true };
     if (isDisk && !isMounted(dir)) throw missing(dir);
     if (!isDisk && isMounted(dir)) store({ isDisk: true });
@@ -107,7 +117,7 @@ export function createBackups(ports: BackupPorts) {
     }
     await flushFolder(folder);
     // By a wrong clock the new one may seem the oldest.
-    const older = (await backupsOf(root, folder)).filter((entry) => entry.file.normalize() !== file.normalize());
+    const older = (await backupsOf(root, dir)).filter((entry) => entry.file.normalize() !== file.normalize());
     for (const entry of older.slice(settings().keep - 1)) await rm(entry.file, { force: true });
     return file;
   }
@@ -142,8 +152,8 @@ export function createBackups(ports: BackupPorts) {
 
   async function status(): Promise<BackupStatus> {
     const now = settings();
-    const folder = now.dir ? folderIn(now.dir) : null;
-    const list = folder ? await backupsOf(ports.library(), folder) : [];
+    const folder = now.dir ? await folderIn(now.dir) : null;
+    const list = now.dir ? await backupsOf(ports.library(), now.dir) : [];
     const progress = running?.progress ?? 0;
     return { ...now, folder, count: list.length, last: list[0] ?? null, running: !!running, progress, lastError };
   }
@@ -154,7 +164,7 @@ export function createBackups(ports: BackupPorts) {
     if (!enabled || !dir) return;
     // One that a wrong clock has dated years ahead stays the newest, and says nothing.
     const isRecent = ({ time }: BackupEntry) => Math.abs(Date.now() - time) < everyHours * HOUR;
-    if (!(await backupsOf(ports.library(), folderIn(dir))).some(isRecent)) await backupNow().catch(() => {});
+    if (!(await backupsOf(ports.library(), dir)).some(isRecent)) await backupNow().catch(() => {});
   }
 
   return {

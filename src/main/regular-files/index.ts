@@ -24,14 +24,14 @@ import { mt, tx } from '@lumivane/core/i18n';
 export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Reading or writing a pipe or a device may never end. */
-export function requireRegular(stats: Stats, path: string): void {
+export function requireRegular(stats: Stats, path: string | Buffer): void {
   if (stats.isDirectory())
     throw new Error(mt(`这是文件夹，不是文件：${path}`, `This is a folder, not a file: ${path}`));
   if (!stats.isFile()) throw new Error(mt(`不是普通文件：${path}`, `Not a regular file: ${path}`));
 }
 
 /** Opens a regular file for reading; pipes and devices, which may never end, are refused. */
-export async function openRegular(place: string): Promise<{ file: FileHandle; size: number }> {
+export async function openRegular(place: string | Buffer): Promise<{ file: FileHandle; size: number }> {
   const file = await open(place, WITHOUT_WAITING);
   try {
     const info = await file.stat();

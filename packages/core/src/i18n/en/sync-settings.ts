@@ -8,6 +8,8 @@ export default {
   同步间隔: 'Sync interval',
   '每隔 {n} 分钟': 'Every {n} {n|minute|minutes}',
   '同步停下了，到「设置 → 同步与备份」看看：{reason}': 'Sync has stopped. See Settings → Sync and backup: {reason}',
+  '书库没能备份，到「设置 → 同步与备份」看看：{reason}':
+    'The library was not backed up. See Settings → Sync and backup: {reason}',
   '同步时有 {n} 个文件要你看看，在「设置 → 同步与备份」里':
     'Sync left {n} {n|file|files} for you to look at. See Settings → Sync and backup',
 

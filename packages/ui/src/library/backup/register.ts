@@ -1,4 +1,4 @@
-import { registerSettingsSection } from '../../frame/app/index.ts';
+import { registerSettingsSection, registerStartStep } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
 
 registerSettingsSection({
@@ -8,3 +8,6 @@ registerSettingsSection({
   component: lazy(() => import('./BackupSection.tsx')),
   when: ({ platform }) => platform?.shell === 'desktop',
 });
+registerStartStep('ready', ({ backup }) =>
+  backup?.onChanged(async () => (await import('./notices.ts')).tellOfFailure(backup)),
+);
