@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Api } from '@lumivane/core/capabilities';
 import { origins } from '@lumivane/runtime';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { openBrowserLine } from './browser-line.ts';
 import { buildApplication } from './build.ts';
 import { launch, type Program, type ProgramOptions, setMainProcess } from './program.ts';
 import { browserGone, createSandbox, type Files, type Sandbox } from './sandbox.ts';
@@ -79,9 +80,11 @@ async function poll<T>(program: Program, what: string, find: () => Promise<T | u
 }
 
 async function connect(program: Program, port: number): Promise<BrowserContext> {
-  const browser = await poll(program, 'its browser', () =>
-    chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
-  );
+  const reach = async () => {
+    const line = await openBrowserLine(port);
+    return line && chromium.connectOverCDP(line);
+  };
+  const browser = await poll(program, 'its browser', () => reach().catch(() => undefined));
   return browser.contexts()[0]!;
 }
 
