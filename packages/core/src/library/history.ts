@@ -110,7 +110,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
 function fromNow(vault: Vault, patches: readonly VaultPatch[], undoing: boolean): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((patch) => {
-    if (patch.kind === 'source') return { ...patch };
+    if (patch.kind === 'source' || patch.kind === 'move') return { ...patch };
     const { kind, key, before } = patch;
     const id = `${kind} ${key}`;
     const current = now.has(id)
@@ -133,13 +133,13 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
   if (!step) return [];
   const writtenAt = vault.stepAt.get(step) ?? 0;
   const changed = step.patches.filter(
-    (patch) => !('merge' in patch) && (vault.touchedAt.get(patch.key) ?? 0) > writtenAt,
+    (patch) => (patch.kind === 'card' || patch.kind === 'map') && (vault.touchedAt.get(patch.key) ?? 0) > writtenAt,
   );
   return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
 }
 
 function nameOf(vault: Vault, patch: VaultPatch): string {
-  if (patch.kind === 'source') return tx('原文「{v0}」', { v0: baseName(patch.key) });
+  if (patch.kind === 'source' || patch.kind === 'move') return tx('原文「{v0}」', { v0: baseName(patch.key) });
   if (patch.kind === 'map') {
     const map = vault.map(patch.key) ?? patch.after ?? patch.before;
     return tx('脑图「{v0}」', { v0: map?.title ?? '' });

@@ -8,6 +8,7 @@ export {
   retitleMap,
   splitPart,
 } from './card-edits.ts';
+export { type Companions, registerCompanions } from './card-moves.ts';
 export { alignParts, followPart, type PartVersions } from './card-parts.ts';
 export { withMovedSources } from './citations.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';

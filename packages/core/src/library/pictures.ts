@@ -1,8 +1,8 @@
-import { newId } from '../formats/index.ts';
+import { type Card, newId } from '../formats/index.ts';
 import { decodeText } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cleanName, freeFileName } from './names.ts';
-import { joinPath } from './paths.ts';
+import { baseName, joinPath } from './paths.ts';
 import { isThere, listWell } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import { readSource } from './source-files.ts';
@@ -25,6 +25,48 @@ export function writeAsset(vault: Vault, set: string, name: string, bytes: Uint8
     await vault.fs.writeBinary(joinPath(folder, free), bytes);
     return joinPath('assets', free);
   });
+}
+
+const isSame = (one: Uint8Array, other: Uint8Array) =>
+  one.length === other.length && one.every((byte, at) => byte === other[at]);
+
+/** Copies a picture to another set and gives its path there, which is another one where a different picture has the name. */
+async function bringPicture(vault: Vault, set: string, picture: string, target: string): Promise<string> {
+  const bytes = await vault.readAsset(set, picture);
+  if (!bytes) return picture;
+  const there = await vault.readAsset(target, picture);
+  if (there && !isSame(there, bytes)) return writeAsset(vault, target, baseName(picture), bytes);
+  if (!there) await vault.fs.writeBinary(joinPath(target, picture), bytes);
+  return picture;
+}
+
+/** Copies the card's pictures to another set, and gives the card as it names them there. */
+export async function bringPictures(vault: Vault, card: Card, target: string): Promise<Card> {
+  const known = new Map<string, Promise<string>>();
+  const bring = (picture: string): Promise<string> => {
+    const brought = known.get(picture) ?? bringPicture(vault, card.set, picture, target);
+    known.set(picture, brought);
+    return brought;
+  };
+  async function bringIn(text: string): Promise<string> {
+    const renamed = new Map<string, string>();
+    for (const written of new Set(text.match(PICTURE))) {
+      const meant = meantBy(written).at(-1)!;
+      const there = await bring(meant);
+      if (there !== meant) renamed.set(written, there);
+    }
+    return renamed.size > 0 ? text.replace(PICTURE, (written) => renamed.get(written) ?? written) : text;
+  }
+  const follow = async <Piece extends { image?: string; excerpt?: string }>(piece: Piece): Promise<Piece> => ({
+    ...piece,
+    ...(piece.image !== undefined && { image: await bring(piece.image) }),
+    ...(piece.excerpt !== undefined && { excerpt: await bringIn(piece.excerpt) }),
+  });
+  return {
+    ...(await follow(card)),
+    note: await bringIn(card.note),
+    ...(card.parts && { parts: await Promise.all(card.parts.map(follow)) }),
+  };
 }
 
 const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];

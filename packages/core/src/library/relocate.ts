@@ -1,6 +1,8 @@
 import { isInnerPath, parseJson } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
+import { cardsFollowing } from './card-moves.ts';
 import { withMovedSources } from './citations.ts';
+import { followSource, MOVES_FILE } from './crossing.ts';
 import { clearHistory } from './history.ts';
 import { insist, moveSourceFile } from './moving.ts';
 import { baseName, joinPath } from './paths.ts';
@@ -14,8 +16,6 @@ import { writePatches } from './writing.ts';
 
 type Move = readonly [from: string, to: string];
 
-/** Names the moves that are under way in a set, until every card has followed. */
-const JOURNAL = '.moving.json';
 const AT_ONCE = 16;
 
 /**
@@ -30,7 +30,7 @@ export async function relocate(
   moveAll?: () => Promise<void>,
 ): Promise<void> {
   await finishRelocation(vault, set);
-  await vault.fs.writeText(joinPath(set, JOURNAL), JSON.stringify(moves));
+  await vault.fs.writeText(joinPath(set, MOVES_FILE), JSON.stringify(moves));
   await moveAll?.();
   const moved = new Map<string, string>();
   const failures: unknown[] = [];
@@ -53,16 +53,32 @@ export async function relocate(
 }
 
 /** One that stays does no harm: its moves are found done. */
-const dropJournal = (vault: Vault, set: string) => vault.fs.remove(joinPath(set, JOURNAL)).catch(() => {});
+const dropJournal = (vault: Vault, set: string) => vault.fs.remove(joinPath(set, MOVES_FILE)).catch(() => {});
 
 const isMove = (value: unknown): value is Move =>
   Array.isArray(value) &&
   value.length === 2 &&
   value.every((path) => typeof path === 'string' && path.startsWith('sources/') && isInnerPath(path));
 
+const isCrossing = (value: unknown): value is [...Move, target: string] =>
+  Array.isArray(value) && value.length === 3 && isMove(value.slice(0, 2)) && typeof value[2] === 'string';
+
+/** Has the cards follow a source to the set that it has reached. */
+async function finishCrossing(vault: Vault, set: string, [from, to, target]: [...Move, string]): Promise<void> {
+  if (!vault.sets.has(target)) return;
+  const [source, arrived] = [joinPath(set, from), joinPath(target, to)];
+  const isAhead =
+    (await isThere(vault.fs, annotationPath(arrived))) && !(await isThere(vault.fs, annotationPath(source)));
+  if (isAhead && (await isThere(vault.fs, source)) && !(await isThere(vault.fs, arrived)))
+    await moveSourceFile(vault.fs, source, arrived);
+  if ((await isThere(vault.fs, source)) || !(await isThere(vault.fs, arrived))) return;
+  await Promise.all([listSources(vault, set), listSources(vault, target)]);
+  await writePatches(vault, await cardsFollowing(vault, { set, path: from }, { set: target, path: to }));
+}
+
 async function finishRelocation(vault: Vault, set: string): Promise<void> {
-  if (!(await isThere(vault.fs, joinPath(set, JOURNAL)))) return;
-  const listed = parseJson((await vault.read(joinPath(set, JOURNAL))) ?? '');
+  if (!(await isThere(vault.fs, joinPath(set, MOVES_FILE)))) return;
+  const listed = parseJson((await vault.read(joinPath(set, MOVES_FILE))) ?? '');
   await listSources(vault, set);
   const has = (path: string) => needSet(vault, set).sources.some((source) => source.path === path);
   const hasNotes = (path: string) => isThere(vault.fs, annotationPath(joinPath(set, path)));
@@ -74,6 +90,8 @@ async function finishRelocation(vault: Vault, set: string): Promise<void> {
     await listSources(vault, set);
   }
   await followMoves(vault, set, new Map(moves.filter(([from, to]) => !has(from) && has(to))));
+  for (const crossing of Array.isArray(listed) ? listed.filter(isCrossing) : [])
+    await finishCrossing(vault, set, crossing);
   await dropJournal(vault, set);
 }
 
@@ -89,22 +107,6 @@ export function followSources(vault: Vault, set: string, moved: ReadonlyMap<stri
   );
   changeEntry(vault, set, { sources: sortedSources(sources) });
   for (const [from, to] of moved) followSource(vault, joinPath(set, from), joinPath(set, to));
-}
-
-/** What is still written to a source that has moved, or to its annotations, and the steps of the history follow it. */
-export function followSource(vault: Vault, from: string, to: string): void {
-  followFile(vault, from, to);
-  followFile(vault, annotationPath(from), annotationPath(to));
-}
-
-/** The file's version and the steps of the history that wrote it go with it. */
-function followFile(vault: Vault, from: string, to: string): void {
-  vault.movedSources.delete(to);
-  vault.movedSources.set(from, to);
-  const version = vault.sourceVersions.get(from);
-  if (version !== undefined) vault.sourceVersions.set(to, version);
-  for (const { patches } of [...vault.undoStack, ...vault.redoStack])
-    for (const patch of patches) if (patch.kind === 'source' && patch.key === from) patch.key = to;
 }
 
 /** The set's file and the cards name the sources anew. What one card meets keeps no other from following. */

@@ -1,25 +1,14 @@
-import { isFromAgent, type SetMeta } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { cardsFollowing } from './card-moves.ts';
 import { VaultError } from './errors.ts';
-import { moveSourceFile, nameTaken } from './moving.ts';
+import { record } from './history.ts';
+import { nameTaken } from './moving.ts';
 import { cleanName, freeFileName, isSameName, withoutReserved } from './names.ts';
 import { extOf, joinPath } from './paths.ts';
 import { copyPicturesOf } from './pictures.ts';
 import { listWell } from './reading.ts';
-import { addFolder, followSource, relocate } from './relocate.ts';
-import { changeMeta } from './set-meta.ts';
-import {
-  addEntry,
-  assertTakesFiles,
-  dropEntry,
-  folderPath,
-  inSources,
-  needSet,
-  needSource,
-  noteAdded,
-  noteAgents,
-} from './source-list.ts';
-import { sourceAt } from './source-scan.ts';
+import { addFolder, relocate } from './relocate.ts';
+import { assertTakesFiles, folderPath, inSources, needSet, needSource } from './source-list.ts';
 import type { SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
@@ -54,48 +43,26 @@ export function moveSource(vault: Vault, set: string, path: string, target?: str
   });
 }
 
-/** Lists a source whose file has moved to another set in that one. */
-export function followToSet(vault: Vault, source: SourceEntry, arrived: SourceEntry): void {
-  dropEntry(vault, source);
-  addEntry(vault, arrived);
-  followSource(vault, joinPath(source.set, source.path), joinPath(arrived.set, arrived.path));
-  vault.announce();
-}
-
-export async function moveSourceToSet(vault: Vault, set: string, path: string, target: string): Promise<SourceEntry> {
+/** Takes the cards that were cut from the source along, with all that belongs to them, as one step to undo. */
+export async function moveSourceToSet(
+  vault: Vault,
+  set: string,
+  path: string,
+  target: string,
+  folder?: string,
+): Promise<SourceEntry> {
   const source = needSource(vault, set, path);
   needSet(vault, target);
   if (set === target) return source;
-  return inSources(vault, set, () =>
-    inSources(vault, target, async () => {
-      await assertTakesFiles(vault, target);
-      await copyPicturesOf(vault, source, target);
-      await vault.fs.mkdir(joinPath(target, 'sources'));
-      const there = await listWell(vault.fs, joinPath(target, 'sources'));
-      const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
-      const name = freeFileName(source.name, taken);
-      const entry = sourceAt(target, joinPath('sources', name)) as SourceEntry;
-      const fromAgent = isFromAgent(needSet(vault, set).meta, source.name);
-      if (fromAgent) await noteAgents(vault, target, name);
-      await moveSourceFile(vault.fs, joinPath(set, path), joinPath(target, entry.path));
-      followToSet(vault, source, entry);
-      await changeMeta(vault, set, (meta) => withoutSource(meta, source.name));
-      if (!fromAgent) await noteAdded(vault, target, name);
-      vault.announce();
-      return entry;
-    }),
-  );
-}
-
-function withoutSource(meta: SetMeta, name: string): SetMeta {
-  const { [name]: added, ...others } = meta.sourceAdded ?? {};
-  const ordered = meta.sourceOrder?.includes(name);
-  if (added === undefined && !ordered) return meta;
-  const { [added ?? '']: maker, ...made } = meta.agentSources ?? {};
-  return {
-    ...meta,
-    ...(ordered && { sourceOrder: meta.sourceOrder?.filter((other) => other !== name) }),
-    sourceAdded: others,
-    ...(maker !== undefined && { agentSources: made }),
-  };
+  await assertTakesFiles(vault, target);
+  const place = joinPath('sources', folderPath(folder));
+  const there = await listWell(vault.fs, joinPath(target, place));
+  const taken = [...needSet(vault, target).sources, ...there].map((entry) => entry.name);
+  const to = joinPath(place, freeFileName(source.name, taken));
+  await copyPicturesOf(vault, source, target);
+  const cards = await cardsFollowing(vault, source, { set: target, path: to });
+  const [before, after] = [joinPath(set, path), joinPath(target, to)];
+  const label = tx('移动原文「{name}」', { name: source.name });
+  await record(vault, { label, origin: 'user', patches: [{ kind: 'move', key: after, before, after }, ...cards] });
+  return needSource(vault, target, to);
 }

@@ -200,8 +200,7 @@ describe('names', () => {
 test('a new source gets no name by which cards cite one that is gone, but the same file that comes again does', async () => {
   await add('a.md');
   await cite('sources/a.md');
-  await vault.createSet('Writing');
-  await vault.moveSourceToSet(SET, 'sources/a.md', 'Writing');
+  await vault.deleteSource(SET, 'sources/a.md');
   expect(vault.freeSourceName(SET, 'a.md')).toBe('a 2.md');
   expect((await add('a.md')).name).toBe('a.md');
 });
@@ -242,8 +241,7 @@ describe('moving', () => {
     await vault.recordSourceEdit(SET, notes, rewriting('ink', 'more ink'));
     expect(files()['Writing/sources/.a 2.pdf.ink']).toBe('more ink');
     await vault.undo();
-    await vault.undo();
-    expect([files()['Writing/sources/.a 2.pdf.ink'], files()[`${SET}/${notes}`]]).toEqual(['', undefined]);
+    expect([files()['Writing/sources/.a 2.pdf.ink'], files()[`${SET}/${notes}`]]).toEqual(['ink', undefined]);
     await add('a 2.pdf');
     expect([vault.presentFile(`${SET}/sources/a.pdf`), vault.presentPath(SET, 'sources/a.pdf')]).toEqual([
       'Writing/sources/a 2.pdf',

@@ -69,9 +69,12 @@ interface Change<Kind extends string, Item> {
   after: Item | null;
 }
 
-/** One item's change: created when `before` is null, deleted when `after` is. */
+/** One item's change: created when `before` is null, deleted when `after` is. A source moves to another set. */
 export type VaultPatch =
-  Change<'card', Card> | Change<'map', MindMap> | (Change<'source', never> & { merge: SourceMerge });
+  | Change<'card', Card>
+  | Change<'map', MindMap>
+  | Change<'move', string>
+  | (Change<'source', never> & { merge: SourceMerge });
 
 export type Origin = 'user' | 'ai';
 

@@ -1,4 +1,6 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
+import { adoptCards } from './card-moves.ts';
+import { followToSet, type Seat } from './crossing.ts';
 import { conflictsOf, edit, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
@@ -48,6 +50,12 @@ export class Vault {
   readonly sourceVersions = new Map<string, number>();
   /** Where sources went that this window renamed or put into another folder, by library path. */
   readonly movedSources = new Map<string, string>();
+  /** What sources that left a set had there, by the library path that they had. */
+  readonly leftSeats = new Map<string, Seat>();
+  /** The other keys that cards have had in this window, since they went to another set or came back. */
+  readonly movedCards = new Map<string, string>();
+  /** Called with the old and the new library path of each source that gets another one. */
+  readonly onSourceMoved = new Set<(from: string, to: string) => void>();
   /** The next step to undo is the last. */
   readonly undoStack: UndoStep[] = [];
   readonly redoStack: UndoStep[] = [];
@@ -91,6 +99,16 @@ export class Vault {
   card(key: string): Card | undefined {
     const { library } = this.optimistic;
     return library ? library.card(key) : this.cards.get(key);
+  }
+
+  /** The key by which a card is known now that had this one when it was last looked at. */
+  presentCard(key: string): string {
+    const tried = new Set<string>();
+    for (let now: string | undefined = key; now && !tried.has(now); now = this.movedCards.get(now)) {
+      if (this.card(now)) return now;
+      tried.add(now);
+    }
+    return key;
   }
 
   map(key: string): MindMap | undefined {
@@ -455,7 +473,7 @@ export class Vault {
     if (target !== set) {
       const source = sources.find(({ path }) => path === from);
       const arrived = sourceAt(target, to);
-      if (source && arrived && this.sets.has(target)) moves.followToSet(this, source, arrived);
+      if (source && arrived && this.sets.has(target)) followToSet(this, source, arrived);
       return new Map();
     }
     const known = sources.map(({ path }) => path);
@@ -473,8 +491,17 @@ export class Vault {
     return this.takeTurn(() => moves.moveSource(this, set, path, folder));
   }
 
-  moveSourceToSet(set: string, path: string, target: string): Promise<SourceEntry> {
-    return this.takeTurn(() => moves.moveSourceToSet(this, set, path, target));
+  /** One step to undo. The cards that were cut from the source go along. */
+  moveSourceToSet(set: string, path: string, target: string, folder?: string): Promise<SourceEntry> {
+    return this.takeTurn(() => moves.moveSourceToSet(this, set, path, target, folder));
+  }
+
+  /**
+   * Cards that `step` has brought into a map of another set belong to that one from now on, unless their own set still
+   * shows them or has their source. That becomes part of the step.
+   */
+  adoptCards(keys: Iterable<string>, set: string, step: UndoStep): Promise<void> {
+    return this.takeTurn(() => adoptCards(this, keys, set, step));
   }
 
   /** Gives the file's path in the trash, for `restoreSource`. */

@@ -1,5 +1,6 @@
 import { type Card, cardKey, type MindMap } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
+import { crossOver, noteCrossing } from './crossing.ts';
 import { VaultError } from './errors.ts';
 import {
   forget,
@@ -21,12 +22,16 @@ import { isGone, TRIES, writeOver } from './reading.ts';
 import type { SourceMerge, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 
-type ItemPatch = Exclude<VaultPatch, { kind: 'source' }>;
+type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
-/** New cards before the maps that show them, and no card goes before the maps that showed it. */
+/** Sources first, then new cards before the maps that show them, and no card goes before the maps that showed it. */
 function inSafeOrder(patches: readonly VaultPatch[]): VaultPatch[] {
   const stays = new Map(patches.map(({ kind, key, after }) => [`${kind} ${key}`, after !== null]));
-  const rank = ({ kind, key }: VaultPatch) => (kind === 'map' ? 1 : stays.get(`${kind} ${key}`) ? 0 : 2);
+  function rank({ kind, key }: VaultPatch): number {
+    if (kind === 'move') return 0;
+    if (kind === 'map') return 2;
+    return stays.get(`${kind} ${key}`) ? 1 : 3;
+  }
   return patches.toSorted((a, b) => rank(a) - rank(b));
 }
 
@@ -51,8 +56,11 @@ export async function writePatches(
   patches: readonly VaultPatch[],
   { since = vault.seq, written = new Map(), undoing = false }: Writing = {},
 ): Promise<void> {
+  const crossing = patches.find((patch) => patch.kind === 'move');
+  const arrive = crossing && (await noteCrossing(vault, crossing));
   for (const patch of inSafeOrder(patches)) {
     if (patch.kind === 'source') await writeMerged(vault, patch.key, patch.merge.apply);
+    else if (patch.kind === 'move') await crossOver(vault, patch);
     else if (patch.kind === 'map') {
       const met = await writeItem(vault, patch, undoing);
       written.set(patch, vault.seq);
@@ -63,6 +71,7 @@ export async function writePatches(
     else if (!(await deleteCard(vault, patch, since))) continue;
     written.set(patch, vault.seq);
   }
+  await arrive?.();
 }
 
 /** The cards that a map shows beyond the version of others that it met: they may have deleted those. */

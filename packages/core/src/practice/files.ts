@@ -15,7 +15,7 @@ const LOG_NAME = /^log-.+\.jsonl$/;
 const ATTEMPTS = 20;
 
 export const practiceFolder = (set: string): string => joinPath(set, 'practice');
-const itemsFolder = (set: string) => joinPath(practiceFolder(set), 'items');
+export const itemsFolder = (set: string) => joinPath(practiceFolder(set), 'items');
 const logPath = (set: string, device: string) => joinPath(practiceFolder(set), `log-${device}.jsonl`);
 
 const isText = (value: unknown): value is string => typeof value === 'string';
@@ -55,7 +55,7 @@ function isEvent(event: unknown): event is PracticeEvent {
   return isNumber(event.r) && isChange(event.elo) && isChange(event.ir) && Array.isArray(event.cards ?? []);
 }
 
-const linesOf = (text: string | null): string[] => text?.split(/\r?\n/) ?? [];
+export const linesOf = (text: string | null): string[] => text?.split(/\r?\n/) ?? [];
 // A copy of a log, as file synchronisers leave them, must not count every answer twice.
 const eventsIn = (lines: string[]): PracticeEvent[] => [...new Set(lines)].map(parseJson).filter(isEvent);
 
@@ -68,12 +68,12 @@ async function readAll(fs: VaultFS, folder: string, wanted: RegExp): Promise<Map
   return new Map(await Promise.all(paths.map(async (path) => [path, await fs.readText(path)] as const)));
 }
 
+export const readBatches = (fs: VaultFS, set: string) => readAll(fs, itemsFolder(set), /\.json$/);
+export const readLogs = (fs: VaultFS, set: string) => readAll(fs, practiceFolder(set), LOG_NAME);
+
 /** What can't be read, be it a file, an entry or a line, is left out. */
 export async function loadPracticeFiles(fs: VaultFS, set: string, device: string): Promise<PracticeFiles> {
-  const [batches, logs] = await Promise.all([
-    readAll(fs, itemsFolder(set), /\.json$/),
-    readAll(fs, practiceFolder(set), LOG_NAME),
-  ]);
+  const [batches, logs] = await Promise.all([readBatches(fs, set), readLogs(fs, set)]);
   return {
     stored: [...batches.values()].flatMap(itemsIn),
     all: eventsIn([...logs.values()].flatMap(linesOf)),

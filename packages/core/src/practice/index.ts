@@ -2,6 +2,7 @@ export { hintFactor, isPicked, optionsOf, rightOption, standardAnswer } from './
 export { cardQuoteItem, excerptUsable, weakestCards } from './cards.ts';
 export { logText, practiceFolder } from './files.ts';
 export { type AnswerImage, type Complete, gradeAnswer } from './grader.ts';
+export { practiceOfMovedCards } from './moved-cards.ts';
 export { pickFragments } from './pick-fragments.ts';
 export { pickQuestion, subjectOf } from './pick-question.ts';
 export { type PrereqGraph, prereqOrder } from './prerequisites.ts';

@@ -247,6 +247,17 @@ it('puts a card back into a map that lost its place while the clock was years ah
   expect(JSON.parse(one.texts()['B/maps/m.map.json']!).root.children).toMatchObject([{ card: '1' }]);
 });
 
+it('takes a card that only another set’s map shows for no lost one', async () => {
+  const { one } = await inStep();
+  const map = (id: string, card: string) => JSON.stringify({ id, title: id, root: { node: id, card, children: [] } });
+  one.save('A/maps/m.map.json', map('m', 'B/1'));
+  one.save('B/maps/n.map.json', map('n', '0'));
+  await one.sync();
+  one.state.homeless = { 'B/cards/1.md': { since: 1 } };
+  await one.sync();
+  expect([one.texts()['B/maps/n.map.json'], one.state.homeless]).toEqual([map('n', '0'), undefined]);
+});
+
 it('loses nothing to a server that a device with an older library has refilled', async () => {
   const { server, one, other } = await inStep();
   const written = { 'A/cards/new.md': 'new', 'A/cards/1.md': 'A !\n', 'A/cards/2.md': 'much longer\n' };

@@ -51,10 +51,13 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
   const mapsIn = (entries: readonly Entry[], set: string) =>
     entries.filter(({ key, local, remote }) => isMap(key) && setOf(key) === set && (local || remote));
 
-  async function filesShown(entries: readonly Entry[], set: string): Promise<Set<string>> {
-    const maps = await Promise.all(mapsIn(entries, set).map(readMap));
-    return new Set(maps.flatMap((map) => (map ? Array.from(cardsShown(map), fileOf) : [])));
+  async function cardsIn(entries: readonly Entry[]): Promise<Set<string>> {
+    const there = entries.filter(({ key, local, remote }) => isMap(key) && (local || remote));
+    const maps = await Promise.all(there.map(readMap));
+    return new Set(maps.flatMap((map) => (map ? [...cardsShown(map)] : [])));
   }
+  const filesShown = async (entries: readonly Entry[], set: string) =>
+    new Set(Array.from(await cardsIn(mapsIn(entries, set)), fileOf));
 
   /** The maps of a set with these cards in them again, as far as that changes them. */
   async function withCards(maps: readonly (readonly [Entry, MindMap])[], cards: ReadonlySet<string>) {
@@ -115,7 +118,11 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
       if (map) maps.push([entry, map]);
     }
     const shown = new Set(maps.flatMap(([, map]) => [...cardsShown(map)]));
-    const added = await withCards(maps, cards.difference(shown));
+    const missing = cards.difference(shown);
+    // A card that went to this set with its source stays in the maps of the one that it came from.
+    const elsewhere = missing.size > 0 ? await cardsIn(entries.filter(({ key }) => setOf(key) !== set)) : shown;
+    for (const card of missing.intersection(elsewhere)) homeless.delete(fileOf(card));
+    const added = await withCards(maps, missing.difference(elsewhere));
     const changed = added.length > 0 ? added : withoutDoubles(maps);
     for (const [entry, map] of changed) {
       const { path, stat } = entry.local!;

@@ -41,7 +41,10 @@ export default {
   '未归入子集合的 1 个文件': '1 file outside the collections in here',
   '未归入子集合的 {n} 个文件': '{n} {n|file|files} outside the collections in here',
   '把「{v0}」移到': 'Move “{v0}” to',
-  '已移到「{name}」': 'Moved to “{name}”',
+  '剪切到别处的卡片，原文在这里的，仍属于这个集合。':
+    'Cards that were cut and pasted elsewhere still belong to this collection if their source is here.',
+  '已移到「{name}」，摘录卡片也跟着过去了。⌘Z 撤销':
+    'Moved to “{name}”, and the cards that were cut from it with it. ⌘Z undoes it',
   还没有别的集合: 'There is no other collection yet',
 
   '「{name}」的封面': 'Cover of “{name}”',

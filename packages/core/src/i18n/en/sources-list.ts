@@ -29,4 +29,5 @@ export default {
     'The {n} {n|card|cards} excerpted from it stay, with their texts and pictures, but can’t lead back to the source for now. ',
   '已删除「{src}」，可以撤销': 'Deleted “{src}”. You can undo this',
   '删除原文「{name}」': 'Delete source “{name}”',
+  '移动原文「{name}」': 'Move source “{name}”',
 } satisfies Record<string, string>;

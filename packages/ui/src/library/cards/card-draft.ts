@@ -33,7 +33,7 @@ export class CardDraft {
   value: string;
   /** The library that holds the card; another one may be opened meanwhile. */
   readonly vault: Vault;
-  readonly #key: string;
+  readonly #card: string;
   /** The name of its words among what is unsaved. */
   readonly #id: string;
   /** The card as last looked at, and which of its texts this is: parts move up when an earlier one is split off. */
@@ -53,14 +53,19 @@ export class CardDraft {
   constructor(vault: Vault, card: Card, text: CardText, changed: () => void) {
     const stored = textOf(card, text);
     this.vault = vault;
-    this.#key = cardKey(card);
-    this.#id = `${this.#key} ${textName(card, text)}`;
+    this.#card = cardKey(card);
+    this.#id = `${this.#card} ${textName(card, text)}`;
     this.#seen = card;
     this.#text = text;
     this.#changed = changed;
     this.value = stored;
     this.#base = stored;
     this.#shown = stored;
+  }
+
+  /** The card may have gone to another set with its source. */
+  get #key(): string {
+    return this.vault.presentCard(this.#card);
   }
 
   get saved(): boolean {

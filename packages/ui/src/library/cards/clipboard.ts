@@ -60,6 +60,7 @@ function showPasted(map: string, node: string | undefined): void {
 
 async function pasteMoved(map: string, { data }: CardClip, place?: PasteTarget): Promise<void> {
   const { vault, edit } = useAppStore.getState();
+  const set = vault?.map(map)?.set;
   const source = vault?.map(data.from.map);
   if (!source || !data.nodes.some((node) => findNode(source, node))) {
     setClip(null);
@@ -72,8 +73,10 @@ async function pasteMoved(map: string, { data }: CardClip, place?: PasteTarget):
     return moved > 0 ? treesAt(overlay.map(map), target).at(-moved)?.node : undefined;
   });
   setClip(null);
-  if (first === undefined) say(tx('不能粘到它自己下面'));
-  else showPasted(map, first);
+  if (first === undefined) return say(tx('不能粘到它自己下面'));
+  showPasted(map, first);
+  const step = vault?.lastChange;
+  if (step && set !== data.from.set) await vault.adoptCards(Object.keys(data.cards), set!, step);
 }
 
 async function pasteCopied(map: string, set: string, { data }: CardClip, asCopy: boolean, place?: PasteTarget) {

@@ -1,8 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
+import { registerCompanions } from '@lumivane/core/library';
 import { registerView } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
 import { registerSidebarSection } from '../sources/index.ts';
 
+registerCompanions(async (...moved) => (await import('@lumivane/core/practice')).practiceOfMovedCards(...moved));
 registerSidebarSection({
   id: 'practice',
   label: () => tx('练习'),

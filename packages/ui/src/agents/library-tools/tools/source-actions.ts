@@ -3,7 +3,6 @@
  */
 import { mt } from '@lumivane/core/i18n';
 import { annotationPath, baseName, joinPath, parentOf, type SourceEntry } from '@lumivane/core/library';
-import { moveSourceMemory } from '../../../library/reading/index.ts';
 import { followSource, followSources } from '../../../library/sources/index.ts';
 import type { Action } from '../file-steps.ts';
 import { library, setOf } from '../library.ts';
@@ -58,8 +57,7 @@ export const placeSource =
   (source: SourceEntry, set: string, folder: string, report?: Report): Action =>
   async () => {
     const vault = library();
-    const arrived = await vault.moveSourceToSet(source.set, source.path, set);
-    if (set !== source.set) moveSourceMemory(source, arrived);
+    const arrived = await vault.moveSourceToSet(source.set, source.path, set, folder);
     const moved = (arrived.folder ?? '') === folder ? arrived : await vault.moveSource(set, arrived.path, folder);
     followSource(set, arrived.path, moved.path);
     report?.(moved);

@@ -1,4 +1,4 @@
-import type { MindMap } from '@lumivane/core/formats';
+import { type Card, cardKey, type MindMap } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { cardsShown } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
@@ -11,6 +11,8 @@ import type { Shelf } from '../tree/use-shelf.ts';
 /** Asks before a set is moved into the trash. */
 export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {
   const borrows = (map: MindMap) => map.set !== set && [...cardsShown(map)].some((card) => card.startsWith(`${set}/`));
+  const own = new Set(vault.mapsOf(set).flatMap((map) => [...cardsShown(map)]));
+  const isShownHere = (card: string) => own.has(card);
   const borrowers = [
     ...new Set(
       vault
@@ -19,11 +21,14 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
         .map((map) => nameOf(map.set)),
     ),
   ];
+  const isLent = ({ set: home, source }: Card) => home === set && source !== undefined;
+  const lends = borrowers.length > 0 && vault.allCards().some((card) => isLent(card) && !isShownHere(cardKey(card)));
   const message = [
     tx('集合会连同里面的原文和卡片移到书库的回收站（.trash 文件夹）。'),
     hasKids(tree, set) && tx('它下面的集合会留在书库里。'),
     borrowers.length > 0 &&
       tx('这些集合的脑图里有它的卡片，也会跟着消失：{names}', { names: borrowers.join(mt('、', ', ')) }),
+    lends && tx('剪切到别处的卡片，原文在这里的，仍属于这个集合。'),
     glyphShortcuts(tx('删完马上可以撤销（⌘Z 或工具栏的撤销）。')),
   ];
   return (

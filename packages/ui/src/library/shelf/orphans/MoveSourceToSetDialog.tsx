@@ -1,11 +1,10 @@
 import type { SetKey } from '@lumivane/core/formats';
-import { tx } from '@lumivane/core/i18n';
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { Folder } from 'lucide-react';
 import { useState } from 'react';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { cleanErrorText, requireTypedSaved, useAppStore } from '../../../frame/app/index.ts';
 import { Modal } from '../../../kit/controls/index.ts';
-import { moveSourceMemory } from '../../reading/index.ts';
 import { moveFocus, sourceName } from '../../sources/index.ts';
 import { AddToSetRow } from '../AddToSetRow.tsx';
 import { useSetList } from '../set-list.ts';
@@ -26,9 +25,9 @@ export function MoveSourceToSetDialog({ source, start = null, onClose, onMoved }
     const { vault, showToast } = useAppStore.getState();
     setTarget(set);
     try {
-      const moved = await vault?.moveSourceToSet(source.set, source.path, set);
-      if (moved) moveSourceMemory(source, moved);
-      showToast(tx('已移到「{name}」', { name }));
+      await requireTypedSaved();
+      await vault?.moveSourceToSet(source.set, source.path, set);
+      showToast(glyphShortcuts(tx('已移到「{name}」，摘录卡片也跟着过去了。⌘Z 撤销', { name })));
       onClose();
       onMoved?.();
     } catch (error) {

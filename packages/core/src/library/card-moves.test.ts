@@ -1,0 +1,176 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type Card, cardKey, mapKey } from '../formats/index.ts';
+import { practiceOfMovedCards } from '../practice/index.ts';
+import {
+  addChildNode,
+  annotationPath,
+  type CardFields,
+  createCard,
+  MemoryFS,
+  registerCompanions,
+  Vault,
+} from './index.ts';
+
+registerCompanions(practiceOfMovedCards);
+const bytes = (text: string) => new TextEncoder().encode(text);
+const anchor = { type: 'pdf', page: 1, rects: [] } as const;
+
+let fs: MemoryFS;
+let vault: Vault;
+beforeEach(async () => {
+  fs = new MemoryFS();
+  vault = new Vault(fs, true);
+  for (const set of ['Herbs', 'Trees']) await vault.createSet(set);
+  for (const name of ['dill.pdf', 'mint.pdf']) await vault.importSource('Herbs', name, bytes(name), 'in');
+});
+
+/** Makes a card that the set's first map shows. */
+function add(id: string, fields: Partial<CardFields> = {}): Promise<Card> {
+  const set = fields.set ?? 'Herbs';
+  const map = vault.mapsOf(set)[0]!;
+  return vault.edit('Add', (overlay) => {
+    const card = createCard(overlay, { kind: 'excerpt', excerpt: id, ...fields, set, id });
+    addChildNode(overlay, mapKey(map), map.root.node, cardKey(card), undefined, `node-${id}`);
+    return card;
+  });
+}
+const shown = (set: string) => vault.mapsOf(set)[0]!.root.children.map(({ card }) => card);
+/** All that lies on the disk, but for when sources came. */
+const stored = () =>
+  Object.fromEntries(
+    [...fs.files]
+      .filter(([path]) => !path.endsWith('.set.json') && !path.startsWith('Trees/assets'))
+      .map(([path, content]) => [path, typeof content === 'string' ? content : new TextDecoder().decode(content)]),
+  );
+const dill = 'sources/in/dill.pdf';
+const move = () => vault.moveSourceToSet('Herbs', dill, 'Trees');
+
+test('a source takes its cards along, maps and links follow, and one undo brings all of it back', async () => {
+  for (const set of ['Herbs', 'Trees']) await fs.writeBinary(`${set}/assets/p.png`, bytes(set));
+  await fs.writeText(`Herbs/${annotationPath(dill)}`, 'ink');
+  const picture = { image: 'assets/p.png', note: '![](../assets/p.png)' };
+  await add('own', { source: dill, anchor, parts: [{ source: dill }, { excerpt: 'x' }], ...picture });
+  await add('mixed', { source: dill, anchor, parts: [{ source: 'sources/in/mint.pdf' }] });
+  await add('other', { source: 'sources/in/mint.pdf', links: [{ to: 'Herbs/own', v: 'C' }] });
+  const items = [
+    { id: 'q1', prompt: 'Own?', cards: ['Herbs/own'], source: { path: dill, unit: 1, label: '' } },
+    { id: 'q2', prompt: 'Other?', cards: ['Herbs/other'] },
+  ];
+  await fs.writeText('Herbs/practice/items/a.json', `${JSON.stringify(items, null, 2)}\n`);
+  const answer = { t: 1, e: 'answer', item: 'q1', cards: ['Herbs/own'], r: 1, elo: [1000, 1010], ir: [1000, 990] };
+  await fs.writeText('Herbs/practice/log-a.jsonl', `${JSON.stringify(answer)}\n`);
+  const before = stored();
+
+  const { path } = await move();
+  expect(path).toBe('sources/dill.pdf');
+  expect(shown('Herbs')).toEqual(['Trees/own', 'Herbs/mixed', 'Herbs/other']);
+  expect([vault.card('Herbs/own'), vault.presentCard('Herbs/own')]).toEqual([undefined, 'Trees/own']);
+  const own = vault.card('Trees/own')!;
+  expect(own).toMatchObject({ source: path, anchor, parts: [{ source: path }, { excerpt: 'x' }] });
+  expect(own.note).toBe(`![](../${own.image})`);
+  expect(await vault.readAsset('Trees', own.image!)).toEqual(bytes('Herbs'));
+  expect(vault.card('Herbs/mixed')).toMatchObject({ origin: { set: 'Trees', source: path, anchor } });
+  expect(vault.card('Herbs/other')?.links).toEqual([{ to: 'Trees/own', v: 'C' }]);
+  const moved = Object.entries(stored()).filter(([file]) => file.startsWith('Trees/practice/'));
+  expect(moved.map(([, text]) => JSON.parse(text.trim()))).toEqual([
+    [{ id: 'q1', prompt: 'Own?', cards: ['Trees/own'], source: { path, unit: 1, label: '' } }],
+    { t: 1, e: 'answer', item: 'q1', cards: ['Trees/own'], r: 1, ir: [1000, 990] },
+  ]);
+  expect(JSON.parse(stored()['Herbs/practice/items/a.json']!)).toEqual([items[1]]);
+
+  const after = stored();
+  const added = vault.sets.get('Herbs')?.meta.sourceAdded;
+  expect((await vault.undo())?.label).toBe('移动原文「dill.pdf」');
+  const left = Object.entries(stored()).filter(([file]) => !file.startsWith('Trees/practice/'));
+  expect(Object.fromEntries(left.map(([file, text]) => [file, text]))).toMatchObject({
+    ...before,
+    'Herbs/practice/items/a.json': expect.stringContaining('q1'),
+  });
+  expect(left.map(([file]) => file).sort()).toEqual(Object.keys(before).sort());
+  expect(vault.sets.get('Herbs')?.meta.sourceAdded).toMatchObject({ ...added, 'dill.pdf': expect.any(String) });
+  await vault.redo();
+  expect(stored()).toEqual(after);
+});
+
+test('a source that is renamed after its move comes back all the same, under that name', async () => {
+  await add('own', { source: dill });
+  const { path } = await move();
+  await fs.writeBinary(`Herbs/${dill}`, bytes('new'));
+  await expect(vault.undo()).rejects.toThrow('已经有叫「dill.pdf」的原文了');
+  expect([vault.card('Trees/own')?.source, shown('Herbs')]).toEqual([path, ['Trees/own']]);
+  await fs.remove(`Herbs/${dill}`);
+  await vault.undo();
+  expect(vault.card('Herbs/own')?.source).toBe(dill);
+});
+
+test('a copied set keeps its own cards of the same ids', async () => {
+  const card = await add('own', { source: dill, note: 'mine' });
+  await vault.edit('Copy', (overlay) => overlay.putCard({ ...card, set: 'Trees', note: 'theirs' }));
+  await move();
+  const notes = vault.allCards().flatMap(({ set, note }) => (note ? `${set} ${note}` : []));
+  expect(notes.sort()).toEqual(['Trees mine', 'Trees theirs']);
+});
+
+test('words that others have written in a card and this window has yet to hear of go along', async () => {
+  await add('own', { source: dill });
+  const there = new Vault(fs, true);
+  await there.load();
+  await there.edit('Write', (overlay) => overlay.putCard({ ...overlay.card('Herbs/own')!, note: 'new words' }));
+  await move();
+  expect(vault.card('Trees/own')?.note).toBe('new words');
+});
+
+test('a kill at any moment of the move or of its undo leaves cards and source together', async () => {
+  for (const id of ['one', 'two']) await add(id, { source: dill });
+  await fs.writeText(`Herbs/${annotationPath(dill)}`, 'ink');
+  const moments: MemoryFS[] = [];
+  for (const name of ['writeText', 'rename', 'remove'] as const) {
+    const work = fs[name].bind(fs) as (...args: unknown[]) => Promise<never>;
+    fs[name] = (...args: unknown[]) => {
+      moments.push(Object.assign(new MemoryFS(), { files: new Map(fs.files), dirs: new Set(fs.dirs) }));
+      return work(...args);
+    };
+  }
+  await move();
+  await vault.undo();
+  expect(moments.length).toBeGreaterThan(15);
+  for (const disk of [...moments, fs]) {
+    const next = new Vault(disk, true);
+    await next.load();
+    const [source] = [...next.sets.values()].flatMap(({ sources }) =>
+      sources.filter(({ name }) => name === 'dill.pdf'),
+    );
+    const cards = next.allCards().filter((card) => card.source);
+    expect(cards.map((card) => [card.id, card.set, card.source]).sort()).toEqual([
+      ['one', source!.set, source!.path],
+      ['two', source!.set, source!.path],
+    ]);
+    expect(
+      next
+        .mapsOf('Herbs')[0]!
+        .root.children.map(({ card }) => card)
+        .sort(),
+    ).toEqual(cards.map(cardKey).sort());
+    expect([...disk.files.keys()].filter((file) => /\.ink$|moving/.test(file))).toEqual([
+      `${source!.set}/${annotationPath(source!.path)}`,
+    ]);
+  }
+});
+
+test('cards that only another set shows any more belong to that one, unless their source stays', async () => {
+  await fs.writeBinary('Herbs/assets/p.png', bytes('p'));
+  await add('free', { image: 'assets/p.png' });
+  await add('cited', { source: dill });
+  await add('twice');
+  const [from, to] = [vault.mapsOf('Herbs')[0]!, vault.mapsOf('Trees')[0]!];
+  const keys = ['Herbs/free', 'Herbs/cited', 'Herbs/twice'];
+  await vault.edit('Paste', (overlay) => {
+    overlay.putMap({ ...from, root: { ...from.root, children: [{ node: 'n', card: 'Herbs/twice', children: [] }] } });
+    for (const key of keys) addChildNode(overlay, mapKey(to), to.root.node, key);
+  });
+  await vault.adoptCards(keys, 'Trees', vault.lastChange!);
+  expect(shown('Trees')).toEqual(['Trees/free', 'Herbs/cited', 'Herbs/twice']);
+  expect(await vault.readAsset('Trees', 'assets/p.png')).toEqual(bytes('p'));
+  expect((await vault.undo())?.label).toBe('Paste');
+  expect([shown('Herbs'), shown('Trees'), vault.card('Trees/free')]).toEqual([keys, [], undefined]);
+});

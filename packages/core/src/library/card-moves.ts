@@ -1,0 +1,155 @@
+import { type Card, type CardPart, cardKey, cardPath, cardToMarkdown, type MindMap, newId } from '../formats/index.ts';
+import { withMovedSources } from './citations.ts';
+import { record } from './history.ts';
+import { cardsShown, changeNodes } from './map-tree.ts';
+import { EditOverlay } from './overlay.ts';
+import { bringPictures } from './pictures.ts';
+import type { UndoStep, VaultPatch } from './types.ts';
+import type { Vault } from './vault.ts';
+
+/** Where cards went, by their former keys. */
+export type MovedCards = ReadonlyMap<string, string>;
+
+/** What else belongs to cards that go from one set to another, as changes of the library's files. */
+export type Companions = (
+  vault: Vault,
+  set: string,
+  target: string,
+  moved: { cards: MovedCards; sources: ReadonlyMap<string, string> },
+) => Promise<VaultPatch[]>;
+
+/** Has all maps and cards name the cards by their new keys. */
+function renameCards(overlay: EditOverlay, moved: MovedCards): void {
+  const keys = new Set(moved.keys());
+  const now = (key: string) => moved.get(key) ?? key;
+  for (const card of overlay.cardsLinkedTo(keys))
+    overlay.putCard({ ...card, links: card.links?.map((link) => ({ ...link, to: now(link.to), v: now(link.v) })) });
+  const follow = (map: MindMap) =>
+    changeNodes(map, (node) => (moved.has(node.card) ? { ...node, card: now(node.card) } : node));
+  for (const map of overlay.allMaps()) {
+    const after = follow(map);
+    if (after !== map) overlay.putMap(after);
+  }
+}
+
+/** Gives cards another set, each as `cards` has it there by its former key. Maps go on showing them. */
+function placeCards(overlay: EditOverlay, cards: ReadonlyMap<string, Card>): MovedCards {
+  const moved = new Map<string, string>();
+  for (const [former, card] of cards) {
+    const there = overlay.card(cardKey(card));
+    // A copied set has cards with the same ids, and a move that was cut off may have left this very card.
+    const isSame = there && cardToMarkdown(there) === cardToMarkdown(card);
+    const placed = there && !isSame ? { ...card, id: newId() } : card;
+    if (!isSame) overlay.putCard(placed);
+    overlay.deleteCard(former);
+    moved.set(former, cardKey(placed));
+  }
+  renameCards(overlay, moved);
+  return moved;
+}
+
+const piecesOf = (card: Card): (Card | CardPart)[] => [card, ...(card.parts ?? [])];
+
+/** The cards of a set that were cut from this source and from no other. */
+const cardsOf = (vault: Vault, set: string, source: string): Card[] =>
+  [...vault.cards.values()].filter((card) => {
+    const cited = card.set === set ? piecesOf(card).flatMap((piece) => piece.source ?? []) : [];
+    return cited.length > 0 && cited.every((path) => path === source);
+  });
+
+/** Each card as it is in the other set, with its pictures there. */
+async function cardsThere(
+  vault: Vault,
+  cards: readonly Card[],
+  target: string,
+  sources: ReadonlyMap<string, string> = new Map(),
+): Promise<Map<string, Card>> {
+  const there = new Map<string, Card>();
+  for (const card of cards) {
+    const brought = await bringPictures(vault, card, target);
+    there.set(cardKey(card), { ...(withMovedSources(brought, sources) ?? brought), set: target });
+  }
+  return there;
+}
+
+/** What others have written in the cards that this window has yet to hear of. */
+const lookAtCards = (vault: Vault, cards: readonly Card[]): Promise<void> => vault.reloadPaths(cards.map(cardPath));
+
+interface Place {
+  set: string;
+  path: string;
+}
+
+/**
+ * What changes with a source that goes to another set. Cards that were cut from it alone go along. One that was also cut
+ * from others stays with them, and remembers where its first piece came from.
+ */
+export async function cardsFollowing(vault: Vault, from: Place, to: Place): Promise<VaultPatch[]> {
+  await lookAtCards(vault, cardsOf(vault, from.set, from.path));
+  const own = cardsOf(vault, from.set, from.path);
+  const sources = new Map([[from.path, to.path]]);
+  const there = await cardsThere(vault, own, to.set, sources);
+  const overlay = new EditOverlay(vault);
+  const moved = placeCards(overlay, there);
+  noteMovedCards(vault, moved);
+  for (const card of overlay.allCards()) {
+    const { source, anchor, origin, ...rest } = card;
+    if (origin?.set === from.set && origin.source === from.path)
+      overlay.putCard({ ...card, origin: { ...origin, set: to.set, source: to.path } });
+    else if (card.set === from.set && source === from.path)
+      overlay.putCard({ ...rest, origin: { set: to.set, source: to.path, ...(anchor && { anchor }) } });
+  }
+  return [...overlay.toPatches(), ...(await companionsOf(vault, from.set, to.set, moved, sources))];
+}
+
+const companions = new Set<Companions>();
+
+/** Has what belongs to cards go with them to another set. */
+export const registerCompanions = (find: Companions): unknown => companions.add(find);
+
+async function companionsOf(
+  vault: Vault,
+  set: string,
+  target: string,
+  cards: MovedCards,
+  sources: ReadonlyMap<string, string> = new Map(),
+): Promise<VaultPatch[]> {
+  if (cards.size === 0) return [];
+  return (await Promise.all([...companions].map((find) => find(vault, set, target, { cards, sources })))).flat();
+}
+
+/** What is being written in them follows, also when the move is undone. */
+function noteMovedCards(vault: Vault, moved: MovedCards): void {
+  for (const [from, to] of moved) {
+    vault.movedCards.set(from, to);
+    vault.movedCards.set(to, from);
+  }
+}
+
+/** Whether the card can leave its set: nothing there shows it any more, and its source doesn't lie there. */
+const canLeave = (vault: Vault, card: Card): boolean =>
+  !piecesOf(card).some(({ source }) => source) &&
+  !vault.allMaps().some((map) => map.set === card.set && cardsShown(map).has(cardKey(card)));
+
+/**
+ * Cards that have found a place in a map of another set belong to that one from now on, unless their own set still needs
+ * them. This joins the step `after` which they came there.
+ */
+export async function adoptCards(vault: Vault, keys: Iterable<string>, target: string, after: UndoStep): Promise<void> {
+  const strays = () =>
+    [...keys].flatMap((key) => {
+      const card = vault.cards.get(key);
+      return card && card.set !== target && canLeave(vault, card) ? card : [];
+    });
+  await lookAtCards(vault, strays());
+  const cards = strays();
+  if (cards.length === 0 || vault.lastChange !== after) return;
+  const there = await cardsThere(vault, cards, target);
+  const overlay = new EditOverlay(vault);
+  const moved = placeCards(overlay, there);
+  noteMovedCards(vault, moved);
+  const patches = overlay.toPatches();
+  for (const set of new Set(cards.map((card) => card.set)))
+    patches.push(...(await companionsOf(vault, set, target, moved)));
+  await record(vault, { ...after, patches }, (previous) => previous === after);
+}

@@ -1,0 +1,119 @@
+import { parseJson, type SetMeta } from '../formats/index.ts';
+import { annotationPath } from './annotations.ts';
+import { moveSourceFile } from './moving.ts';
+import { joinPath } from './paths.ts';
+import { isGone } from './reading.ts';
+import { changeMeta } from './set-meta.ts';
+import { addEntry, dropEntry, inSources, needSet } from './source-list.ts';
+import { sourceAt } from './source-scan.ts';
+import type { SourceEntry, VaultPatch } from './types.ts';
+import type { Vault } from './vault.ts';
+
+type Crossing = Extract<VaultPatch, { kind: 'move' }>;
+
+/** Names the moves that are under way in a set, until every card has followed. */
+export const MOVES_FILE = '.moving.json';
+
+/** What a set says of a source, and says again when the source comes back. */
+export interface Seat {
+  added?: string;
+  /** Who brought it, if not the user. */
+  maker?: string;
+  /** Among the sources whose order the user has chosen; -1 for none. */
+  index: number;
+}
+
+function entryOf(file: string): SourceEntry {
+  const end = file.indexOf('/');
+  return sourceAt(file.slice(0, end), file.slice(end + 1)) as SourceEntry;
+}
+
+/** What is still written to a source that has moved, or to its annotations, and the steps of the history follow it. */
+export function followSource(vault: Vault, from: string, to: string): void {
+  followFile(vault, from, to);
+  followFile(vault, annotationPath(from), annotationPath(to));
+  for (const moved of vault.onSourceMoved) moved(from, to);
+}
+
+/** The file's version and the steps of the history that wrote or moved it go with it. */
+function followFile(vault: Vault, from: string, to: string): void {
+  vault.movedSources.delete(to);
+  vault.movedSources.set(from, to);
+  const version = vault.sourceVersions.get(from);
+  if (version !== undefined) vault.sourceVersions.set(to, version);
+  for (const patch of [...vault.undoStack, ...vault.redoStack].flatMap(({ patches }) => patches)) {
+    if (patch.kind === 'source' && patch.key === from) patch.key = to;
+    if (patch.kind === 'move' && patch.after === from) patch.after = to;
+    else if (patch.kind === 'move' && patch.before === from) patch.before = to;
+  }
+}
+
+/** Lists a source whose file has moved to another set in that one. */
+export function followToSet(vault: Vault, source: SourceEntry, arrived: SourceEntry): void {
+  dropEntry(vault, source);
+  addEntry(vault, arrived);
+  followSource(vault, joinPath(source.set, source.path), joinPath(arrived.set, arrived.path));
+  vault.announce();
+}
+
+function withoutSource(meta: SetMeta, name: string): SetMeta {
+  const { [name]: added, ...others } = meta.sourceAdded ?? {};
+  const ordered = meta.sourceOrder?.includes(name);
+  if (added === undefined && !ordered) return meta;
+  const { [added ?? '']: maker, ...made } = meta.agentSources ?? {};
+  return {
+    ...meta,
+    ...(ordered && { sourceOrder: meta.sourceOrder?.filter((other) => other !== name) }),
+    sourceAdded: others,
+    ...(maker !== undefined && { agentSources: made }),
+  };
+}
+
+function withSource(meta: SetMeta, name: string, { added, index, maker }: Seat): SetMeta {
+  const time = added ?? new Date().toISOString();
+  return {
+    ...meta,
+    ...(index >= 0 && meta.sourceOrder && { sourceOrder: meta.sourceOrder.toSpliced(index, 0, name) }),
+    sourceAdded: { ...meta.sourceAdded, [name]: time },
+    ...(maker !== undefined && { agentSources: { ...meta.agentSources, [time]: maker } }),
+  };
+}
+
+/** Moves a source's file to another set. One that others have deleted meanwhile stays gone. */
+export async function crossOver(vault: Vault, { before, after }: Crossing): Promise<void> {
+  const [from, to] = [before as string, after as string];
+  const [source, arrived] = [entryOf(from), entryOf(to)];
+  await inSources(vault, source.set, () =>
+    inSources(vault, arrived.set, async () => {
+      needSet(vault, arrived.set);
+      if (await isGone(vault.fs, from)) return;
+      const { sourceAdded, sourceOrder, agentSources } = needSet(vault, source.set).meta;
+      const added = sourceAdded?.[source.name];
+      const maker = agentSources?.[added ?? ''];
+      const seat = { index: -1, ...vault.leftSeats.get(to), maker };
+      const sitDown = () => changeMeta(vault, arrived.set, (meta) => withSource(meta, arrived.name, seat));
+      // What an agent has brought must never be there without that mark.
+      if (maker !== undefined) await sitDown();
+      await moveSourceFile(vault.fs, from, to);
+      followToSet(vault, source, arrived);
+      vault.leftSeats.set(from, { added, index: sourceOrder?.indexOf(source.name) ?? -1 });
+      await changeMeta(vault, source.set, (meta) => withoutSource(meta, source.name));
+      // That is worth no error: the file is there by now.
+      if (maker === undefined) await sitDown().catch(() => {});
+      vault.announce();
+    }),
+  );
+}
+
+/** Before a source leaves its set. After a crash its cards follow at the next start, unless the result was called. */
+export async function noteCrossing(vault: Vault, { before, after }: Crossing): Promise<() => Promise<unknown>> {
+  const [source, arrived] = [entryOf(before as string), entryOf(after as string)];
+  const file = joinPath(source.set, MOVES_FILE);
+  const listed = parseJson((await vault.read(file)) ?? '');
+  const others = Array.isArray(listed) ? listed : [];
+  await vault.fs.writeText(file, JSON.stringify([...others, [source.path, arrived.path, arrived.set]]));
+  const clear = async () =>
+    others.length > 0 ? vault.fs.writeText(file, JSON.stringify(others)) : vault.fs.remove(file);
+  // One that stays does no harm: its moves are found done.
+  return () => clear().catch(() => {});
+}

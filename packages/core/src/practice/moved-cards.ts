@@ -1,0 +1,81 @@
+import { isRecord, newId, parseJson } from '../formats/index.ts';
+import { baseName, type Companions, type VaultPatch } from '../library/index.ts';
+import { itemsFolder, linesOf, practiceFolder, readBatches, readLogs } from './files.ts';
+
+type Entry = Record<string, unknown> & { id: string; cards: unknown[] };
+
+const isEntry = (value: unknown): value is Entry =>
+  isRecord(value) && typeof value.id === 'string' && Array.isArray(value.cards);
+
+const entriesIn = (text: string | null): unknown[] => {
+  const found = parseJson(text ?? '[]');
+  return Array.isArray(found) ? found : [];
+};
+const batchText = (entries: readonly unknown[]) => `${JSON.stringify(entries, null, 2)}\n`;
+
+const change = (key: string, apply: (text: string | null) => string, revert: (text: string | null) => string) =>
+  ({
+    kind: 'source',
+    key,
+    before: null,
+    after: null,
+    merge: { apply: async (text) => apply(text), revert: async (text) => revert(text) },
+  }) satisfies VaultPatch;
+
+/** Questions about cards that go to another set go along, and so does what is known of the answers. */
+export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { cards, sources }) => {
+  const follow = (entry: Entry): Entry => {
+    const { source } = entry;
+    const path = isRecord(source) && typeof source.path === 'string' ? sources.get(source.path) : undefined;
+    return {
+      ...entry,
+      cards: entry.cards.map((card) => cards.get(String(card)) ?? card),
+      ...(path !== undefined && { source: { ...(source as object), path } }),
+    };
+  };
+  const patches: VaultPatch[] = [];
+  const leaving = new Map<string, Entry>();
+  for (const [path, text] of await readBatches(fs, set)) {
+    const own = entriesIn(text).filter((entry) => isEntry(entry) && cards.has(String(entry.cards[0]))) as Entry[];
+    if (own.length === 0) continue;
+    for (const entry of own) leaving.set(entry.id, entry);
+    const ids = new Set(own.map(({ id }) => id));
+    const others = (now: string | null) => entriesIn(now).filter((entry) => !isEntry(entry) || !ids.has(entry.id));
+    const leave = (now: string | null) => batchText(others(now));
+    patches.push(change(path, leave, (now) => batchText([...others(now), ...own])));
+  }
+  if (leaving.size > 0) {
+    const text = batchText([...leaving.values()].map(follow));
+    patches.push(
+      change(
+        `${itemsFolder(target)}/${newId()}.json`,
+        () => text,
+        () => batchText([]),
+      ),
+    );
+  }
+
+  const quotes = new Map([...cards].map(([from, to]) => [`quote-${baseName(from)}`, `quote-${baseName(to)}`]));
+  const events = [...(await readLogs(fs, set)).values()].flatMap(linesOf).flatMap((line) => {
+    const event = parseJson(line);
+    if (!isRecord(event) || typeof event.item !== 'string') return [];
+    if (!leaving.has(event.item) && !quotes.has(event.item)) return [];
+    // The user's rating belongs to the set.
+    const { elo: _, ...rest } = event;
+    const known = Array.isArray(rest.cards) && { cards: rest.cards.map((card) => cards.get(String(card)) ?? card) };
+    return JSON.stringify({ ...rest, ...known, item: quotes.get(event.item) ?? event.item });
+  });
+  if (events.length > 0) {
+    const text = `${[...new Set(events)].join('\n')}\n`;
+    patches.push(
+      change(
+        `${practiceFolder(target)}/log-${newId()}.jsonl`,
+        () => text,
+        () => '',
+      ),
+    );
+  }
+  // A file counts as missing only where its folder can be listed.
+  if (patches.length > 0) await fs.mkdir(itemsFolder(target));
+  return patches;
+};
