@@ -116,6 +116,12 @@ it('saves one name twice as two files, leaves nothing of a broken download, and 
 
   await open(page, site.url('/endless'));
   await soon(async () => (await listed(page))[0]).toMatchObject({ filename: 'a.tar (2).gz', total: 1e6 });
+  // The last window doesn't take it along without a question.
+  const question = page.context().waitForEvent('page');
+  await page.evaluate(() => void window.kq.closeWindow());
+  await (await question).getByText('1 个文件还在下载').waitFor();
+  await (await question).getByRole('button', { name: '取消' }).click();
+  expect((await listed(page))[0]).toMatchObject({ state: 'progressing' });
   await page.evaluate((id) => window.kq.downloads.cancel(id), (await listed(page))[0]!.id);
   await soon(async () => (await listed(page))[0]).toMatchObject({ state: 'cancelled', path: undefined });
   expect(saved()).toHaveLength(2);

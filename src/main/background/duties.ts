@@ -26,6 +26,8 @@ export interface Duties {
   answering(): number;
   /** What runs in the terminals, by name. */
   programs(): string[];
+  /** Files and videos that are being fetched. */
+  downloading(): number;
 }
 
 export const noDuties: Duties = {
@@ -38,14 +40,16 @@ export const noDuties: Duties = {
   botTray: () => null,
   answering: () => 0,
   programs: () => [],
+  downloading: () => 0,
 };
 
 /** What the user is in the middle of, a line each. Only they can say whether it may end. */
-export function openWork({ answering, programs }: Duties): string[] {
+export function openWork({ answering, programs, downloading }: Duties): string[] {
   const names = [...new Set(programs())].join(', ');
   return [
     ...(answering() > 0 ? [tx('{n} 段对话还在回答', { n: answering() })] : []),
     ...(names ? [tx('终端里还在运行 {names}', { names })] : []),
+    ...(downloading() > 0 ? [tx('{n} 个文件还在下载', { n: downloading() })] : []),
   ];
 }
 

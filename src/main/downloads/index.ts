@@ -3,6 +3,7 @@ import { tx } from '@lumivane/core/i18n';
 import { joinPath, parentOf } from '@lumivane/core/library';
 import { getFolder, moveToTrash, onApp, openPath, showInFolder } from '@lumivane/runtime';
 import type { GuestDownload } from '@lumivane/runtime/guests';
+import { provideDuties } from '../background/index.ts';
 import { broadcast, handle } from '../channels/index.ts';
 import { fromDiskName } from '../disk-names/index.ts';
 import { changed, currentVaultRoot, resolveBelowVault } from '../library/index.ts';
@@ -22,6 +23,7 @@ export function downloads(): Promise<DownloadList> {
       announce: (...news) => broadcast('downloads:changed', ...news),
       trash: moveToTrash,
     });
+    provideDuties({ downloading: list.running });
     onApp('willQuit', (waitFor) => waitFor(list.flush()));
     return list;
   });

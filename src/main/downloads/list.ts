@@ -121,6 +121,7 @@ export function createDownloadList({ file, downloadsDir, announce, trash }: List
 
   return {
     flush,
+    running: (): number => running.size,
     uniquePath,
     deliver,
     list: (): DownloadItem[] => items,

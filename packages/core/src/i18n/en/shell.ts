@@ -51,6 +51,7 @@ export default {
 
   // Before something ends that is still going on
   还有事情没做完: 'Something is still going on',
+  '{n} 个文件还在下载': '{n} {n|file|files} still being downloaded',
   '{n} 段对话还在回答': '{n} {n|conversation|conversations} still being answered',
   '终端里还在运行 {names}': 'Still running in the terminal: {names}',
   '{n} 个后台任务在跑': '{n} {n|task|tasks} running in the background',
