@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
+import { linesOf, rpc, until } from './steps.ts';
 
 it('bots talk in a group, and hand work over that the owner follows and stops', async () => {
   const model = await startFakeModel(({ last, tools, system }) => {
@@ -46,7 +47,7 @@ it('bots talk in a group, and hand work over that the owner follows and stops', 
   expect(await ben.getByRole('button', { name: 'Allow once' }).count()).toBe(0);
 }, 120_000);
 
-it('two windows share a queued message, which waits for the bot also after a reload', async () => {
+it('two windows share a queued message, which waits for the bot, not for its chat to be open', async () => {
   const rest = gate();
   const model = await startFakeModel(({ last, tools }) => {
     if (tools.length === 0) return '<title>Order</title>';
@@ -73,7 +74,13 @@ it('two windows share a queued message, which waits for the bot also after a rel
   await other.locator('.user-bubble').waitFor();
   expect(await other.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('half written');
   expect(await other.locator('.user-bubble').allInnerTexts()).toEqual(['the first']);
+  // Nobody looks at the chat when the bot is free.
+  for (const window of [page, other])
+    await window.getByRole('button', { name: 'Reading', exact: true }).first().click();
   rest.open();
+  const { chats } = await rpc<{ chats: { id: string }[] }>(page, 'host.snapshot');
+  await until(async () => (await linesOf(page, chats[0]!.id)).find(({ text }) => text === 'Second done'));
+  await page.getByRole('button', { name: 'Bot', exact: true }).first().click();
   await page.getByText('Second done').last().waitFor();
   expect(await page.locator('.user-bubble').allInnerTexts()).toEqual(['the first', 'the second']);
 }, 120_000);

@@ -7,6 +7,15 @@ export interface ChatRef {
   chatId: string;
 }
 
+/** What the owner has written while the bot was at work. */
+export interface QueuedWords {
+  /** That of the message, given by the page that sent it. */
+  id: string;
+  text: string;
+  images?: string[];
+  files?: string[];
+}
+
 export interface BotChat {
   id: string;
   botId: BotId;
@@ -31,6 +40,8 @@ export interface BotChat {
   pinned?: true;
   /** By its owner, who hasn't written since. */
   stopped?: true;
+  /** Told to clients, and stored with the host's inbox alone. The oldest stands first. */
+  queued?: QueuedWords[];
   /** Up to here the owner's runs have been told of routine results. */
   routineSeq?: number;
   importSeq?: number;
@@ -66,6 +77,8 @@ export type BotLineBody =
   | {
       t: 'user';
       text: string;
+      /** The message's id, if the page that sent it gave one. */
+      id?: string;
       images?: string[];
       files?: string[];
       auto?: string;

@@ -72,14 +72,21 @@ export interface BotRequests {
   'bots.takeOver': (params: { id: BotId; code: string }) => { bot: BotCard; imported?: BotImported };
   'bots.export': (params: { id: BotId }) => unknown;
   'bots.import': (params: { pack: unknown }) => { entry: BotListEntry; imported: BotImported };
+  /**
+   * `free` has the message wait until the bot has time. By its `id`, which its sender makes, the host knows one that comes
+   * again.
+   */
   'chat.send': (params: {
     chatId: string;
+    id?: string;
     text: string;
     images?: string[];
     files?: string[];
-    mode?: 'new' | 'steer';
+    mode?: 'new' | 'steer' | 'free';
     replyTo?: BotId;
   }) => { runId?: RunId };
+  /** Of a message that waits: tells the bot at once, or takes it back. Without an `id` the queue goes on after a stop. */
+  'chat.queue': (params: { chatId: string; id?: string; change: 'steer' | 'take' | 'go' }) => void;
   /** With `zarize` only that conversation, to which the chat's bot has handed work. */
   'chat.stop': (params: { chatId: string; runId?: RunId; zarize?: string }) => void;
   /** Goes on with what a crash or a stop interrupted. */

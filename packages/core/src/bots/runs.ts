@@ -1,5 +1,5 @@
 import type { ModelRef, ScheduleSpec } from '../channels/index.ts';
-import type { BotChatCard, BotUsage, RunStatus } from './chats.ts';
+import type { BotChatCard, BotUsage, QueuedWords, RunStatus } from './chats.ts';
 import type { BotId, HostId, RunId } from './files.ts';
 
 /** Something from outside that a run or chat has read. */
@@ -63,8 +63,18 @@ export interface GroupTurn {
   at: number;
 }
 
+/** Waits until the bot has time for it. */
+export interface OwnerMessage extends QueuedWords {
+  kind: 'message';
+  botId: BotId;
+  chatId: string;
+  /** The owner's device. */
+  from: string;
+  at: number;
+}
+
 /** What waits for a chat until a run has taken it. */
-export type InboxItem = HandoffItem | BotWake | GroupTurn;
+export type InboxItem = HandoffItem | BotWake | GroupTurn | OwnerMessage;
 
 export type HandoffKind = 'request' | 'reply' | 'note';
 

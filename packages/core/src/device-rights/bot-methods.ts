@@ -26,6 +26,7 @@ export const botMethods = {
   'bots.export': 'approve',
   'bots.import': 'approve',
   'chat.send': 'operate',
+  'chat.queue': 'operate',
   'chat.stop': 'operate',
   'chat.resume': 'operate',
   'chat.context': 'view',

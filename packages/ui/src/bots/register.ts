@@ -70,5 +70,8 @@ registerStartStep('later', ({ bots, botLinks, fs }) => {
       () => {},
     );
   void lookFurther();
+  // Messages of an earlier page that no host may have yet.
+  if (Object.keys(localStorage).some((name) => /^kq:bots-(outgoing:|queue$)/.test(name)))
+    void import('./chat/index.ts').then(({ resumeOutgoing }) => resumeOutgoing()).catch(console.warn);
   return onFilesChanged((path) => path.startsWith('.bots/'), look);
 });

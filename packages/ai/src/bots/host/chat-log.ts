@@ -4,6 +4,7 @@ import { isActiveRun } from '../lines/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { noteCard } from './cards.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
+import { shownChat } from './inbox.ts';
 import { noteRun } from './run-ends.ts';
 
 const PREVIEW = 200;
@@ -121,7 +122,8 @@ export async function chatChanged(library: VaultState, live: LiveChat): Promise<
   const { botId, id } = live.chat;
   if (!library.chats.has(id)) return;
   live.isStale = false;
-  if (library.active) library.host.clients.push({ t: 'chat', chat: { ...live.chat } }, { botId, kind: 'state' });
+  if (library.active)
+    library.host.clients.push({ t: 'chat', chat: shownChat(library, live.chat) }, { botId, kind: 'state' });
   await saveChat(library, live);
 }
 

@@ -1,11 +1,12 @@
 import type { BotChat } from '@lumivane/core/bots';
 import { answerCard } from './cards.ts';
-import { chatChanged } from './chat-log.ts';
+import { chatChanged, noteChat } from './chat-log.ts';
 import { isUnused, newChat, removeChat } from './chats.ts';
 import { chatContext } from './context.ts';
 import { chatOf, currentLibrary, ownBotOf, saveChat } from './engine.ts';
 import { createGroup, updateGroup } from './groups.ts';
-import { sendMessage } from './messages.ts';
+import { queuedIn } from './inbox.ts';
+import { changeQueue, sendMessage } from './messages.ts';
 import { HostError, idOf, numberOf, textOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { followRun } from './run-ends.ts';
@@ -20,6 +21,8 @@ const TITLE = 80;
 export const chatRequests: Handlers = {
   'chat.send': (host, params, client) => sendMessage(currentLibrary(host), client, params),
 
+  'chat.queue': (host, params) => changeQueue(currentLibrary(host), params),
+
   async 'chat.stop'(host, { chatId, runId, zarize }) {
     const library = currentLibrary(host);
     if (zarize !== undefined) {
@@ -28,6 +31,7 @@ export const chatRequests: Handlers = {
     }
     const live = chatOf(library, idOf(chatId));
     await setStopped(library, live, true);
+    if (queuedIn(library, live.chat.id).length > 0) noteChat(library, live);
     await stopChat(library, live.chat.id, idOf(runId) || undefined);
   },
 

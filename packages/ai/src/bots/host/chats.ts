@@ -2,6 +2,7 @@ import type { BotChat, BotId } from '@lumivane/core/bots';
 import { LOCAL_DEVICE } from '@lumivane/core/bots';
 import { saveBotConfig, unlockConfigs } from './config.ts';
 import { type BotEntry, chatOf, type LiveChat, saveChat, type VaultState } from './engine.ts';
+import { leaveInbox, queuedIn } from './inbox.ts';
 import { createSharedQueue } from './queue.ts';
 import { dropRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
@@ -72,6 +73,7 @@ export async function removeChat(library: VaultState, chatId: string): Promise<v
   const { botId } = live.chat;
   host.options.stopZarize?.(v, botId, chatId);
   await stopChat(library, chatId);
+  await leaveInbox(library, new Set(queuedIn(library, chatId).map(({ id }) => id)));
   const open = [...runs].filter(([, run]) => run.chatId === chatId).map(([id]) => id);
   await Promise.all(open.map((id) => dropRun(library, id)));
   await live.q(() => vs.chats.remove(botId, chatId));

@@ -9,6 +9,7 @@ import { defaultConfig, saveBotConfig, unlockConfigs } from './config.ts';
 import { checkEdits, claimOf, noteSeen } from './definitions.ts';
 import { type BotEntry, thisHost, type VaultState, writeAudit } from './engine.ts';
 import { forgetBot } from './handoffs.ts';
+import { shownChat } from './inbox.ts';
 import { forgetWork, LINEAGE, parcelFile } from './leaving.ts';
 import { noticeOwner } from './notices.ts';
 import { HostError } from './params.ts';
@@ -161,7 +162,7 @@ export async function claimBot(
   for (const chatId of arrived?.chatIds ?? []) {
     const live = library.chats.get(chatId);
     if (live && library.active)
-      host.clients.push({ t: 'chat', chat: { ...live.chat } }, { botId: id, chatId, kind: 'state' });
+      host.clients.push({ t: 'chat', chat: shownChat(library, live.chat) }, { botId: id, chatId, kind: 'state' });
   }
   const { imported } = arrived ?? {};
   const primary = config.primaryChat ?? '';

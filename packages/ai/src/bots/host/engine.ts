@@ -140,6 +140,10 @@ export interface VaultState {
   /** Drafts that are pending or on their way. */
   drafts: Map<string, PendingCard>;
   answering: Set<string>;
+  /** Messages of the owner's that are being taken in, by chat and id: the same may come twice over a bad line. */
+  receiving: Map<string, Promise<{ runId?: RunId }>>;
+  /** Messages in the inbox of which the run at work is just being told. */
+  steering: Set<string>;
   sends: Map<string, { botId: BotId; done: Promise<void> }>;
   /** Who last answered a run's card. */
   by: Map<RunId, string>;

@@ -100,7 +100,7 @@ export async function groupSend(
   library: VaultState,
   live: LiveChat,
   device: string,
-  { text, replyTo }: { text: string; replyTo?: unknown },
+  { id, text, replyTo }: { id: string; text: string; replyTo?: unknown },
 ): Promise<{ runId: string }> {
   const { host, inbox, rt } = library;
   const chatId = live.chat.id;
@@ -108,14 +108,13 @@ export async function groupSend(
   const asked = inbox.filter(isTurnIn(chatId)).filter(({ by }) => by);
   const at = host.ports.clock.now();
   const turns = members.map((botId): GroupTurn => {
-    const id = `t${host.ports.newId()}`;
-    return { id, kind: 'turn', botId, chatId, said: [text], from: device, count: 0, at };
+    return { id: `t${host.ports.newId()}`, kind: 'turn', botId, chatId, said: [text], from: device, count: 0, at };
   });
   // Nothing else is written in between, so that a turn without its line tells of a crash.
   await live.q(async () => {
     await addToInbox(library, turns);
     try {
-      await appendChatLine(library, live, { t: 'user', text, from: device });
+      await appendChatLine(library, live, { t: 'user', text, ...(id && { id }), from: device });
     } catch (error) {
       await leaveInbox(library, new Set(turns.map(({ id }) => id))).catch(() => {});
       throw error;

@@ -4,6 +4,7 @@ import { noteChat } from './chat-log.ts';
 import type { Subscription } from './clients.ts';
 import { renameClaims } from './definitions.ts';
 import { type Engine, thisHost, writeAudit } from './engine.ts';
+import { shownChat } from './inbox.ts';
 import { HostError, idOf, isRecord, numberOf, type Params, recordOf, textOf, textsOf, wholeOf } from './params.ts';
 import type { Handlers } from './requests.ts';
 import { rulesView } from './rules.ts';
@@ -13,7 +14,7 @@ import { resumeAll, stopAll } from './stopping.ts';
 
 const PROTO = 1;
 const DAY = 24 * 60 * 60_000;
-const CAPS = ['remote-v1', 'search-v1'];
+const CAPS = ['remote-v1', 'search-v1', 'queue-v1'];
 
 async function capsOf({ ports }: Engine): Promise<string[]> {
   const computer = ports.computer({ kind: 'local' });
@@ -104,7 +105,7 @@ export const hostRequests: Handlers = {
     const { broken } = await rulesView(library);
     return {
       bots: [...library.bots.values()].map((entry) => listEntry(library, entry)),
-      chats: [...library.chats.values()].map(({ chat }) => chat),
+      chats: [...library.chats.values()].map(({ chat }) => shownChat(library, chat)),
       routines,
       pending: [...library.cards.values()],
       seq,

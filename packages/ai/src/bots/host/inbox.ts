@@ -1,4 +1,4 @@
-import type { InboxItem } from '@lumivane/core/bots';
+import type { BotChat, InboxItem, OwnerMessage } from '@lumivane/core/bots';
 import type { VaultState } from './engine.ts';
 
 const RETRY = 10_000;
@@ -46,4 +46,14 @@ export async function leaveInbox(library: VaultState, done: ReadonlySet<string>)
   if (done.size === 0) return;
   library.inbox = library.inbox.filter(({ id }) => !done.has(id));
   await keepSaved(library);
+}
+
+/** The owner's messages that wait for a chat's bot. */
+export const queuedIn = ({ inbox }: VaultState, chatId: string): OwnerMessage[] =>
+  inbox.filter((item) => item.kind === 'message').filter((item) => item.chatId === chatId);
+
+/** A chat as clients get it. */
+export function shownChat(library: VaultState, chat: BotChat): BotChat {
+  const queued = queuedIn(library, chat.id).map(({ id, text, images, files }) => ({ id, text, images, files }));
+  return { ...chat, ...(queued.length > 0 && { queued }) };
 }

@@ -1,9 +1,10 @@
-import { type BotId, type HandoffItem, type HostRef, inAllWords } from '@lumivane/core/bots';
+import { type BotId, type HandoffItem, type HostRef, inAllWords, type OwnerMessage } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { writeBotFile } from '../files/index.ts';
 import { type BotPack, createPack, type PackedChat, parcelCode, sealParcel } from '../placement/index.ts';
 import type { ReleasedBot } from '../ports/index.ts';
 import { showWaiting } from './cards.ts';
+import { emitLine } from './chat-log.ts';
 import { letGo, runsOf } from './claims.ts';
 import { unlockConfigs } from './config.ts';
 import { checkEdits, claimOf, loadBot } from './definitions.ts';
@@ -85,6 +86,16 @@ async function stopWork(library: VaultState, id: BotId): Promise<void> {
   }
 }
 
+/** The owner's messages that the bot has not had yet go with its chats, where they can be read. */
+async function sayQueued(library: VaultState, id: BotId): Promise<void> {
+  for (const item of library.inbox.filter(({ kind }) => kind === 'message') as OwnerMessage[]) {
+    if (item.botId !== id) continue;
+    const { chatId, text, images, files, from, id: message } = item;
+    await emitLine(library, id, chatId, { t: 'user', id: message, text, images, files, from }, true);
+    await leaveInbox(library, new Set([message]));
+  }
+}
+
 /** What waits for the owner here can't be answered while the bot is away; it comes back with the bot. */
 async function hideWork(library: VaultState, id: BotId): Promise<void> {
   const { cards, expired, runs } = library;
@@ -128,6 +139,7 @@ export async function releaseBot(
   let isGiven = false;
   try {
     await stopWork(library, id);
+    await sayQueued(library, id);
     return await library.defQ(async () => {
       if (!library.active || library.bots.get(id) !== known) throw new HostError('not-found');
       const claim = await claimOf(library, id);

@@ -1,108 +1,27 @@
-import { LOCAL_DEVICE, type RunId } from '@lumivane/core/bots';
-import { mt, tx } from '@lumivane/core/i18n';
-import type { ImageBlock } from '../../messages/index.ts';
+import { LOCAL_DEVICE, type OwnerMessage, type RunId } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
 import { isActiveRun } from '../lines/index.ts';
-import { base64Of, isDiskFull } from '../texts/index.ts';
+import { isDiskFull } from '../texts/index.ts';
+import { noteChat } from './chat-log.ts';
 import type { HostClient } from './clients.ts';
 import { unlockConfigs } from './config.ts';
-import { type BotEntry, chatOf, type LiveChat, ownBotOf, saveChat, type VaultState } from './engine.ts';
+import { chatOf, type LiveChat, ownBotOf, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
-import { inboxNotes } from './handoffs.ts';
-import { leaveInbox } from './inbox.ts';
-import { ownerWords } from './owner-words.ts';
-import { HostError, type Params, textOf, textsOf } from './params.ts';
-import { routineResultsSince } from './routine-results.ts';
-import { followRun } from './run-ends.ts';
+import { addToInbox, leaveInbox, queuedIn } from './inbox.ts';
+import { filesNote, type OwnerWords, readImages, startOwnerRun } from './owner-runs.ts';
+import { isSaid } from './owner-words.ts';
+import { HostError, idOf, type Params, textOf, textsOf } from './params.ts';
 import { setStopped } from './stop-chat.ts';
-import { takeHeld } from './wakes.ts';
+import { wakeChat } from './wakes.ts';
 
 const TEXT = 200_000;
 const ATTACHMENTS = 50;
-const IMAGE_BYTES = 20 * 1024 * 1024;
-
-interface OwnerMessage {
-  text: string;
-  images: string[];
-  files: string[];
-}
-
-/** The pictures that the owner attached, which lie in the bot's folder. */
-const readImages = ({ host }: VaultState, { bot }: BotEntry, paths: string[]): Promise<ImageBlock[]> =>
-  Promise.all(
-    paths.map(async (path) => {
-      const { fs } = host.ports.computer(bot.computer);
-      const { bytes, mime } = await fs.bytes(path, { offset: 0, length: IMAGE_BYTES }, bot.id);
-      // Not every kind of picture is known by its name. What can't be read as one is left out on the way to the model.
-      if (!/^(?:image\/|application\/octet-stream$)/.test(mime))
-        throw new HostError('invalid', tx('这不是图片：{path}', { path }));
-      return { type: 'image', data: base64Of(bytes), mimeType: mime };
-    }),
-  );
-
-function filesNote(files: string[]): string[] {
-  if (files.length === 0) return [];
-  const intro = mt(
-    '主人附上了这些文件，在你的文件夹里：',
-    'Your owner attached these files, which are in your folder:',
-  );
-  return [[intro, ...files.map((file) => `- ${file}`)].join('\n')];
-}
-
-async function startOwnerRun(
-  library: VaultState,
-  live: LiveChat,
-  device: string,
-  { text, images, files }: OwnerMessage,
-): Promise<RunId> {
-  const { chat } = live;
-  const { bot, config } = ownBotOf(library, chat.botId);
-  const pictures = await readImages(library, library.bots.get(bot.id)!, images);
-  // What was interrupted gives way, and leaves its history to the new run.
-  for (const [id, run] of library.runs)
-    if (run.chatId === chat.id && run.status === 'interrupted') await library.rt.cancel(id);
-
-  const [results, words, notes, held] = await Promise.all([
-    routineResultsSince(library, live),
-    ownerWords(library, live),
-    inboxNotes(library, bot.id, live),
-    takeHeld(library, live),
-  ]);
-  const taken = [...notes.ids, ...held.ids];
-  const run = await library.rt.start({
-    bot,
-    config,
-    chatId: chat.id,
-    trigger: 'owner',
-    text,
-    ...(pictures.length > 0 && { images: pictures }),
-    before: [...notes.texts, ...held.texts, ...(results?.before ?? []), ...filesNote(files)],
-    from: device,
-    shown: { ...(images.length > 0 && { images }), ...(files.length > 0 && { files }) },
-    ownerSaid: [...words, text].slice(-20),
-    ...(results && { routineResults: results.routineResults }),
-    ...(taken.length > 0 && { inbox: taken }),
-  });
-  followRun(library, chat.id, run);
-  await leaveInbox(library, new Set(taken)).catch((error) =>
-    library.host.ports.log('bot-inbox', chat.id, String(error).slice(0, 300)),
-  );
-  await setStopped(library, live, undefined);
-  if (results && results.seq > (chat.routineSeq ?? 0)) {
-    chat.routineSeq = results.seq;
-    // Lines that held no results can be read again after a crash.
-    if (results.routineResults.length > 0)
-      await saveChat(library, live).catch((error) =>
-        library.host.ports.log('bot-chat-save', chat.id, String(error).slice(0, 300)),
-      );
-  }
-  return run.runId;
-}
 
 async function steer(
   library: VaultState,
   { chat }: LiveChat,
   device: string,
-  { text, images, files }: OwnerMessage,
+  { id, text, images, files }: OwnerWords,
 ): Promise<RunId | undefined> {
   const runId = library.liveRun.get(chat.id);
   if (!runId || !isActiveRun(library.runs.get(runId)?.status ?? 'done')) return undefined;
@@ -111,29 +30,43 @@ async function steer(
     text: [text, ...filesNote(files)].join('\n\n'),
     images: pictures,
     from: device,
-    shown: { images, files },
+    shown: { id, images, files },
   });
   return taken ? runId : undefined;
 }
 
-/** The owner writes to a bot: a new run begins, or the one at work hears of it. */
-export async function sendMessage(library: VaultState, client: HostClient, params: Params): Promise<{ runId: RunId }> {
-  const live = chatOf(library, textOf(params.chatId, 100));
-  const message: OwnerMessage = {
+async function deliver(library: VaultState, live: LiveChat, client: HostClient, params: Params) {
+  const message: OwnerWords = {
+    id: idOf(params.id),
     text: textOf(params.text, TEXT).trim(),
     images: textsOf(params.images, ATTACHMENTS, 1000),
     files: textsOf(params.files, ATTACHMENTS, 1000),
   };
   if (!message.text) throw new HostError('invalid', tx('消息是空的'));
+  // It comes again when its answer was lost on the way back.
+  const isQueued = queuedIn(library, live.chat.id).some(({ id }) => id === message.id);
+  if (message.id && (isQueued || (await isSaid(library, live, message.id)))) return {};
   const device = client.device || LOCAL_DEVICE;
   // Bots have their rights back as soon as the keychain opens, and work with fewer until then.
   await unlockConfigs(library).catch(() => {});
-  if (live.chat.kind === 'group') {
+  const { chat } = live;
+  if (chat.kind === 'group') {
     await setStopped(library, live, undefined);
-    return groupSend(library, live, device, { text: message.text, replyTo: params.replyTo });
+    return groupSend(library, live, device, { id: message.id, text: message.text, replyTo: params.replyTo });
   }
-  const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
   try {
+    const isBusy = library.liveRun.has(chat.id) || (!chat.stopped && queuedIn(library, chat.id).length > 0);
+    if (params.mode === 'free' && isBusy) {
+      const { botId, id: chatId } = chat;
+      ownBotOf(library, botId);
+      const { clock, newId } = library.host.ports;
+      const item = { ...message, id: message.id || newId(), kind: 'message', botId, chatId, from: device } as const;
+      await addToInbox(library, [{ ...item, at: clock.now() }]);
+      noteChat(library, live);
+      wakeChat(library, chatId);
+      return {};
+    }
+    const steered = params.mode === 'steer' ? await steer(library, live, device, message) : undefined;
     return { runId: steered ?? (await startOwnerRun(library, live, device, message)) };
   } catch (error) {
     if (error instanceof HostError) throw error;
@@ -142,4 +75,44 @@ export async function sendMessage(library: VaultState, client: HostClient, param
     const why = isDiskFull(error) ? tx('磁盘满了，请腾出一些空间') : reason;
     throw new HostError('conflict', tx('消息没存上，没有发给 Bot：{why}', { why }));
   }
+}
+
+/** The owner writes to a bot: a new run begins, the one at work hears of it, or the message waits until that has ended. */
+export async function sendMessage(library: VaultState, client: HostClient, params: Params): Promise<{ runId?: RunId }> {
+  const live = chatOf(library, idOf(params.chatId));
+  const key = `${live.chat.id} ${idOf(params.id)}`;
+  const known = idOf(params.id) && library.receiving.get(key);
+  if (known) return known;
+  const done = deliver(library, live, client, params);
+  library.receiving.set(key, done);
+  return done.finally(() => {
+    if (library.receiving.get(key) === done) library.receiving.delete(key);
+  });
+}
+
+/** It stays in the inbox until the run has it. */
+async function steerQueued(library: VaultState, live: LiveChat, item: OwnerMessage): Promise<void> {
+  const { id, from, images = [], files = [] } = item;
+  const message = { ...item, images, files };
+  library.steering.add(id);
+  try {
+    if (!(await steer(library, live, from, message))) await startOwnerRun(library, live, from, message, id);
+  } finally {
+    library.steering.delete(id);
+  }
+}
+
+/** Changes what waits for a chat's bot. */
+export async function changeQueue(library: VaultState, { chatId, id, change }: Params): Promise<void> {
+  const live = chatOf(library, idOf(chatId));
+  if (change === 'go') {
+    await setStopped(library, live, undefined);
+    noteChat(library, live);
+    return wakeChat(library, live.chat.id);
+  }
+  const item = queuedIn(library, live.chat.id).find((one) => one.id === id);
+  if (!item || library.steering.has(item.id)) throw new HostError('not-found', tx('已发送'));
+  if (change === 'steer') await steerQueued(library, live, item);
+  await leaveInbox(library, new Set([item.id]));
+  noteChat(library, live);
 }

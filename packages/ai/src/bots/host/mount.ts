@@ -109,6 +109,8 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
     expired: new Map(),
     drafts: new Map(),
     answering: new Set(),
+    receiving: new Map(),
+    steering: new Set(),
     sends: new Map(),
     by: new Map(),
     inbox: [],

@@ -48,7 +48,7 @@ export async function stopChat(library: VaultState, chatId: string, runId?: RunI
   const { runs, chats, chains } = stoppedRuns(open, chatId, runId);
 
   function isStopped(item: InboxItem): boolean {
-    if (item.kind === 'wake') return false;
+    if (item.kind === 'wake' || item.kind === 'message') return false;
     if (item.chatId === chatId) return true;
     if (!('to' in item)) return false;
     if (item.kind !== 'reply' && item.from.chatId === chatId) return true;

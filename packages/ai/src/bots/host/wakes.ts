@@ -12,11 +12,13 @@ import {
 import { chainAfterReplies, handoffText } from '../handoffs/index.ts';
 import type { RunRequest } from '../runs/index.ts';
 import { outsideContent } from '../texts/index.ts';
+import { noteChat } from './chat-log.ts';
 import { type BotEntry, type Engine, isWorking, type LiveChat, taintChat, type VaultState } from './engine.ts';
 import { turnRequest } from './groups.ts';
 import { giveBack, inboxNotes, taskRequest } from './handoffs.ts';
-import { addToInbox, leaveInbox } from './inbox.ts';
-import { ownerWords } from './owner-words.ts';
+import { addToInbox, leaveInbox, queuedIn } from './inbox.ts';
+import { startOwnerRun } from './owner-runs.ts';
+import { isSaid, ownerWords } from './owner-words.ts';
 import { routineWords } from './routine-runs.ts';
 import { followRun } from './run-ends.ts';
 import { setStopped } from './stop-chat.ts';
@@ -64,16 +66,24 @@ export async function takeHeld(library: VaultState, live: LiveChat): Promise<{ t
 function nextItems(library: VaultState, chatId: string): InboxItem[] {
   const { inbox, runs, chats } = library;
   const live = chats.get(chatId);
-  const held: InboxItem[] = live ? heldWakes(library, live) : [];
+  const held: InboxItem[] = live
+    ? [...heldWakes(library, live), ...(live.chat.stopped ? queuedIn(library, chatId) : [])]
+    : [];
   // A run that waits for its owner goes on itself, and only then with another bot's answer.
   const isEarly = (item: InboxItem) => item.kind === 'reply' && runs.has((item as HandoffItem).resumeOf ?? '');
   const waiting = inbox.filter(
-    (item) => item.chatId === chatId && item.kind !== 'note' && !isEarly(item) && !held.includes(item),
+    (item) =>
+      item.chatId === chatId &&
+      item.kind !== 'note' &&
+      !isEarly(item) &&
+      !held.includes(item) &&
+      !library.steering.has(item.id),
   );
   const first = waiting.find(({ kind }) => kind === 'wake') ?? waiting[0];
   if (!first) return [];
   if (isTurn(first))
     return waiting.filter((item) => item === first || (isTurn(item) && item.botId === first.botId && !item.by));
+  if (first.kind === 'message') return [first];
   const { kind, resumeOf } = first;
   return waiting.filter(
     (item) => item === first || (resumeOf && item.kind === kind && (item as Continuing).resumeOf === resumeOf),
@@ -171,8 +181,22 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
   const botId = botOfItem(first);
   const entry = library.bots.get(botId);
   const isMember = live?.chat.botId === botId || live?.chat.members?.includes(botId);
-  if (!live || !entry?.mine || !entry.config || !isMember) throw new Lost(`lost ${first.id}`);
+  if (!live || !entry?.mine || !entry.config || !isMember) {
+    // The owner's words stay until they are taken back.
+    if (live && first.kind === 'message') throw new Error(`${botId} is away`);
+    throw new Lost(`lost ${first.id}`);
+  }
 
+  if (first.kind === 'message') {
+    const { from, images = [], files = [] } = first;
+    // A crash may have kept it here after the bot had heard it.
+    if (await isSaid(library, live, first.id)) {
+      await leaveInbox(library, new Set([first.id]));
+      return noteChat(library, live);
+    }
+    await startOwnerRun(library, live, from, { ...first, images, files }, first.id);
+    return;
+  }
   const start = await startOf(library, live, entry, items);
   const notes = await inboxNotes(library, botId, live);
   // Nobody but other bots may ever write here.

@@ -26,6 +26,7 @@ const ownerLine = ({
 }: Pick<RunRequest, 'text' | 'from' | 'shown' | 'auto' | 'open'>): NewBotLine => ({
   t: 'user',
   text,
+  ...(shown?.id && { id: shown.id }),
   ...(from && { from }),
   ...(shown?.images?.length && { images: shown.images }),
   ...(shown?.files?.length && { files: shown.files }),

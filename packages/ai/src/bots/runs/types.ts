@@ -46,8 +46,8 @@ export interface RunRequest {
   before?: string[];
   /** A device or a bot. */
   from?: string;
-  /** What the owner's line shows. */
-  shown?: { images?: string[]; files?: string[] };
+  /** What the owner's line holds. */
+  shown?: { id?: string; images?: string[]; files?: string[] };
   /** Marks a line that the host wrote in the owner's place. */
   auto?: string;
   /** The chat in which another bot wrote `text`. */
@@ -90,7 +90,7 @@ export interface Interjection {
   text: string;
   images?: ImageBlock[];
   from?: string;
-  shown?: { images?: string[]; files?: string[] };
+  shown?: { id?: string; images?: string[]; files?: string[] };
 }
 
 export interface OwnerAnswer {

@@ -1,5 +1,3 @@
-import { tx } from '@lumivane/core/i18n';
-import { Pause } from 'lucide-react';
 import { promoteQueued, resumeQueue, unqueueMessage, useSession, withdrawQueued } from '../chat/index.ts';
 import { focusComposer } from '../thread/index.ts';
 import { QueueList } from './QueueList.tsx';
@@ -28,16 +26,7 @@ export function QueueBar({ sessionKey }: { sessionKey: string }) {
         focusComposer(sessionKey);
       }}
       onDrop={({ id }) => void unqueueMessage(sessionKey, id)}
-    >
-      {paused && (
-        <li className="queued">
-          <Pause size={14} className="queued-icon" aria-hidden />
-          <span className="queued-text">{tx('队列已暂停')}</span>
-          <button type="button" className="dial queued-push" onClick={() => void resumeQueue(sessionKey)}>
-            {tx('继续发送')}
-          </button>
-        </li>
-      )}
-    </QueueList>
+      onResume={paused ? () => void resumeQueue(sessionKey) : undefined}
+    />
   );
 }

@@ -1,6 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { Clock, CornerDownRight, Paperclip, Pencil, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Clock, CornerDownRight, Paperclip, Pause, Pencil, X } from 'lucide-react';
 import { IconButton } from '../../kit/controls/index.ts';
 
 export interface QueuedMessage {
@@ -19,8 +18,8 @@ interface QueueListProps<Item extends QueuedMessage> {
   onPush: (item: Item) => void;
   onEdit: (item: Item) => void;
   onDrop: (item: Item) => void;
-  /** Further rows. */
-  children?: ReactNode;
+  /** Given while the queue is stopped: has it go on. */
+  onResume?: () => void;
 }
 
 /** What was typed while somebody was at work and has not reached them yet. */
@@ -29,7 +28,7 @@ export function QueueList<Item extends QueuedMessage>({
   onPush,
   onEdit,
   onDrop,
-  children,
+  onResume,
 }: QueueListProps<Item>) {
   if (items.length === 0) return null;
   return (
@@ -70,7 +69,15 @@ export function QueueList<Item extends QueuedMessage>({
           </li>
         );
       })}
-      {children}
+      {onResume && (
+        <li className="queued">
+          <Pause size={14} className="queued-icon" aria-hidden />
+          <span className="queued-text">{tx('队列已暂停')}</span>
+          <button type="button" className="dial queued-push" onClick={onResume}>
+            {tx('继续发送')}
+          </button>
+        </li>
+      )}
     </ul>
   );
 }

@@ -17,6 +17,7 @@ export {
   dropDraft,
   isBlank,
   newAttachment,
+  removeAttachment,
   returnDraft,
   setDraftText,
   takeDraft,
@@ -25,10 +26,12 @@ export {
 export { EffortDial } from './EffortDial.tsx';
 export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
+export { isPageOpen, lockOfThisPage } from './kept-drafts.ts';
 export type { SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { QueueBar } from './QueueBar.tsx';
 export { type QueuedMessage, QueueList } from './QueueList.tsx';
 export { parseSlash, slashWord, useSlashItems } from './slash.ts';
+export { showUnderway, Underway } from './Underway.tsx';
 export { WritingField } from './WritingField.tsx';

@@ -11,11 +11,17 @@ interface Kept {
 
 let ownLock: string | undefined;
 
-function lockOfThisPage(): string {
+/** The name of the lock that this page holds for as long as it lives, where pages may have any. */
+export function lockOfThisPage(): string {
   if (ownLock) return ownLock;
   ownLock = PREFIX + crypto.randomUUID();
   void navigator.locks?.request(ownLock, () => new Promise(() => {}));
   return ownLock;
+}
+
+export async function isPageOpen(lock: string): Promise<boolean> {
+  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  return held.some(({ name }) => name === lock);
 }
 
 function parse(stored: string | null): Kept | undefined {

@@ -10,6 +10,7 @@ import {
   newAttachment,
   QueueList,
   setDraftText,
+  Underway,
   useDraft,
   WritingField,
 } from '../../agents/composer/index.ts';
@@ -18,15 +19,7 @@ import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton, mayTakeFocus } from '../../kit/controls/index.ts';
 import { tryBots, useBotsStore } from '../store/index.ts';
 import { Helpers } from './Helpers.tsx';
-import {
-  draftKey,
-  isFree,
-  queuedSends,
-  sendFromComposer,
-  sendNextQueued,
-  steerQueued,
-  withdrawQueued,
-} from './send.ts';
+import { draftKey, sendFromComposer, withdrawQueued } from './send.ts';
 
 interface BotComposerProps {
   botId: BotId;
@@ -38,13 +31,19 @@ interface BotComposerProps {
 }
 
 function Queue({ botId, chatId }: { botId: BotId; chatId: string }) {
-  const items = queuedSends.use()[chatId] ?? [];
+  const { queued = [], stopped } = useBotsStore(({ chats }) => chats[chatId]) ?? {};
+  const change = (change: 'steer' | 'go', id?: string) =>
+    void tryBots('chat.queue', { chatId, change, ...(id !== undefined && { id }) });
   return (
     <QueueList
-      items={items.map(({ id, text, images, files }) => ({ id, text, attached: images.length + files.length }))}
-      onPush={({ id }) => void steerQueued(chatId, id)}
-      onEdit={({ id }) => void withdrawQueued(botId, chatId, id)}
-      onDrop={({ id }) => void withdrawQueued(botId, chatId, id, true)}
+      items={queued.map((words) => {
+        const attached = (words.images?.length ?? 0) + (words.files?.length ?? 0);
+        return { ...words, attached, ...(stopped && { push: 'none' as const }) };
+      })}
+      onPush={({ id }) => change('steer', id)}
+      onEdit={(words) => void withdrawQueued(botId, chatId, words)}
+      onDrop={(words) => void withdrawQueued(botId, chatId, words, true)}
+      onResume={stopped && (() => change('go'))}
     />
   );
 }
@@ -77,10 +76,6 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
   useEffect(() => {
     if (!isPhoneShell() && mayTakeFocus()) field.current?.focus({ preventScroll: true });
   }, [key]);
-  const isIdle = useBotsStore(({ views }) => isFree(views[chatId ?? '']));
-  useEffect(() => {
-    if (chatId && isIdle) void sendNextQueued(chatId);
-  }, [chatId, isIdle]);
   return (
     <WritingField
       sessionKey={key}
@@ -90,8 +85,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
       blank={blank}
       suggestions={called.map(({ name, label = '' }) => ({ name, desc: label, kind: 'reference' }))}
       onPick={({ name }) => setDraftText(key, draftOf(key).text.replace(NAME, `@${name} `))}
-      // The bots of a group take turns, so the host keeps what is said to them.
-      onSend={(mode) => void sendFromComposer(botId, chatId, mode === 'steer' || isGroup)}
+      onSend={(mode) => sendFromComposer(botId, chatId, mode === 'steer')}
       onStop={() => chatId && void tryBots('chat.stop', { chatId })}
       {...(!isGroup && {
         onFiles: attach,
@@ -113,6 +107,7 @@ export function BotComposer(props: BotComposerProps) {
     <div className="vibe-foot">
       {props.chatId && helpers && <Helpers chatId={props.chatId} helpers={helpers} />}
       {props.chatId && <Queue botId={props.botId} chatId={props.chatId} />}
+      <Underway sessionKey={draftKey(props.botId, props.chatId)} />
       {mayWrite ? <WritingBox {...props} /> : <LookingOnly />}
     </div>
   );

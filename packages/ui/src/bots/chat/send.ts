@@ -1,47 +1,32 @@
-import type { BotId } from '@lumivane/core/bots';
+import type { BotId, QueuedWords } from '@lumivane/core/bots';
+import { isRecord, newId, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type Draft, returnDraft, takeDraft } from '../../agents/composer/index.ts';
+import {
+  type Draft,
+  draftOf,
+  isPageOpen,
+  lockOfThisPage,
+  newAttachment,
+  removeAttachment,
+  returnDraft,
+  setDraftText,
+  showUnderway,
+  takeDraft,
+} from '../../agents/composer/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
-import { preference } from '../../kit/preferences/index.ts';
-import { askBots, botErrorCode, botErrorText, botsState, type ChatView, newBotChat } from '../store/index.ts';
-import { isRunning } from './lines.ts';
-
-/** A message that waits until the bot has time for it. All windows share the queue. */
-export interface QueuedSend {
-  id: number;
-  text: string;
-  images: string[];
-  files: string[];
-}
+import {
+  askBots,
+  botErrorCode,
+  botErrorText,
+  botsState,
+  connectBots,
+  connectOthers,
+  LOCAL_HOST,
+  newBotChat,
+  useBotsStore,
+} from '../store/index.ts';
 
 const CHUNK = 4_000_000;
-
-const texts = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((one) => typeof one === 'string') : [];
-
-function readQueue(stored: unknown): QueuedSend[] {
-  return (Array.isArray(stored) ? stored : []).flatMap((item) =>
-    typeof item?.text === 'string' && typeof item.id === 'number'
-      ? { id: item.id, text: item.text, images: texts(item.images), files: texts(item.files) }
-      : [],
-  );
-}
-
-export const queuedSends = preference<Record<string, QueuedSend[]>>('bots-queue', {}, (stored) =>
-  typeof stored === 'object' && stored !== null
-    ? Object.fromEntries(Object.entries(stored).map(([chat, items]) => [chat, readQueue(items)]))
-    : undefined,
-);
-
-function changeQueue(chatId: string, change: (items: QueuedSend[]) => QueuedSend[]): void {
-  const { [chatId]: items = [], ...rest } = queuedSends.get();
-  const next = change(items);
-  queuedSends.set(next.length > 0 ? { ...rest, [chatId]: next } : rest);
-}
-
-/** Only one window at a time touches the queue, so that a message goes out once. */
-const withQueue = <Result>(work: () => Promise<Result>): Promise<Result> =>
-  navigator.locks ? navigator.locks.request('kq:bots-queue', work) : work();
 
 export const draftKey = (botId: BotId, chatId: string | undefined): string => `bot:${chatId ?? botId}`;
 
@@ -68,81 +53,192 @@ async function uploadAll(botId: BotId, { attachments }: Draft): Promise<{ images
   return { images, files };
 }
 
-const send = (chatId: string, { text, images, files }: Omit<QueuedSend, 'id'>, mode: 'new' | 'steer') =>
-  askBots('chat.send', {
-    chatId,
-    text,
-    mode,
-    ...(images.length > 0 && { images }),
-    ...(files.length > 0 && { files }),
-  });
+/** A message that has left its box. It is kept beyond its page until the bot's host has it. */
+interface Outgoing {
+  id: string;
+  botId: BotId;
+  /** None for a new one. */
+  chatId?: string | undefined;
+  text: string;
+  images: string[];
+  files: string[];
+  steer?: boolean;
+  /** What is attached lies only in the page that sends it. */
+  isAttaching?: boolean;
+  at: number;
+  /** The page that sends it, by its lock. */
+  page: string;
+}
 
-/** Whether the bot has time for what is queued. Of a chat whose lines have not come yet nobody knows. */
-export const isFree = (view: ChatView | undefined): boolean =>
-  view !== undefined && view.lines.length > 0 && !isRunning(view.messages);
+const PREFIX = 'kq:bots-outgoing:';
+const FORMER_QUEUE = 'kq:bots-queue';
 
-const sending = new Set<string>();
-
-/** Sends what the composer holds, or keeps it for later while the bot is at work and `steer` is not wanted. */
-export async function sendFromComposer(botId: BotId, openChat: string | undefined, steer = false): Promise<void> {
-  let key = draftKey(botId, openChat);
-  if (sending.has(key)) return;
-  sending.add(key);
-  const draft = takeDraft(key);
-  let left = false;
+function keep(message: Outgoing): void {
   try {
-    const attached = await uploadAll(botId, draft);
-    const chatId = openChat ?? (await newBotChat(botId));
-    key = draftKey(botId, chatId);
-    const alone = attached.images.length > 0 ? tx('请看图片') : tx('请看我上传的文件');
-    const message = { text: draft.text.trim() || alone, ...attached };
-    const running = isRunning(botsState().views[chatId]?.messages ?? []);
-    if (running && !steer) {
-      const id = Date.now() + Math.random();
-      await withQueue(async () => changeQueue(chatId, (items) => [...items, { id, ...message }]));
-      return;
-    }
-    left = true;
-    await send(chatId, message, running ? 'steer' : 'new');
-  } catch (error) {
-    // It may have arrived, and must not be sent twice.
-    if (!left || botErrorCode(error) !== 'unsure') returnDraft(key, draft);
-    useAppStore.getState().showToast(botErrorText(error));
-  } finally {
-    sending.delete(draftKey(botId, openChat));
+    localStorage.setItem(PREFIX + message.id, JSON.stringify(message));
+  } catch {
+    // Without room for it, it lives as long as the page.
   }
 }
 
-/** Takes a waiting message out of the queue, and sends it. */
-async function sendQueued(chatId: string, id: number | undefined, mode: 'new' | 'steer'): Promise<void> {
-  await withQueue(async () => {
-    const items = queuedSends.get()[chatId] ?? [];
-    const item = id === undefined ? items[0] : items.find((one) => one.id === id);
-    if (!item || (mode === 'new' && !isFree(botsState().views[chatId]))) return;
-    changeQueue(chatId, (all) => all.filter((one) => one.id !== item.id));
-    try {
-      await send(chatId, item, mode);
-    } catch (error) {
-      if (botErrorCode(error) !== 'unsure') changeQueue(chatId, (all) => [item, ...all]);
-      useAppStore.getState().showToast(botErrorText(error));
-    }
+const forget = ({ id }: Outgoing): void => localStorage.removeItem(PREFIX + id);
+
+function allKept(): Outgoing[] {
+  const kept = Object.keys(localStorage).flatMap((name) => {
+    const message = name.startsWith(PREFIX) && parseJson(localStorage.getItem(name) ?? '');
+    return isRecord(message) ? (message as unknown as Outgoing) : [];
   });
+  return kept.sort((a, b) => a.at - b.at);
 }
 
-export const steerQueued = (chatId: string, id: number): Promise<void> => sendQueued(chatId, id, 'steer');
-/** The bot has time for the next message. */
-export const sendNextQueued = (chatId: string): Promise<void> => sendQueued(chatId, undefined, 'new');
+const hostOf = (botId: BotId) => botsState().hosts[botsState().via[botId] ?? LOCAL_HOST];
 
-/** Takes a waiting message back into the composer. */
-export const withdrawQueued = (botId: BotId, chatId: string, id: number, drop = false): Promise<void> =>
-  withQueue(async () => {
-    const item = queuedSends.get()[chatId]?.find((one) => one.id === id);
-    changeQueue(chatId, (all) => all.filter((one) => one.id !== id));
-    if (!item || drop) return;
-    const key = draftKey(botId, chatId);
-    const attachments = [
-      ...item.images.map((path) => ({ kind: 'image' as const, path })),
-      ...item.files.map((path) => ({ kind: 'file' as const, path })),
-    ].map(({ kind, path }, at) => ({ id: -at - Date.now(), kind, path, name: path.replace(/^.*\//, '') }));
-    returnDraft(key, { text: item.text, attachments });
+const untilOnline = (botId: BotId): Promise<void> =>
+  new Promise((resolve) => {
+    const look = () => {
+      if (!hostOf(botId)?.online) return;
+      stop();
+      resolve();
+    };
+    const stop = useBotsStore.subscribe(look);
+    setTimeout(look, 1000);
   });
+
+/** Sends it until the host has surely heard it, which knows the message when it comes again. */
+async function tellHost({ botId, chatId, id, text, images, files, steer }: Outgoing): Promise<void> {
+  const message = {
+    chatId: chatId!,
+    id,
+    text,
+    ...(images.length > 0 && { images }),
+    ...(files.length > 0 && { files }),
+  };
+  for (let mayHaveCome = false; ; ) {
+    try {
+      await askBots('chat.send', { ...message, mode: steer ? 'steer' : 'free' });
+      return;
+    } catch (error) {
+      const code = botErrorCode(error) ?? '';
+      mayHaveCome ||= code === 'unsure';
+      const isAway = mayHaveCome && ['unsure', 'offline'].includes(code);
+      if (!isAway || !hostOf(botId)?.caps.includes('queue-v1')) throw error;
+      await untilOnline(botId);
+    }
+  }
+}
+
+/** By draft: the chat that its first message has begun, for those that were sent before it was there. */
+const begun = new Map<string, { chatId: string; at: number }>();
+
+async function chatFor({ botId, at }: Outgoing, isNew: boolean): Promise<string> {
+  const known = begun.get(draftKey(botId, undefined));
+  if (known && at < known.at) return known.chatId;
+  const chatId = isNew ? await newBotChat(botId) : (await askBots('chats.create', { botId })).id;
+  begun.set(draftKey(botId, undefined), { chatId, at: Date.now() });
+  return chatId;
+}
+
+const underWay = new Map<string, Promise<void>>();
+
+/** Messages of one chat keep their order. One that is refused returns to its box. */
+function deliver(message: Outgoing, draft: Draft, isNew: boolean): void {
+  const { botId, text } = message;
+  let key = draftKey(botId, message.chatId);
+  let stopShowing = showUnderway(key, message.id, text);
+  const work = async () => {
+    try {
+      if (draft.attachments.length > 0) Object.assign(message, await uploadAll(botId, draft));
+      if (message.chatId === undefined) {
+        message.chatId = await chatFor(message, isNew);
+        key = draftKey(botId, message.chatId);
+        stopShowing();
+        stopShowing = showUnderway(key, message.id, text);
+      }
+      message.isAttaching = false;
+      message.text ||= message.images.length > 0 ? tx('请看图片') : tx('请看我上传的文件');
+      keep(message);
+      await tellHost(message);
+    } catch (error) {
+      // It may have arrived at a host that would take it for another one.
+      if (botErrorCode(error) !== 'unsure') returnDraft(key, draft);
+      useAppStore.getState().showToast(botErrorText(error));
+    }
+    forget(message);
+    stopShowing();
+  };
+  const order = message.chatId ?? botId;
+  const done = (underWay.get(order) ?? Promise.resolve()).then(work);
+  underWay.set(order, done);
+  void done.then(() => underWay.get(order) === done && underWay.delete(order));
+}
+
+/** Sends what the composer holds. While the bot is at work it waits with the host, unless `steer` has it told at once. */
+export function sendFromComposer(botId: BotId, chatId: string | undefined, steer = false): void {
+  const key = draftKey(botId, chatId);
+  const { text, attachments } = draftOf(key);
+  const message: Outgoing = {
+    ...{ id: newId(), botId, chatId, text: text.trim(), images: [], files: [], steer },
+    ...{ isAttaching: attachments.length > 0, at: Date.now(), page: lockOfThisPage() },
+  };
+  keep(message);
+  deliver(message, takeDraft(key), true);
+}
+
+/** What earlier versions have kept in the page until the bot was free. */
+function takeFormerQueue(): void {
+  const stored = parseJson(localStorage.getItem(FORMER_QUEUE) ?? '');
+  const { chats } = botsState();
+  for (const [chatId, items] of Object.entries(isRecord(stored) ? stored : {}))
+    for (const item of Array.isArray(items) ? items : []) {
+      const { id, text = '', images = [], files = [] } = item;
+      const botId = chats[chatId]?.botId ?? '';
+      keep({ id: `q${id}`, botId, chatId, text, images, files, at: Date.now(), page: '' });
+    }
+  localStorage.removeItem(FORMER_QUEUE);
+}
+
+/** Whoever sent it so long ago may not want it any more. */
+const TOO_OLD = 3_600_000;
+
+/** Goes on with what pages have left behind that are gone: a phone ends those that it doesn't show. */
+export async function resumeOutgoing(): Promise<void> {
+  await Promise.all([connectBots(), connectOthers()]);
+  takeFormerQueue();
+  const page = lockOfThisPage();
+  for (const message of allKept()) {
+    if (message.page === page || (message.page && (await isPageOpen(message.page)))) continue;
+    const { botId, chatId, text, images, files, at, isAttaching } = message;
+    const draft = { text, attachments: attachmentsOf({ images, files }) };
+    if (!isAttaching && Date.now() - at < TOO_OLD) {
+      keep({ ...message, page });
+      deliver(message, draft, false);
+      continue;
+    }
+    returnDraft(draftKey(botId, chatId), draft);
+    forget(message);
+    useAppStore.getState().showToast(tx('有一条消息没能送到电脑，已经放回输入框'));
+  }
+}
+
+const attachmentsOf = ({ images = [], files = [] }: Pick<QueuedWords, 'images' | 'files'>) =>
+  [
+    ...images.map((path) => ({ kind: 'image' as const, path })),
+    ...files.map((path) => ({ kind: 'file' as const, path })),
+  ].map(({ kind, path }) => newAttachment({ kind, path, name: path.replace(/^.*\//, '') }));
+
+/** Takes a waiting message back into the composer, or drops it. */
+export async function withdrawQueued(botId: BotId, chatId: string, item: QueuedWords, drop = false): Promise<void> {
+  const key = draftKey(botId, chatId);
+  const attachments = attachmentsOf(item);
+  // At first, since the page may end before the host has answered.
+  if (!drop) returnDraft(key, { text: item.text, attachments });
+  try {
+    await askBots('chat.queue', { chatId, id: item.id, change: 'take' });
+  } catch (error) {
+    useAppStore.getState().showToast(botErrorText(error));
+    const { text } = draftOf(key);
+    if (drop) return;
+    if (text.startsWith(item.text)) setDraftText(key, text.slice(item.text.length).trimStart());
+    for (const { id } of attachments) removeAttachment(key, id);
+  }
+}
