@@ -151,15 +151,21 @@ it('keeps what a person types into masked fields from the bot, also once the pag
     screen.control.input('window', { t: 'mouse', kind, x: 0.1, y: 0.7, button: 'left', clicks: 1 });
   type('4711');
   await expect.poll(() => site.run('/frame', 'card.value'), patiently).toBe('4711');
-  await site.run('/', 'said.textContent = pw.value; pw.type = "text"');
+  // Some pages show it in another field.
+  const shown = `<input aria-label=Anzeige ${big.replace('left: 0', 'left: 640px')} 200px">`;
+  await site.run('/', `said.innerHTML = '${shown}'; said.firstChild.value = pw.value; pw.type = "text"`);
   await screen.control.release();
 
   const { text } = await screen.browser.read();
   expect(text).toContain('Kennwort');
   expect(text).not.toContain('blume');
   const { jpeg } = await screen.browser.screenshot();
-  for (const top of [300, 600]) {
-    const field = sharp(jpeg).extract({ left: 5, top, width: 590, height: 10 });
+  for (const [left, top] of [
+    [5, 300],
+    [5, 600],
+    [645, 300],
+  ] as const) {
+    const field = sharp(jpeg).extract({ left, top, width: 590, height: 10 });
     expect(Math.max(...(await field.raw().toBuffer()))).toBeLessThan(30);
   }
 }, 120_000);

@@ -167,7 +167,7 @@ export function createActions({ permit, bot }: PageHooks): Record<'click' | 'typ
       const text = asText(args.text);
       const dialog = page.dialog();
       if (dialog?.kind === 'prompt' && ref === 0) {
-        if (new RegExp(SECRET_FIELD).test(dialog.message.toLowerCase())) throw secretRefused();
+        if (SECRET_FIELD.test(dialog.message)) throw secretRefused();
         return answerDialog(page, dialog, true, text);
       }
       const field = await target(page, ref, expect);

@@ -4,7 +4,7 @@ import type { ScriptOpts } from './types.ts';
 
 /** Functions for every script. Elements may be of a frame's document, so none is told by `instanceof`. */
 const SHARED = String.raw`
-  const SECRET = /${SECRET_FIELD}/;
+  const SECRET = ${SECRET_FIELD};
   const NOT_TEXT = /^(checkbox|radio|submit|button|reset|file|range|image|hidden)$/;
   const CONTROLS = 'a[href], button, input:not([type=hidden]), select, textarea, summary, [onclick], ' +
     '[contenteditable]:not([contenteditable=false]), ' +
@@ -85,8 +85,8 @@ const SHARED = String.raw`
   function isSecret(element) {
     if (!isField(element)) return false;
     const names = ['name', 'id', 'autocomplete', 'placeholder', 'title'].map((name) => attribute(element, name));
-    const text = [...names, ...labelsOf(element)].join(' ').replace(/([a-z])([A-Z])/g, '$1 $2');
-    if (isMasked(element) || SECRET.test(text.toLowerCase()) || SECRET.test(names.join(' ').toLowerCase())) memory.secrets.add(element);
+    const text = [...names, ...labelsOf(element)].join(' ').normalize('NFKC').replace(/\p{Cf}/gu, '');
+    if (isMasked(element) || SECRET.test(text) || SECRET.test(text.replace(/([a-z])([A-Z])/g, '$1 $2'))) memory.secrets.add(element);
     return memory.secrets.has(element);
   }
 

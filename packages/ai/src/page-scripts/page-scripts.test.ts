@@ -25,9 +25,9 @@ it.each([
 ])('takes %j for the address %j', (text, url) => expect(normalizeBrowserUrl(text)).toBe(url));
 
 it('tells secret fields from those with a similar name', () => {
-  const isSecret = (name: string) => new RegExp(SECRET_FIELD).test(name);
-  const secret = ['one-time-code', 'cc-number', 'user_pwd', 'pin', 'cvv2', 'card no.', '短信验证码'];
-  const plain = ['q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint'];
+  const isSecret = (name: string) => SECRET_FIELD.test(name);
+  const secret = ['one-time-code', 'cc-number', 'user_pwd', 'pin', 'cvv2', 'card no.', '短信验证码', 'Kennwort', 'Код подтверждения'];
+  const plain = ['q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint', 'Palabra clave'];
   expect([...secret, ...plain].filter(isSecret)).toEqual(secret);
 });
 

@@ -335,22 +335,32 @@ export function isAddressLabel(label?: string): boolean {
   return (ADDRESS.test(name) && ADDRESS_SEARCH.test(name)) || SMART_SEARCH.test(name);
 }
 
+/** What fields for passwords, one-time codes and cards are called. */
+export const SECRET_WORDS = [
+  '(?<![a-z])(?:pin|otp|cvv|cvc|cvn|csc|totp|2fa|mfa)(?![a-z])',
+  '(?<!\\p{L}|palabras? )clave(?!\\p{L})',
+  '(?<!\\p{L})senha(?!\\p{L})',
+  either(`
+    密码, 密碼, 口令, 验证码, 驗證碼, 校验码, 校驗碼, 动态码, 動態碼, 安全码, 安全碼, 卡号, 卡號
+    password, passcode, passphrase, passwd, security code, verification code, one-?\\s?time (?:code|password), auth code
+    authentication code, card number, card no(?![a-z])
+    パスワード, 暗証番号, 認証コード, 確認コード, セキュリティコード, ワンタイム, カード番号
+    비밀번호, 암호, 인증\\s*번호, 인증\\s*코드, 보안\\s*코드, 카드\\s*번호
+    passwort, kennwort, bestätigungscode, sicherheitscode, verifizierungscode, einmalcode, kartennummer, geheimzahl
+    (?:sms|push|foto|photo|chip)-?tan(?!\\p{L})
+    contraseña, código de (?:verificación|seguridad|confirmación|verificação|segurança|confirmação), número de (?:la )?tarjeta
+    número do cartão, palavra-passe
+    mot de passe, code de (?:vérification|sécurité|confirmation), numéro de carte
+    парол, код подтверждения, одноразовый код, номер карты, пин-код`),
+].join('|');
+
 const SECRET = anywhere(
   [
-    '(?<![a-z])(?:pin|otp|cvv|cvc|cvn|csc|ssn|iban|totp|2fa|mfa)(?![a-z])',
-    '(?<!\\p{L})(?:clave|senha)(?!\\p{L})',
+    SECRET_WORDS,
+    '(?<![a-z])(?:ssn|iban)(?![a-z])',
     either(`
-      密码, 密碼, 口令, 验证码, 驗證碼, 校验码, 校驗碼, 动态码, 動態碼, 安全码, 安全碼, 卡号, 卡號, 银行卡, 銀行卡, 信用卡, 身份证
-      身份證, 身分證, 证件号, 證件號, 护照号, 護照號, 社保号
-      password, passcode, passphrase, passwd, security code, verification code, one-?\\s?time (?:code|password), auth code
-      authentication code, card number, card no, credit card, debit card, routing number, account number
-      パスワード, 暗証番号, 認証コード, 確認コード, セキュリティコード, ワンタイム, カード番号
-      비밀번호, 암호, 인증\\s*번호, 인증\\s*코드, 보안\\s*코드, 카드\\s*번호, 주민등록번호
-      passwort, kennwort, bestätigungscode, sicherheitscode, verifizierungscode, kartennummer, geheimzahl
-      contraseña, código de (?:verificación|seguridad|confirmación|verificação|segurança|confirmação), número de (?:la )?tarjeta
-      número do cartão, palavra-passe
-      mot de passe, code de (?:vérification|sécurité|confirmation), numéro de carte
-      парол, код подтверждения, одноразовый код, номер карты, пин-код`),
+      银行卡, 銀行卡, 信用卡, 身份证, 身份證, 身分證, 证件号, 證件號, 护照号, 護照號, 社保号, 주민등록번호
+      credit card, debit card, routing number, account number`),
   ].join('|'),
 );
 

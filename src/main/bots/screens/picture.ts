@@ -29,7 +29,7 @@ export function blackOut({ data, width, height }: Bitmap, { w, h, rects }: Secre
   }
 }
 
-/** Where the page shows these words. They reach it by the protocol's search, never in a script. */
+/** Where the page shows these words, also in fields. They reach it by the protocol's search, never in a script. */
 async function placesOf(guest: Guest, words: readonly string[]): Promise<SecretRects['rects']> {
   if (words.length === 0) return [];
   const rects: SecretRects['rects'] = [];
@@ -37,7 +37,7 @@ async function placesOf(guest: Guest, words: readonly string[]): Promise<SecretR
   try {
     await guest.send('DOM.getDocument', { depth: 0 });
     for (const query of words) {
-      const { searchId, resultCount } = await guest.send('DOM.performSearch', { query });
+      const { searchId, resultCount } = await guest.send('DOM.performSearch', { query, includeUserAgentShadowDOM: true });
       if (resultCount === 0) continue;
       const range = { searchId, fromIndex: 0, toIndex: Math.min(resultCount, 100) };
       const { nodeIds } = await guest.send('DOM.getSearchResults', range);
