@@ -432,13 +432,21 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     ['grep -r SEC', 'ask'],
     ['grep -rn SEC . --include=.e*', 'ask'],
     ['grep -rn SEC . --include=*.txt', 'allow'],
+    ["grep -rn SEC . --include='.[e]nv'", 'ask'],
+    ['grep -rn SEC . --exclude=b --include=*.txt', 'ask'],
+    ["grep -rE -e '--include=b|SEC' .", 'ask'],
+    ['rg SEC .', 'allow'],
+    ['rg -g .env SEC .', 'ask'],
+    ['rg --hidden --type-not js SEC .', 'ask'],
+    ["rg --hidden -- '-tjs|SEC' .", 'ask'],
+    ['git grep --no-index SEC', 'ask'],
     ['grep -rn SEC sub', 'allow'],
     ['grep -c .env a.txt', 'allow'],
     ['ls -la .env', 'allow'],
   ])('asks before %j only if it shows a secret: %s', (line, action) => {
     expect(run(line).leaked).toBe(action === 'ask');
     for (const mode of ['plan', 'manual'] as const)
-      expect(verdict(line, mode, { allow: ['Bash(git *)'] })).toBe(action);
+      expect(verdict(line, mode, { allow: ['Bash(npm *)'] })).toBe(action);
   });
 
   test.each([

@@ -166,7 +166,10 @@ export function wanders(program: string, args: string[]): boolean {
 }
 
 /** Options that neither take the next word nor bring a pattern. */
-const FLAGS = { grep: /^-[rRniIlwHhEFcosv]+$|^--(in|ex)clude(-dir)?=/, rg: /^-[nilwHFcosv]+$|^--(glob|type)=/ };
+const FLAGS = {
+  grep: /^-[rRniIlwHhEFcosv]+$|^--(in|ex)clude(-dir)?=/,
+  rg: /^-[nilwHFcosvSu.]+$|^--(hidden|no-ignore|no-heading)$|^--(glob|type)=/,
+};
 
 const HERE: Token = { raw: '.', value: '.', computed: false, glob: false };
 
@@ -203,27 +206,65 @@ export function printedBy(program: string, tokens: Token[]): Token[] {
   return TAKES_PATTERN.test(program) && !hasOwnPattern ? operands.slice(1) : tokens;
 }
 
+/** Types to which no secret file belongs. */
+const CODE_TYPE = /^(?:[jt]s|typescript|py|python|go|rust|java|kotlin|swift|c|cpp|csharp|ruby|php|css|html|md|markdown)$/;
+const CHOOSING = {
+  grep: /^--(?:in|ex)clude(?:=|$)/,
+  rg: /^(?:--(?:i?glob|type)(?:=|$)|-[nilwHFcosvSu.]*[gt])/,
+};
+
+/** A choice of files by their names. Unless it is `sure`, the word may also be a pattern or belong to another option. */
+interface Choice {
+  option: string;
+  value: string;
+  sure: boolean;
+}
+
+function choicesIn(args: string[], tool: keyof typeof FLAGS): Choice[] {
+  const end = args.indexOf('--');
+  return args.flatMap((arg, at) => {
+    const option = CHOOSING[tool].exec(arg)?.[0];
+    if (option === undefined) return [];
+    const before = args[at - 1] ?? '';
+    const sure = (end < 0 || at < end) && (!before.startsWith('-') || FLAGS[tool].test(before));
+    return [{ option, value: arg.slice(option.length) || (args[at + 1] ?? ''), sure }];
+  });
+}
+
 /** Which files a search opens, by their paths from where it begins. */
 export function soughtBy(program: string, args: string[]): (path: string) => boolean {
-  if (program === 'git') return () => false;
-  const valuesOf = (options: RegExp) =>
-    args.flatMap((arg, at) => {
-      const [option = '', value] = arg.startsWith('--') ? arg.split(/=(.*)/s) : [arg];
-      return options.test(option) ? globsIn(value ?? args[at + 1] ?? '') : [];
+  // Git keeps to the files of its repository, which others have too.
+  if (program === 'git') return () => hasOption(args, '', ['no-index', 'untracked', 'no-exclude-standard']);
+  const isRg = program === 'rg';
+  const choices = choicesIn(args, isRg ? 'rg' : 'grep');
+  const isType = ({ option }: Choice) => /type|t$/.test(option);
+  const types = choices.filter(isType);
+  const ofCode =
+    types.length > 0 &&
+    types.every(({ value, sure }) => sure && CODE_TYPE.test(value)) &&
+    !args.some((arg) => arg.startsWith('--type-'));
+  const globs = choices
+    .filter((choice) => !isType(choice))
+    .flatMap(({ option, value, sure }) => {
+      const leavesOut = isRg ? value.startsWith('!') : option.startsWith('--ex');
+      return globsIn(isRg && leavesOut ? value.slice(1) : value).map((glob) => ({ glob, leavesOut, sure }));
     });
-  const globs = valuesOf(/^(?:--include|--i?glob|-g)$/);
-  const included = globs.filter((glob) => !glob.startsWith('!'));
-  const excluded = [
-    ...valuesOf(/^--exclude$/),
-    ...globs.flatMap((glob) => (glob.startsWith('!') ? glob.slice(1) : [])),
-  ];
-  const ofType = program === 'rg' && args.some((arg) => /^-t|^--type\b/.test(arg));
-  const skipsHidden = program === 'rg' && !args.some((arg) => /^-\w*[.u]|^--(?:hidden|unrestricted)$/.test(arg));
+  const fits = (name: string) => (choice: (typeof globs)[number]) => {
+    const glob = choice.glob.replace(/^.*\//, '').toLowerCase();
+    // Other signs may stand for anything.
+    return /[?[\\]/.test(glob) ? !choice.leavesOut : wildcardMatches(glob, name);
+  };
+  const certain = globs.filter(({ sure }) => sure);
+  const needsChoice = isRg ? certain.some(({ leavesOut }) => !leavesOut) : certain[0]?.leavesOut === false;
+  const skipsHidden = isRg && !args.some((arg) => /^-\w*[.u]|^--(?:hidden|unrestricted)$/.test(arg));
   return (path) => {
-    const names = path.split('/');
-    const fits = (glob: string) => wildcardMatches(glob.replace(/^.*\//, ''), names.at(-1)!);
-    if (ofType || (skipsHidden && names.some((name) => name.startsWith('.')))) return false;
-    return (included.length === 0 || included.some(fits)) && !excluded.some(fits);
+    const names = path.toLowerCase().split('/');
+    const isChosen = fits(names.at(-1)!);
+    // Who chooses hidden files gets them.
+    if (skipsHidden && names.some((name) => name.startsWith('.')) && !globs.some((one) => !one.leavesOut && isChosen(one)))
+      return false;
+    const last = certain.findLast(isChosen);
+    return last ? !last.leavesOut : !needsChoice && !ofCode;
   };
 }
 
