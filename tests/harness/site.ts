@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createDoor } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { currentScope } from './scope.ts';
@@ -62,6 +62,26 @@ export async function startSite(pages: Record<string, string | RequestListener>)
       }
       return answers.get(id) as Value;
     },
+  };
+}
+
+/** A page that tries to reach `knocked` without a request, and then says "Tried". */
+export async function startKnocking() {
+  let count = 0;
+  const door = createDoor((socket) => {
+    count++;
+    socket.on('error', () => {}).destroy();
+  }).listen(0, '127.0.0.1');
+  await once(door, 'listening');
+  currentScope().resources.defer(() => void door.close());
+  const address = `http://127.0.0.1:${(door.address() as AddressInfo).port}/`;
+  return {
+    knocked: () => count,
+    page: `<p id=tries></p><iframe src="${address}"></iframe><script>
+      const link = document.createElement('link');
+      document.head.append(Object.assign(link, { rel: 'preconnect', href: '${address}' }));
+      setTimeout(() => { tries.textContent = 'Tried'; }, 1000);
+    </script>`,
   };
 }
 

@@ -5,6 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
+import { startKnocking } from '../harness/site.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
 
@@ -46,6 +47,16 @@ it('works from a phone: a chat whose card is answered there, once', { timeout: 1
   const audit = await page.evaluate(() => window.kq.remote.audit());
   expect(audit).toMatchObject([{ decision: 'allow', tool: 'bash' }]);
   expect(JSON.stringify(audit)).not.toContain('made.txt');
+
+  // Its page runs there, and reaches nobody.
+  const knocking = await startKnocking();
+  model.reply({ tools: [{ name: 'write_file', args: { path: 'made.html', content: knocking.page } }] });
+  await say(phone, 'Make a page');
+  await phone.getByRole('button', { name: '允许', exact: true }).tap();
+  await phone.getByRole('button', { name: '打开', exact: true }).tap();
+  await phone.frameLocator('iframe.page-frame').getByText('Tried').waitFor();
+  expect(knocking.knocked()).toBe(0);
+  await phone.getByRole('button', { name: '收起侧边栏' }).tap();
 
   // A card of the computer's own turn can be answered from afar.
   await openZarize(page);

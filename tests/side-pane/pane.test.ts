@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gate } from '../harness/fake-model.ts';
-import { startSite } from '../harness/site.ts';
+import { startKnocking, startSite } from '../harness/site.ts';
 import { book } from '../pdf/documents.ts';
 import { call, playParts } from '../subagents/parts.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
@@ -112,8 +112,9 @@ document.querySelector('pre').textContent = 'reached: ' + reached;
 it('previews a web page that reaches only its own folder, and reloads it with its styles', async () => {
   const site = await startSite({ '/picture': '' });
   const picture = `<img src="${site.url('/picture', '127.0.0.1')}">`;
+  const knocking = await startKnocking();
   await using run = await startInGarden({
-    'site/index.html': PROBE + picture,
+    'site/index.html': PROBE + picture + knocking.page,
     'site/look.css': 'h1 { color: rgb(1, 2, 3) }',
   });
   const { page, model } = run;
@@ -135,7 +136,8 @@ it('previews a web page that reaches only its own folder, and reloads it with it
   await frame.getByText('reached: own').waitFor();
   expect(await frame.locator('h1').isVisible()).toBe(false);
 
-  expect(site.requests).toEqual([]);
+  await frame.getByText('Tried').waitFor();
+  expect([site.requests, knocking.knocked()]).toEqual([[], 0]);
   await page.getByRole('button', { name: 'Load from the network' }).click();
   await expect.poll(() => site.requests, soon).toEqual(['127.0.0.1/picture']);
   model.reply(call('read_file', { path: look }), write(look, 'h1 { color: red }'), 'Back.');

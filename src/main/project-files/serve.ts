@@ -34,6 +34,8 @@ export async function servePreview({ url }: Request): Promise<SchemeResponse> {
   const headers: Record<string, string> = { 'Content-Type': file.type, 'X-Content-Type-Options': 'nosniff' };
   if (/^(text\/html|image\/svg)/.test(file.type))
     headers['Content-Security-Policy'] = file.strict ? strictPolicy(new URL(toPageAddress(url)).origin) : LOOSE_POLICY;
+  // No content policy stops peer connections, preconnects or the connection of a refused navigation.
+  if (file.strict) headers['Connection-Allowlist'] = '(response-origin); webrtc=block';
   // The hosts of mere links would be looked up.
   if (file.strict) headers['X-DNS-Prefetch-Control'] = 'off';
   return serveRegularFile(file.abs, { headers: {} }, headers).catch(() => NOT_FOUND);

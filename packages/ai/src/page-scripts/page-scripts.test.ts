@@ -26,7 +26,17 @@ it.each([
 
 it('tells secret fields from those with a similar name', () => {
   const isSecret = (name: string) => SECRET_FIELD.test(name);
-  const secret = ['one-time-code', 'cc-number', 'user_pwd', 'pin', 'cvv2', 'card no.', '短信验证码', 'Kennwort', 'Код подтверждения'];
+  const secret = [
+    'one-time-code',
+    'cc-number',
+    'user_pwd',
+    'pin',
+    'cvv2',
+    'card no.',
+    '短信验证码',
+    'Kennwort',
+    'Пароль',
+  ];
   const plain = ['q', 'title', 'passenger', 'shipping', 'postal code', 'card note', 'footprint', 'Palabra clave'];
   expect([...secret, ...plain].filter(isSecret)).toEqual(secret);
 });

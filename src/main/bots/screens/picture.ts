@@ -37,7 +37,10 @@ async function placesOf(guest: Guest, words: readonly string[]): Promise<SecretR
   try {
     await guest.send('DOM.getDocument', { depth: 0 });
     for (const query of words) {
-      const { searchId, resultCount } = await guest.send('DOM.performSearch', { query, includeUserAgentShadowDOM: true });
+      const { searchId, resultCount } = await guest.send('DOM.performSearch', {
+        query,
+        includeUserAgentShadowDOM: true,
+      });
       if (resultCount === 0) continue;
       const range = { searchId, fromIndex: 0, toIndex: Math.min(resultCount, 100) };
       const { nodeIds } = await guest.send('DOM.getSearchResults', range);

@@ -207,7 +207,8 @@ export function printedBy(program: string, tokens: Token[]): Token[] {
 }
 
 /** Types to which no secret file belongs. */
-const CODE_TYPE = /^(?:[jt]s|typescript|py|python|go|rust|java|kotlin|swift|c|cpp|csharp|ruby|php|css|html|md|markdown)$/;
+const CODE_TYPE =
+  /^(?:[jt]s|typescript|py|python|go|rust|java|kotlin|swift|c|cpp|csharp|ruby|php|css|html|md|markdown)$/;
 const CHOOSING = {
   grep: /^--(?:in|ex)clude(?:=|$)/,
   rg: /^(?:--(?:i?glob|type)(?:=|$)|-[nilwHFcosvSu.]*[gt])/,
@@ -261,7 +262,11 @@ export function soughtBy(program: string, args: string[]): (path: string) => boo
     const names = path.toLowerCase().split('/');
     const isChosen = fits(names.at(-1)!);
     // Who chooses hidden files gets them.
-    if (skipsHidden && names.some((name) => name.startsWith('.')) && !globs.some((one) => !one.leavesOut && isChosen(one)))
+    if (
+      skipsHidden &&
+      names.some((name) => name.startsWith('.')) &&
+      !globs.some((one) => !one.leavesOut && isChosen(one))
+    )
       return false;
     const last = certain.findLast(isChosen);
     return last ? !last.leavesOut : !needsChoice && !ofCode;

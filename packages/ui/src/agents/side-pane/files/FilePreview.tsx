@@ -12,6 +12,7 @@ import {
   ChatPlaceContext,
   isPhonePage,
   mediaKindOf,
+  PageFrame,
   projectFileUrl,
   readProjectText,
   Spinner,
@@ -150,6 +151,8 @@ export function FilePreview({ path, source, revision, request }: Omit<FileProps,
   const { size = MOST_TEXT, mtime = 0 } = info.value ?? {};
   const file = { path, size, revision: Math.round(mtime) + revision, request };
   const kind = source ? undefined : mediaKindOf(path);
+  // Previews' own addresses lead to this computer alone.
+  if (kind === 'html' && isPhonePage()) return <PageFrame key={file.revision} path={path} />;
   if (kind === 'html') return <FramePreview {...file} />;
   if (kind) return <MediaPreview {...file} />;
   if (extensionOf(path) !== 'pdf') return <TextPreview {...file} source={source} />;

@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { IconButton, Modal } from '../../../kit/controls/index.ts';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import { Spinner } from '../marks.tsx';
@@ -14,7 +15,7 @@ const NO_NETWORK =
   "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; " +
   "form-action 'none'";
 
-async function frameContent(path: string): Promise<{ src: string } | { srcDoc: string } | null> {
+async function frameContent(path: string): Promise<{ src: string } | { html: string } | null> {
   const previewUrl = agentBridge()?.previewUrl;
   if (previewUrl && !isPhonePage()) {
     const address = await previewUrl(path, true);
@@ -22,20 +23,34 @@ async function frameContent(path: string): Promise<{ src: string } | { srcDoc: s
   }
   const file =
     ((!previewUrl || isPhonePage()) && (await readProjectFile(path))) || (await readShellMedia(path).catch(() => null));
-  return file && { srcDoc: lockedPage(await file.text(), NO_NETWORK) };
+  return file && { html: lockedPage(await file.text(), NO_NETWORK) };
 }
 
 /** A web page of a project, in a frame that reaches neither the network nor the application. */
 export function PageFrame({ path }: { path: string }) {
   const content = useAnswer(path, () => frameContent(path));
-  if (!content?.value) return <div className="page-frame empty">{content ? tx('文件不在了') : <Spinner />}</div>;
+  const frame = useRef<HTMLIFrameElement>(null);
+  const page = content?.value;
+  useEffect(() => {
+    if (!page || !('html' in page)) return;
+    const give = ({ source, data }: MessageEvent) => {
+      if (source !== frame.current?.contentWindow || data?.t !== 'hello') return;
+      frame.current?.contentWindow?.postMessage({ t: 'init', nonce: '', html: page.html, whole: true }, '*');
+    };
+    window.addEventListener('message', give);
+    return () => window.removeEventListener('message', give);
+  }, [page]);
+  if (!page) return <div className="page-frame empty">{content ? tx('文件不在了') : <Spinner />}</div>;
   return (
     <iframe
+      ref={frame}
+      key={path}
       className="page-frame"
       title={shortPath(path)}
       sandbox="allow-scripts"
       referrerPolicy="no-referrer"
-      {...content.value}
+      // Widgets' own page can connect to nothing.
+      src={'src' in page ? page.src : new URL('widget-host.html', location.href).href}
     />
   );
 }

@@ -1,8 +1,10 @@
-const ASKING = 'link, meta[http-equiv], base, script[type="speculationrules" i]';
+const ASKING =
+  'link, meta[http-equiv], base, iframe, frame, object, embed, fencedframe, script[type="speculationrules" i]';
 
 /**
- * A web page's text for a frame's `srcDoc`, under a content policy. That doesn't cover connections which a page only
- * prepares, nor where it leads by itself, though a host's name alone can carry words out.
+ * A web page's text under a content policy. That doesn't cover connections which a page only prepares, or makes for what
+ * is then refused, nor where it leads by itself, though a host's name alone can carry words out. Scripts could do all this
+ * too: a page that may run them belongs into a frame that can't connect.
  */
 export function lockedPage(text: string, policy: string): string {
   let locked = text;
