@@ -79,6 +79,7 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   );
   await page.keyboard.press('Escape');
 
+  writeFileSync(join(root, 'chapter.md'), '我写的\n');
   async function askRewind(): Promise<void> {
     await page.locator('.user-message').last().hover();
     await button('回到这一轮之前').last().click();
@@ -87,13 +88,14 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
     await askRewind();
     await page.getByText('会改回 3 个文件').waitFor();
     await page.getByText('shop.txt（原来是 .env）').waitFor();
+    expect(await page.getByLabel('也改回你或别的程序后来改过的文件').isChecked()).toBe(false);
     await button('还原文件并回到这里').click();
     await page.getByText('已回到这一轮之前').waitFor();
   }
   const state = async () => [read('cart.js'), existsSync(join(root, 'old.txt')), await composer(page).inputValue()];
   await rewind();
   expect(await state()).toEqual(['one\n', true, '改三个文件']);
-  expect(read('shop.txt')).toBe('SHOP=7\n');
+  expect([read('shop.txt'), read('chapter.md')]).toEqual(['SHOP=7\n', '我写的\n']);
   await page.locator('.hub-pill').getByRole('button', { name: '撤销' }).click();
   await answered(page, '改好了。');
   expect(await state()).toEqual(['one\ntwo\n', false, '']);
@@ -111,6 +113,12 @@ it('works a turn with cards, shows its changes, rewinds it and undoes that, then
   await page.getByText('会改回 3 个文件').waitFor();
   await button('只还原文件').click();
   await expect.poll(async () => (await state()).slice(0, 2), PATIENT).toEqual(['one\n', true]);
+  await page.reload();
+  const pill = page.locator('.hub-pill', { hasText: '文件还原过' });
+  await pill.waitFor();
+  await pill.getByRole('button', { name: '撤销' }).click();
+  await expect.poll(async () => (await state()).slice(0, 2), PATIENT).toEqual(['one\ntwo\n', false]);
+  await expect.poll(() => pill.count(), PATIENT).toBe(0);
 
   await page.locator('.answer').first().hover();
   await button('从这里分支').first().click();

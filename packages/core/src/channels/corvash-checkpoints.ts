@@ -13,6 +13,8 @@ export interface DiffStat {
   binary?: true;
   /** The former name of a renamed file, whose status is `M`. */
   from?: string;
+  /** Of a turn's files, those that somebody else may have changed meanwhile. */
+  unsure?: true;
 }
 
 export interface CheckpointRow {
@@ -38,6 +40,12 @@ export interface KeptFile {
   from: string;
 }
 
+/** The branches on which the project stood then and stands now, or the commits where it was on none. May be the same. */
+export interface MovedHead {
+  from: string;
+  to: string;
+}
+
 export interface PlanOk {
   ok: true;
   /** Confirms this plan: once, and within ten minutes. */
@@ -47,18 +55,23 @@ export interface PlanOk {
   files: PlanFile[];
   patch: string;
   truncated: boolean;
-  /** Changed since by the user or another program. The restore overwrites these too. */
+  /** Changed since by the user or another program. These stay unless the restore is told otherwise. */
   foreign: string[];
-  /** Nobody can tell whether this chat has changed them: another one ran at the same time, or the turn broke off. */
+  /**
+   * The same for those of which nobody can tell whether this chat has changed them: another one ran at the same time, the
+   * turn broke off, or none of its tools was at work just then.
+   */
   unsure: string[];
   /** These stay, as the only copies of what was moved. */
   kept: KeptFile[];
+  moved?: MovedHead;
   shadow: boolean;
   /** A nested repository holds changes that no checkpoint knows. */
   nested: boolean;
 }
 
-export type PlanFail = GateRefusal | { ok: false; reason: 'none' | 'git' | 'empty'; error: string; kept?: KeptFile[] };
+export type PlanFail =
+  GateRefusal | { ok: false; reason: 'none' | 'git' | 'empty'; error: string; kept?: KeptFile[]; moved?: MovedHead };
 
 export type RestoreRes =
   | { ok: true; files: number; undo: string }
@@ -101,8 +114,11 @@ export type CpRestoreOut =
   (Extract<RestoreRes, { ok: true }> & Partial<RolledBack>) | Extract<RestoreRes, { ok: false }> | CpFailure;
 
 export interface CorvashCheckpointRequests {
-  /** `interrupted` is the undo point of a restore that was cut short, as by a crash. */
-  'corvash:cpList': (chat: CpChat) => OpResult<{ list: CheckpointRow[]; interrupted?: string }>;
+  /**
+   * `interrupted` is the undo point of a restore that was cut short, as by a crash, and `restored` that of one after which
+   * the chat has hardly gone on.
+   */
+  'corvash:cpList': (chat: CpChat) => OpResult<{ list: CheckpointRow[]; interrupted?: string; restored?: string }>;
   /** `turn` is that of the `checkpoint` events. */
   'corvash:cpTurn': (request: CpChat & { turn: string }) => OpResult<{ files: DiffStat[] }>;
   /** What going back to before this turn would change. */
@@ -114,9 +130,12 @@ export interface CorvashCheckpointRequests {
   'corvash:cpNotShown': (request: CpChat & { turn: string; shown: string[] }) => OpResult<{ files: ChangedFile[] }>;
   /** Gives the chat `as`, a new copy of this one in the same folder, checkpoints of its own. */
   'corvash:cpCopy': (request: CpChat & { as: string }) => OpResult<{ copied: number }>;
-  /** `rollback` needs `harness`. When the conversation can't be rewound, the files are put back. */
+  /**
+   * `also` names those of the plan's `foreign` and `unsure` files that are to be restored too. `rollback` needs `harness`.
+   * When the conversation can't be rewound, the files are put back.
+   */
   'corvash:cpRestore': (
-    request: CpChat & { token: string; rollback?: RollbackSpec; harness?: Harness },
+    request: CpChat & { token: string; also?: string[]; rollback?: RollbackSpec; harness?: Harness },
   ) => CpRestoreOut;
   'corvash:cpUndo': (request: CpChat & { undo: string }) => UndoRes;
   /** For a chat that is being deleted, before `agent:reset`. */

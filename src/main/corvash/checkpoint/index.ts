@@ -4,6 +4,7 @@ import { hubPath } from '../folder/index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 
 export type { Checkpoints, CpSummary } from './service.ts';
+export type { Span } from './snapshots/capture.ts';
 export { copyAround, createWorktree, finishWorktree, isRemovedCopy, type Worktree } from './worktree.ts';
 
 /** The hub's one service. */

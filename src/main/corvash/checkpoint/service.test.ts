@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, relative } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { setExtraProtected } from '@lumivane/ai/guard';
 import { setFolder } from '@lumivane/runtime';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -9,6 +10,7 @@ import { filesOf, projectWith, sh, succeeded } from '../../../../tests/hub-check
 import { protectNamed } from '../protected/index.ts';
 import { createWorktree, finishWorktree } from './index.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
+import type { Span } from './snapshots/capture.ts';
 import { refOf, trimUndo } from './snapshots/refs.ts';
 import { tooBroad } from './snapshots/repo.ts';
 
@@ -61,8 +63,9 @@ describe('the checkpoints of a chat', () => {
       'names',
     );
     await turn(checkpoints, root, 'mv long longer; echo end >> longer; head -c 4000 /dev/zero > big', 'names');
+    // The other chat is still at work.
     expect((await checkpoints.turnDiff('names', root, '2')).files).toEqual([
-      { path: 'longer', from: 'long', status: 'M', add: 1, del: 0 },
+      { path: 'longer', from: 'long', status: 'M', add: 1, del: 0, unsure: true },
       { path: 'big', status: 'M', add: 0, del: 0, binary: true },
     ]);
     await checkpoints.prune('names', root);
@@ -199,7 +202,8 @@ describe('a restore', () => {
     expect(await checkpoints.restore('chat', root, old.token)).toMatchObject({ reason: 'token' });
     expect(filesOf(root)['a.txt']).toBe('three\n');
 
-    const { undo, files } = succeeded(await checkpoints.restore('chat', root, (await planned()).token));
+    const { token, foreign } = await planned();
+    const { undo, files } = succeeded(await checkpoints.restore('chat', root, token, undefined, foreign));
     expect([files, existsSync(join(root, 'new'))]).toEqual([3, false]);
     expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ reason: 'empty' });
     sh(root, 'put a.txt later');
@@ -225,11 +229,60 @@ describe('a restore', () => {
     expect(found.map(({ path }) => relative(root, path)).sort()).toEqual(listed);
     const plan = await checkpoints.plan('chat', root, '2', ['2']);
     expect(plan.ok ? plan.foreign : []).toEqual(foreign);
-    if (plan.ok) succeeded(await checkpoints.restore('chat', root, plan.token));
+    if (plan.ok) succeeded(await checkpoints.restore('chat', root, plan.token, undefined, foreign));
     const state = Object.entries(filesOf(root)).map(([name, text]) => `${name}=${text.trim()}`);
     expect(state.sort().join(' ')).toBe(files);
     await checkpoints.begin('chat', root);
     expect(await checkpoints.notShown('chat', root, '3', ['2'])).toEqual([]);
+  });
+
+  it('leaves alone what the user wrote after the turn, and during it while no tool ran', async () => {
+    const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put readme.md; put old/x; commit')];
+    succeeded(await checkpoints.begin('chat', root));
+    const spans: Span[] = [];
+    const work = (script: string) => {
+      const start = Date.now();
+      sh(root, `sleep 0.05; ${script}; sleep 0.05`);
+      spans.push([start, Date.now()]);
+    };
+    work('put a.txt two; put made.txt; mv old new');
+    sh(root, 'put during.txt');
+    work('put made.txt twice');
+    succeeded(await checkpoints.end('chat', root, undefined, spans));
+    const changed = (await checkpoints.turnDiff('chat', root, '1')).files;
+    expect(changed.flatMap(({ path, unsure }) => (unsure ? path : []))).toEqual(['during.txt']);
+    sh(root, 'put chapter.md; echo mine >> readme.md');
+    const plan = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect(plan).toMatchObject({ foreign: ['chapter.md', 'readme.md'], unsure: ['during.txt'] });
+    const { undo } = succeeded(await checkpoints.restore('chat', root, plan.token));
+    const mine = { 'chapter.md': 'chapter.md\n', 'readme.md': 'readme.md\nmine\n', 'during.txt': 'during.txt\n' };
+    expect(filesOf(root)).toEqual({ 'a.txt': 'one\n', 'old/x': 'old/x\n', ...mine });
+    sh(root, 'put chapter.md longer');
+    expect(await checkpoints.latest('chat', root)).toBe(undo);
+    succeeded(await checkpoints.undo('chat', root, undo));
+    expect(filesOf(root)).toMatchObject({ 'a.txt': 'two\n', 'made.txt': 'twice\n', 'chapter.md': 'longer\n' });
+    expect(await checkpoints.latest('chat', root)).toBeNull();
+  });
+
+  const switching = 'put a 2; commit; git checkout -q old';
+  it.each([
+    ['in the turn', ':', `${switching}; put new`, ':', '', 'a=old b=b'],
+    ['in the turn, over an edit', ':', `${switching}; put a 3; put b 3`, ':', '', 'a=old b=b'],
+    ['by the user', ':', 'put new', 'git add new; git commit -qm new; git checkout -q old', '', 'a=old b=b'],
+    ['with work that was not committed', 'put b mine', `${switching}; put new`, ':', 'M b', 'a=old b=mine'],
+    ['but only the commit', ':', 'put a 2; put new; commit', ':', 'M a D new', 'a=a b=b'],
+  ])('mixes no two branches when another was checked out %s', async (_, before, work, since, status, files) => {
+    const root = projectWith(`init; put a old; put b; commit; git branch old; put a; put only-main; commit; ${before}`);
+    const checkpoints = service();
+    await turn(checkpoints, root, work);
+    sh(root, since);
+    const plan = await checkpoints.plan('chat', root, '1');
+    const isSame = sh(root, 'git branch --show-current') === 'main';
+    expect(plan).toMatchObject({ moved: { from: 'main', to: isSame ? 'main' : 'old' } });
+    if (plan.ok) succeeded(await checkpoints.restore('chat', root, plan.token));
+    const state = Object.entries(filesOf(root)).map(([name, text]) => `${name}=${text.trim()}`);
+    expect(state.join(' ')).toBe(isSame ? `${files} only-main=only-main` : files);
+    expect(sh(root, 'git status --porcelain').replace(/\s+/g, ' ')).toBe(status);
   });
 
   it('marks what the user changed between later turns, and works in a copy of the chat too', async () => {
@@ -267,11 +320,30 @@ describe('a restore', () => {
     sh(root, 'put late 2');
     succeeded(await checkpoints.end('chat', root));
     expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ foreign: [], unsure: ['theirs'] });
+    const { files } = await checkpoints.turnDiff('chat', root, '1');
+    expect(files.map(({ path, unsure }) => `${path} ${unsure}`)).toEqual([
+      'early undefined',
+      'late undefined',
+      'theirs true',
+    ]);
     await checkpoints.copy('other', root, 'branch of other');
     expect(await checkpoints.plan('branch of other', root, '1')).toMatchObject({
       foreign: ['late'],
       unsure: ['theirs'],
     });
+  });
+
+  it('is sure of what a chat changes after another one has broken off', async () => {
+    const [shadowDir, root] = [folderWith(), repository()];
+    succeeded(await service({ shadowDir }).begin('crashed', root));
+    const { timeOrigin } = performance;
+    onTestFinished(() => void Object.defineProperty(performance, 'timeOrigin', { value: timeOrigin }));
+    await setTimeout(1100);
+    Object.defineProperty(performance, 'timeOrigin', { value: Date.now(), configurable: true });
+    await setTimeout(1100);
+    const checkpoints = service({ shadowDir });
+    await turn(checkpoints, root, 'put a.txt two');
+    expect(await checkpoints.plan('chat', root, '1')).toMatchObject({ foreign: [], unsure: [] });
   });
 
   it('knows what a turn changed that a crash cut short, as far as anybody can', async () => {

@@ -3,14 +3,24 @@ import { homedir } from 'node:os';
 import type { CheckpointRow, CheckpointSummary, DiffStat, GateRefusal } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
+import { changedBesides, type EndOf } from './restore/timeline.ts';
 import { filesBetween } from './restore/turn-files.ts';
 import { createRestores } from './restore/two-step.ts';
 import { forgetBase } from './snapshots/base.ts';
-import { type CaptureFail, type CaptureRes, capture, DEFAULT_LIMITS, type Limits } from './snapshots/capture.ts';
+import {
+  type CaptureFail,
+  type CaptureOptions,
+  type CaptureRes,
+  capture,
+  DEFAULT_LIMITS,
+  type Limits,
+  type Span,
+} from './snapshots/capture.ts';
 import { copyUnheld } from './snapshots/moves.ts';
-import { copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, trim } from './snapshots/refs.ts';
+import { chatOf, copyCps, lastTurn, listCps, pruneSid, refOf, resolveRef, safeSid, trim } from './snapshots/refs.ts';
 import { openRepo, type Repo, tooBroad } from './snapshots/repo.ts';
 import { tempIndex, unheldFile } from './snapshots/temp-index.ts';
+import { notesOfEach } from './snapshots/unknown.ts';
 import { ownsWorktree } from './worktree.ts';
 
 export interface CpDeps {
@@ -30,6 +40,12 @@ export interface CpDeps {
 }
 
 export type CpSummary = CheckpointSummary;
+
+interface Turn {
+  /** Given when it has a snapshot from before. */
+  name?: string;
+  began: number;
+}
 
 /** For so long a folder is left alone that ran over the budget. */
 const SLOW_ROOT_MS = 30 * 60_000;
@@ -53,21 +69,35 @@ function summaryOf(turn: string, phase: CpSummary['phase'], result: CaptureRes):
 export function createCheckpoints(deps: CpDeps) {
   const { shadowDir, budgetMs = 12_000, keep = 400, log = () => {}, home = homedir() } = deps;
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
-  /** By chat, the turn in progress. It gets its name only when it has a snapshot from before. */
-  const turns = new Map<string, { name?: string }>();
+  /** By chat, the turn in progress. */
+  const turns = new Map<string, Turn>();
   /** By chat. Pages know a turn by its number, so none may come twice: not in another repository, nor after a prune. */
   const lastNumbers = new Map<string, number>();
   const slowRoots = new Map<string, number>();
+  /** When each chat's last turn ended, by the name of its refs. */
+  const endings = new Map<string, number>();
+  /** What ran before this process ended with the last one. */
+  const endOf: EndOf = ({ ref, at }) => {
+    const ended = endings.get(chatOf(ref)) ?? (at * 1000 < performance.timeOrigin ? performance.timeOrigin : 0);
+    return ended >= at * 1000 ? ended / 1000 : Number.POSITIVE_INFINITY;
+  };
 
   const open = (sid: string, root: string, create = false) => openRepo(root, shadowDir, create, sid);
   const isSlow = (root: string) => (slowRoots.get(root) ?? 0) > Date.now();
 
   /** Null when it ran over the budget. */
-  async function captureInTime(repo: Repo, sid: string, root: string, name: string, stop?: AbortSignal) {
+  async function captureInTime(
+    repo: Repo,
+    sid: string,
+    root: string,
+    name: string,
+    stop?: AbortSignal,
+    work?: CaptureOptions['work'],
+  ) {
     const budget = new AbortController();
     const timer = setTimeout(() => budget.abort(), budgetMs);
     const signal = stop ? AbortSignal.any([stop, budget.signal]) : budget.signal;
-    const result = await capture(repo, sid, refOf('cp', sid, name), { limits, signal });
+    const result = await capture(repo, sid, refOf('cp', sid, name), { limits, signal, work });
     clearTimeout(timer);
     if (!result.ok && result.detail) log(`capture failed: ${result.detail}`);
     if (result.ok || !budget.signal.aborted || signal.reason !== budget.signal.reason) return result;
@@ -78,7 +108,7 @@ export function createCheckpoints(deps: CpDeps) {
   /** The snapshot before a turn. Rejects only when the folder does not exist. */
   async function begin(sid: string, root: string, signal?: AbortSignal): Promise<CpSummary> {
     // An object of its own: a stopped `begin` that ends late cannot speak for the next turn.
-    const turn: { name?: string } = {};
+    const turn: Turn = { began: Date.now() };
     turns.set(sid, turn);
     function skip(reason: CaptureFail['reason'], why?: string): CpSummary {
       if (why) log(`skip: ${why}`);
@@ -105,13 +135,17 @@ export function createCheckpoints(deps: CpDeps) {
     return summaryOf(name, 'pre', result);
   }
 
-  /** The snapshot after a turn; null when the turn has none from before, or the folder is too slow. */
-  async function end(sid: string, root: string, signal?: AbortSignal): Promise<CpSummary | null> {
-    const name = turns.get(sid)?.name;
+  /**
+   * The snapshot after a turn; null when the turn has none from before, or the folder is too slow. `spans` tells when the
+   * turn's tools ran.
+   */
+  async function end(sid: string, root: string, signal?: AbortSignal, spans?: Span[]): Promise<CpSummary | null> {
+    const { name, began = 0 } = turns.get(sid) ?? {};
+    endings.set(safeSid(sid), Date.now());
     turns.delete(sid);
     const repo = name && !isSlow(root) && (await open(sid, root, true));
     if (!repo) return null;
-    const result = await captureInTime(repo, sid, root, `${name}-post`, signal);
+    const result = await captureInTime(repo, sid, root, `${name}-post`, signal, spans && { began, spans });
     if (!result) log(`skip: post capture over ${budgetMs}ms`);
     return result && summaryOf(name, 'post', result);
   }
@@ -150,9 +184,17 @@ export function createCheckpoints(deps: CpDeps) {
     const snapshots = repo ? await listCps(repo.ctx, sid) : [];
     const at = snapshots.findIndex((each) => each.turn === turn && each.phase === 'pre');
     const pre = snapshots[at]?.commit;
-    const post = pre && (snapshots[at + 1]?.commit ?? (await lateSnapshot(repo!, sid, turn)));
+    const next = snapshots[at + 1];
+    const post = pre && (next?.commit ?? (await lateSnapshot(repo!, sid, turn)));
     if (!repo || !pre || !post) return { files: [] };
-    return { files: await filesBetween(repo, pre, post) };
+    const [files, notes, besides] = await Promise.all([
+      filesBetween(repo, pre, post),
+      notesOfEach(repo.ctx, [post]),
+      next ? changedBesides(repo, sid, snapshots.slice(0, at + 2), at, next, endOf) : new Set(),
+    ]);
+    const alone = notes.get(post)!.alone;
+    const isUnsure = (path: string) => besides.has(path) || alone.includes(path);
+    return { files: files.map((file) => (isUnsure(file.path) ? { ...file, unsure: true } : file)) };
   }
 
   /** For the chat `as`, a copy that goes on in the same folder. Tells how many refs it has got. */
@@ -173,7 +215,7 @@ export function createCheckpoints(deps: CpDeps) {
     return pruneSid(repo.ctx, sid);
   }
 
-  return { begin, end, gate, list, turnDiff, copy, prune, ...createRestores({ gate, open, limits, log }) };
+  return { begin, end, gate, list, turnDiff, copy, prune, ...createRestores({ gate, open, limits, endOf, log }) };
 }
 
 export type Checkpoints = ReturnType<typeof createCheckpoints>;

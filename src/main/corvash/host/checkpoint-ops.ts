@@ -10,7 +10,17 @@ const MAX_ERROR = 500;
 
 /** Each field may be absent, or of any type. */
 export type CpReq = {
-  [Field in keyof CpChat | 'turn' | 'token' | 'undo' | 'harness' | 'rollback' | 'force' | 'shown' | 'as']?: unknown;
+  [Field in
+    | keyof CpChat
+    | 'turn'
+    | 'token'
+    | 'undo'
+    | 'harness'
+    | 'rollback'
+    | 'force'
+    | 'shown'
+    | 'also'
+    | 'as']?: unknown;
 };
 
 function shaped(value: unknown, shape: RegExp, refusal: string): string {
@@ -20,9 +30,9 @@ function shaped(value: unknown, shape: RegExp, refusal: string): string {
 
 const turnOf = (turn: unknown) => shaped(turn, /^[\w.-]{1,64}$/, tx('找不到这一轮的位置'));
 
-/** Names that fit no turn match none. */
-const shownOf = (shown: unknown): string[] =>
-  Array.isArray(shown) ? shown.filter((turn) => typeof turn === 'string') : [];
+/** Names that fit no turn or file match none. */
+const namesOf = (names: unknown): string[] =>
+  Array.isArray(names) ? names.filter((name) => typeof name === 'string') : [];
 
 function rewindOf({ rollback, harness }: CpReq): (RollbackSpec & { harness: Harness }) | undefined {
   if (rollback === undefined) return undefined;
@@ -64,21 +74,29 @@ export function createCpOps(
 
   return {
     list: answering(async ({ sid, root }) => {
-      const [list, interrupted] = await Promise.all([service().list(sid, root), service().interrupted(sid, root)]);
+      const [list, interrupted, latest] = await Promise.all([
+        service().list(sid, root),
+        service().interrupted(sid, root),
+        service().latest(sid, root),
+      ]);
       // An undo point is named by its time. Who has gone on since has taken the files as they were.
-      const isOpen = interrupted && list.every(({ at }) => at * 1000 <= Number(interrupted));
-      return { ok, list, ...(isOpen && { interrupted }) };
+      const turnsSince = (id: string) =>
+        list.filter(({ at, phase }) => phase === 'pre' && at * 1000 > Number(id)).length;
+      const isOpen = interrupted && turnsSince(interrupted) === 0;
+      // That the restore took too much may show only in the next answer.
+      const isRecent = latest && turnsSince(latest) < 2;
+      return { ok, list, ...(isOpen && { interrupted }), ...(isRecent && { restored: latest }) };
     }),
     turn: answering(async ({ sid, root }, { turn }) => ({
       ok,
       ...(await service().turnDiff(sid, root, turnOf(turn))),
     })),
     plan: answering(({ sid, root }, { turn, shown }) =>
-      service().plan(sid, root, turnOf(turn), shown === undefined ? undefined : shownOf(shown)),
+      service().plan(sid, root, turnOf(turn), shown === undefined ? undefined : namesOf(shown)),
     ),
     notShown: answering(async ({ sid, root }, { turn, shown }) => ({
       ok,
-      files: await service().notShown(sid, root, turnOf(turn), shownOf(shown)),
+      files: await service().notShown(sid, root, turnOf(turn), namesOf(shown)),
     })),
 
     restore: answering<CpRestoreOut>(async (chat, request) => {
@@ -90,7 +108,9 @@ export function createCpOps(
         (async () => {
           rolledBack = await core().rollback({ ...chat, ...rewind });
         });
-      const result = await holding(chat, () => service().restore(chat.sid, chat.root, token, rollback));
+      const result = await holding(chat, () =>
+        service().restore(chat.sid, chat.root, token, rollback, namesOf(request.also)),
+      );
       return result.ok ? { ...result, ...rolledBack } : result;
     }),
 

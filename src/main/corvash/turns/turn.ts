@@ -16,6 +16,7 @@ import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
 import { type EgressCall, egress, scanAtFiles } from '../privacy/index.ts';
 import { isStopped, type Live, untilAbort } from './live.ts';
 import type { CoreDeps } from './ports.ts';
+import { createToolTimes } from './tool-times.ts';
 
 /** After a Stop nobody wants to wait for a snapshot. */
 const STOP_CP_MS = 1500;
@@ -117,10 +118,12 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
   if (!checkpoints || message.src === 'compact') return undefined;
   const { sid, root } = live.opts;
 
+  const times = createToolTimes();
+
   async function capture(phase: 'begin' | 'end', signal?: AbortSignal): Promise<void> {
     let summary: CheckpointSummary | null | undefined;
     try {
-      const capturing = checkpoints![phase](sid, root, signal);
+      const capturing = checkpoints![phase](sid, root, signal, times.spans());
       summary = await (signal ? untilAbort(capturing, signal) : capturing);
     } catch {}
     if (summary && !(phase === 'begin' && isStopped(live)))
@@ -136,6 +139,7 @@ function checkpointsOf({ deps: { checkpoints, log }, live }: Run, message: Cur) 
 
   let beginning: Promise<void> | undefined;
   return {
+    note: times.note,
     begin: () => (beginning ??= begin()),
     end: () => capture('end', isStopped(live) ? AbortSignal.timeout(STOP_CP_MS) : undefined),
   };
@@ -153,6 +157,7 @@ export async function runTurn(run: Run, message: Cur): Promise<TurnResult | unde
   function send(event: KvEvent): void {
     hasAnswered ||= ANSWERS.includes(event.type);
     if (hasAnswered) void checkpoint?.();
+    checkpoints?.note(event);
     live.exit.send(event);
   }
 

@@ -87,14 +87,22 @@ export default {
     'Files that git ignores, files with secrets and very large files are not in checkpoints and stay as they are',
   '这一轮在转接之前：转接前的对话留在原来的外壳里不会改动，对话最多回到转接点，文件可以还原。':
     'This turn came before the transfer. What was said then stays unchanged in the former shell: the chat goes back no further than the transfer, but the files can be restored.',
-  '这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}':
-    'These files were changed elsewhere after this turn, and restoring overwrites that too: {names}',
-  '这些文件说不准是谁改的（同时有别的对话在这个文件夹里工作，或这一轮中途断了），还原会把它们一起改回：{names}':
-    'These files may have been changed by somebody else, because another chat was at work in this folder or the turn broke off. Restoring takes those changes back too: {names}',
+  也改回你或别的程序后来改过的文件: 'Also change back files that you or other programs changed later',
+  '不勾就留着不动。勾上的话，那些改动也会撤回。': 'Otherwise they stay as they are. Those later changes would go too.',
+  也改回说不准是谁改的文件: 'Also change back files that somebody else may have changed',
+  '不勾就留着不动。它们变的时候，这段对话没有在用工具，或同时有别的对话在这个文件夹里工作，或这一轮中途断了。':
+    'Otherwise they stay as they are. They changed while this chat was using no tool, while another chat was at work in this folder, or in a turn that broke off.',
+  '这之后有新的提交。提交都不动，改回的内容会显示为未提交的改动。':
+    'There have been commits since. They stay, and what is restored shows as uncommitted changes.',
+  '那时项目在 {from}，现在在 {to}。提交都不动；要找回 {from} 上的文件，先切换过去。':
+    'The project was on {from} then and is on {to} now. Commits stay. To get files of {from} back, switch to it first.',
+  '文件还原过。撤销会找回还原前的文件，对话不变。':
+    'Files were restored. Undo brings back the files from before that, and leaves the chat as it is.',
   '这些文件会留着，因为它们是检查点之外的文件移走后剩下的唯一一份：{names}':
     'These files stay. They are all that is left of files that no checkpoint holds: {names}',
   '{path}（原来是 {from}）': '{path} (was {from})',
   权限变了: 'Permissions',
+  可能是别人改的: 'Maybe somebody else’s',
   子模块和嵌套仓库里的改动不在检查点里: 'Changes in submodules and nested repositories are not in the checkpoint',
   '改动太多，预览只显示了一部分': 'There are many changes; the preview shows only some',
   回到这一轮之前: 'Go back to before this turn',

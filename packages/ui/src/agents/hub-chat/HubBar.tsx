@@ -22,7 +22,7 @@ import { compactNumber, fmtDuration, isPhonePage, useAnswer } from '../thread/in
 import { useShell } from './choice.ts';
 import { orThrow, runGoalOp } from './operations.ts';
 import { Pill, type PillAction } from './Pill.tsx';
-import { CutRestorePill, RewindUndoBar } from './Rewind.tsx';
+import { RewindUndoBar, StoredUndoPill } from './Rewind.tsx';
 import { privacyKindLabel, quotaReminderTask, type Remedy, statusPillOf } from './status.ts';
 import { localModelCheck } from './transfer/local-route.ts';
 import { askWhereTo } from './transfer/TransferLayer.tsx';
@@ -224,7 +224,7 @@ const LINES = [
   GoalBar,
   SharedRootPill,
   NoCheckpointPill,
-  CutRestorePill,
+  StoredUndoPill,
   RewindUndoBar,
   ApprovedPlanPill,
   InterruptedPill,

@@ -54,6 +54,7 @@ export function ChangedFiles({ files, diffs }: { files: DiffStat[]; diffs: DiffF
                 {from ? `${from} → ${path}` : path}
               </span>
               <span className="chat-tag">{tagOf(file)}</span>
+              {file.unsure && <span className="chat-tag">{tx('可能是别人改的')}</span>}
               {add + del > 0 && <DiffCounts added={add} removed={del} />}
             </div>
             {hunks.length > 0 && <DiffHunks hunks={hunks} />}
@@ -79,7 +80,8 @@ export function HubTurnFilesButton({ sessionKey, index }: MessageSlotProps) {
   const turn = useSession(sessionKey, (session) => turnEndedAt(session, index)) ?? '';
   const files = useAnswer(turn, () => filesOfTurn(sessionKey, turn))?.value;
   const [open, setOpen] = useState(false);
-  if (!files?.length) return null;
+  const own = files?.filter(({ unsure }) => !unsure).length ?? 0;
+  if (!files || own === 0) return null;
   return (
     <>
       <button
@@ -89,7 +91,7 @@ export function HubTurnFilesButton({ sessionKey, index }: MessageSlotProps) {
         onClick={() => setOpen(true)}
       >
         <FileDiff size={14} aria-hidden />
-        {files.length === 1 ? tx('改了 1 个文件') : tx('改了 {n} 个文件', { n: files.length })}
+        {own === 1 ? tx('改了 1 个文件') : tx('改了 {n} 个文件', { n: own })}
       </button>
       {open && (
         <Modal title={tx('这一轮改了什么')} width={760} closeButton onClose={() => setOpen(false)}>

@@ -7,6 +7,7 @@ import { rewindTarget, sessionOf, useSession } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { corvash } from '../hub/index.ts';
 import {
+  FilesChoice,
   focusComposer,
   isPhonePage,
   type MessageSlotProps,
@@ -19,7 +20,7 @@ import {
 import { useShell } from './choice.ts';
 import { ChangedFiles } from './HubTurnFilesButton.tsx';
 import { Pill } from './Pill.tsx';
-import { restorePlanText, rewindHubChat, rewindUndoState, undoRewind } from './rewinding.ts';
+import { filesToRestore, movedText, restorePlanText, rewindHubChat, rewindUndoState, undoRewind } from './rewinding.ts';
 
 function RewindDialog({
   sessionKey: sid,
@@ -32,6 +33,8 @@ function RewindDialog({
   const { cp: turn, toTransfer } = rewindTarget(messages, index) ?? {};
   const shown = messages.flatMap(({ kvrCp }) => kvrCp ?? []);
   const [wantsOthers, setWantsOthers] = useState(false);
+  const [wantsForeign, setWantsForeign] = useState(false);
+  const [wantsUnsure, setWantsUnsure] = useState(false);
   const [busy, setBusy] = useState(false);
   // A token confirms once, so each failure needs a new plan.
   const [failures, setFailures] = useState<string[]>([]);
@@ -40,8 +43,14 @@ function RewindDialog({
   );
   const notShown = useAnswer(turn ?? '', () => corvash().cpNotShown({ sid, root, turn: turn!, shown }))?.value;
   const others = notShown?.ok ? notShown.files.map((file) => ({ ...file, edited: false })) : [];
-  const plan = asked?.value?.ok ? asked.value : undefined;
-  const diffs = useMemo(() => parseUnifiedDiff(plan?.patch ?? ''), [plan]);
+  const found = asked?.value?.ok ? asked.value : undefined;
+  const plan = found && {
+    ...found,
+    also: [...(wantsForeign ? found.foreign : []), ...(wantsUnsure ? found.unsure : [])],
+  };
+  const changes = plan && filesToRestore(plan);
+  const restores = Boolean(changes?.length);
+  const diffs = useMemo(() => parseUnifiedDiff(found?.patch ?? ''), [found]);
   const answered =
     asked && (asked.value ? !asked.value.ok && restorePlanText(asked.value) : cleanErrorText(asked.error));
   const refusal = turn ? answered : tx('没有这一轮的文件检查点');
@@ -69,17 +78,16 @@ function RewindDialog({
     </button>
   );
   const listed = (names: string[] = []) => names.join(tx('、'));
+  const spared = (names: string[] = []) =>
+    (found?.files ?? []).flatMap(({ path, status }) =>
+      names.includes(path) ? { path, existed: status !== 'D', edited: false } : [],
+    );
   const answer = asked?.value;
   const kept = answer && 'kept' in answer ? answer.kept : undefined;
+  const moved = answer && 'moved' in answer ? answer.moved : undefined;
   const limits = [
     toTransfer && tx('这一轮在转接之前：转接前的对话留在原来的外壳里不会改动，对话最多回到转接点，文件可以还原。'),
-    plan?.foreign.length &&
-      tx('这些文件在这一轮之后又被别处改过，还原会一起覆盖：{names}', { names: listed(plan.foreign) }),
-    plan?.unsure.length &&
-      tx(
-        '这些文件说不准是谁改的（同时有别的对话在这个文件夹里工作，或这一轮中途断了），还原会把它们一起改回：{names}',
-        { names: listed(plan.unsure) },
-      ),
+    moved && movedText(moved),
     kept?.length &&
       tx('这些文件会留着，因为它们是检查点之外的文件移走后剩下的唯一一份：{names}', {
         names: listed(kept.map(({ path, from }) => tx('{path}（原来是 {from}）', { path, from }))),
@@ -92,8 +100,28 @@ function RewindDialog({
     <Modal title={tx('回到这一轮之前')} width={plan ? 720 : 480} onClose={onClose}>
       <div className="hub-rewind">
         <blockquote className="rewind-message">{previewOf(message)}</blockquote>
-        <p>{plan ? tx('会改回 {n} 个文件', { n: plan.files.length }) : refusal || <Spinner />}</p>
-        {plan && <ChangedFiles files={plan.files} diffs={diffs} />}
+        <p>{changes ? tx('会改回 {n} 个文件', { n: changes.length }) : refusal || <Spinner />}</p>
+        {changes && restores && <ChangedFiles files={changes} diffs={diffs} />}
+        {plan && plan.foreign.length > 0 && (
+          <FilesChoice
+            files={spared(plan.foreign)}
+            label={tx('也改回你或别的程序后来改过的文件')}
+            note={tx('不勾就留着不动。勾上的话，那些改动也会撤回。')}
+            checked={wantsForeign}
+            onChange={setWantsForeign}
+          />
+        )}
+        {plan && plan.unsure.length > 0 && (
+          <FilesChoice
+            files={spared(plan.unsure)}
+            label={tx('也改回说不准是谁改的文件')}
+            note={tx(
+              '不勾就留着不动。它们变的时候，这段对话没有在用工具，或同时有别的对话在这个文件夹里工作，或这一轮中途断了。',
+            )}
+            checked={wantsUnsure}
+            onChange={setWantsUnsure}
+          />
+        )}
         {others.length > 0 && (
           <OthersChoice files={others} root={root} checked={wantsOthers} onChange={setWantsOthers} />
         )}
@@ -112,9 +140,9 @@ function RewindDialog({
         <button type="button" className="btn s" onClick={onClose}>
           {tx('取消')}
         </button>
-        {canRollBack && !toTransfer && button(plan ? tx('只回退对话') : tx('回退对话'), false, true, !plan)}
-        {plan && button(tx('只还原文件'), true, false, !canRollBack)}
-        {plan &&
+        {canRollBack && !toTransfer && button(plan ? tx('只回退对话') : tx('回退对话'), false, true, !restores)}
+        {restores && button(tx('只还原文件'), true, false, !canRollBack)}
+        {restores &&
           canRollBack &&
           button(toTransfer ? tx('还原文件，对话回到转接点') : tx('还原文件并回到这里'), true, true, true)}
       </div>
@@ -143,10 +171,10 @@ export function RewindButton(props: MessageSlotProps) {
 }
 
 export function RewindUndoBar({ sessionKey }: ChatViewProps) {
-  const undo = rewindUndoState((state) => state.undo);
+  const undo = rewindUndoState((state) => state[sessionKey]);
   const running = useSession(sessionKey, (session) => session.running);
   const [busy, setBusy] = useState(false);
-  if (undo?.k !== sessionKey || running) return null;
+  if (!undo || running) return null;
   const run = () => {
     setBusy(true);
     return undoRewind(undo).finally(() => setBusy(false));
@@ -160,19 +188,32 @@ export function RewindUndoBar({ sessionKey }: ChatViewProps) {
   );
 }
 
-/** For a restore that a crash has left half done. */
-export function CutRestorePill({ sessionKey: k }: ChatViewProps) {
-  const root = useSession(k, ({ project = '', messages }) => (messages.some(({ kvrCp }) => kvrCp) ? project : ''));
-  const running = useSession(k, (session) => session.running);
-  const listed = useAnswer(root, () => corvash().cpList({ sid: k, root }))?.value;
-  const [closed, setClosed] = useState(false);
-  if (running && !closed) setClosed(true);
-  if (closed || !listed?.ok || !listed.interrupted) return null;
-  const close = () => setClosed(true);
-  const run = () => undoRewind({ k, cpUndo: listed.interrupted, messages: [] }).then(close);
+/** For a restore that a crash has left half done, and for the last one when this page no longer remembers it. */
+export function StoredUndoPill({ sessionKey: k }: ChatViewProps) {
+  const root = useSession(k, ({ project = '' }) => project);
+  const remembered = rewindUndoState((state) => state[k] !== undefined);
+  // Each turn may have made the restore a thing of the past. Without a checkpoint there was none.
+  const turns = useSession(k, ({ messages, running }) =>
+    running ? 0 : messages.filter(({ kvrCp }) => kvrCp).length || Number(messages.length === 0),
+  );
+  const question = root && turns && !remembered ? `${turns} ${root}` : '';
+  const listed = useAnswer(question, () => corvash().cpList({ sid: k, root }))?.value;
+  const [closed, setClosed] = useState<string>();
+  const { interrupted = undefined, restored = undefined } = listed?.ok ? listed : {};
+  const cpUndo = interrupted ?? restored;
+  if (!cpUndo || closed === cpUndo || (!interrupted && isPhonePage())) return null;
+  const close = () => setClosed(cpUndo);
+  const run = () => undoRewind({ k, cpUndo, messages: [] }).then(close);
   return (
-    <Pill icon={Undo2} warns actions={[!isPhonePage() && { label: tx('撤销'), run }]} onClose={close}>
-      {tx('上次还原文件时被打断了，文件可能只还原了一部分')}
+    <Pill
+      icon={Undo2}
+      warns={interrupted !== undefined}
+      actions={[!isPhonePage() && { label: tx('撤销'), run }]}
+      onClose={close}
+    >
+      {interrupted
+        ? tx('上次还原文件时被打断了，文件可能只还原了一部分')
+        : tx('文件还原过。撤销会找回还原前的文件，对话不变。')}
     </Pill>
   );
 }

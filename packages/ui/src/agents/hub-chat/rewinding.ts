@@ -1,4 +1,4 @@
-import type { CpFailure, PlanFail, PlanOk } from '@lumivane/core/channels';
+import type { CpFailure, MovedHead, PlanFail, PlanOk } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
@@ -33,20 +33,20 @@ interface RewindUndo {
   messages: ChatMessage[];
 }
 
-/** The page's last rewind, until its conversation goes on. */
-export const rewindUndoState = create<{ undo?: RewindUndo }>(() => ({}));
+/** By chat, its last rewind in this page, until the conversation goes on. */
+export const rewindUndoState = create<Record<string, RewindUndo | undefined>>(() => ({}));
 
 function offerUndo(undo: RewindUndo): void {
-  rewindUndoState.setState({ undo });
+  rewindUndoState.setState({ [undo.k]: undo });
   const { harness, project } = sessionOf(undo.k);
   const stop = useChatStore.subscribe(() => {
-    const isCurrent = rewindUndoState.getState().undo === undo;
+    const isCurrent = rewindUndoState.getState()[undo.k] === undo;
     const now = sessionOf(undo.k);
     // After a transfer, from whichever window, it would bring back a session of the other shell, and after the end of a
     // working copy one that lies in its folder.
     if (isCurrent && !now.running && now.harness?.shell === harness?.shell && now.project === project) return;
     stop();
-    if (isCurrent) rewindUndoState.setState({ undo: undefined });
+    if (isCurrent) rewindUndoState.setState({ [undo.k]: undefined });
   });
 }
 
@@ -57,12 +57,33 @@ export function restorePlanText({ reason, error }: PlanFail | CpFailure): string
   return reason === 'none' || reason === 'git' ? tx('没有这一轮的文件检查点') : error;
 }
 
+export function movedText({ from, to }: MovedHead): string {
+  if (from === to) return tx('这之后有新的提交。提交都不动，改回的内容会显示为未提交的改动。');
+  return tx('那时项目在 {from}，现在在 {to}。提交都不动；要找回 {from} 上的文件，先切换过去。', { from, to });
+}
+
 function setSession(key: string, session: string | undefined): void {
   const { harness } = sessionOf(key);
   patchSession(key, { harness: harness && { ...harness, session: session || undefined } });
 }
 
-async function rewind(sid: string, index: number, plan: PlanOk | undefined, conversation: boolean): Promise<void> {
+/** With `also`, the files that others may have changed and that are restored all the same. */
+export interface ConfirmedPlan extends PlanOk {
+  also: string[];
+}
+
+/** What the restore will change. */
+export function filesToRestore({ files, foreign, unsure, also }: ConfirmedPlan): PlanOk['files'] {
+  const stays = new Set([...foreign, ...unsure]).difference(new Set(also));
+  return files.filter(({ path }) => !stays.has(path));
+}
+
+async function rewind(
+  sid: string,
+  index: number,
+  plan: ConfirmedPlan | undefined,
+  conversation: boolean,
+): Promise<void> {
   const { messages, harness, project: root, running, forkBase } = sessionOf(sid);
   const target = rewindTarget(messages, index);
   if (running) throw new Error(tx('上一条还在进行中'));
@@ -73,6 +94,7 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
         sid,
         root,
         token: plan.token,
+        also: plan.also,
         ...(conversation && { harness, rollback: { drop, keep } }),
       })
     : await corvash().rollback({ sid, root, harness, drop, keep });
@@ -83,12 +105,8 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
     throw new Error(result.error);
   }
 
-  if (plan)
-    noteChangedFiles(
-      sid,
-      plan.files.map(({ path }) => `${root}/${path}`),
-      true,
-    );
+  const restored = (plan ? filesToRestore(plan) : []).map(({ path }) => `${root}/${path}`);
+  if (plan) noteChangedFiles(sid, restored, true);
   if (conversation) setSession(sid, result.session);
   if (result.former) undo.session = result.former;
   if (conversation && toTransfer) {
@@ -108,14 +126,15 @@ async function rewind(sid: string, index: number, plan: PlanOk | undefined, conv
   }
   offerUndo(undo);
   if (plan || target.cp) {
-    const note = plan ? tx('已还原 {n} 个文件', { n: plan.files.length }) : tx('只回退对话，文件没有还原。');
-    useAppStore.getState().showToast(note);
+    const note = plan ? tx('已还原 {n} 个文件', { n: restored.length }) : tx('只回退对话，文件没有还原。');
+    const moved = plan?.moved && plan.moved.from !== plan.moved.to ? ` ${movedText(plan.moved)}` : '';
+    useAppStore.getState().showToast(note + moved);
   }
   await saveChat(sid);
 }
 
 /** Goes back to before the user message at `index`: the files by a confirmed `plan`, and the conversation if asked. */
-export const rewindHubChat = (key: string, index: number, plan: PlanOk | undefined, conversation: boolean) =>
+export const rewindHubChat = (key: string, index: number, plan: ConfirmedPlan | undefined, conversation: boolean) =>
   whileRewinding(key, () => rewind(key, index, plan, conversation));
 
 /** After a refusal nothing has changed, and the undo is still offered. */
@@ -130,6 +149,6 @@ export const undoRewind = ({ k: sid, cpUndo, text, conv, session, forkBase, mess
       setSession(sid, session);
       patchSession(sid, { messages, forkBase, restore: undefined, restoreAttachments: undefined });
     }
-    rewindUndoState.setState({ undo: undefined });
+    rewindUndoState.setState({ [sid]: undefined });
     await saveChat(sid);
   });

@@ -69,7 +69,7 @@ export { TodoList, todosOf } from './tools/TodoList.tsx';
 export { ToolChip } from './tools/ToolChip.tsx';
 export type { WorkflowPhase } from './tools/workflow-progress.ts';
 export { workflowProgress } from './tools/workflow-progress.ts';
-export { OthersChoice } from './turns/RewindChoices.tsx';
+export { FilesChoice, OthersChoice } from './turns/RewindChoices.tsx';
 export { TurnDiffBody } from './turns/TurnDiffDialog.tsx';
 export { TurnPicker } from './turns/TurnPicker.tsx';
 export { previewOf, transcriptMarkdown } from './turns/transcript.ts';

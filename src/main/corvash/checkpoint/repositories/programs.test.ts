@@ -52,8 +52,11 @@ describe.concurrent('checkpoints run none of the programs', { timeout: 240_000 }
     expect(filesOf(root)).toEqual(before);
 
     await shBeside(root, 'rm lost.txt .git/objects/$(git rev-parse HEAD:lost.txt | sed "s,..,&/,")');
-    const { token } = succeeded(await checkpoints.plan('chat', root, '1'));
-    expect(await checkpoints.restore('chat', root, token)).toMatchObject({ reason: 'git', recovered: true });
+    const { token, foreign } = succeeded(await checkpoints.plan('chat', root, '1'));
+    expect(await checkpoints.restore('chat', root, token, undefined, foreign)).toMatchObject({
+      reason: 'git',
+      recovered: true,
+    });
     expect(readdirSync(marks)).toEqual([]);
 
     await shBeside(root, 'git cat-file -p HEAD:lost.txt || :; git hash-object 1.a; cd lib; git status');

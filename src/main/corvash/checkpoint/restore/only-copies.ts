@@ -12,7 +12,23 @@ interface Aim {
   target: string;
   /** What leads there from the current files. */
   entries: DiffEntry[];
-  kept: KeptFile[];
+}
+
+/** The way from the `current` files to `wanted` by these `changes`, without some of them. */
+export async function leavingOut(
+  repo: Repo,
+  current: string,
+  wanted: string,
+  changes: DiffEntry[],
+  left: DiffEntry[],
+): Promise<Aim> {
+  if (left.length === 0) return { target: wanted, entries: changes };
+  const target = await withoutChanges(repo, wanted, left);
+  const entries = await changesBetween(repo, current, target);
+  const handled = new Set([...entries, ...left].map(({ path }) => path));
+  const inTheWay = changes.find(({ path }) => !handled.has(path));
+  if (inTheWay) throw new Error(tx('{path} 现在是个目录，没法还原成文件', { path: inTheWay.path }));
+  return { target, entries };
 }
 
 /**
@@ -26,7 +42,7 @@ export async function sparingOnlyCopies(
   wanted: string,
   before: string,
   older: ReadonlySet<string>,
-): Promise<Aim> {
+): Promise<Aim & { kept: KeptFile[] }> {
   const { ctx } = repo;
   const [all, unknown, hadMoved] = await Promise.all([
     diffRaw(ctx, current.commit, wanted),
@@ -42,11 +58,6 @@ export async function sparingOnlyCopies(
 
   const changes = all.filter(({ path }) => !unknown.has(path));
   const only = changes.filter(originOf);
-  if (only.length === 0) return { target: wanted, entries: changes, kept: [] };
-  const target = await withoutChanges(repo, wanted, only);
-  const entries = await changesBetween(repo, current.commit, target);
-  const handled = new Set([...entries, ...only].map(({ path }) => path));
-  const inTheWay = changes.find(({ path }) => !handled.has(path));
-  if (inTheWay) throw new Error(tx('{path} 现在是个目录，没法还原成文件', { path: inTheWay.path }));
-  return { target, entries, kept: only.map((entry) => ({ path: entry.path, from: originOf(entry)! })) };
+  const aim = await leavingOut(repo, current.commit, wanted, changes, only);
+  return { ...aim, kept: only.map((entry) => ({ path: entry.path, from: originOf(entry)! })) };
 }

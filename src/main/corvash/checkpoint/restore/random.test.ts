@@ -81,7 +81,9 @@ async function walk(seed: number): Promise<void> {
     const plan = await checkpoints.plan('chat', root, target);
     if (!plan.ok) continue;
     done.push(`# back to before turn ${target}`);
-    const { undo } = succeeded(await checkpoints.restore('chat', root, plan.token));
+    const { undo } = succeeded(
+      await checkpoints.restore('chat', root, plan.token, undefined, [...plan.foreign, ...plan.unsure]),
+    );
     const after = wordsOf(filesOf(root));
     // A file that the checkpoint has as well is brought back as it was then.
     const restored = new Set(plan.files.flatMap(({ path, status }) => (status === 'M' ? path : [])));

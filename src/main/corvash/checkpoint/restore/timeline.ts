@@ -6,7 +6,7 @@ import { gitLine, gitOk, joinZ } from '../../../git/index.ts';
 import { type CpInfo, listOthers } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { inBatches } from '../snapshots/serial.ts';
-import { covering, messageOf, skippedOf, skippedOfEach } from '../snapshots/unknown.ts';
+import { covering, messageOf, notesOfEach, skippedOf } from '../snapshots/unknown.ts';
 import { type DiffEntry, diffTrees } from './diff.ts';
 import { changesBetween } from './undo-point.ts';
 
@@ -22,19 +22,27 @@ export interface Change extends DiffEntry {
 
 const DIFF_BATCH = 8;
 
-async function changesOfSteps(repo: Repo, steps: [Snapshot, Snapshot][]): Promise<DiffEntry[][]> {
+/** `isAlone` marks what changed during a turn while none of its tools ran. */
+async function changesOfSteps(
+  repo: Repo,
+  steps: [Snapshot, Snapshot][],
+): Promise<(DiffEntry & { isAlone?: boolean })[][]> {
   if (steps.length === 0) return [];
   try {
-    const [diffs, skipped] = await Promise.all([
+    const [diffs, notes] = await Promise.all([
       diffTrees(
         repo.ctx,
         steps.map(([before, after]) => [before.tree, after.tree]),
       ),
-      skippedOfEach(repo.ctx, [...new Set(steps.flat().map(({ commit }) => commit))]),
+      notesOfEach(repo.ctx, [...new Set(steps.flat().map(({ commit }) => commit))]),
     ]);
     return diffs.map((entries, at) => {
-      const unknown = covering(steps[at]!.flatMap(({ commit }) => skipped.get(commit) ?? []));
-      return entries.filter(({ path }) => !unknown.has(path));
+      const step = steps[at]!.map(({ commit }) => notes.get(commit)!);
+      const unknown = covering(step.flatMap(({ skipped }) => skipped));
+      const alone = new Set(step[1]!.alone);
+      return entries.flatMap((entry) =>
+        unknown.has(entry.path) ? [] : { ...entry, ...(alone.has(entry.path) && { isAlone: true }) },
+      );
     });
   } catch {
     // A power cut may have damaged one snapshot. The others serve without it.
@@ -54,13 +62,26 @@ export async function changesByPath(repo: Repo, snapshots: Snapshot[], from = 0)
     const turn = before.phase === 'pre' ? before.turn : undefined;
     // A turn that was cut short has no snapshot from after it.
     const by = !turn ? 'others' : after.phase === 'pre' ? 'unsure' : 'turn';
-    return entries.map((entry) => ({ ...entry, at: changed[step]!, turn, by }));
+    return entries.map(({ isAlone, ...entry }) => ({
+      ...entry,
+      ...{ at: changed[step]!, turn, by: isAlone && by === 'turn' ? 'unsure' : by },
+    }));
   });
   return Map.groupBy(changes, ({ path }) => path);
 }
 
+/** When a chat's turn ended that has no snapshot from after it, in seconds since 1970. */
+export type EndOf = (before: CpInfo) => number;
+
 /** The files that another chat may have changed while turns of this one ran, from its snapshot at `from` on. */
-export async function changedBesides(repo: Repo, sid: string, own: CpInfo[], from: number, now: Snapshot) {
+export async function changedBesides(
+  repo: Repo,
+  sid: string,
+  own: CpInfo[],
+  from: number,
+  now: Snapshot,
+  endOf: EndOf,
+) {
   const isOwnTime = (start: number, end: number) =>
     own.some(
       ({ phase, at }, place) =>
@@ -72,7 +93,7 @@ export async function changedBesides(repo: Repo, sid: string, own: CpInfo[], fro
     snapshots.flatMap((before, place): [Snapshot, Snapshot][] => {
       const after = snapshots[place + 1];
       const isBeside = before.phase === 'pre' && !isOwn.has(before.commit);
-      return isBeside && isOwnTime(before.at, after?.at ?? Number.POSITIVE_INFINITY) ? [[before, after ?? now]] : [];
+      return isBeside && isOwnTime(before.at, after?.at ?? endOf(before)) ? [[before, after ?? now]] : [];
     }),
   );
   const changes = await changesOfSteps(

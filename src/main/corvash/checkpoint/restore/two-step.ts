@@ -7,19 +7,37 @@ import { type CaptureOk, capture, type Limits } from '../snapshots/capture.ts';
 import { listCps, refOf, resolveRef, trimUndo } from '../snapshots/refs.ts';
 import type { Repo } from '../snapshots/repo.ts';
 import { serial } from '../snapshots/serial.ts';
-import { movedIn } from '../snapshots/unknown.ts';
+import { type Head, headIn, movedIn } from '../snapshots/unknown.ts';
 import { applySnapshot } from './apply.ts';
+import { areApart, onPresentBranch } from './branches.ts';
 import { type DiffEntry, diffPatch, diffStat } from './diff.ts';
 import { isLeftover, removeFile } from './files.ts';
-import { sparingOnlyCopies } from './only-copies.ts';
-import { type Change, changedBesides, changesByPath, changesNotShown, lasting, withoutChanges } from './timeline.ts';
-import { changesBetween, partialUndoPoint, type UndoPoint, undoPoint, wayBack, writtenBy } from './undo-point.ts';
+import { leavingOut, sparingOnlyCopies } from './only-copies.ts';
+import {
+  type Change,
+  changedBesides,
+  changesByPath,
+  changesNotShown,
+  type EndOf,
+  lasting,
+  withoutChanges,
+} from './timeline.ts';
+import {
+  changesBetween,
+  partialUndoPoint,
+  type UndoPoint,
+  undoPoint,
+  wayBack,
+  wholeUndoPoint,
+  writtenBy,
+} from './undo-point.ts';
 
 interface RestorePorts {
   gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal>;
   /** Creates no repository. */
   open(sid: string, root: string): Promise<Repo | null>;
   limits: Limits;
+  endOf: EndOf;
   log(line: string): void;
 }
 
@@ -27,6 +45,8 @@ interface Plan {
   sid: string;
   root: string;
   target: string;
+  /** What this chat surely has not changed by itself. It stays unless the user says otherwise. */
+  spared: string[];
   /** The tree of the files that the user was shown a diff for. */
   curTree: string;
   at: number;
@@ -37,9 +57,10 @@ const UNDO_POINTS = 20;
 
 const isExpired = ({ at }: Plan) => Date.now() - at > PLAN_MS;
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, 200);
+const nameOf = ({ branch, commit }: Head) => branch || commit.slice(0, 7);
 const onChain = <T>(repo: Repo, job: () => Promise<T>) => serial(`restore|${repo.stateDir}`, job);
 
-export function createRestores({ gate, open, limits, log }: RestorePorts) {
+export function createRestores({ gate, open, limits, endOf, log }: RestorePorts) {
   const plans = new Map<string, Plan>();
   let lastUndoId = 0;
 
@@ -89,20 +110,31 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     const { all, at, until } = await checkpointsUntil(repo, sid, turn);
     const others = shown ? await changesNotShown(repo, until, shown) : [];
     const starts = new Map(others.map((change) => [change.path, change.at]));
-    const earlier = await withoutChanges(repo, before, others);
+    const asThen = await withoutChanges(repo, before, others);
+    const former = await headIn(ctx, before);
+    const { head } = current;
+    const moved = former && head && former.commit !== head.commit && { from: nameOf(former), to: nameOf(head) };
+    const isApart = moved && areApart(former, head);
+    const earlier = isApart ? await onPresentBranch(repo, current.commit, asThen, former, head) : asThen;
     const olderFiles = new Set(starts.keys());
     const { target, entries, kept } = await sparingOnlyCopies(repo, current, earlier, before, olderFiles);
     const paths = entries.map(({ path }) => path);
     if (entries.length === 0) {
-      return { ok: false, reason: 'empty', error: tx('文件已经是那个时候的样子，不用还原'), kept };
+      return {
+        ok: false,
+        reason: 'empty',
+        error: tx('文件已经是那个时候的样子，不用还原'),
+        kept,
+        ...(moved && { moved }),
+      };
     }
-    const now = { ...current, phase: 'pre' as const, turn: '' };
+    const present = { ...current, phase: 'pre' as const, turn: '' };
     const from = Math.min(at, ...starts.values());
     const [files, patch, changes, besides] = await Promise.all([
       diffStat(ctx, current.commit, target, entries),
       diffPatch(ctx, current.commit, target, paths),
-      changesByPath(repo, [...all, now], from),
-      changedBesides(repo, sid, all, from, now),
+      changesByPath(repo, [...all, present], from),
+      changedBesides(repo, sid, all, from, present, endOf),
     ]);
     function madeBy(path: string): Change['by'] {
       const since = (changes.get(path) ?? []).filter((change) => change.at >= (starts.get(path) ?? at));
@@ -115,9 +147,22 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
 
     const token = randomBytes(12).toString('hex');
     for (const [old, each] of plans) if (isExpired(each)) plans.delete(old);
-    plans.set(token, { sid, root, target, curTree: current.tree, at: Date.now() });
+    const spared = [...foreign, ...unsure];
+    plans.set(token, { sid, root, target, spared, curTree: current.tree, at: Date.now() });
     const nested = current.skipped.some(({ kind }) => kind === 'nested');
-    return { ok: true, token, turn, files, ...patch, foreign, unsure, kept, shadow: repo.shadow, nested };
+    return {
+      ok: true,
+      token,
+      turn,
+      files,
+      ...patch,
+      foreign,
+      unsure,
+      kept,
+      ...(moved && { moved }),
+      shadow: repo.shadow,
+      nested,
+    };
   }
 
   /** Puts back what a failed restore has changed. An edit that was made meanwhile stays. */
@@ -128,7 +173,8 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return true;
   }
 
-  async function carryOut(repo: Repo, { sid, target, curTree }: Plan, rollback?: () => Promise<unknown>) {
+  async function carryOut(repo: Repo, plan: Plan, also: string[], rollback?: () => Promise<unknown>) {
+    const { sid, curTree } = plan;
     lastUndoId = Math.max(Date.now(), lastUndoId + 1);
     const undo = String(lastUndoId);
     const point = undoPoint(repo, sid, undo);
@@ -137,12 +183,17 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     if (!backup) return refused('git', tx('还原前备份不了当前文件，什么都没改'));
     if (backup.tree !== curTree) return { ...refused('changed', tx('文件在你确认期间又变了，请重新查看改动')), undo };
 
+    let { target } = plan;
     let entries: DiffEntry[] = [];
     let failure: { reason: 'git' | 'rollback'; e: string } | undefined;
     try {
       const changes = await changesBetween(repo, backup.commit, target);
+      const stays = new Set(plan.spared).difference(new Set(also));
+      const left = changes.filter(({ path }) => stays.has(path));
+      const aim = await leavingOut(repo, backup.commit, target, changes, left);
+      target = aim.target;
       await point.markPartial(target);
-      entries = changes;
+      entries = aim.entries;
       await apply(repo, backup, entries);
     } catch (error) {
       failure = { reason: 'git', e: messageOf(error) };
@@ -171,12 +222,16 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return { ...refused(reason, what + outcome), recovered: isWhole, undo };
   }
 
-  /** `rollback` rewinds the conversation. It is called when the files are restored; if it throws, they are put back. */
+  /**
+   * Takes back what this chat has changed, and of the plan's `foreign` and `unsure` files those in `also`. `rollback`
+   * rewinds the conversation. It is called when the files are restored; if it throws, they are put back.
+   */
   async function restore(
     sid: string,
     root: string,
     token: string,
     rollback?: () => Promise<unknown>,
+    also: string[] = [],
   ): Promise<RestoreRes> {
     const planned = plans.get(token);
     plans.delete(token);
@@ -187,7 +242,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     if (!allowed.ok) return allowed;
     const repo = await open(sid, root);
     if (!repo) return { ok: false, reason: 'git', error: tx('这一轮没有文件检查点') };
-    return onChain(repo, () => carryOut(repo, planned, rollback));
+    return onChain(repo, () => carryOut(repo, planned, also, rollback));
   }
 
   async function goBack(repo: Repo, sid: string, point: UndoPoint): Promise<UndoRes | null> {
@@ -200,7 +255,7 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     const current = await snapshot(repo, sid, refOf('tmp', sid, 'undo'), writtenBy(attempted));
     if (!current) return { ok: false, error: tx('现在的文件状态拍不下来，不能撤销') };
     const { own: entries, edited } = await wayBack(repo, current.commit, backup, attempted);
-    if (edited.length > 0 || (!aim.isPartial && (await point.changedSince(current.commit)))) return changed;
+    if (edited.length > 0) return changed;
     if (!aim.isPartial) await point.markPartial(aim.commit);
     await apply(repo, current, entries);
     await point.remove();
@@ -222,5 +277,11 @@ export function createRestores({ gate, open, limits, log }: RestorePorts) {
     return repo && onChain(repo, () => partialUndoPoint(repo, sid));
   }
 
-  return { plan, notShown, restore, undo, interrupted };
+  /** The id for `undo` after the chat's latest restore, if that came to its end and was not undone. */
+  async function latest(sid: string, root: string): Promise<string | null> {
+    const repo = await open(sid, root);
+    return repo && onChain(repo, () => wholeUndoPoint(repo, sid));
+  }
+
+  return { plan, notShown, restore, undo, interrupted, latest };
 }

@@ -48,11 +48,6 @@ export function undoPoint(repo: Repo, sid: string, id: string) {
       const commit = underWay ?? reached;
       return commit ? { commit, isPartial: !!underWay } : null;
     },
-
-    async changedSince(current: string): Promise<boolean> {
-      const end = await resolveRef(ctx, after);
-      return !end || (await diffRaw(ctx, end, current, await unknownOf(ctx, end))).length > 0;
-    },
   };
 }
 
@@ -68,10 +63,16 @@ export async function wayBack(repo: Repo, current: string, backup: string, attem
 
 export type UndoPoint = ReturnType<typeof undoPoint>;
 
-/** The chat's newest undo point, if its restore or its undo never came to an end. */
-export async function partialUndoPoint({ ctx }: Repo, sid: string): Promise<string | null> {
+/** The chat's newest undo point, if its restore or its undo is in this state. */
+async function newestPoint({ ctx }: Repo, sid: string, state: 'partial' | 'target'): Promise<string | null> {
   const names = await refNames(ctx, 'undo', sid);
   const ids = names.flatMap((name) => /^(\d+)-(?:partial|after)$/.exec(name)?.[1] ?? []);
   const newest = ids.sort((a, b) => Number(a) - Number(b)).at(-1);
-  return newest && names.includes(`${newest}-partial`) ? newest : null;
+  const isPartial = names.includes(`${newest}-partial`);
+  return newest && isPartial === (state === 'partial') && names.includes(`${newest}-${state}`) ? newest : null;
 }
+
+/** If it never came to an end. */
+export const partialUndoPoint = (repo: Repo, sid: string) => newestPoint(repo, sid, 'partial');
+
+export const wholeUndoPoint = (repo: Repo, sid: string) => newestPoint(repo, sid, 'target');

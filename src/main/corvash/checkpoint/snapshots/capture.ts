@@ -3,7 +3,7 @@ import { access, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isSecretPath } from '@lumivane/ai/guard';
-import { type GitCtx, gitLine, settingsOf } from '../../../git/index.ts';
+import { type GitCtx, gitLine, gitOut, settingsOf } from '../../../git/index.ts';
 import { isNeverPath, skipPath } from '../../protected/index.ts';
 import { baseOf, completeIndex, copyBase, forgetBase, keepBase, keepWhole, tracksAsTheUser } from './base.ts';
 import { followMoves, listFiles, type Moves, marksOf, readUnheld, saveUnheld, type Taken } from './moves.ts';
@@ -13,7 +13,7 @@ import type { Repo } from './repo.ts';
 import { dirtySubmodules, type Scan, scanProject } from './scan.ts';
 import { inBatches, serial } from './serial.ts';
 import { infoOf, LSTAT_BATCH, lastSeen, seedIndex, tempIndex, unheldFile, updateIndex } from './temp-index.ts';
-import { covering, messageOf } from './unknown.ts';
+import { covering, type Head, messageOf } from './unknown.ts';
 import { addVerbatim, layoutOf } from './verbatim.ts';
 
 export const DEFAULT_LIMITS = {
@@ -46,6 +46,7 @@ export interface CaptureOk {
   /** Our own files that were found in the project, such as those of a restore that was killed. */
   neverPaths: string[];
   moves: Moves;
+  head: Head | null;
 }
 
 export interface CaptureFail {
@@ -63,7 +64,12 @@ export interface CaptureOptions {
   signal?: AbortSignal;
   /** Taken although git ignores them: what a restore has written must be seen by its undo. */
   written?: string[];
+  /** When the turn's tools ran, after a turn that began at `began`. Others have made what changed at other times. */
+  work?: { began: number; spans: Span[] };
 }
+
+/** From when to when, in milliseconds since 1970. */
+export type Span = readonly [number, number];
 
 const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
 /** From this many files on, one pack is written several times faster than an object for each. */
@@ -115,6 +121,11 @@ async function sortChanges(real: string, scan: Scan, limits: Limits) {
   return { taken, oversize, unreadable, special, skipped };
 }
 
+interface Inspection extends Pick<CaptureOptions, 'work'> {
+  limits: Limits;
+  head: Promise<Head | null>;
+}
+
 /** The scan, with the ignored ones among `written` in the index. */
 async function scanWith(
   repo: Repo,
@@ -134,8 +145,24 @@ async function scanWith(
   return present.length > 0 ? scanProject(repo, ctx, scanMs) : scan;
 }
 
+/** Null where there is no commit yet, and in a repository of ours, which has none of the user's. */
+async function headOf({ ctx, shadow }: Repo): Promise<Head | null> {
+  const answer = shadow ? null : await gitOut(ctx, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']);
+  const [commit, name = ''] = answer?.split('\n') ?? [];
+  return commit ? { commit, branch: /^refs\/heads\/(.+)/.exec(name)?.[1] ?? '' } : null;
+}
+
+/**
+ * Those that changed during the turn while no tool ran. The time of a change can't be set, unlike that of the content; a
+ * file older than the turn was moved here with its folder.
+ */
+const changedAlone = (taken: Taken[], { began, spans }: NonNullable<CaptureOptions['work']>): string[] =>
+  taken.flatMap(({ path, info: { ctimeMs } }) =>
+    ctimeMs > began && !spans.some(([start, end]) => ctimeMs >= start && ctimeMs <= end) ? path : [],
+  );
+
 /** What goes into the snapshot, and what its message says of the rest. */
-async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits: Limits) {
+async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, { limits, work, head }: Inspection) {
   const { taken, oversize, unreadable, special, skipped } = await sortChanges(repo.real, scan, limits);
   const gone = [...scan.deleted.filter((path) => !skipPath(path)), ...special];
   for (const path of await dirtySubmodules(repo.real, scan.submodules, ctx.signal)) {
@@ -162,6 +189,8 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
   for (const path of deletedSecrets) files.set(path, { size: 0, time: 0 });
 
   const added = taken.map(({ path }) => path);
+  const standing = await head;
+  const alone = work ? changedAlone(taken, work) : [];
   return {
     /** Remembers the files that no snapshot holds. The next capture compares with them. */
     async remember(): Promise<void> {
@@ -170,7 +199,7 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
     },
     added,
     removed: [...oversize, ...unreadable, ...gone],
-    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten }),
+    message: messageOf({ skipped: oversize, unseen: [...unseen], moves, rewritten, alone, head: standing }),
     report: {
       changed: added.length,
       deleted: gone.length,
@@ -178,6 +207,7 @@ async function inspect(repo: Repo, sid: string, ctx: GitCtx, scan: Scan, limits:
       shadow: repo.shadow,
       neverPaths: [...scan.changed, ...scan.ignored].filter(isNeverPath),
       moves,
+      head: standing,
     },
   };
 }
@@ -188,9 +218,10 @@ async function takeQuickly(
   sid: string,
   ref: string,
   ctx: GitCtx & { index: string },
-  limits: Limits,
+  inspection: Inspection,
 ): Promise<CaptureOk | null> {
   const { index } = ctx;
+  const { limits } = inspection;
   const isNew = !existsSync(index);
   const base = isNew ? await copyBase(repo, index) : await baseOf(index);
   if (!base || base.isSlow) return null;
@@ -203,7 +234,7 @@ async function takeQuickly(
   ]);
   const scanMs = performance.now() - started;
   if (since && fits && kept === base.commit && since.changed.length + since.deleted.length <= limits.maxFiles) {
-    const found = await inspect(repo, sid, reading, since, limits);
+    const found = await inspect(repo, sid, reading, since, inspection);
     // The user's index may hold what is too large for ours.
     const misses = isNew && found.report.skipped.some(({ kind }) => kind === 'big' || kind === 'total');
     const stored = misses ? null : await storeSince(repo, reading, ref, base, since, found);
@@ -224,7 +255,8 @@ async function takeQuickly(
 }
 
 async function takeSnapshot(repo: Repo, sid: string, ref: string, options: CaptureOptions): Promise<CaptureRes> {
-  const { limits = DEFAULT_LIMITS, signal, written = [] } = options;
+  const { limits = DEFAULT_LIMITS, signal, written = [], work } = options;
+  const inspection = { limits, work, head: headOf(repo).catch(() => null) };
   const index = await tempIndex(repo, sid);
   // A git that was killed leaves its lock. The queue makes sure that no other is at work on this index.
   await rm(`${index}.lock`, { force: true });
@@ -234,7 +266,7 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   // What is to be flushed, or to be taken although git ignores it, needs the long way.
   const isUsual = !repo.ctx.settings && written.length === 0;
   if (isUsual && !NEEDS_INDEX.some((name) => /^(?:false|no|off|0|)$/i.test(values.get(name) ?? 'true'))) {
-    const quick = await takeQuickly(repo, sid, ref, ctx, limits).catch(() => null);
+    const quick = await takeQuickly(repo, sid, ref, ctx, inspection).catch(() => null);
     if (quick) return quick;
   }
 
@@ -249,7 +281,7 @@ async function takeSnapshot(repo: Repo, sid: string, ref: string, options: Captu
   const count = scan.changed.length + scan.deleted.length;
   if (count > limits.maxFiles) return { ok: false, reason: 'too-many', count };
 
-  const { remember, added, removed, message, report } = await inspect(repo, sid, ctx, scan, limits);
+  const { remember, added, removed, message, report } = await inspect(repo, sid, ctx, scan, inspection);
   // Before the index changes: when a capture breaks off in between, the next one finds no file new any more.
   await remember();
   await updateIndex(ctx, ['--force-remove'], removed);

@@ -64,10 +64,13 @@ async function readCps(ctx: GitCtx, folder: string): Promise<CpInfo[]> {
 export const listCps = (ctx: GitCtx, sid: string): Promise<CpInfo[]> =>
   readCps(ctx, folderOf('cp', sid)).catch(() => []);
 
+/** The `safeSid` of the chat that a checkpoint belongs to. */
+export const chatOf = (ref: string): string => ref.slice(CHECKPOINTS.length).split('/')[0]!;
+
 /** For each other chat that has worked in this very folder or around it, the same. */
 export async function listOthers({ ctx, stateDir }: Repo, sid: string): Promise<CpInfo[][]> {
   const all = await readCps(ctx, CHECKPOINTS).catch(() => []);
-  const byChat = Map.groupBy(all, ({ ref }) => ref.slice(CHECKPOINTS.length).split('/')[0]!);
+  const byChat = Map.groupBy(all, ({ ref }) => chatOf(ref));
   // Linked working trees share their refs, but not the indexes.
   return [...byChat].flatMap(([chat, own]) =>
     chat !== safeSid(sid) && existsSync(join(stateDir, `idx-${chat}`)) ? [own] : [],

@@ -1,8 +1,16 @@
-// A snapshot's message names what was on disk but is not in the snapshot. A restore leaves all that alone.
+// A snapshot's message names what was on disk but is not in the snapshot. A restore leaves all that alone. It also tells
+// where the repository stood, and what nobody can lay to the turn's account.
 import { type GitCtx, git, gitOk } from '../../../git/index.ts';
 
 export interface Exclusion {
   has(path: string): boolean;
+}
+
+/** Where a repository stands. */
+export interface Head {
+  commit: string;
+  /** Its short name; empty where no branch is checked out. */
+  branch: string;
 }
 
 interface Notes {
@@ -14,11 +22,14 @@ interface Notes {
   moves?: Map<string, string>;
   /** Those of the skipped that are new or changed since the chat's last snapshot. */
   rewritten?: string[];
+  /** Changed during the turn, but while none of its tools ran. */
+  alone?: string[];
+  head?: Head | null;
 }
 
-export const messageOf = ({ skipped, moves = new Map(), ...others }: Notes): string => {
+export const messageOf = ({ skipped, moves = new Map(), head, ...others }: Notes): string => {
   const lists = Object.entries({ ...others, moves: [...moves] }).filter(([, list]) => list.length > 0);
-  const notes = { skipped, ...Object.fromEntries(lists) };
+  const notes = { skipped, ...Object.fromEntries(lists), ...(head && { head }) };
   return `lumivane checkpoint\n\n${JSON.stringify(notes)}\n`;
 };
 
@@ -31,9 +42,11 @@ function notesIn(commit: string): Record<string, unknown> {
   }
 }
 
+const pathsIn = (...lists: unknown[]) => lists.flat().filter((path) => typeof path === 'string');
+
 function skippedIn(commit: string): string[] {
   const { skipped, unseen } = notesIn(commit);
-  return [skipped, unseen].flat().filter((path) => typeof path === 'string');
+  return pathsIn(skipped, unseen);
 }
 
 async function listIn(ctx: GitCtx, commit: string, name: keyof Notes): Promise<unknown[]> {
@@ -45,6 +58,13 @@ async function listIn(ctx: GitCtx, commit: string, name: keyof Notes): Promise<u
 export const movedIn = async (ctx: GitCtx, commit: string): Promise<Map<unknown, unknown>> =>
   new Map((await listIn(ctx, commit, 'moves')).filter((move) => Array.isArray(move)) as [unknown, unknown][]);
 
+/** Null for a snapshot of a former version, and where there is no commit. */
+export async function headIn(ctx: GitCtx, commit: string): Promise<Head | null> {
+  const { head } = notesIn(await gitOk(ctx, ['cat-file', 'commit', commit]));
+  const { commit: at, branch } = Object(head);
+  return typeof at === 'string' && typeof branch === 'string' ? { commit: at, branch } : null;
+}
+
 export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]> =>
   (await listIn(ctx, commit, 'rewritten')).filter((path) => typeof path === 'string');
 
@@ -52,16 +72,20 @@ export const rewrittenIn = async (ctx: GitCtx, commit: string): Promise<string[]
 export const skippedOf = async (ctx: GitCtx, commit: string): Promise<string[]> =>
   skippedIn(await gitOk(ctx, ['cat-file', 'commit', commit]));
 
-/** The same for many commits at once, by commit. */
-export async function skippedOfEach(ctx: GitCtx, commits: string[]): Promise<Map<string, string[]>> {
+/** The same for many commits at once, by commit, with what was changed while no tool ran. */
+export async function notesOfEach(
+  ctx: GitCtx,
+  commits: string[],
+): Promise<Map<string, { skipped: string[]; alone: string[] }>> {
   const { out, code, truncated } = await git(ctx, ['cat-file', '--batch'], { input: `${commits.join('\n')}\n` });
-  const found = new Map<string, string[]>();
+  const found = new Map<string, { skipped: string[]; alone: string[] }>();
   for (let at = 0; at < out.length; ) {
     const start = out.indexOf('\n', at) + 1;
     const [, id = '', size] = /^(\S+) commit (\d+)\n$/.exec(out.toString('latin1', at, start)) ?? [];
     if (!size) break;
     at = start + Number(size) + 1;
-    found.set(id, skippedIn(out.toString('utf8', start, at)));
+    const commit = out.toString('utf8', start, at);
+    found.set(id, { skipped: skippedIn(commit), alone: pathsIn(notesIn(commit).alone) });
   }
   if (code !== 0 || truncated || commits.some((commit) => !found.has(commit))) throw new Error('A snapshot is damaged');
   return found;

@@ -32,10 +32,10 @@ it.each([{ harness: { shell: 'claude' } }, { project: '/other' }])(
     const page = await openMoved();
     const { rewindHubChat, rewindUndoState } = await import('../rewinding.ts');
     await rewindHubChat(KEY, 3, undefined, true);
-    expect(rewindUndoState.getState().undo).toMatchObject({ session: 's' });
+    expect(rewindUndoState.getState()[KEY]).toMatchObject({ session: 's' });
     const wire = { sender: 'other', ver: 1, base: 0, mode: 'delta', from: 3, msgs: [], touched: Object.keys(change) };
     page.handlers.state?.(KEY, { ...wire, ...change });
-    expect(rewindUndoState.getState().undo).toBeUndefined();
+    expect(rewindUndoState.getState()[KEY]).toBeUndefined();
   },
 );
 

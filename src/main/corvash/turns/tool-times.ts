@@ -1,0 +1,35 @@
+import type { KvEvent } from '@lumivane/core/channels';
+import type { Span } from '../checkpoint/index.ts';
+
+/** These change no file. */
+const ONLY_LOOKING = new Set([
+  ...['read_file', 'view_image', 'grep', 'glob', 'list_dir', 'web_search', 'web_fetch', 'todo_write'],
+  ...['compact_context', 'show_widget', 'read_widget_guide'],
+]);
+/** An event may come a little later than what it tells of, and disks keep time roughly. */
+const LAG_MS = 1000;
+const AT_ONCE_MS = 20;
+
+/** Notes when a turn's tools are at work. */
+export function createToolTimes() {
+  const open = new Map<string, { at: number; after: number }>();
+  const ended: Span[] = [];
+  let lastEvent = Date.now();
+
+  return {
+    note(event: KvEvent): void {
+      const now = Date.now();
+      if (event.type === 'tool_start' && !ONLY_LOOKING.has(event.name))
+        open.set(event.id, { at: now, after: lastEvent });
+      const call = event.type === 'tool_end' && open.get(event.id);
+      if (call) {
+        open.delete(event.id);
+        // Some shells tell of a call only when it is done. It ran at some time since what they told before.
+        ended.push([(now - call.at < AT_ONCE_MS ? call.after : call.at) - LAG_MS, now + LAG_MS]);
+      }
+      lastEvent = now;
+    },
+    /** Calls that never ended count up to now. */
+    spans: (): Span[] => [...ended, ...[...open.values()].map(({ at }): Span => [at - LAG_MS, Date.now() + LAG_MS])],
+  };
+}
