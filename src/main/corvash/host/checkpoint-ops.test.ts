@@ -7,18 +7,21 @@ import { type Checkpoints, createWorktree } from '../checkpoint/index.ts';
 import { createCpOps } from './checkpoint-ops.ts';
 
 it.for([
-  [100, '100500'],
-  [101, undefined],
+  [[100], '100500', '100500'],
+  [[101], undefined, '100500'],
+  [[101, 102], undefined, undefined],
 ] as const)(
-  'offers the undo of a cut restore only until a turn has followed it (last turn at %i s)',
-  async ([at, id]) => {
-    const service = { list: async () => [{ turn: '1', phase: 'post', at }], interrupted: async () => '100500' };
+  'offers the undo of a cut restore until a turn has followed it, and of a whole one until the second (%j)',
+  async ([turns, cut, whole]) => {
+    const list = turns.map((at) => ({ turn: `${at}`, phase: 'pre', at }));
+    const undo = async () => '100500';
+    const service = { list: async () => list, interrupted: undo, latest: undo };
     const ops = createCpOps(
       () => service as unknown as Checkpoints,
       () => null as never,
     );
     const listed = await ops.list({ sid: 'chat', root: folderWith() });
-    expect(listed.ok && listed.interrupted).toBe(id);
+    expect(listed.ok && [listed.interrupted, listed.restored]).toEqual([cut, whole]);
   },
 );
 
