@@ -138,6 +138,12 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
   return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
 }
 
+/** What a step was about, for whoever doesn't see it: a card before all else, and the set. */
+export function subjectOf(vault: Vault, { patches }: UndoStep): { name: string; set: string } | undefined {
+  const patch = patches.find(({ kind }) => kind === 'card') ?? patches[0];
+  return patch && { name: nameOf(vault, patch), set: patch.key.slice(0, patch.key.indexOf('/')) };
+}
+
 function nameOf(vault: Vault, patch: VaultPatch): string {
   if (patch.kind === 'source' || patch.kind === 'move') return tx('原文「{v0}」', { v0: baseName(patch.key) });
   if (patch.kind === 'map') {

@@ -27,6 +27,8 @@ export default {
   返回: 'Back',
   '撤销（⌘Z）': 'Undo (⌘Z)',
   '撤销：{label}（⌘Z）': 'Undo: {label} (⌘Z)',
+  '重做：{label}（⇧⌘Z）': 'Redo: {label} (⇧⌘Z)',
+  '{label}：{name}（{place}）': '{label}: {name} in “{place}”',
   '重做（⇧⌘Z）': 'Redo (⇧⌘Z)',
   撤销: 'Undo',
   重做: 'Redo',

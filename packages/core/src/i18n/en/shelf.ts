@@ -36,7 +36,7 @@ export default {
   '它下面的集合会留在书库里。': 'The collections inside it stay in the library.',
   '删完马上可以撤销（⌘Z 或工具栏的撤销）。': 'You can undo this right away (⌘Z or the undo button).',
   '删除「{name}」': 'Delete “{name}”',
-  '已删除「{name}」，⌘Z 可以恢复': 'Deleted “{name}”. ⌘Z brings it back',
+  '已删除「{name}」': 'Deleted “{name}”',
 
   '未归入子集合的 1 个文件': '1 file outside the collections in here',
   '未归入子集合的 {n} 个文件': '{n} {n|file|files} outside the collections in here',

@@ -27,7 +27,6 @@ export default {
     'The card excerpted from it stays, with its text and picture, but can’t lead back to the source for now. ',
   '从它摘出来的 {n} 张卡片都会保留（文字、图片都在），只是暂时跳不回原文。':
     'The {n} {n|card|cards} excerpted from it stay, with their texts and pictures, but can’t lead back to the source for now. ',
-  '已删除「{src}」，可以撤销': 'Deleted “{src}”. You can undo this',
   '删除原文「{name}」': 'Delete source “{name}”',
   '移动原文「{name}」': 'Move source “{name}”',
 } satisfies Record<string, string>;

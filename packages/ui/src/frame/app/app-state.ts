@@ -101,7 +101,7 @@ export interface AppFields {
   immersive: boolean;
   undoConflict: UndoConflict | null;
   /** The passing message; `nonce` tells a repeated text from the same one. */
-  toast: { text: string; nonce: number } | null;
+  toast: { text: string; nonce: number; undo?: () => Promise<unknown> } | null;
 
   codingOn: boolean;
   musicOn: boolean;
@@ -124,7 +124,8 @@ export interface AppActions {
   /** Shows the card's place in its source. */
   jumpTo(card: string): void;
   jumpToPlace(set: string, source: string, place: SourcePlace): void;
-  showToast(text: string): void;
+  /** With `undo`, it offers to take back what it tells of, wherever the user is by then. */
+  showToast(text: string, undo?: () => Promise<unknown>): void;
   /**
    * One labelled, undoable change of the library; gives the mutator's result. When `mergeWith` accepts the previous
    * step, the change is folded into it.

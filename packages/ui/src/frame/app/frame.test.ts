@@ -1,5 +1,6 @@
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { registerLayer } from '../../kit/controls/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { installGlobalKeys, installUndoKeys } from './global-keys.ts';
 import {
@@ -288,6 +289,25 @@ describe('runUndo', () => {
     expect([title(), app().toast?.text]).toEqual(['B', 'disk full']);
   });
 
+  it('changes nothing behind a dialog', async () => {
+    await app().init(platform());
+    await rename('A');
+    const uninstall = installGlobalKeys();
+    const close = registerLayer(
+      null,
+      () => true,
+      () => {},
+    );
+    const press = () => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', code: 'KeyZ', ctrlKey: true }));
+    press();
+    await runUndo(true);
+    expect(title()).toBe('A');
+    close();
+    press();
+    uninstall();
+    await vi.waitFor(() => expect(title()).toBe('总览'));
+  });
+
   it('has its key in a window that takes no others', async () => {
     await app().init(platform());
     await rename('A');
@@ -320,7 +340,8 @@ describe('runUndo', () => {
     await runUndo(false, true);
     expect(ran).toEqual(['owner', 'able']);
     expect(title()).toBe('总览');
-    expect(app().toast?.text).toBe('撤销了：A');
+    // Its collection is not open.
+    expect(app().toast?.text).toBe('撤销了：A：脑图「总览」（logic）');
     for (const end of ends) end();
   });
 });

@@ -80,13 +80,13 @@ const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
 const isInText = ({ target }: KeyboardEvent): boolean => target instanceof Element && target.closest(TEXT) !== null;
 
-/** Answers whether it was one of these keys. */
+/** Answers whether it was one of these keys. Steps behind what lies over the page are not undone. */
 function takeUndo(event: KeyboardEvent): boolean {
   const redo = matchShortcut(event, 'redo') || (event.ctrlKey && !event.metaKey && keyName(event) === 'Y');
   if (!redo && !matchShortcut(event, 'undo')) return false;
   event.preventDefault();
   // Who holds the key down wants no more steps once it is released.
-  if (!event.repeat || !isUndoing()) void runUndo(redo, true);
+  if (!hasOpenLayer() && (!event.repeat || !isUndoing())) void runUndo(redo, true);
   return true;
 }
 

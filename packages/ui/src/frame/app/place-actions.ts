@@ -89,6 +89,6 @@ export function placeActions(set: (fields: Partial<AppState>) => void, get: () =
       });
     },
 
-    showToast: (text) => set({ toast: { text, nonce: nextNonce() } }),
+    showToast: (text, undo) => set({ toast: { text, nonce: nextNonce(), ...(undo && { undo }) } }),
   };
 }

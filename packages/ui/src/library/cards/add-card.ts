@@ -1,6 +1,6 @@
 import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { createCard, createMap, findNode } from '@lumivane/core/library';
+import { createCard, createMap, type EditOverlay, findNode } from '@lumivane/core/library';
 import { cleanErrorText, editOptimistically, nextNonce, useAppStore } from '../../frame/app/index.ts';
 import { addNodeAt, type CardPlace, type MapLookup, newCardPlace, rememberAdded } from './placement.ts';
 
@@ -55,6 +55,11 @@ export const addExcerptCard = ({ set, image, ...fields }: Excerpt): Promise<Adde
     return { card: added.card, node: added.node };
   });
 
+let latest: { node: string; passage: object } | undefined;
+
+/** What a node's title is typed in: for the latest new card that is its making, so that both are one step to undo. */
+export const titlePassage = (node: string): object => (latest?.node === node ? latest.passage : {});
+
 /**
  * Makes a topic card and has its title edited, before the next key is pressed. `place` is asked again when the card is
  * written, since others may have moved meanwhile. Gives the new node's id, or null when there is no such map.
@@ -64,8 +69,9 @@ export function addTopicCard(map: string, place: (library: MapLookup) => CardPla
   const set = vault?.map(map)?.set;
   if (set === undefined) return null;
   const node = newId();
+  latest = { node, passage: {} };
   let card: Card | undefined;
-  editOptimistically(tx('新建卡片'), (overlay) => {
+  const make = (overlay: EditOverlay) => {
     const now = overlay.map(map);
     if (now && findNode(now, node)) return;
     card ??= createCard(overlay, { set, kind: 'topic', title });
@@ -73,7 +79,8 @@ export function addTopicCard(map: string, place: (library: MapLookup) => CardPla
     const wanted = place(overlay);
     const isGone = 'parent' in wanted && now && !findNode(now, wanted.parent);
     addNodeAt(overlay, map, isGone ? { parent: now.root.node } : wanted, cardKey(card), node);
-  });
+  };
+  editOptimistically(tx('新建卡片'), make, '', latest.passage);
   rememberAdded(map, node);
   patch({ node, card: null, editing: node });
   selectNode(node);

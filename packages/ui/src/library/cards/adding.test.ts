@@ -3,7 +3,16 @@ import { findNode, MemoryFS, Vault } from '@lumivane/core/library';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { addExcerptCard, addTopicCard, freePlace, importFiles, importSourceFile, newCardPlace } from './index.ts';
+import {
+  addExcerptCard,
+  addTopicCard,
+  freePlace,
+  importFiles,
+  importSourceFile,
+  newCardPlace,
+  saveCardTitle,
+  titlePassage,
+} from './index.ts';
 
 let vault: Vault;
 let set: string;
@@ -56,6 +65,14 @@ it('opens the title of a new topic for typing', async () => {
   const node = await addTopicCard(key, (overlay) => newCardPlace(overlay, key));
   const card = cardKey(vault.card(findNode(theMap(), node!)!.node.card)!);
   expect(app()).toMatchObject({ node, editing: node, card });
+  saveCardTitle(card, 'Sa', titlePassage(node!));
+  saveCardTitle(card, 'Sage', titlePassage(node!));
+  await vault.settled();
+  expect([vault.card(card)?.title, (await vault.undo())?.label, vault.card(card)]).toEqual([
+    'Sage',
+    '新建卡片',
+    undefined,
+  ]);
   const floating = await addTopicCard(key, () => ({ x: 3, y: 4 }), 'Free');
   expect(theMap().floats).toMatchObject([{ node: floating, x: 3, y: 4 }]);
 });

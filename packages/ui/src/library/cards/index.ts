@@ -1,6 +1,6 @@
 import './cards.css';
 
-export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt } from './add-card.ts';
+export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt, titlePassage } from './add-card.ts';
 export { anchorPlace } from './anchor-place.ts';
 export { CardNodeMenu } from './CardNodeMenu.tsx';
 export { type CardText, changeCard, changeTags, saveCardTitle, splitOffPart, textOf } from './change-card.ts';

@@ -13,9 +13,7 @@ const NewInkDialog = lazy(async () => ({ default: (await import('../ink/index.ts
 const close = () => askAboutSource(null);
 
 async function remove(source: SourceEntry): Promise<void> {
-  const src = sourceName(source);
-  await deleteSourceWithUndo(source.set, source.path, src);
-  useAppStore.getState().showToast(tx('已删除「{src}」，可以撤销', { src }));
+  await deleteSourceWithUndo(source.set, source.path, sourceName(source));
 }
 
 /** The web address that was typed, also without its beginning. */

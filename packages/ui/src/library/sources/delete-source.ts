@@ -32,18 +32,24 @@ function latest<Entry extends Deletion>(entries: readonly Entry[]): Entry | unde
 /** When the next source deletion to undo (or redo) was made, by `nextDeletion`; 0 when there is none. */
 export const latestSourceDeletion = (redo: boolean): number => latest(redo ? restored : deleted)?.order ?? 0;
 
-async function remove(vault: Vault, set: string, path: string, name: string): Promise<void> {
+async function remove(vault: Vault, set: string, path: string, name: string): Promise<Deleted> {
   const trash = await vault.deleteSource(set, path);
-  deleted.push({ vault, set, path, name, trash, after: vault.lastChange, order: nextDeletion() });
+  const entry = { vault, set, path, name, trash, after: vault.lastChange, order: nextDeletion() };
+  deleted.push(entry);
   refreshUndo();
+  return entry;
 }
 
-/** Moves a source into the trash; the window's undo brings it back. */
+/** Moves a source into the trash; the window's undo brings it back, and so does the notice. */
 export async function deleteSourceWithUndo(set: string, path: string, name: string): Promise<void> {
-  const { vault } = useAppStore.getState();
+  const { vault, showToast } = useAppStore.getState();
   if (!vault) return;
-  await remove(vault, set, path, name);
+  const entry = await remove(vault, set, path, name);
   restored.length = 0;
+  showToast(tx('已删除「{name}」', { name }), async () => {
+    const at = deleted.indexOf(entry);
+    if (at >= 0) await putBack(deleted.splice(at, 1)[0]!);
+  });
 }
 
 async function putBack({ vault, set, path, name, trash }: Deleted): Promise<void> {
@@ -52,11 +58,16 @@ async function putBack({ vault, set, path, name, trash }: Deleted): Promise<void
   refreshUndo();
 }
 
-async function run<Entry extends Deletion>(entries: Entry[], work: (entry: Entry) => Promise<void>): Promise<string> {
+const labelOf = (entry?: Deletion) => entry && tx('删除原文「{name}」', { name: entry.name });
+
+async function run<Entry extends Deletion>(
+  entries: Entry[],
+  work: (entry: Entry) => Promise<unknown>,
+): Promise<string> {
   const entry = entries.pop();
   if (!entry) return '';
   await work(entry);
-  return tx('删除原文「{name}」', { name: entry.name });
+  return labelOf(entry) ?? '';
 }
 
 /** Lets the window's undo command bring deleted sources back; gives the function that ends this. */
@@ -66,6 +77,7 @@ export const installSourceDeleteUndo = (): (() => void) =>
     canRedo: () => latest(restored) !== undefined,
     undo: () => run(deleted, putBack),
     redo: () => run(restored, ({ vault, set, path, name }) => remove(vault, set, path, name)),
+    label: (redo) => labelOf((redo ? restored : deleted).at(-1)),
   });
 
 /** What the user should know before a source is deleted. */

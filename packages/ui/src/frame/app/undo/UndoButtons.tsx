@@ -18,7 +18,8 @@ export function UndoButtons() {
   const [undoScope, redoScope] = [activeScope(false), activeScope(true)];
   const canUndo = undoScope ? undoScope.canUndo() : vault?.canUndo;
   const canRedo = redoScope ? redoScope.canRedo() : vault?.canRedo;
-  const label = undoScope ? undefined : vault?.lastChange?.label;
+  const label = undoScope ? undoScope.label?.(false) : vault?.lastChange?.label;
+  const redoLabel = redoScope ? redoScope.label?.(true) : vault?.redoStack.at(-1)?.label;
   return (
     <>
       <IconButton
@@ -32,7 +33,7 @@ export function UndoButtons() {
       </IconButton>
       <IconButton
         className="tb-redo"
-        label={withKeys(tx('重做（⇧⌘Z）'), 'redo')}
+        label={withKeys(redoLabel ? tx('重做：{label}（⇧⌘Z）', { label: redoLabel }) : tx('重做（⇧⌘Z）'), 'redo')}
         disabled={!canRedo}
         onPointerDown={keepFocus}
         onMouseDown={keepFocus}

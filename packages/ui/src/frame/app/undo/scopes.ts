@@ -7,6 +7,8 @@ export interface UndoScope {
   /** Undoes one step and gives its label; an empty text when nothing was undone. The next one waits for that. */
   undo: () => string | Promise<string>;
   redo: () => string | Promise<string>;
+  /** Of the next step; nothing where that is not known beforehand. */
+  label?: (redo: boolean) => string | undefined;
   /** Whether the window's undo and redo belong to this scope alone now. */
   exclusive?: () => boolean;
 }

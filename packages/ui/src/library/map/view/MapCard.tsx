@@ -2,7 +2,7 @@ import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
 import { baseName, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { saveCardTitle } from '../../cards/index.ts';
+import { saveCardTitle, titlePassage } from '../../cards/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
 import { useEditedText } from '../card/edited-text.ts';
 import { NodeTitleEditor } from '../card/NodeTitleEditor.tsx';
@@ -111,7 +111,7 @@ function WholeCard(props: Omit<MapCardProps, 'card'> & { card: Card | undefined;
     if (box.current?.contains(document.activeElement))
       box.current.closest<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
   };
-  const passage = useRef({});
+  const passage = useRef(titlePassage(id));
   const saveTitle = (title: string) => {
     if (card && title !== (card.title ?? '')) saveCardTitle(cardKey(card), title, passage.current);
   };

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isComposing } from '../../../kit/controls/index.ts';
 import { keepTyping } from '../../../kit/shortcuts/index.ts';
-import { useSaveTitle } from '../../cards/index.ts';
+import { titlePassage, useSaveTitle } from '../../cards/index.ts';
 import { addAfter, editTitle, indent, isBlank, outdent, removeLine, saveTitle } from './commands.ts';
 import type { Line } from './lines.ts';
 
@@ -23,10 +23,11 @@ export function TitleField({ line, neighbour }: TitleFieldProps) {
   const latest = useRef(line);
   latest.current = line;
   const saved = useRef(line.card.title ?? '');
+  const passage = useRef(titlePassage(line.node.node));
   const save = () => {
     const title = field.current?.value.replace(/\s*\n\s*/g, ' ').trim();
     if (title === undefined || title === saved.current) return;
-    saveTitle(latest.current, mergeTexts(saved.current, title, latest.current.card.title ?? ''), saved);
+    saveTitle(latest.current, mergeTexts(saved.current, title, latest.current.card.title ?? ''), passage.current);
     saved.current = title;
   };
   // Before the next key comes: the field that had the focus is gone.

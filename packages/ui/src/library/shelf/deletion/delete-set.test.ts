@@ -2,6 +2,7 @@ import { LIB_FILE, parseLib } from '@lumivane/core/formats';
 import { MemoryFS, Vault } from '@lumivane/core/library';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runUndo, useAppStore } from '../../../frame/app/index.ts';
+import { undoFromToast } from '../../../frame/app/undo/run-undo.ts';
 import { deleteSourceWithUndo, installSourceDeleteUndo } from '../../sources/delete-source.ts';
 import { loadLibFile } from '../lib-file/load.ts';
 import { deleteSetWithUndo } from './delete-set.ts';
@@ -58,6 +59,24 @@ it('lets child sets step into the place of a deleted parent until it is back', a
   await writeLib(['e', 'b', 'd'], { d: ['c'] });
   await undo();
   expect(await lib()).toEqual({ order: ['e', 'a', 'd'], kids: { d: ['c'], a: ['b'] } });
+});
+
+it('can be taken back from its notice in any place, as long as nobody has done so', async () => {
+  const source = await vault.importSource('a', 'x.md', new Uint8Array([35]));
+  const notice = () => useAppStore.getState().toast?.undo;
+  await deleteSourceWithUndo('a', source.path, 'x');
+  const bringSourceBack = notice()!;
+  await deleteSetWithUndo(vault, 'b');
+  const bringSetBack = notice()!;
+  useAppStore.setState({ mode: 'music', screen: 'library' });
+  await undoFromToast(bringSetBack);
+  expect([vault.sets.has('b'), notice()]).toEqual([true, undefined]);
+  await bringSourceBack();
+  useAppStore.setState({ mode: 'reading' });
+  for (const again of [bringSourceBack, bringSetBack, undo]) await again();
+  expect([vault.sets.get('a')?.sources.length, vault.sets.has('b')]).toEqual([1, true]);
+  await undo(true);
+  expect(vault.sets.get('a')?.sources).toEqual([]);
 });
 
 it('undoes the latest deletion first, whether of a set or of a file in one that is not open', async () => {

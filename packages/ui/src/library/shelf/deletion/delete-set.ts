@@ -1,11 +1,12 @@
 import { buildSetTree } from '@lumivane/core/formats';
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
 import { refreshUndo, useAppStore } from '../../../frame/app/index.ts';
 import { nextDeletion } from '../../sources/index.ts';
 import { changeLib, setsByAge } from '../lib-file/change.ts';
-import { setDeletions } from '../set-deletions.ts';
+import { type DeletionStep, setDeletions } from '../set-deletions.ts';
 import { type LibPlace, putBackIntoLib, takeOutOfLib } from './lib-place.ts';
+import { undoDeletion } from './undo-scope.ts';
 
 /** The part of a set's deletion that concerns how the sets are nested. */
 function libRemoval(vault: Vault, set: string) {
@@ -36,7 +37,7 @@ export async function deleteSetWithUndo(vault: Vault, set: string): Promise<void
   let trash = await vault.deleteSet(set);
   if (trash === undefined) return;
   setDeletions.redo = [];
-  setDeletions.undo.push({
+  const step: DeletionStep = {
     label: tx('删除「{name}」', { name }),
     order: nextDeletion(),
     undo: async () => {
@@ -47,8 +48,9 @@ export async function deleteSetWithUndo(vault: Vault, set: string): Promise<void
       trash = (await vault.deleteSet(set)) ?? trash;
       await removal.apply();
     },
-  });
+  };
+  setDeletions.undo.push(step);
   refreshUndo();
   await removal.apply();
-  useAppStore.getState().showToast(glyphShortcuts(tx('已删除「{name}」，⌘Z 可以恢复', { name })));
+  useAppStore.getState().showToast(tx('已删除「{name}」', { name }), () => undoDeletion(step));
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { registerUndoScope, useAppStore } from '../../../frame/app/index.ts';
 import { latestSourceDeletion, nextDeletion } from '../../sources/index.ts';
-import { setDeletions } from '../set-deletions.ts';
+import { type DeletionStep, setDeletions } from '../set-deletions.ts';
 
 function isShelfShown(): boolean {
   const { mode, screen } = useAppStore.getState();
@@ -22,6 +22,15 @@ async function run(redo: boolean): Promise<string> {
   return step.label;
 }
 
+/** Brings back what this step has deleted, unless that was done already. */
+export async function undoDeletion(step: DeletionStep): Promise<void> {
+  const at = setDeletions.undo.indexOf(step);
+  if (at < 0) return;
+  setDeletions.undo.splice(at, 1);
+  await step.undo();
+  setDeletions.redo.push({ ...step, order: nextDeletion() });
+}
+
 /** `offerSetDeleteUndo` for as long as a component shows. */
 export const useSetDeleteUndo = (): void => useEffect(offerSetDeleteUndo, []);
 
@@ -35,4 +44,5 @@ export const offerSetDeleteUndo = (): (() => void) =>
     canRedo: () => can(true),
     undo: () => run(false),
     redo: () => run(true),
+    label: (redo) => setDeletions[redo ? 'redo' : 'undo'].at(-1)?.label,
   });

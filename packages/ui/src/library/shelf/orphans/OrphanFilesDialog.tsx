@@ -21,13 +21,10 @@ export function OrphanFilesDialog({ set, onClose }: OrphanFilesDialogProps) {
     if (!useAppStore.getState().vault?.sets.get(set.id)?.sources.length) onClose();
   };
   const remove = async (source: SourceEntry) => {
-    const { showToast } = useAppStore.getState();
-    const src = sourceName(source);
     try {
-      await deleteSourceWithUndo(set.id, source.path, src);
-      showToast(tx('已删除「{src}」，可以撤销', { src }));
+      await deleteSourceWithUndo(set.id, source.path, sourceName(source));
     } catch (error) {
-      showToast(cleanErrorText(error));
+      useAppStore.getState().showToast(cleanErrorText(error));
     }
     closeWhenDone();
   };
