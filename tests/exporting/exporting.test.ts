@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it, type TestContext } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
 import { createSandbox, type Files, needPeer, startApplication } from '../harness/index.ts';
+import { fixture } from '../office/steps.ts';
 import { changedDeck } from '../slides/decks.ts';
 
 const red =
@@ -95,7 +97,17 @@ it('marks what office programs hide, and leaves it out of the export', async (te
   const run = (look: string, text: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
   const runs = run('<w:b/><w:vanish/>', 'Salaries') + run('<w:vanish w:val="0"/>', 'Timetable');
   word['word/document.xml'] = strToU8(strFromU8(word['word/document.xml']!).replace('</w:p>', `${runs}$&`));
-  const files = bookWith({ 'sources/talk.pptx': deck, 'sources/plan.docx': zipSync(word) });
+  const sheet = utils.aoa_to_sheet(['Item', 'Chair', 'Table'].map((name) => [name, `${name} price`, `${name} colour`]));
+  sheet['!rows'] = [{}, { hidden: true }];
+  sheet['!cols'] = [{}, { hidden: true }];
+  sheet['!merges'] = [utils.decode_range('C2:C3')];
+  const sources = {
+    'sources/talk.pptx': deck,
+    'sources/plan.docx': zipSync(word),
+    'sources/stock.xlsx': new Uint8Array(write(utils.book_new(sheet), { type: 'array' })),
+    'sources/old.ppt': fixture('talk.ppt'),
+  };
+  const files = bookWith(sources);
   const { page, file } = await start(test, files, 'plan.docx');
   expect(await page.getByTitle('隐藏的文字').textContent()).toBe('Salaries');
   const exported = async (name: string, action?: string) => {
@@ -106,7 +118,11 @@ it('marks what office programs hide, and leaves it out of the export', async (te
   const text = await exported('plan.docx');
   expect([text.includes('Timetable'), text.includes('Salaries')]).toEqual([true, false]);
 
+  const cells = (await exported('stock.xlsx')).match(/\w+( \w+)?/g)?.sort();
+  expect(cells).toEqual(['Chair colour', 'Item', 'Item colour', 'Sheet1', 'Table']);
+
   const [note, hidden] = ['先问大家坐过渡船没有', 'The river at dusk'];
+  expect(await exported('old.ppt')).not.toContain(note);
   const plain = await exported('talk.pptx');
   const withNotes = await exported('talk.pptx', '导出带备注的 PDF…');
   const found = [plain, withNotes].map((all) => ['Current', note, hidden].map((words) => all.includes(words)));
@@ -114,7 +130,7 @@ it('marks what office programs hide, and leaves it out of the export', async (te
     [true, false, false],
     [true, true, false],
   ]);
-}, 180_000);
+}, 300_000);
 
 it('exports the whole of a large map on one page, with long lines of code and where quotations come from', async (test) => {
   const cards = Array.from({ length: 500 }, (_, n) => ({

@@ -22,6 +22,7 @@ export default {
 
   隐藏的文字: 'Hidden text',
   隐藏的工作表: 'Hidden sheet',
+  隐藏的行或列: 'Hidden row or column',
   '<p>（空表）</p>': '<p>(empty sheet)</p>',
   '第 {from}–{to} 行': 'Rows {from}–{to}',
   '表格太大，最后 {count} 行没有显示。': 'The sheet is too large: its last {count} {count|row is|rows are} not shown.',

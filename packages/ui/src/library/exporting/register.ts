@@ -17,7 +17,7 @@ registerSourceAction({
 registerSourceAction({
   id: 'export-pdf-notes',
   label: () => tx('导出带备注的 PDF…'),
-  when: ({ path }) => /\.pptx$/i.test(path) && useAppStore.getState().platform?.exporter !== undefined,
+  when: ({ path }) => /\.pptx?$/i.test(path) && useAppStore.getState().platform?.exporter !== undefined,
   run: async (source) => (await import('./source-pdf.ts')).exportSourcePdf(source.set, source, { notes: true }),
 });
 registerView('layer', { id: 'exports', label: () => tx('导出'), component: ExportProgress });

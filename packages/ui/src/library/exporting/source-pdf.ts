@@ -35,6 +35,31 @@ function fitSheets(section: HTMLElement): void {
   }
 }
 
+const widthOf = ({ style }: HTMLElement) => Number.parseFloat(style.width) || 0;
+
+/** Takes out what the document's own program doesn't show, and the paragraphs and notes that have nothing else. */
+function dropHidden(section: HTMLElement): void {
+  for (const hidden of section.querySelectorAll<HTMLElement>('.doc-hidden-text')) {
+    const table = hidden.closest('table');
+    // Cells stay in their places, without room, or those behind them would move.
+    if (hidden.matches('col')) {
+      table!.style.width = `${widthOf(table!) - widthOf(hidden)}em`;
+      hidden.style.width = '0';
+    }
+    if (hidden.matches('col, td')) {
+      hidden.replaceChildren();
+      continue;
+    }
+    const notes = Array.from(hidden.querySelectorAll<HTMLElement>('[data-goto*="note-"]'), ({ dataset }) =>
+      section.querySelector(`li[id="${CSS.escape(dataset.goto!.replace(/^[^#]*#/, ''))}"]`),
+    );
+    const around = hidden.parentElement?.closest('p, li, h1, h2, h3, h4, h5, h6');
+    hidden.remove();
+    for (const note of notes) note?.remove();
+    if (around && !around.textContent.trim() && !around.querySelector('img, svg, table')) around.remove();
+  }
+}
+
 export interface PrintOptions {
   /** Gets each section while its text is still the one that cards count their places in. */
   mark?(section: HTMLElement, index: number): void;
@@ -63,8 +88,8 @@ export async function printableDocument(
       section.remove();
       continue;
     }
-    for (const hidden of section.querySelectorAll(notes ? '.doc-hidden-text' : '.doc-hidden-text, .pptx-notes'))
-      hidden.remove();
+    dropHidden(section);
+    if (!notes) for (const spoken of section.querySelectorAll('.pptx-notes')) spoken.remove();
     addressLinks(section);
     fitSheets(section);
     await Promise.all([finishMarkdown(section), resolveImages(set, section)]);

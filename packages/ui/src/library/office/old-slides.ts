@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { docFromParts, type SourceDoc } from '../documents/index.ts';
+import { docFromParts, hiddenMark, type SourceDoc } from '../documents/index.ts';
 import { textToHtml } from './escape.ts';
 import { askLegacyWorker } from './legacy/ask.ts';
 import type { LegacySlide } from './legacy/slides.ts';
@@ -7,14 +7,13 @@ import type { LegacySlide } from './legacy/slides.ts';
 const wrap = (tag: string, texts: string[]): string =>
   texts.map((text) => `<${tag}>${textToHtml(text)}</${tag}>`).join('');
 
-function slideHtml({ title, blocks, notes }: LegacySlide): string {
+function slideHtml({ title, blocks, notes, hidden }: LegacySlide): string {
   const body = blocks.map(({ list, paragraphs }) =>
     list ? `<ul>${wrap('li', paragraphs)}</ul>` : wrap('p', paragraphs),
   );
   const html = wrap('h2', title ? [title] : []) + body.join('');
-  return (
-    (html || tx('<p>（读不到文字）</p>')) + (notes.length > 0 ? `<blockquote>${wrap('p', notes)}</blockquote>` : '')
-  );
+  const spoken = notes.length > 0 ? `<blockquote class="pptx-notes">${wrap('p', notes)}</blockquote>` : '';
+  return (hidden ? hiddenMark(tx('隐藏的幻灯片')) : '') + (html || tx('<p>（读不到文字）</p>')) + spoken;
 }
 
 /** Without a title, the first words tell which slide it is. */
@@ -25,5 +24,7 @@ export async function legacySlidesToDoc(bytes: Uint8Array, _name?: string): Prom
   const slides = await askLegacyWorker('slides', bytes);
   return docFromParts(
     slides.map((slide, index) => ({ title: `${index + 1}. ${nameOf(slide)}`.trim(), html: slideHtml(slide) })),
+    [],
+    true,
   );
 }

@@ -7,6 +7,7 @@ export interface LegacySlide {
   title: string;
   blocks: { list: boolean; paragraphs: string[] }[];
   notes: string[];
+  hidden: boolean;
 }
 
 interface TextEntry {
@@ -25,11 +26,21 @@ interface PptRecord {
 }
 
 const HEADER = 8;
-const RECORD = { slideAtom: 1007, slidePersist: 1011, textHeader: 3999, chars: 4000, bytes: 4008, slideList: 4080 };
+const RECORD = {
+  slideAtom: 1007,
+  slidePersist: 1011,
+  showAtom: 1017,
+  textHeader: 3999,
+  chars: 4000,
+  bytes: 4008,
+  slideList: 4080,
+};
 const LIST = { slides: 0, notes: 2 };
 const TITLES = [0, 6];
 const BODIES = [1, 7, 8];
 const NOTES = 2;
+/** Among the flags of how a slide is shown, and where they stand. */
+const HIDDEN = { at: 10, flag: 4 };
 const ENCRYPTED = 0xf3d1c4df;
 
 function recordAt(stream: Uint8Array, at: number): PptRecord {
@@ -109,7 +120,9 @@ function readSlides(stream: Uint8Array, lastEdit: number): LegacySlide[] {
 
   const notes = new Map(pagesOf(LIST.notes).map(({ id, texts }) => [id, texts]));
   return pagesOf(LIST.slides).map(({ page, texts }) => {
-    const atom = recordsIn(stream, page).find(({ type }) => type === RECORD.slideAtom);
+    const records = recordsIn(stream, page);
+    const atom = records.find(({ type }) => type === RECORD.slideAtom);
+    const show = records.find(({ type }) => type === RECORD.showAtom);
     const spoken = (atom && notes.get(u32(atom.start + 16))) ?? [];
     return {
       title: paragraphsOf(texts.filter(({ type }) => TITLES.includes(type)))
@@ -119,6 +132,7 @@ function readSlides(stream: Uint8Array, lastEdit: number): LegacySlide[] {
         .filter(({ type }) => !TITLES.includes(type))
         .map((entry) => ({ list: BODIES.includes(entry.type), paragraphs: paragraphsOf([entry]) }))
         .filter(({ paragraphs }) => paragraphs.length > 0),
+      hidden: show !== undefined && (stream[show.start + HIDDEN.at]! & HIDDEN.flag) !== 0,
       notes: paragraphsOf(spoken.filter(({ type }) => type === NOTES)),
     };
   });

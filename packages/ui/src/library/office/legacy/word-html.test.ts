@@ -1,5 +1,10 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { expect, it } from 'vitest';
 import { narrowText } from './compound-file.ts';
+import { readLegacySlides } from './slides.ts';
+import { readLegacyWord } from './word.ts';
 import { type ParagraphRun, wordTextToHtml } from './word-html.ts';
 
 const plain: ParagraphRun = { fc0: 0, fc1: 0, inTable: false, rowEnd: false, istd: 0, list: false, lvl: 0 };
@@ -31,4 +36,24 @@ it('keeps the cells behind a merged one in their columns', () => {
 
 it('reads 8-bit text as Windows does', () => {
   expect(narrowText(Uint8Array.of(0x93, 0x80, 0xe9, 0x9f, 0x94))).toBe('“€éŸ”');
+});
+
+const fixture = (name: string) => readFileSync(join(import.meta.dirname, '../../../../../../tests/office/files', name));
+
+it('marks the words and slides that old files hide', () => {
+  const file = new Uint8Array(fixture('ferry.doc'));
+  const linked = [4, 0x30, 0x4a, 0x0f, 0];
+  const look = file.findIndex((_, at) => linked.every((byte, by) => file[at + by] === byte));
+  expect(readLegacyWord(file)).not.toContain('doc-hidden-text');
+  // 0x083c hides, 0x0800 is a recorded deletion.
+  for (const opcode of [0x3c, 0x00]) {
+    file.set([3, opcode, 8, 1], look);
+    expect(readLegacyWord(file)).toContain('see <span class="doc-hidden-text">the table</span> and ');
+  }
+
+  const deck = new Uint8Array(gunzipSync(fixture('talk.ppt.gz')));
+  const shown = [0xf9, 0x03, 16, 0, 0, 0];
+  const starts = Array.from(deck.keys()).filter((at) => shown.every((byte, by) => deck[at + by] === byte));
+  deck[starts.at(-1)! + shown.length + 10]! |= 4;
+  expect(readLegacySlides(deck).filter((slide) => slide.hidden)).toHaveLength(1);
 });

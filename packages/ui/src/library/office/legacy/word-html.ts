@@ -1,5 +1,5 @@
 // biome-ignore-all lint/suspicious/noControlCharactersInRegex: they are the format's marks
-import { textToHtml } from '../escape.ts';
+import { textToHtml as escaped } from '../escape.ts';
 
 /** What the paragraphs that end between two places of the stream have in common. */
 export interface ParagraphRun {
@@ -23,6 +23,28 @@ const DEEPEST_LIST = 9;
 const CHAPTER = /^(?:第[一二三四五六七八九十百零〇\d]+[章节部分篇讲]|chapter\s+\d)/i;
 const LONGEST_CHAPTER = 40;
 const LONGEST_HEADING = 199;
+
+/** Signs of the private use area around the words that Word doesn't show. */
+const [HIDDEN, SHOWN] = ['\ue005', '\ue006'];
+
+function markHidden(written: string, isHidden: (at: number) => boolean): string {
+  let marked = '';
+  let inside = false;
+  for (let at = 0; at < written.length; at++) {
+    if (isHidden(at) !== inside) {
+      inside = !inside;
+      marked += inside ? HIDDEN : SHOWN;
+    }
+    marked += written[at];
+  }
+  return inside ? marked + SHOWN : marked;
+}
+
+const textToHtml = (text: string): string =>
+  escaped(text)
+    .replace(new RegExp(`${HIDDEN}([^${SHOWN}]*)${SHOWN}`, 'g'), '<span class="doc-hidden-text">$1</span>')
+    // Those of which the other lay in a field's code.
+    .replace(new RegExp(`[${HIDDEN}${SHOWN}]`, 'g'), '');
 
 /** Leaves of a field its result, and takes out the marks of what is stored elsewhere. */
 function clean(written: string): string {
@@ -66,8 +88,15 @@ function tableHtml(rows: Row[]): string {
   return `<table>${rows.map((row) => `<tr>${rowHtml(row).join('')}</tr>`).join('')}</table>`;
 }
 
-/** The blocks of a Word text; `runAt` gives the properties of the paragraph that ends at a character. */
-export function wordTextToHtml(text: string, runAt: (cp: number) => ParagraphRun | undefined): string {
+/**
+ * The blocks of a Word text. `runAt` gives the properties of the paragraph that ends at a character; `isHidden` tells
+ * of one whether Word doesn't show it.
+ */
+export function wordTextToHtml(
+  text: string,
+  runAt: (cp: number) => ParagraphRun | undefined,
+  isHidden?: (cp: number) => boolean,
+): string {
   const blocks: string[] = [];
   let rows: Row[] = [];
   let cells: string[] = [];
@@ -107,7 +136,7 @@ export function wordTextToHtml(text: string, runAt: (cp: number) => ParagraphRun
 
   for (const { 1: written = '', 2: mark, index } of text.matchAll(/([^\r\x07]*)([\r\x07]|$)/g)) {
     const run = runAt(index + written.length);
-    const piece = clean(written);
+    const piece = clean(isHidden ? markHidden(written, (at) => isHidden(index + at)) : written);
     if (mark === CELL_MARK) {
       // Without properties, an empty cell can't be told from the end of its row.
       if (run ? run.rowEnd : !piece && !cellText && cells.length > 0) endRow(run?.edges);

@@ -3,7 +3,15 @@ import { tx } from '@lumivane/core/i18n';
 import { damagedFile, narrowText, openCompoundFile, viewOf, wideText } from './compound-file.ts';
 import { type ParagraphRun, wordTextToHtml } from './word-html.ts';
 
-const FIB = { wIdent: 0, flags: 10, ccpText: 76, fcPlcfBtePapx: 258, lcbPlcfBtePapx: 262, fcClx: 418, lcbClx: 422 };
+const FIB = {
+  wIdent: 0,
+  flags: 10,
+  ccpText: 76,
+  fcPlcfBteChpx: 250,
+  fcPlcfBtePapx: 258,
+  fcClx: 418,
+  lcbClx: 422,
+};
 const WORD_97 = 0xa5ec;
 const ENCRYPTED = 0x0100;
 const SECOND_TABLE = 0x0200;
@@ -76,6 +84,8 @@ const SPRM = {
   tabs: 0xc615,
   tableDefinition: 0xd608,
   inDataStream: 0x6646,
+  deleted: 0x0800,
+  hidden: 0x083c,
 };
 const OPERAND_SIZES = [1, 1, 2, 4, 2, 2, undefined, 3];
 
@@ -121,17 +131,46 @@ function readPage(page: Uint8Array, data?: Uint8Array): ParagraphRun[] {
   });
 }
 
-/** The properties of the paragraphs, sorted by their place in the stream. `data` is the stream of that name. */
-export function readWordParagraphs(main: Uint8Array, table: Uint8Array, data?: Uint8Array): ParagraphRun[] {
-  const start = viewOf(main).getUint32(FIB.fcPlcfBtePapx, true);
-  const count = Math.floor((viewOf(main).getUint32(FIB.lcbPlcfBtePapx, true) - 4) / 8);
+/** The pages of properties that a table lists; its place and size stand at `field` of the header. */
+function pagesAt(main: Uint8Array, table: Uint8Array, field: number): Uint8Array[] {
+  const start = viewOf(main).getUint32(field, true);
+  const count = Math.floor((viewOf(main).getUint32(field + 4, true) - 4) / 8);
   const pages = new Set<number>();
   for (let index = 0; index < count; index++)
     pages.add(PAGE * (viewOf(table).getUint32(start + 4 * (count + 1 + index), true) & 0x3fffff));
-  return [...pages]
-    .filter((page) => page + PAGE <= main.length)
-    .flatMap((page) => readPage(main.subarray(page, page + PAGE), data))
+  return [...pages].filter((page) => page + PAGE <= main.length).map((page) => main.subarray(page, page + PAGE));
+}
+
+/** The properties of the paragraphs, sorted by their place in the stream. `data` is the stream of that name. */
+export const readWordParagraphs = (main: Uint8Array, table: Uint8Array, data?: Uint8Array): ParagraphRun[] =>
+  pagesAt(main, table, FIB.fcPlcfBtePapx)
+    .flatMap((page) => readPage(page, data))
     .sort((one, other) => one.fc0 - other.fc0);
+
+/** Whether Word doesn't show some letters: they are hidden, or their deletion is recorded. */
+function hides(modifiers: Uint8Array): boolean {
+  const view = viewOf(modifiers);
+  for (let at = 0; at + 2 < modifiers.length; ) {
+    const opcode = view.getUint16(at, true);
+    // 0x81 is the opposite of what the style says.
+    if ((opcode === SPRM.hidden || opcode === SPRM.deleted) && [1, 0x81].includes(modifiers[at + 2]!)) return true;
+    at += 2 + operandSize(view, opcode, at + 2);
+  }
+  return false;
+}
+
+/** Where the words lie in the stream that Word doesn't show, in their order. */
+function readHidden(main: Uint8Array, table: Uint8Array): { fc0: number; fc1: number }[] {
+  const found = pagesAt(main, table, FIB.fcPlcfBteChpx).flatMap((page) => {
+    const view = viewOf(page);
+    const count = page[PAGE - 1]!;
+    return Array.from({ length: count }, (_, index) => {
+      const block = 2 * page[4 * (count + 1) + index]!;
+      const isHidden = block > 0 && hides(page.subarray(block + 1, block + 1 + page[block]!));
+      return isHidden ? [{ fc0: view.getUint32(4 * index, true), fc1: view.getUint32(4 * index + 4, true) }] : [];
+    }).flat();
+  });
+  return found.sort((one, other) => one.fc0 - other.fc0);
 }
 
 /** A .doc file as HTML: its text with headings, lists and tables. Empty when it has no text. */
@@ -145,14 +184,21 @@ export function readLegacyWord(bytes: Uint8Array): string {
   if (!table) throw new Error(tx('读不到文档的文字'));
   const { text, positionOf } = readWordText(main, table);
   let runs: ParagraphRun[] = [];
+  let hidden: { fc0: number; fc1: number }[] = [];
   try {
     runs = readWordParagraphs(main, table, streams('Data'));
+    hidden = readHidden(main, table);
   } catch {
     // The text is worth reading without its structure.
   }
-  return wordTextToHtml(text, (cp) => {
+  const partAt = <Part extends { fc0: number; fc1: number }>(parts: Part[], cp: number): Part | undefined => {
     const position = positionOf(cp);
-    const run = lastFrom(runs, position, ({ fc0 }) => fc0);
-    return run && position < run.fc1 ? run : undefined;
-  });
+    const part = lastFrom(parts, position, ({ fc0 }) => fc0);
+    return part && position < part.fc1 ? part : undefined;
+  };
+  return wordTextToHtml(
+    text,
+    (cp) => partAt(runs, cp),
+    hidden.length > 0 ? (cp) => partAt(hidden, cp) !== undefined : undefined,
+  );
 }

@@ -1,12 +1,13 @@
 import { tx } from '@lumivane/core/i18n';
 import { type DocPart, hiddenMark, type TocItem } from '../../documents/index.ts';
 import { textToHtml } from '../escape.ts';
-import type { Sheet, SheetTable } from './table.ts';
+import { HIDDEN, type Sheet, type SheetTable } from './table.ts';
 
 const tablePart = (title: string, table: SheetTable | undefined, before = ''): DocPart => ({
   title,
   get html() {
-    return before + new TextDecoder().decode(table?.html);
+    const look = ` class="doc-hidden-text" title="${tx('隐藏的行或列')}"`;
+    return before + new TextDecoder().decode(table?.html).replaceAll(`<td${HIDDEN}`, `<td${look}`);
   },
 });
 

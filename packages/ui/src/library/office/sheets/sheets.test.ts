@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
@@ -76,4 +78,39 @@ it('divides a long sheet without losing a row, and says what had no room', () =>
   expect(parts[0]?.html).toContain('最后 500 行');
   expect(toc[0]?.children.at(-1)).toMatchObject({ title: '第 3001–3500 行', section: 3 });
   expect(parts[toc[1]!.section]?.html).toContain('（空表）');
+});
+
+const fixture = (name: string) =>
+  new Uint8Array(readFileSync(join(import.meta.dirname, '../../../../../../tests/office/files', name)));
+const hiddenIn = (html = '') =>
+  Array.from(html.matchAll(/<td[^>]*doc-hidden-text[^>]*>([^<]*)/g), ([, text]) => text).filter(Boolean);
+
+it.each(['xlsx', 'xlsb', 'xlml'] as const)('marks the hidden rows and columns of a workbook (%s)', (bookType) => {
+  const sheet = utils.aoa_to_sheet(Array.from({ length: 4 }, (_, row) => ['a', 'b', 'c'].map((name) => name + row)));
+  sheet['!rows'] = [{}, { hidden: true }];
+  sheet['!cols'] = [{}, {}, { hidden: true }];
+  // A merged cell shows as long as a part of it does.
+  sheet['!merges'] = [utils.decode_range('A2:A3')];
+  const bytes = new Uint8Array(write(utils.book_new(sheet), { type: 'array', bookType }));
+  expect(hiddenIn(firstPart(bytes, 'a.xls'))).toEqual(['c0', 'b1', 'c1', 'c2', 'c3']);
+});
+
+it('marks what other office programs hide', () => {
+  const old = fixture('fares.xls');
+  const row = old.findIndex(
+    (byte, at) => byte === 8 && [2, 16, 0, 1, 0].every((next, by) => old[at + 1 + by] === next),
+  );
+  old[row + 16]! |= 0x20;
+  expect(hiddenIn(firstPart(old, 'a.xls'))[0]).toBe('东岸');
+
+  const files = unzipSync(fixture('fares.ods'));
+  const collapsed = (tag: string) => `${tag} table:visibility="collapse"`;
+  const content = strFromU8(files['content.xml']!)
+    .replace('table:display="true"', 'table:display="false"')
+    .replace('<table:table-row ', '<table:table-row table:number-rows-repeated="1" table:visibility="filter" ')
+    .replace('<table:table-column ', `${collapsed('<table:table-column')}/>$&`);
+  files['content.xml'] = strToU8(content);
+  const html = firstPart(zipSync(files), 'a.ods');
+  expect(html).toContain('隐藏的工作表');
+  expect(hiddenIn(html).slice(0, 5)).toEqual(['渡口', '日期', '人数', '备注', '东岸']);
 });

@@ -21,6 +21,9 @@ export interface Sheet {
 
 type Rows = ((CellObject | undefined)[] | undefined)[];
 
+/** Marks a cell that the workbook's own program doesn't show. */
+export const HIDDEN = ' data-hidden';
+
 /** A sheet of more cells is divided into tables of about `TABLE_CELLS`, which the page takes one at a time. */
 const WHOLE_CELLS = 5_000;
 const TABLE_CELLS = 2_000;
@@ -68,14 +71,19 @@ function measure(data: Rows, merges: Range[]) {
   return { rows: withGaps(usedRows), columns, widths: room };
 }
 
-function cellHtml(cell: CellObject | undefined, span: string): string {
+function cellHtml(cell: CellObject | undefined, attributes: string): string {
   const text = textToHtml(textOf(cell));
   const link = cell?.l?.Target;
   const content = link && /^https?:/i.test(link) ? `<a href="${textToHtml(link)}">${text}</a>` : text;
-  return `<td${span}${cell?.t === 'n' || cell?.t === 'd' ? ' align="right"' : ''}>${content}</td>`;
+  return `<td${attributes}${cell?.t === 'n' || cell?.t === 'd' ? ' align="right"' : ''}>${content}</td>`;
 }
 
-function rowsHtml(data: Rows, rows: number[], columns: number[], merges: Range[]): string {
+function rowsHtml(sheet: WorkSheet, rows: number[], columns: number[]): string {
+  const { '!data': data = [], '!merges': merges = [], '!rows': rowLooks, '!cols': columnLooks } = sheet;
+  const isHidden = (someRows: number[], someColumns: number[]) =>
+    someRows.every((row) => rowLooks?.[row]?.hidden) || someColumns.every((column) => columnLooks?.[column]?.hidden);
+  const mark = (someRows: number[], someColumns: number[]) =>
+    (rowLooks || columnLooks) && isHidden(someRows, someColumns) ? HIDDEN : '';
   /** The attributes of a merged cell; null for the places that it covers. */
   const spans = new Map<string, string | null>();
   for (const { s, e } of merges) {
@@ -83,11 +91,11 @@ function rowsHtml(data: Rows, rows: number[], columns: number[], merges: Range[]
     const down = rows.filter((row) => row >= s.r && row <= e.r);
     const across = columns.filter((column) => column >= s.c && column <= e.c);
     for (const row of down) for (const column of across) spans.set(`${row} ${column}`, null);
-    spans.set(`${down[0]} ${across[0]}`, ` rowspan="${down.length}" colspan="${across.length}"`);
+    spans.set(`${down[0]} ${across[0]}`, ` rowspan="${down.length}" colspan="${across.length}"${mark(down, across)}`);
   }
   const html = (row: number, column: number) => {
-    const span = spans.size > 0 ? spans.get(`${row} ${column}`) : '';
-    return span === null ? '' : cellHtml(data[row]?.[column], span ?? '');
+    const span = spans.size > 0 ? spans.get(`${row} ${column}`) : undefined;
+    return span === null ? '' : cellHtml(data[row]?.[column], span ?? mark([row], [column]));
   };
   return rows.map((row) => `<tr>${columns.map((column) => html(row, column)).join('')}</tr>`).join('');
 }
@@ -102,13 +110,13 @@ export function sheetToTables(sheet: WorkSheet, mostCells: number): Omit<Sheet, 
   const isWhole = cells <= WHOLE_CELLS;
   const step = isWhole ? rows.length : Math.ceil(TABLE_CELLS / columns.length / 10) * 10;
   const width = widths.reduce((sum, each) => sum + each, 0);
-  const head = `<table style="width: ${width}em"><colgroup>${widths.map((em) => `<col style="width: ${em}em">`).join('')}</colgroup>`;
+  const head = `<table style="width: ${width}em"><colgroup>${widths.map((em, at) => `<col${sheet['!cols']?.[columns[at]!]?.hidden ? ' class="doc-hidden-text"' : ''} style="width: ${em}em">`).join('')}</colgroup>`;
   const tables: SheetTable[] = [];
   for (let at = 0; at < rows.length; at += step) {
     const some = rows.slice(at, at + step);
     const size = `width: fit-content; contain-intrinsic-size: auto ${width}em auto ${some.length * ROW_HEIGHT}em`;
     const wrap = isWhole ? '<div class="sheet-wrap">' : `<div class="sheet-wrap doc-chunk" style="${size}">`;
-    const html = new TextEncoder().encode(`${wrap}${head}${rowsHtml(data, some, columns, merges)}</table></div>`);
+    const html = new TextEncoder().encode(`${wrap}${head}${rowsHtml(sheet, some, columns)}</table></div>`);
     tables.push({ firstRow: some[0]! + 1, lastRow: some.at(-1)! + 1, html });
   }
   return { tables, omittedRows: allRows.length - rows.length, cells };

@@ -2,6 +2,7 @@ import { type CellObject, read, type WorkBook } from '@e965/xlsx';
 import { tx } from '@lumivane/core/i18n';
 import { decodeText } from '@lumivane/core/text';
 import { checkPackage, isCompoundFile, isZip, openPackage } from '../../office-files/index.ts';
+import { markHiddenIn } from './open-document.ts';
 import { type Sheet, sheetToTables } from './table.ts';
 
 export interface SheetsRequest {
@@ -34,7 +35,7 @@ function readSeparated(text: string, name: string): WorkBook {
 }
 
 const SHEET = /^xl\/worksheets\/[^/]+\.xml$/i;
-const [LESS, GREATER, LETTER_F] = [0x3c, 0x3e, 0x66];
+const [SPACE, LESS, EQUALS, GREATER, LETTER_F, LETTER_H] = [0x20, 0x3c, 0x3d, 0x3e, 0x66, 0x68];
 
 /** Whether a sheet has formulas without results, as scripts write them; with `anyFormula`, whether it has any. */
 function hasUncalculated(xml: Uint8Array, anyFormula: boolean): boolean {
@@ -43,6 +44,13 @@ function hasUncalculated(xml: Uint8Array, anyFormula: boolean): boolean {
     const isEnd = xml[at + 1] === GREATER && xml[at - 1] !== LESS;
     if (isEnd && (anyFormula || xml[at + 4] !== GREATER || xml[at + 5] === LESS)) return true;
   }
+  return false;
+}
+
+/** Whether a sheet has hidden rows or columns, of which the reader tells only together with every cell's style. */
+function hasHidden(xml: Uint8Array): boolean {
+  for (let at = xml.indexOf(LETTER_H); at >= 0; at = xml.indexOf(LETTER_H, at + 1))
+    if (xml[at - 1] === SPACE && xml[at + 'hidden'.length] === EQUALS) return true;
   return false;
 }
 
@@ -69,6 +77,8 @@ function withPlainNames({ SheetNames, Sheets, ...rest }: WorkBook): WorkBook {
 function readBinary(bytes: Uint8Array): WorkBook {
   const archive = isZip(bytes) ? openPackage(bytes) : undefined;
   let [isUncalculated, withFormulas] = [false, {}];
+  // The binary formats are quick to read either way.
+  let cellStyles = !archive || archive.names.some((entry) => /\/workbook\.bin$/i.test(entry));
   if (archive) {
     if (!archive.names.some((entry) => /^xl\/|^content\.xml$/i.test(entry))) throw wrongFormat();
     if (archive.text('META-INF/manifest.xml')?.includes(':encryption-data')) throw locked();
@@ -78,14 +88,18 @@ function readBinary(bytes: Uint8Array): WorkBook {
       // The reader takes a formula without a result for an empty cell, and those it leaves out.
       if (entry && SHEET.test(name) && hasUncalculated(entry, isUncalculated))
         withFormulas = { cellFormula: true, sheetStubs: true };
+      cellStyles ||= entry !== undefined && SHEET.test(name) && hasHidden(entry);
       return entry;
     };
     checkPackage({ ...archive, read: readEntry }, MOST_XML);
   }
   try {
-    const book = read(bytes, { ...OPTIONS, ...withFormulas, type: 'array' });
+    const book = read(bytes, { ...OPTIONS, ...withFormulas, cellStyles, type: 'array' });
     if (isUncalculated) dropZeros(book);
-    return archive?.has('content.xml') ? withPlainNames(book) : book;
+    const openDocument = archive?.text('content.xml');
+    if (!openDocument) return book;
+    markHiddenIn(book, openDocument);
+    return withPlainNames(book);
   } catch (error) {
     const { message } = error as Error;
     if (/password|encrypt/i.test(message)) throw locked();
@@ -101,7 +115,7 @@ function readWorkbook(bytes: Uint8Array, name: string): WorkBook {
   // What web sites export as .xls is often a page or a plain table.
   if (!/\.(?:csv|tsv|xls)$/i.test(name) || text.includes('\0') || text.startsWith('%PDF')) throw wrongFormat();
   const isMarkup = /\.xls$/i.test(name) && /^\s*</.test(text);
-  return isMarkup ? read(text, { ...OPTIONS, type: 'string', raw: true }) : readSeparated(text, name);
+  return isMarkup ? read(text, { ...OPTIONS, cellStyles: true, type: 'string', raw: true }) : readSeparated(text, name);
 }
 
 /** The sheets of a workbook or of a table in text, in their order. */

@@ -23,27 +23,7 @@ export const markColors = (xml: string, colors: Set<string>): string =>
       return `<w:highlight w:val="${NAME}${hex}"/>`;
     });
 
-/** Hidden words travel the same way, whatever else they look like. */
-const HIDDEN = 'hidden';
-const isOn = String.raw`(?: w:val="(?:1|true|on)")? ?\/>`;
-const VANISH = new RegExp(`<w:vanish${isOn}`);
-
-/** Marks the words that Word doesn't show, by themselves or by the style of these letters. */
-export function markHidden(xml: string, styles = ''): string {
-  const hiding = (styles.match(/<w:style .*?<\/w:style>/gs) ?? [])
-    .filter((style) => VANISH.test(style))
-    .map((style) => /w:styleId="([^"]*)"/.exec(style)?.[1]);
-  return xml.replace(/<w:rPr>((?:(?!<\/w:rPr>).)*)<\/w:rPr>/gs, (all, look: string) => {
-    const style = /<w:rStyle w:val="([^"]*)"/.exec(look)?.[1];
-    const isHidden = /<w:vanish\b/.test(look) ? VANISH.test(look) : style !== undefined && hiding.includes(style);
-    return isHidden
-      ? `<w:rPr>${look.replace(/<w:highlight [^>]*>/g, '')}<w:highlight w:val="${HIDDEN}"/></w:rPr>`
-      : all;
-  });
-}
-
 export const colorStyles = (colors: Set<string>): string[] => [
   ...[...colors].map((hex) => `highlight[color='${NAME}${hex}'] => span.word-ink[style='--ink:#${hex}']`),
-  `highlight[color='${HIDDEN}'] => span.doc-hidden-text`,
   'highlight => mark',
 ];

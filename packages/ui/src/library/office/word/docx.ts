@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import mammoth from 'mammoth';
 import { checkPackage, openPackage, type Package } from '../../office-files/index.ts';
-import { colorStyles, markColors, markHidden } from './colors.ts';
+import { colorStyles, markColors } from './colors.ts';
+import { HIDDEN_STYLE, markHidden } from './hidden.ts';
 import { extractDocxMath } from './math.ts';
 import { markParagraphs, styleMarkedParagraphs } from './paragraph-marks.ts';
 import type { WordHtml } from './placeholders.ts';
@@ -11,9 +12,10 @@ const basicStyles = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitl
 const MOST_XML = 64 * 2 ** 20;
 
 /** A damaged list of styles costs the look, not the text. */
-function markLook(xml: string, archive: Package, colors: Set<string>): string {
+function markLook(xml: string, isMainText: boolean, archive: Package, colors: Set<string>): string {
   try {
-    return markHidden(markColors(markParagraphs(xml, archive), colors), archive.text('word/styles.xml'));
+    const marked = markHidden(xml, archive.text('word/styles.xml'));
+    return isMainText ? markColors(markParagraphs(marked, archive), colors) : marked;
   } catch {
     return xml;
   }
@@ -25,10 +27,12 @@ export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
   if (!archive.names.some((name) => /^word\//i.test(name))) throw new Error(tx('不是 Word 文档'));
   checkPackage(archive, MOST_XML);
   const colors = new Set<string>();
-  const { bytes, formulas } = extractDocxMath(file, archive, (xml) => markLook(xml, archive, colors));
+  const { bytes, formulas } = extractDocxMath(file, archive, (xml, isMainText) =>
+    markLook(xml, isMainText, archive, colors),
+  );
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };
-  const styleMap = [...basicStyles, ...colorStyles(colors)];
+  const styleMap = [...basicStyles, HIDDEN_STYLE, ...colorStyles(colors)];
   const { value } = await mammoth.convertToHtml(input, { styleMap, convertImage: mammoth.images.dataUri });
   return { html: styleMarkedParagraphs(value), formulas };
 }

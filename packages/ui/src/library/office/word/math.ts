@@ -24,7 +24,9 @@ function liftFormulas(xml: string, formulas: Formula[]): string {
     if (depth === 0) start = index;
     depth += step;
     if (depth > 0) continue;
-    const run = `<${w}r><${w}t xml:space="preserve">${placeholder(formulas.length)}</${w}t></${w}r>`;
+    // A formula is hidden as a whole.
+    const look = xml.slice(start, index).includes('<w:vanish/>') ? '<w:rPr><w:vanish/></w:rPr>' : '';
+    const run = `<${w}r>${look}<${w}t xml:space="preserve">${placeholder(formulas.length)}</${w}t></${w}r>`;
     lifted += xml.slice(copied, start) + (around.at(-1) === 'p' ? run : `<${w}p>${run}</${w}p>`);
     copied = index + tag.length;
     const piece = new DOMParser().parseFromString(`${rootTag}${xml.slice(start, copied)}</${root}>`, 'text/xml');
@@ -36,13 +38,13 @@ function liftFormulas(xml: string, formulas: Formula[]): string {
 }
 
 /**
- * Puts placeholders where a Word file has formulas, which the converter would drop, and has its main text marked.
+ * Puts placeholders where a Word file has formulas, which the converter would drop, and has its texts marked.
  * Files without either pass unchanged.
  */
 export function extractDocxMath(
   bytes: Uint8Array,
   archive: Package,
-  mark = (xml: string) => xml,
+  mark = (xml: string, _isMainText: boolean) => xml,
 ): { bytes: Uint8Array; formulas: Formula[] } {
   const formulas: Formula[] = [];
   const changed = new Map<string, Uint8Array>();
@@ -50,7 +52,7 @@ export function extractDocxMath(
     for (const name of TEXT_PARTS) {
       const xml = archive.text(name) ?? '';
       const lifted = xml.includes('oMath') ? liftFormulas(xml, formulas) : xml;
-      const marked = name === TEXT_PARTS[0] ? mark(lifted) : lifted;
+      const marked = mark(lifted, name === TEXT_PARTS[0]);
       if (marked !== xml) changed.set(name, strToU8(marked));
     }
   } catch {
