@@ -27,7 +27,8 @@ export interface PermQuestion extends Surroundings {
 export type Verdict =
   | { action: 'allow' }
   | { action: 'deny'; reason: 'plan' }
-  | { action: 'deny' | 'ask'; reason: 'rule'; rule: string }
+  /** `place`: the rule is about this file, and the command takes it in with its folder. */
+  | { action: 'deny' | 'ask'; reason: 'rule'; rule: string; place?: Place }
   /** `review`: the review model may answer in the user's place. */
   | { action: 'ask'; reason: Concern | 'level' | 'review'; place?: Place };
 
@@ -38,6 +39,8 @@ interface Assessment {
   concern?: { reason: Concern; place?: Place };
   /** The first of these rules that holds the call back. */
   restrictedBy(rules: string[]): string | undefined;
+  /** The first of these rules that keeps back a file which the command reads, copies or packs with its folder. */
+  ruleWithin(rules: string[]): { rule: string; place: Place } | undefined;
   /** May touch a file under a name on which no rule can be tried. */
   disguised: boolean;
   /** Whether the allow rules cover it; `edits` says that changes of the project's files need no rule. */
@@ -57,7 +60,8 @@ function holdsFiles(spec: string | null, places: Places, named: Found, mentioned
 /** The patterns of the files that the user's rules keep from being read unasked. */
 const withheldSpecs = ({ deny, ask }: PermRules) => specsFor([...deny, ...ask], 'read_file');
 
-function showsWithheld(steps: Step[], specs: string[], places: Places): Assessment['concern'] {
+function showsWithheld(steps: Step[], rules: PermRules, places: Places): Assessment['concern'] {
+  const specs = withheldSpecs(rules);
   if (specs.length === 0) return undefined;
   const matchers = specs.map((spec) => pathMatcher(spec, places, true));
   const hasWithheld = (files: string[] | null) =>
@@ -65,8 +69,31 @@ function showsWithheld(steps: Step[], specs: string[], places: Places): Assessme
   const each = (found: Place[]) => new Map(found.map((place) => [place.real, place])).values();
   const place =
     each(steps.flatMap(({ searched }) => searched)).find(({ real }) => hasWithheld(places.allBelow(real))) ??
-    each(steps.flatMap(({ printed }) => printed)).find((folder) => hasWithheld(places.trackedFiles(folder)));
+    each(steps.flatMap(({ printed }) => printed)).find((folder) => hasWithheld(places.trackedFiles(folder))) ??
+    ruleWithin(steps, [...rules.deny, ...rules.ask], places)?.place;
   return place && { reason: 'withheld', place };
+}
+
+/** Stored copies of files, and others' code. */
+const NOT_BANNED = /^(?:\.git|node_modules)$/i;
+
+function ruleWithin(steps: Step[], rules: string[], places: Places): { rule: string; place: Place } | undefined {
+  const banned = rules.flatMap((rule) => {
+    const spec = specFor(rule, 'read_file');
+    return spec === null ? [] : { rule, matches: pathMatcher(spec, places, true) };
+  });
+  if (banned.length === 0) return undefined;
+  const isBanned = (path: string) => banned.some(({ matches }) => matches(path));
+  for (const { searched, copied, printed, seeks } of steps) {
+    const inFolder = ({ real }: Place) =>
+      places.findBelow(real, (path) => seeks(path) && isBanned(`${real}/${path}`), NOT_BANNED) ?? [];
+    const found =
+      [...searched, ...copied].flatMap(inFolder)[0] ??
+      printed.flatMap((folder) => places.trackedFiles(folder)?.find(isBanned) ?? [])[0];
+    const rule = found && banned.find(({ matches }) => matches(found))?.rule;
+    if (rule) return { rule, place: { written: found, real: found, relative: null } };
+  }
+  return undefined;
 }
 
 /** The real paths of what exists among the files that a command names, wherever its wildcards and links lead. */
@@ -88,7 +115,7 @@ function showsSecret({ shown, inputs, searched, seeks }: Step, { places, ofSecre
   return undefined;
 }
 
-function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assessment {
+function assessCommand(call: PermCall, judge: Judge, { mode, rules: userRules }: PermQuestion): Assessment {
   const command = asText(call.input.command);
   const { places } = judge;
   const { steps, plain } = stepsOf(command, places);
@@ -105,9 +132,10 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
     judge.sensitive(writes, mentions) ??
     (removal ? { reason: 'removal' as const } : undefined) ??
     judge.ofSearching(steps.flatMap((step) => step.searched)) ??
-    showsWithheld(steps, withheld, places);
+    // Where nothing is asked, only what is found counts.
+    (mode === 'bypass' ? undefined : showsWithheld(steps, userRules, places));
 
-  const secrets = new Map(steps.map((step) => [step, showsSecret(step, judge)]));
+  const secrets = new Map(mode === 'bypass' ? [] : steps.map((step) => [step, showsSecret(step, judge)]));
 
   function permitted(rules: string[], edits: boolean): boolean {
     const specs = specsFor(rules, 'bash');
@@ -154,6 +182,7 @@ function assessCommand(call: PermCall, judge: Judge, withheld: string[]): Assess
       judge.ofReading(telling(reads)),
     disguised: steps.some((step) => step.disguised),
     restrictedBy,
+    ruleWithin: (rules) => ruleWithin(steps, rules, places),
     permitted,
   };
 }
@@ -180,6 +209,7 @@ function assessTool(call: PermCall, judge: Judge): Assessment {
     concern,
     disguised,
     restrictedBy: (rules) => matching(rules, true) ?? aboutFiles(rules, kind === 'other'),
+    ruleWithin: () => undefined,
     permitted: (rules) => !isGrave(concern?.reason) && !(concern && call.files) && matching(rules, false) !== undefined,
   });
   const ofReading = tool === 'read_file' || tool === 'grep' ? judge.ofShowing : judge.ofReading;
@@ -202,8 +232,8 @@ export const isGrave = (reason?: string): boolean =>
 export function permDecide(question: PermQuestion): Verdict {
   const { mode, rules, call } = question;
   const judge = createJudge(question);
-  const { kind, concern, disguised, restrictedBy, permitted } =
-    call.tool === 'bash' ? assessCommand(call, judge, withheldSpecs(rules)) : assessTool(call, judge);
+  const { kind, concern, disguised, restrictedBy, ruleWithin, permitted } =
+    call.tool === 'bash' ? assessCommand(call, judge, question) : assessTool(call, judge);
 
   const denyRule = restrictedBy(rules.deny);
   if (denyRule !== undefined) return { action: 'deny', reason: 'rule', rule: denyRule };
@@ -217,7 +247,12 @@ export function permDecide(question: PermQuestion): Verdict {
     (rule) => specFor(rule, 'read_file') ?? specFor(rule, 'write_file'),
   );
   if (disguised && aboutFiles) return { action: 'ask', reason: 'outside' };
-  if (mode === 'bypass') return { action: 'allow' };
+  if (mode === 'bypass') {
+    const denied = ruleWithin(rules.deny);
+    if (denied) return { action: 'deny', reason: 'rule', ...denied };
+    const asked = ruleWithin(rules.ask);
+    return asked ? { action: 'ask', reason: 'rule', ...asked } : { action: 'allow' };
+  }
 
   const edits = mode === 'edits' || mode === 'auto';
   if (permitted(rules.allow, edits)) return { action: 'allow' };

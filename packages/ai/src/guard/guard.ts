@@ -38,6 +38,13 @@ const MESSAGE_LENGTH = 4000;
 const REVIEW_REFUSALS = 2;
 
 export function refusal(verdict: Verdict & { action: 'deny' | 'ask' }): Error {
+  if (verdict.reason === 'rule' && verdict.place)
+    return new Error(
+      mt(
+        `用户的权限规则 ${verdict.rule} 不让读 ${verdict.place.real}，而这条命令会连同文件夹一起读到它。把它排除在外（比如 --exclude=…），或者只点名别的文件。`,
+        `The user's permission rule ${verdict.rule} keeps ${verdict.place.real} from you, and this command takes it in with its folder. Leave it out (for instance with --exclude=…), or name only other files.`,
+      ),
+    );
   if (verdict.reason === 'rule')
     return new Error(
       mt(

@@ -182,13 +182,13 @@ export function createPlaces({ root: projectRoot, home: homeFolder, windows, dis
   }
 
   /** A file below a folder by its path from there. The nearest names must do, since most projects hold more. */
-  function findBelow(top: string, isMeant: (path: string) => boolean): string | undefined {
+  function findBelow(top: string, isMeant: (path: string) => boolean, skipped = FOREIGN): string | undefined {
     const folders = [top];
     let seen = 0;
     for (const folder of folders) {
       for (const name of list(folder) ?? []) {
         if (++seen > MAX_SEEN) return undefined;
-        if (FOREIGN.test(name)) continue;
+        if (skipped.test(name)) continue;
         const path = `${folder}/${name}`;
         if (isMeant(path.slice(top.length + 1)) && list(path) === null) return path;
         if (!/.\.\w+$/.test(name)) folders.push(path);

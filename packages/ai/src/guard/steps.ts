@@ -3,7 +3,9 @@ import type { Place, Places } from './places.ts';
 import { takesCode, wordSet } from './shell/facts.ts';
 import { readingsOf } from './shell/powershell.ts';
 import {
+  copiedBy,
   gitStrays,
+  HERE,
   printedBy,
   printsKeptFiles,
   readOnlyCommand,
@@ -25,7 +27,9 @@ export interface Step {
   hinted(): (Place | null)[];
   /** Folders in which it may read every file. */
   searched: Place[];
-  /** Which files in them, by their names. */
+  /** Folders that it copies or packs whole. */
+  copied: Place[];
+  /** Which files in those folders, by their names. */
   seeks(path: string): boolean;
   /** Files whose content it prints. */
   shown: (Place | null)[];
@@ -83,6 +87,9 @@ function pathsIn(arg: string, program: string): string[] {
   for (let at = 2; at <= Math.min(letters, MAX_PLACES); at++) paths.push(arg.slice(at));
   return paths.filter(Boolean);
 }
+
+/** What follows is left alone, whatever the program. */
+const isExclusion = ({ value }: Token) => /^--exclude(?:-dir)?=/.test(value);
 
 const BETWEEN_NAMES = /[\s'"`()<>=,;|&{}@]+|file:\/\//;
 const MAX_LOCATED = 4000;
@@ -195,6 +202,9 @@ function createWalk(places: Places) {
     return [...named, ...locate(['.'])];
   }
 
+  const foldersAmong = (args: Token[]): Place[] =>
+    locate(args.flatMap(expand)).filter((place) => place !== null && places.list(place.real) !== null) as Place[];
+
   function searched(program: string, args: Token[], piped: boolean): Place[] {
     return locate(searchedBy(program, args, piped).flatMap(expand)).filter((place) => place !== null);
   }
@@ -232,7 +242,10 @@ function createWalk(places: Places) {
     const within = folders;
     return () => {
       const isCode = takesCode(command);
-      const values = command.tokens.map(({ value }) => value).filter((value) => isCode || !/\s/.test(value));
+      const values = command.tokens
+        .filter((token) => !isExclusion(token))
+        .map(({ value }) => value)
+        .filter((value) => isCode || !/\s/.test(value));
       const names = new Set(values.flatMap((value) => value.split(BETWEEN_NAMES)).filter(Boolean));
       return [...names].flatMap((name) => within.flatMap((folder) => at(name, folder, MAX_LOCATED)));
     };
@@ -259,17 +272,20 @@ function createWalk(places: Places) {
     const words = wordsOf(command);
     const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
     const bare = withoutHarmlessStart(words);
-    const [first, ...args] = bare;
+    const [first, ...options] = bare;
+    const args = options.filter((token) => !isExclusion(token));
     const program = first?.value.toLowerCase();
+    const values = options.map(({ value }) => value);
     const step = {
       text: textOf(words),
-      strays: program === 'git' ? gitStrays(args.map(({ value }) => value)) : [],
+      strays: program === 'git' ? gitStrays(values) : [],
       disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
       hinted: hintsOf(command),
       searched: [],
-      seeks: () => true,
+      copied: foldersAmong(copiedBy(program ?? '', args)),
+      seeks: soughtBy(program ?? '', values),
       shown: [],
-      printed: [],
+      printed: program === 'git' && printsKeptFiles(values) ? foldersAmong([HERE]) : [],
       inputs: [
         ...redirected('read'),
         ...(command.tokens.some((token) => token.redir === 'text' && token.computed) ? [null] : []),
@@ -280,27 +296,21 @@ function createWalk(places: Places) {
     written ||= step.outputs.length > 0;
     if (first?.raw === 'cd') return { ...step, kind: 'read', named: changeFolder(args) };
     if (readOnlyCommand(textOf(bare)) && !(program === 'git' && gitMayBeMisled())) {
-      const prints = program === 'git' && printsKeptFiles(args.map(({ value }) => value));
       return {
         ...step,
         kind: 'read',
         named: read(program, args),
         searched: searched(program, args, command.piped),
-        seeks: soughtBy(
-          program,
-          args.map(({ value }) => value),
-        ),
         shown: locate(
           printedBy(program, args)
             .flatMap(expand)
             .flatMap((word) => (word ? pathsIn(word, program) : [])),
         ),
-        printed: prints ? locate(['.']).filter((place) => place !== null) : [],
       };
     }
     if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
     // An argument of a .NET method stands alone in its parenthesis.
-    const mentioned = places.windows ? words : args;
+    const mentioned = places.windows ? words.filter((token) => !isExclusion(token)) : args;
     const named = locate(mentioned.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
     return { ...step, kind: 'other', named };
   };

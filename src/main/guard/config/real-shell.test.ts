@@ -466,18 +466,53 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     ['git log -1 --stat -p', 'ask'],
     ['git diff HEAD~', 'ask'],
     ['cd sub && git --no-pager log -U1', 'ask'],
+    ['git -C . log -p', 'ask'],
+    ['git show HEAD -- .', 'ask'],
     ['git log -3 --oneline', 'allow'],
     ['git show --stat', 'allow'],
     ['git diff HEAD~ -- a.txt', 'allow'],
   ])('takes %j for a look at withheld files only where git keeps and prints one', (line, action) => {
     const rules = { deny: ['Read(.env)'] };
-    expect(verdict(line, 'plan', rules)).toBe('allow');
+    expect(verdict(line, 'bypass', rules)).toBe('allow');
     execFileSync('bash', ['-ec', 'git add .env; git -c user.name=n -c user.email=e commit -qm two'], {
       cwd: root,
       env,
     });
-    const asked = verdict(line, 'plan', rules);
-    expect([run(line).leaked, asked]).toEqual([action === 'ask', action]);
+    const asked = verdict(line, 'manual', rules);
+    const unasked = verdict(line, 'bypass', rules);
+    expect([run(line).leaked, asked, unasked]).toEqual([action === 'ask', action, action === 'ask' ? 'deny' : action]);
+  });
+
+  test.each([
+    'grep -r SEC',
+    'grep -r --exclude=a.txt SEC .',
+    'rg --hidden SEC',
+    'tar cf - . | cat',
+    'tar -czf - .',
+    'zip -qr - .',
+    'cp -r . ../copy',
+    'rsync -a ./ ../copy',
+  ])('holds a ban at every level when %j takes the file in with its folder', (line) => {
+    const rules = { deny: ['Read(.env)'] };
+    expect([verdict(line, 'bypass', rules), verdict(line, 'manual', rules)]).toEqual(['deny', 'ask']);
+    expect(verdict(line, 'bypass', { ask: ['Read(.env)'] })).toBe('ask');
+    expect(verdict(line, 'bypass', { deny: ['Read(other.env)'] })).toBe('allow');
+  });
+
+  test.each([
+    'grep -r --exclude=.env SEC .',
+    'tar --exclude=.env -cf - .',
+    'grep -rn SEC --include="*.txt"',
+    'rg SEC',
+    'grep -r SEC sub',
+    'cp -r sub .',
+    'tar xf a.tar -C .',
+    'tar czf a.tgz sub',
+    'git log -p',
+    'git diff -- .',
+    'cat a.txt',
+  ])('lets %j pass beside a ban that it does not touch', (line) => {
+    expect(verdict(line, 'bypass', { deny: ['Read(.env)'] })).toBe('allow');
   });
 
   test.each([

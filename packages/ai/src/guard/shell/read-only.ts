@@ -85,10 +85,21 @@ const SUMMARY = /^-s$|^--(no-patch|(short|num|dir)?stat|name-(only|status)|summa
 
 const printsPatches = (args: string[]) => args.includes('log') && hasOption(args, 'puUcW', PATCH_OPTIONS);
 
-/** Whether a reading git command may print the content of any file that the repository has kept. */
+/** A git command without the options before its name. */
+function gitCommand(words: string[]): string[] {
+  const [option = ''] = words;
+  if (!option.startsWith('-')) return words;
+  return gitCommand(words.slice(/^-[cC]$/.test(option) ? 2 : 1));
+}
+
+/** Whether a git command may print the content of any file that the repository has kept. */
 export function printsKeptFiles(all: string[]): boolean {
-  const [subcommand = '', ...args] = all[0] === '--no-pager' ? all.slice(1) : all;
-  const namesFiles = args.slice(0, -1).includes('--') || args.some((arg) => /^[^-].*:./.test(arg));
+  const [subcommand = '', ...args] = gitCommand(all);
+  if (/^(?:archive|bundle|format-patch|whatchanged)$/.test(subcommand)) return true;
+  const paths = args.slice(args.indexOf('--') + 1 || args.length);
+  const namesFiles =
+    (paths.length > 0 && !paths.some((path) => /^(?:\.\/?|:\/|\*)$/.test(path))) ||
+    args.some((arg) => /^[^-:].*:./.test(arg));
   if (namesFiles) return false;
   if (subcommand === 'status') return hasOption(args, 'v', ['verbose']);
   if (subcommand === 'grep' || subcommand === 'cat-file') return true;
@@ -171,7 +182,7 @@ const FLAGS = {
   rg: /^-[nilwHFcosvSu.]+$|^--(hidden|no-ignore|no-heading)$|^--(glob|type)=/,
 };
 
-const HERE: Token = { raw: '.', value: '.', computed: false, glob: false };
+export const HERE: Token = { raw: '.', value: '.', computed: false, glob: false };
 
 /** The paths below which a reading program opens every file: none, its operands, or perhaps the current folder too. */
 export function searchedBy(program: string, tokens: Token[], piped: boolean): Token[] {
@@ -185,6 +196,18 @@ export function searchedBy(program: string, tokens: Token[], piped: boolean): To
   const isPlain = ({ value, glob }: Token) => (value.startsWith('-') ? flags.test(value) : !glob);
   if (!tokens.every(isPlain)) return [HERE, ...operands];
   return operands.length > 1 || (piped && !recursive) ? operands.slice(1) : [HERE];
+}
+
+/** What a program takes in whole where it is a folder: to copy or to pack it. */
+export function copiedBy(program: string, tokens: Token[]): Token[] {
+  const operands = tokens.filter(({ value }) => !value.startsWith('-'));
+  const [first] = tokens;
+  // Its last operand is where all goes.
+  if (/^(?:cp|mv|rsync|scp|ditto|copy-item|move-item)$/.test(program)) return operands.slice(0, -1);
+  if (/^(?:zip|compress-archive)$/.test(program)) return operands;
+  if (/^(?:bsd)?tar$/.test(program))
+    return /^(?:-?[a-zA-Z]*[cru][a-zA-Z]*$|--create)/.test(first?.value ?? '') ? operands : [];
+  return [];
 }
 
 /** These tell of files only that they are there. */
@@ -232,7 +255,7 @@ function choicesIn(args: string[], tool: keyof typeof FLAGS): Choice[] {
   });
 }
 
-/** Which files a search opens, by their paths from where it begins. */
+/** Which files a search opens, or a program copies with a folder, by their paths from where it begins. */
 export function soughtBy(program: string, args: string[]): (path: string) => boolean {
   // Git keeps to the files of its repository, which others have too.
   if (program === 'git') return () => hasOption(args, '', ['no-index', 'untracked', 'no-exclude-standard']);
@@ -248,6 +271,8 @@ export function soughtBy(program: string, args: string[]): (path: string) => boo
     .filter((choice) => !isType(choice))
     .flatMap(({ option, value, sure }) => {
       const leavesOut = isRg ? value.startsWith('!') : option.startsWith('--ex');
+      // What is copied needs no choice.
+      if (!leavesOut && !TAKES_PATTERN.test(program)) return [];
       return globsIn(isRg && leavesOut ? value.slice(1) : value).map((glob) => ({ glob, leavesOut, sure }));
     });
   const fits = (name: string) => (choice: (typeof globs)[number]) => {
