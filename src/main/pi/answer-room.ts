@@ -1,10 +1,10 @@
 // How long an answer each of Pi's requests asks for. Providers hold it against the account's balance and limits.
+import { AFTER_CUT } from '@lumivane/ai/messages';
 import type { ChatModel } from '../models/index.ts';
 
 /** Pi takes this for the longest answer of every model, and would else ask for the model's own. */
 export const USUAL_ANSWER = 32_000;
 const DEEP_ANSWER = 48_000;
-const AFTER_CUT = 128_000;
 
 const DEEP = /^(?:high|xhigh|max)$/i;
 /** What Pi tells the model in place of a result, when the reply with the call was cut. */

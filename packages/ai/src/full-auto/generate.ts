@@ -4,14 +4,11 @@ import type { ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { carryAudio, openaiAudioPayload } from '../hearing/index.ts';
 import { type Clips, clipsLabel } from '../listening/index.ts';
-import { toolCallsOf } from '../messages/index.ts';
+import { AFTER_CUT, toolCallsOf } from '../messages/index.ts';
 import { addUsage, usageOf } from '../metrics/index.ts';
 import { createStreamGuard, type GuardLimits } from '../turn/index.ts';
 import { neutralToPi, piToReply } from './model-calls.ts';
 import type { AutoDeps } from './run.ts';
-
-/** For a second try, where a reply was cut at the usual limit. */
-const LONGEST_ANSWER = 128_000;
 
 export interface GeneratePorts {
   model: Model<Api>;
@@ -48,7 +45,7 @@ export function createGenerate(ports: GeneratePorts): AutoDeps['generate'] {
     let reply = await ask();
     let used = usageOf(reply, ports.isSubscription(model.provider));
     if (reply.stopReason === 'length') {
-      reply = await ask(LONGEST_ANSWER);
+      reply = await ask(AFTER_CUT);
       used = addUsage(usageOf(reply, ports.isSubscription(model.provider)), used);
     }
     if (late?.aborted && !stop.aborted) throw new Error(tx('模型太久没有回答'));

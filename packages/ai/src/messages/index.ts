@@ -1,3 +1,3 @@
 export { hashText } from './hash.ts';
 export * from './message.ts';
-export { IMAGE_TOKENS, messageTokens, roughTokens } from './tokens.ts';
+export { AFTER_CUT, IMAGE_TOKENS, messageTokens, roughTokens } from './tokens.ts';

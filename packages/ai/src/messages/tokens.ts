@@ -35,3 +35,6 @@ export function messageTokens(message: Message): number {
   const tools = message.role === 'system' && message.toolsAdded ? roughTokens(JSON.stringify(message.toolsAdded)) : 0;
   return blocksOf(message).reduce((sum, block) => sum + blockTokens(block), 4 + tools);
 }
+
+/** How long a reply may get at its second try, after it was cut: a whole file in one call, or a long thought. */
+export const AFTER_CUT = 128_000;

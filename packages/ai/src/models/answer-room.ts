@@ -1,13 +1,11 @@
 import { clampThinkingLevel, type SimpleStreamOptions, type TranscriptContext } from '@earendil-works/pi-ai';
 import { estimateContext } from '../compaction/index.ts';
-import type { Message } from '../messages/index.ts';
+import { AFTER_CUT, type Message } from '../messages/index.ts';
 import type { ChatModel } from './vendors.ts';
 
 /** For thinking, which providers count as part of the answer. Some models think a little even when it is off. */
 const THOUGHTS = { off: 1000, minimal: 4000, low: 4000, medium: 8000, high: 16_000, xhigh: 24_000, max: 24_000 };
 const CHAT_ANSWER = 24_000;
-/** A whole file in one call, or a long thought. */
-const AFTER_CUT = 128_000;
 /** Providers may count more than is estimated here. */
 const KEPT_FREE = 4096;
 const KEPT_SHARE = 0.15;
