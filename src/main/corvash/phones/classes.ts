@@ -42,8 +42,9 @@ const MCP_COMPUTER =
 
 const folder = String.raw`(^|[/\\])(\.git[/\\](hooks|config)|\.claude|\.codex|\.ssh|\.aws|\.gnupg|\.husky|\.github[/\\]workflows|\.config[/\\](gh|git)|Library[/\\]LaunchAgents)([/\\]|$)`;
 const file = String.raw`(^|[/\\])(\.env(\.[\w-]+)?|\.npmrc|\.netrc|\.zshrc|\.zprofile|\.bashrc|\.bash_profile|\.profile|CLAUDE\.md|AGENTS\.md|settings(\.local)?\.json|config\.toml|authorized_keys|id_[a-z\d]+|\.mcp\.json|package\.json|tasks\.json|launch\.json|Makefile|Dockerfile|\.gitlab-ci\.yml|pre-commit-config\.yaml)$`;
+const script = String.raw`\.(sh|bash|zsh|fish|ksh|command|plist|psm?1|bat|cmd|vbs|wsf|reg)$`;
 /** Settings of the shells, logins, and files that run by themselves once they are written. */
-const PROTECTED_PATH = new RegExp(String.raw`${folder}|${file}|\.(sh|bash|zsh|command|plist|ps1|bat|cmd)$`, 'i');
+const PROTECTED_PATH = new RegExp(`${folder}|${file}|${script}`, 'i');
 
 const isDelete = (title: string): boolean => title === tx('删除文件') || /删除|delete|remove/i.test(title);
 
@@ -61,8 +62,12 @@ function outsideTool(name: string): ClassOfCard {
   return MCP_READISH.test(name) ? { cls: 'read' } : local(tx('外部工具的写操作'));
 }
 
+/** Windows leaves out dots and blanks at a name's end, and `::$DATA` is the file itself. */
+const plainPath = (path: string): string =>
+  path.replace(/::\$DATA\s*$/i, '').replace(/(?<=[^\\/.\s])[.\s]+(?=[\\/]|$)/g, '');
+
 /** Codex names the old and the new place of a moved file in one line. */
-const pathsOf = (line: string): string[] => line.split(/\s→\s/).map((path) => path.trim());
+const pathsOf = (line: string): string[] => line.split(/\s→\s/).map((path) => plainPath(path.trim()));
 
 export function classifyCard({ tool = '', title = '', detail = '' }: CardLike): ClassOfCard {
   const own = unqualifiedTool(tool);
