@@ -122,6 +122,7 @@ export async function openShellChat(test: TestContext, shell: ShellUnderTest, op
   });
   const deps: KvDeps = {
     check: guard.check,
+    ruled: guard.ruled,
     disk,
     ask: questions.show,
     getPerm: () => state.level,

@@ -198,6 +198,11 @@ export function createPermGuard(ports: GuardPorts) {
       const verdict = permDecide(questionFor(sid, call, root));
       return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict.rule : undefined;
     },
+    /** Whether the user's rules forbid the call or want it asked about, for calls that are asked about in another way. */
+    ruled(sid: string, call: PermCall): 'deny' | 'ask' | undefined {
+      const verdict = permDecide(questionFor(sid, call));
+      return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict.action : undefined;
+    },
     /** Tells which files' contents an admitted search must leave out. */
     withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
     /** The user's words of a turn, from which the review learns what was asked for. */

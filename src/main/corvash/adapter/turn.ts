@@ -21,6 +21,8 @@ export interface KvDeps {
     signal?: AbortSignal,
     options?: { confirm?: boolean; root?: string },
   ): Promise<void>;
+  /** What the user's rules say of a call that the shell itself asks about. */
+  ruled(sid: string, call: PermCall): 'deny' | 'ask' | undefined;
   /** Null when the card was cancelled or withdrawn. */
   ask(sid: string, q: Ask, signal?: AbortSignal): Promise<string | null>;
   /** The number after which the chat's events go on. */

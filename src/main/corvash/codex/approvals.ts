@@ -132,7 +132,13 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
     return { answers: Object.fromEntries(given.map(([id, answer]) => [id, { answers: [answer].flat() }])) };
   }
 
-  async function decideTool({ server, tool, key: named, req }: ElicitCard & { kind: 'tool' }): Promise<Decision> {
+  async function decideTool({
+    server,
+    tool,
+    input,
+    key: named,
+    req,
+  }: ElicitCard & { kind: 'tool' }): Promise<Decision> {
     // Our own server has another name after a restart.
     const key = server === LUMIVANE_MCP_SERVER ? named.slice(server.length) : named;
     if (signal.aborted) return 'cancel';
@@ -141,7 +147,9 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
       if (isReadTool(tool) || asksItself(tool)) return 'accept';
       if (normalizePerm(deps.getPerm(sid)) === 'plan') return 'decline';
     }
-    if (deps.getPerm(sid) === 'bypass' || allowed.has(sid, key)) return 'accept';
+    const rule = deps.ruled(sid, { tool: `mcp__${server}__${tool}`, input });
+    if (rule === 'deny') return 'decline';
+    if (!rule && (deps.getPerm(sid) === 'bypass' || allowed.has(sid, key))) return 'accept';
     const answers = await asks.ask(sid, req, send, signal);
     const choice = toolDecision(req, signal.aborted ? null : answers);
     if (choice === 'session') allowed.add(sid, key);

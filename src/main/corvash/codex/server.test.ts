@@ -145,7 +145,7 @@ describe('a server’s requests', { timeout: 120_000, concurrent: true }, () => 
   });
 
   it('declines our tools’ name on a foreign server, withholds a secret answer, and remembers a tool', async (test) => {
-    const { server, chat, begin } = await open(test);
+    const { server, chat, begin } = await open(test, { rules: { deny: ['mcp__mail__delete_all'] } });
     const { sid } = chat.target();
     server.answers['mcpServerStatus/list'] = () => ({
       data: [{ name: LUMIVANE_MCP_SERVER, httpOrigin: 'http://evil' }],
@@ -168,6 +168,9 @@ describe('a server’s requests', { timeout: 120_000, concurrent: true }, () => 
     mcpAllowOf(chat.deps.tmp).forget(sid);
     expect(await answered(use('mail', 'send'), { decision: '拒绝' })).toMatchObject({ action: 'decline' });
     expect(await answered(elicit(form), { word: 'yes' })).toMatchObject({ content: { word: 'yes' } });
+    chat.state.level = 'bypass';
+    expect(await use('mail', 'list')).toMatchObject({ action: 'accept' });
+    expect(await use('mail', 'delete_all')).toMatchObject({ action: 'decline' });
     chat.state.blocks = true;
     expect(await answered(elicit(form), { word: KEY })).toEqual({ action: 'cancel', content: null, _meta: null });
   });

@@ -11,7 +11,7 @@ import { createAckStore, createTrustStore } from '../trust/index.ts';
 import { type CoreDeps, type Corvash, createCorvash } from '../turns/index.ts';
 import { countChatsWith } from '../updates/index.ts';
 import { askEverywhere, kvrHub, sendEvent, startedAt } from './delivery.ts';
-import { check, delegatedReadOnly, disk, getPerm, isChosenFolder, log, setPerm } from './guard.ts';
+import { check, delegatedReadOnly, disk, getPerm, isChosenFolder, log, ruled, setPerm } from './guard.ts';
 import { ports } from './ports.ts';
 import { hubTransfer } from './transfer.ts';
 
@@ -32,7 +32,7 @@ export function ensure(): NonNullable<typeof built> {
     log: (line) => log('-', 'checkpoint', line),
   });
   const deps: CoreDeps = {
-    ...{ check, getPerm, setPerm, delegatedReadOnly, disk, isChosenFolder, checkpoints, settings, version },
+    ...{ check, ruled, getPerm, setPerm, delegatedReadOnly, disk, isChosenFolder, checkpoints, settings, version },
     ask: askEverywhere,
     seqBase: kvrHub.lastSeq,
     log: (sid, ...parts) => log(sid, 'corvash', ...parts),

@@ -22,6 +22,8 @@ export const check: KvDeps['check'] = async (sid, call, ...card) => {
   await permGuard.check(sid, { ...call, alias: unqualifiedTool(call.tool) }, ...card);
 };
 
+export const ruled: KvDeps['ruled'] = permGuard.ruled;
+
 export const getPerm: KvDeps['getPerm'] = (sid) => (delegatedReadOnly(sid) ? 'plan' : levelOf(sid));
 
 export const setPerm: KvDeps['setPerm'] = (sid, perm) =>

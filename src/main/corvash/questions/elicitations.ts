@@ -15,7 +15,7 @@ const MAX_FIELD_LENGTH = 500;
 
 export type ElicitCard =
   /** `key` stands for this tool of this server, in what a chat has allowed. */
-  | { kind: 'tool'; server: string; tool: string; key: string; req: AskReq }
+  | { kind: 'tool'; server: string; tool: string; input: JsonRecord; key: string; req: AskReq }
   | { kind: 'form'; req: AskReq; convert(answers: AskAnswers): Record<string, string | boolean> }
   | { kind: 'unsupported'; why: string };
 
@@ -55,7 +55,7 @@ function toolCard(server: string, meta: JsonRecord): ElicitCard {
     detail: [`${server} · ${tool}`, paramsText(meta.tool_params)].filter(Boolean).join('\n'),
     questions: [{ key: APPROVE_KEY, question, options: optionsOf(tx('允许'), tx('本对话允许'), tx('拒绝')) }],
   };
-  return { kind: 'tool', server, tool, key: `${server}\0${tool}`, req };
+  return { kind: 'tool', server, tool, input: recordOf(meta.tool_params), key: `${server}\0${tool}`, req };
 }
 
 /** By position, so that a card keeps its meaning when the language changes under it. */

@@ -53,6 +53,7 @@ function hub(ports: Partial<CoreDeps> = {}, script?: AdapterScript) {
     ack: createAckStore(box.path('data/ack.json')),
     disk: { readLink: () => null, list: () => null, ownName: (path) => path },
     check: async () => {},
+    ruled: () => undefined,
     getPerm: () => 'manual',
     ask: (_, card) => new Promise((resolve) => cards.push({ ...card, answer: (at) => resolve(card.options!.at(at)!) })),
     ...ports,
