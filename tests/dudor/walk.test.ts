@@ -65,6 +65,7 @@ it('edits, is steered and stopped, branches, and hands its history to the other 
   expect(asItWas).toMatch(/已允许.*改了 1 个文件/s);
   await rewindWithout('恢复文件');
   await expect.poll(() => composer(page).inputValue(), { timeout: 15_000 }).toBe('Fix the greeting');
+  await page.getByRole('button', { name: /^分支/ }).waitFor();
   model.reply('Another road.');
   await say(page, 'Something else');
   await answered(page, 'Another road.');
@@ -74,8 +75,13 @@ it('edits, is steered and stopped, branches, and hands its history to the other 
   await page.getByRole('button', { name: /^分支/ }).click();
   await page.getByRole('menuitemcheckbox', { name: 'Fix the greeting' }).click();
   await expect.poll(thread).toBe(asItWas);
+  const undo = page.locator('.hub-pill').getByRole('button', { name: '撤销' });
+  const asChanged = greeting();
   await rewindWithout('回退对话');
   expect(greeting()).toBe('say("Helo");\n');
+  await undo.click();
+  await expect.poll(greeting).toBe(asChanged);
+  await rewindWithout('回退对话');
 
   await pickEngine('Revazez');
   model.reply('Built in.');

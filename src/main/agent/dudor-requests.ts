@@ -17,7 +17,7 @@ export function registerDudorRequests(): void {
   handle('agent:proFork', async (_, from, to, targets) => (await dudor()).fork(from, to, targets ?? []));
   handle('agent:proRewind', async (_, sid, targets, view, recap) => {
     refuseWhileBusy(sid);
-    await (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
+    return (await dudor()).rewind(sid, targets ?? [], { view, recap: recap as Message[] | undefined });
   });
   handle('agent:proSwitchBranch', async (_, sid, tip, view) => {
     refuseWhileBusy(sid);

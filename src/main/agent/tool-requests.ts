@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { BareInfo } from '@lumivane/core/channels';
 import { getFolder } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
+import { configs } from '../guard/index.ts';
 import { stopDelegated } from './delegation-requests.ts';
 import { refuseWhileBusy } from './turns/index.ts';
 
@@ -27,6 +28,14 @@ async function pruneCheckpoints(): Promise<void> {
   }
 }
 
+async function readyForRestore(sid: string): Promise<void> {
+  // Another window may have begun a turn while this one was still asking.
+  refuseWhileBusy(sid);
+  const root = configs.get(sid)?.root;
+  if (root) await (await import('./chat-folders/index.ts')).requireWorkingFolder(root);
+  await stopDelegated(sid);
+}
+
 /** What the views ask about the work of tools: changed files, background commands, the sandbox, Reruvovid's profiles. */
 export function registerToolRequests(): void {
   handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
@@ -34,12 +43,16 @@ export function registerToolRequests(): void {
   handle('agent:otherTurns', async (_, sid, turns) => (await checkpoints()).checkpoints.otherTurns(sid, turns));
   handle('agent:editedFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.edited(sid, turns));
   handle('agent:copyTurnFiles', async (_, from, to) => (await checkpoints()).copyRecords(from, to));
-  handle('agent:rewindFiles', async (_, sid, turns) => {
-    // Another window may have begun a turn while this one was still asking.
-    refuseWhileBusy(sid);
-    await stopDelegated(sid);
-    return (await checkpoints()).checkpoints.rewind(sid, turns);
+  handle('agent:rewindFiles', async (_, sid, turns, also) => {
+    await readyForRestore(sid);
+    return (await checkpoints()).checkpoints.rewind(sid, turns, also);
   });
+  handle('agent:undoRewind', async (_, sid) => {
+    await readyForRestore(sid);
+    return (await checkpoints()).checkpoints.undoRewind(sid);
+  });
+  handle('agent:undoableFiles', async (_, sid) => (await checkpoints()).checkpoints.undoable(sid));
+  handle('agent:differingFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.differing(sid, turns));
 
   handle('agent:bgJobs', async (_, sid) => (await commands()).bgJobs.jobs(sid ?? undefined));
   handle('agent:bgKill', async (_, sid, id) => void (await commands()).bgJobs.kill(sid, id));

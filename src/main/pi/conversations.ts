@@ -248,20 +248,21 @@ export function proFork(from: string, to: string, targets: PiTarget[]): Promise<
   });
 }
 
-/** The view is kept first: a full disk must leave the conversation where it is. */
-async function moveTo(sid: string, lines: string, view?: Uint8Array): Promise<void> {
+/** Gives the tip that it leaves. The view is kept first: a full disk must leave the conversation where it is. */
+async function moveTo(sid: string, lines: string, view?: Uint8Array): Promise<string | undefined> {
   const tip = tipOf(readSession(sid) ?? '');
   if (tip && view) await keepView(sid, tip, view);
   await appendLines(sid, lines);
+  return tip;
 }
 
 export async function proRewind(
   sid: string,
   targets: PiTarget[],
   { view, recap }: { view?: Uint8Array; recap?: Message[] } = {},
-): Promise<void> {
+): Promise<string | undefined> {
   const lines = await conversationOf(sid).inOrder(() => rewindLines(readSession(sid) ?? '', targets, recap));
-  if (lines) await withoutPi(sid, () => moveTo(sid, lines, view));
+  return lines ? withoutPi(sid, () => moveTo(sid, lines, view)) : undefined;
 }
 
 export const proTree = (sid: string, saved?: readonly Message[]) =>

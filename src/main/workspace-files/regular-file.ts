@@ -34,9 +34,13 @@ export function tellLibrary(file: string): void {
 /**
  * Saves the file that a path leads to, keeping its links, owner and mode, and refuses a read-only one. The content is
  * asked for when it is this write's turn, so it may be made from what the file holds then; and again when another program
- * writes the file meanwhile.
+ * writes the file meanwhile. `mode` is for a file that isn't there.
  */
-export async function writeThrough(path: string, content: () => Promise<string | Uint8Array>): Promise<void> {
+export async function writeThrough(
+  path: string,
+  content: () => Promise<string | Uint8Array>,
+  mode?: number,
+): Promise<void> {
   const real = realOf(path);
   await inOrder([real], ({ save }) =>
     compareAndSwap(real, async (beforeReplacing) => {
@@ -44,7 +48,7 @@ export async function writeThrough(path: string, content: () => Promise<string |
       const former = await stat(real).catch(() => null);
       if (!former) {
         await makeFolder(dirname(real));
-        return save(real, bytes, { beforeReplacing });
+        return save(real, bytes, { beforeReplacing, ...(mode !== undefined && { mode }) });
       }
       requireRegular(former, path);
       await access(real, constants.W_OK);

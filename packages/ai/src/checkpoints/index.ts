@@ -2,8 +2,12 @@ import type { ChangedFile } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { hashText } from '../messages/index.ts';
 
-/** A file's bytes as base64, or null for a file that does not exist. */
-export type FileState = string | null;
+export interface FileState {
+  /** The bytes as base64, or null for a file that does not exist. */
+  content: string | null;
+  /** Its permissions. Records of former versions have none. */
+  mode?: number;
+}
 /** Absolute path to what the file held before the turn first changed it. */
 export type TurnRecord = Record<string, FileState>;
 
@@ -25,6 +29,19 @@ interface Trace {
   left: string;
   /** The turns that found it changed by somebody else. */
   found: string[];
+  /** Hash of what each turn left in it. Former versions noted none. */
+  leftBy?: Record<string, string>;
+}
+
+/** What takes back a conversation's latest rewind. */
+export interface RewindUndo {
+  /** The files as they were before it. */
+  files: TurnRecord;
+  /** By path, the hash of what it has brought back. */
+  left: Record<string, string>;
+  /** By turn, what it has taken out of the records. */
+  records: Record<string, TurnRecord>;
+  journal: Journal;
 }
 
 export interface CheckpointPorts {
@@ -34,8 +51,13 @@ export interface CheckpointPorts {
   /** A failure counts as an empty journal. */
   loadJournal(sid: string): Promise<Journal>;
   saveJournal(sid: string, journal: Journal): Promise<void>;
+  /** Null when there is none. */
+  loadUndo(sid: string): Promise<RewindUndo | null>;
+  /** Null removes it. */
+  saveUndo(sid: string, undo: RewindUndo | null): Promise<void>;
   readFile(path: string): Promise<FileState>;
-  writeFile(path: string, content: FileState): Promise<void>;
+  /** A file that is there keeps its own permissions. */
+  writeFile(path: string, state: FileState): Promise<void>;
 }
 
 /** Ids come from pages and become names on the disk. */
@@ -45,10 +67,15 @@ export function checkIds(...ids: string[]): void {
   }
 }
 
-const hashOf = (content: FileState): string => hashText(content ?? '\0');
+const hashOf = ({ content }: FileState): string => hashText(content ?? '\0');
+
+const MISSING = hashOf({ content: null });
 
 const changedFiles = (files: Iterable<[string, FileState]>): ChangedFile[] =>
-  Array.from(files, ([path, content]) => ({ path, existed: content !== null }));
+  Array.from(files, ([path, { content }]) => ({ path, existed: content !== null }));
+
+const pick = <T>(all: Record<string, T>, keeps: (name: string) => boolean): Record<string, T> =>
+  Object.fromEntries(Object.entries(all).filter(([name]) => keeps(name)));
 
 /**
  * Keeps what files held before each turn of a conversation changed them, so that turns can be compared and undone.
@@ -90,15 +117,15 @@ export function createCheckpoints(ports: CheckpointPorts) {
   async function capture(sid: string, turn: string, path: string): Promise<void> {
     const record = await recordOf(sid, turn);
     if (Object.hasOwn(record, path)) return;
-    const content = await readFile(path).catch(() => undefined);
-    if (content === undefined || (content?.length ?? 0) * 0.75 > MAX_CHECKPOINT_BYTES) return;
+    const state = await readFile(path).catch(() => undefined);
+    if (!state || (state.content?.length ?? 0) * 0.75 > MAX_CHECKPOINT_BYTES) return;
     const { turns, files } = await journalOf(sid);
     const trace = files[path];
-    const isFound = trace !== undefined && trace.left !== hashOf(content);
+    const isFound = trace !== undefined && trace.left !== hashOf(state);
     if (isFound) files[path] = { ...trace, found: [...trace.found, turn] };
     const isNew = !turns.includes(turn);
     if (isNew || isFound) await ports.saveJournal(sid, { turns: isNew ? [...turns, turn] : turns, files });
-    const extended = { ...record, [path]: content };
+    const extended = { ...record, [path]: state };
     await save(sid, turn, extended);
     remember(sid, turn, extended);
   }
@@ -106,21 +133,23 @@ export function createCheckpoints(ports: CheckpointPorts) {
   async function settle(sid: string, turn: string, path: string): Promise<void> {
     const { [path]: before, ...others } = await recordOf(sid, turn);
     if (before === undefined) return;
-    const content = await readFile(path);
-    if (content === before) return save(sid, turn, remember(sid, turn, others));
+    const state = await readFile(path);
+    if (state.content === before.content) return save(sid, turn, remember(sid, turn, others));
     const { turns, files } = await journalOf(sid);
+    const { found = [], leftBy } = files[path] ?? {};
+    const left = hashOf(state);
     await ports.saveJournal(sid, {
       turns,
-      files: { ...files, [path]: { found: files[path]?.found ?? [], left: hashOf(content) } },
+      files: { ...files, [path]: { found, left, leftBy: { ...leftBy, [turn]: left } } },
     });
   }
 
   /** By path, what the file held before the first of these turns, and the place of that turn among all. */
   async function originsOf(sid: string, turns: string[], all: string[]) {
-    const origins = new Map<string, { content: FileState; at: number }>();
+    const origins = new Map<string, { state: FileState; at: number }>();
     for (const turn of turns.toSorted((a, b) => all.indexOf(a) - all.indexOf(b))) {
-      for (const [path, content] of Object.entries(await recordOf(sid, turn)))
-        if (!origins.has(path)) origins.set(path, { content, at: all.indexOf(turn) });
+      for (const [path, state] of Object.entries(await recordOf(sid, turn)))
+        if (!origins.has(path)) origins.set(path, { state, at: all.indexOf(turn) });
     }
     return origins;
   }
@@ -128,41 +157,133 @@ export function createCheckpoints(ports: CheckpointPorts) {
   async function edited(sid: string, turns: string[]): Promise<string[]> {
     const { turns: all, files } = await journalOf(sid);
     const paths: string[] = [];
-    for (const [path, { content, at }] of await originsOf(sid, turns, all)) {
+    for (const [path, { state, at }] of await originsOf(sid, turns, all)) {
       const { left, found } = files[path] ?? { found: [] };
       const isFound = found.some((turn) => all.indexOf(turn) > at);
       const present = await readFile(path).then(hashOf, () => '');
-      if (present !== hashOf(content) && (isFound || present !== left)) paths.push(path);
+      // Who brings a missing file back takes nothing away.
+      if (present !== MISSING && present !== hashOf(state) && (isFound || present !== left)) paths.push(path);
     }
     return paths;
   }
 
-  async function rewind(sid: string, turns: string[]): Promise<ChangedFile[]> {
-    const { turns: all, files } = await journalOf(sid);
-    const origins = await originsOf(sid, turns, all);
-    const failures: string[] = [];
-    for (const [path, { content }] of origins) {
-      await writeFile(path, content).catch((error: Error) => failures.push(`${path} (${error.message})`));
+  const notRestored = (failures: string[]) =>
+    new Error(tx('这些文件没能恢复：{files}', { files: failures.join(', ') }));
+
+  async function writeAll(files: Iterable<[string, FileState]>, failures: string[]): Promise<void> {
+    for (const [path, state] of files)
+      await writeFile(path, state).catch((error: Error) => failures.push(`${path} (${error.message})`));
+    if (failures.length > 0) throw notRestored(failures);
+  }
+
+  /** What files hold now; for those that a rewind which broke off has restored already, what they held before it. */
+  async function presentStates(sid: string, paths: string[], failures: string[]): Promise<TurnRecord> {
+    const former = await ports.loadUndo(sid).catch(() => null);
+    const taken = await Promise.all(
+      Object.entries(former?.records ?? {}).map(async ([turn, record]) => {
+        const remaining = await recordOf(sid, turn);
+        return Object.keys(record).some((path) => Object.hasOwn(remaining, path));
+      }),
+    );
+    const states: TurnRecord = {};
+    for (const path of paths) {
+      try {
+        const state = await readFile(path);
+        const isRestored = taken.includes(true) && former?.left[path] === hashOf(state);
+        states[path] = isRestored ? former.files[path]! : state;
+      } catch (error) {
+        failures.push(`${path} (${(error as Error).message})`);
+      }
     }
-    // The records stay, so that the user can remove the obstacle and rewind again.
-    if (failures.length > 0) throw new Error(tx('这些文件没能恢复：{files}', { files: failures.join(', ') }));
-    let canUndo = false;
+    return states;
+  }
+
+  async function rewind(sid: string, turns: string[], also: string[]): Promise<ChangedFile[]> {
+    const journal = await journalOf(sid);
+    const { turns: all, files } = journal;
+    const spared = new Set(await edited(sid, turns)).difference(new Set(also));
+    const found = [...(await originsOf(sid, turns, all))].filter(([path]) => !spared.has(path));
+    const failures: string[] = [];
+    const present = await presentStates(
+      sid,
+      found.map(([path]) => path),
+      failures,
+    );
+    const origins = new Map(found.filter(([path]) => Object.hasOwn(present, path)));
+
+    const records: Record<string, TurnRecord> = {};
+    for (const turn of new Set([...turns, ...all])) {
+      // What a later turn found in such a file is gone with the change that had made it.
+      const isPast = (path: string) =>
+        origins.has(path) && (turns.includes(turn) || origins.get(path)!.at < all.indexOf(turn));
+      const taken = pick(await recordOf(sid, turn), isPast);
+      if (Object.keys(taken).length > 0) records[turn] = taken;
+    }
+    const left = Object.fromEntries([...origins].map(([path, { state }]) => [path, hashOf(state)]));
+    // On a full disk this fails before anything has changed.
+    if (origins.size > 0) await ports.saveUndo(sid, { files: present, left, records, journal });
+
+    // The records stay when one fails, so that the user can remove the obstacle and rewind again.
+    await writeAll(
+      [...origins].map(([path, { state }]) => [path, state]),
+      failures,
+    );
     // The latest first: after a crash, the same rewind must still find the oldest state.
     for (const turn of [...turns.filter((turn) => !all.includes(turn)), ...all].reverse()) {
-      // What a later turn found in such a file is gone with the change that had made it.
-      const isPast = (path: string) => origins.has(path) && origins.get(path)!.at < all.indexOf(turn);
-      const record = await recordOf(sid, turn);
-      const kept = turns.includes(turn) ? [] : Object.entries(record).filter(([path]) => !isPast(path));
-      canUndo ||= kept.length > 0;
-      if (kept.length < Object.keys(record).length)
-        await save(sid, turn, remember(sid, turn, Object.fromEntries(kept))).catch(() => {});
+      const taken = records[turn];
+      if (!taken) continue;
+      const kept = pick(await recordOf(sid, turn), (path) => !Object.hasOwn(taken, path));
+      await save(sid, turn, remember(sid, turn, kept)).catch(() => {});
     }
-    for (const [path, { content, at }] of origins) {
-      const found = files[path]?.found.filter((turn) => all.indexOf(turn) <= at) ?? [];
-      files[path] = { left: hashOf(content), found };
+    const traces = [...origins].map(([path, { state, at }]) => {
+      const { found = [], leftBy } = files[path] ?? {};
+      return [path, { left: hashOf(state), found: found.filter((turn) => all.indexOf(turn) <= at), leftBy }] as const;
+    });
+    await ports.saveJournal(sid, { turns: all, files: { ...files, ...Object.fromEntries(traces) } }).catch(() => {});
+    return changedFiles([...origins].map(([path, { state }]) => [path, state]));
+  }
+
+  /** When it breaks off, it can be done again. */
+  async function undoRewind(sid: string): Promise<ChangedFile[]> {
+    const undo = await ports.loadUndo(sid).catch(() => null);
+    if (!undo) throw new Error(tx('撤销点已经不存在了'));
+    const files = Object.entries(undo.files);
+    const changed: string[] = [];
+    for (const [path, state] of files) {
+      const present = await readFile(path).then(hashOf, () => '');
+      if (present !== undo.left[path] && present !== hashOf(state)) changed.push(path);
     }
-    await ports.saveJournal(sid, canUndo ? { turns: all, files } : { turns: [], files: {} }).catch(() => {});
-    return changedFiles([...origins].map(([path, { content }]) => [path, content]));
+    if (changed.length > 0)
+      throw new Error(tx('这些文件在还原之后又变了，所以没有撤销：{files}', { files: changed.join(', ') }));
+    await writeAll(files, []);
+    for (const [turn, taken] of Object.entries(undo.records))
+      await save(sid, turn, remember(sid, turn, { ...taken, ...(await recordOf(sid, turn)) }));
+    const now = await journalOf(sid);
+    const { turns, files: traces } = undo.journal;
+    await ports.saveJournal(sid, {
+      turns: [...new Set([...turns, ...now.turns])],
+      files: { ...now.files, ...pick(traces, (path) => Object.hasOwn(undo.files, path)) },
+    });
+    await ports.saveUndo(sid, null);
+    return changedFiles(files);
+  }
+
+  /** Those that the latest rewind has restored, while the conversation has hardly gone on since. */
+  async function undoable(sid: string): Promise<ChangedFile[]> {
+    const undo = await ports.loadUndo(sid).catch(() => null);
+    const since = undo ? (await journalOf(sid)).turns.filter((turn) => !undo.journal.turns.includes(turn)) : [];
+    return undo && since.length < 2 ? changedFiles(Object.entries(undo.files)) : [];
+  }
+
+  /** The files that are not as these turns, oldest first, have left them. */
+  async function differing(sid: string, turns: string[]): Promise<string[]> {
+    const { files } = await journalOf(sid);
+    const paths: string[] = [];
+    for (const [path, { leftBy = {} }] of Object.entries(files)) {
+      const last = turns.findLast((turn) => Object.hasOwn(leftBy, turn));
+      if (last !== undefined && (await readFile(path).then(hashOf, () => '')) !== leftBy[last]) paths.push(path);
+    }
+    return paths;
   }
 
   return {
@@ -206,7 +327,15 @@ export function createCheckpoints(ports: CheckpointPorts) {
       }),
     /** The files that would lose somebody else's changes too, were these turns undone. */
     edited: (sid: string, turns: string[]): Promise<string[]> => inOrder(sid, turns, () => edited(sid, turns)),
-    /** Puts every file that these turns changed back as it was before the first of them. */
-    rewind: (sid: string, turns: string[]): Promise<ChangedFile[]> => inOrder(sid, turns, () => rewind(sid, turns)),
+    /**
+     * Puts the files that these turns changed back as they were before the first of them. What somebody else has changed
+     * since stays, but for the paths in `also`.
+     */
+    rewind: (sid: string, turns: string[], also: string[] = []): Promise<ChangedFile[]> =>
+      inOrder(sid, turns, () => rewind(sid, turns, also)),
+    /** Brings back what the latest rewind has taken, unless somebody has changed one of its files since. */
+    undoRewind: (sid: string): Promise<ChangedFile[]> => inOrder(sid, [], () => undoRewind(sid)),
+    undoable: (sid: string): Promise<ChangedFile[]> => inOrder(sid, [], () => undoable(sid)),
+    differing: (sid: string, turns: string[]): Promise<string[]> => inOrder(sid, turns, () => differing(sid, turns)),
   };
 }

@@ -50,9 +50,14 @@ export interface DudorRequests {
   'agent:proCommands': (sid: string) => { name: string; description?: string }[];
   /**
    * What follows the target stays as a branch. `view` is how the chat shows it, and comes back with the branch. `recap`
-   * tells of what stays, for a target that Pi knows only from a summary.
+   * tells of what stays, for a target that Pi knows only from a summary. Gives the tip of that branch.
    */
-  'agent:proRewind': (sid: string, targets: PiTarget[], view?: Uint8Array, recap?: TranscriptEntry[]) => void;
+  'agent:proRewind': (
+    sid: string,
+    targets: PiTarget[],
+    view?: Uint8Array,
+    recap?: TranscriptEntry[],
+  ) => string | undefined;
   'agent:proFork': (from: string, to: string, targets: PiTarget[]) => void;
   'agent:proTree': (sid: string) => BranchTree;
   /** Takes the view of the branch that is left. Gives that of the other, or where none was kept, what Pi knows of it. */

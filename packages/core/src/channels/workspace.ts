@@ -105,12 +105,21 @@ export interface WorkspaceRequests {
   'agent:turnDiff': (sid: string, turn: string, path: string, laterTurns?: string[]) => TurnDiff | null;
   /** The turns of the conversation besides these whose files can be restored: on other branches, or taken back. */
   'agent:otherTurns': (sid: string, turns: string[]) => string[];
-  /** Of the files that these turns changed, those that somebody else has changed since. A restore loses that too. */
+  /** Of the files that these turns changed, those that somebody else has changed since. */
   'agent:editedFiles': (sid: string, turns: string[]) => string[];
   /** Lets a copy of a conversation restore what the turns that it has taken over have changed. */
   'agent:copyTurnFiles': (from: string, to: string) => void;
-  /** Restores what the file tools changed in these turns. Changes made by commands stay. */
-  'agent:rewindFiles': (sid: string, turns: string[]) => ChangedFile[];
+  /**
+   * Restores what the file tools changed in these turns. Changes made by commands stay, and so do files that somebody else
+   * has changed since, but for those in `also`.
+   */
+  'agent:rewindFiles': (sid: string, turns: string[], also?: string[]) => ChangedFile[];
+  /** Takes back the latest restore. */
+  'agent:undoRewind': (sid: string) => ChangedFile[];
+  /** What that would change. Empty once the conversation has gone on. */
+  'agent:undoableFiles': (sid: string) => ChangedFile[];
+  /** The files that are not as these turns, oldest first, have left them. */
+  'agent:differingFiles': (sid: string, turns: string[]) => string[];
 
   'agent:bgJobs': (sid?: string) => BgJob[];
   'agent:bgKill': (sid: string, id: string) => void;
@@ -139,6 +148,9 @@ export const rights: Rights<WorkspaceRequests> = {
   'agent:editedFiles': 'view',
   'agent:copyTurnFiles': 'operate',
   'agent:rewindFiles': 'operate',
+  'agent:undoRewind': 'operate',
+  'agent:undoableFiles': 'view',
+  'agent:differingFiles': 'view',
   'agent:bgJobs': 'view',
   'agent:bgKill': 'operate',
   'agent:bgOutput': 'view',

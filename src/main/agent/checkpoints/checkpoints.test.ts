@@ -21,8 +21,9 @@ function project(files: Parameters<typeof folderWith>[0]) {
   const at = (name: string) => join(root, name);
   async function write(turn: string, name: string, content: string) {
     checkpoints.begin(sid, turn);
-    await captureFile(sid, at(name), root);
+    const path = await captureFile(sid, at(name), root);
     fs.writeFileSync(at(name), content);
+    await checkpoints.settle(sid, path);
   }
   return { root, sid, at, write, records: () => fs.readdirSync(join(data, 'checkpoints', `.vibe_${chats}`)) };
 }
@@ -45,8 +46,36 @@ it('rewinds turns byte for byte, also a file changed under two names', async () 
   expect([fs.readFileSync(at('a')), fs.readFileSync(at('b'), 'utf8')]).toEqual([bytes, 'b1']);
   expect([fs.readdirSync(root), records()]).toEqual([
     ['a', 'b', 'link'],
-    ['journal', 't1.json'],
+    ['journal', 't1.json', 'undo'],
   ]);
+  await checkpoints.undoRewind(sid);
+  expect(['a', 'b', 'new'].map((name) => fs.readFileSync(at(name), 'utf8'))).toEqual(['a3', 'b3', '']);
+  expect(records()).toEqual(['journal', 't1.json', 't2.json', 't3.json']);
+});
+
+it('brings deleted files back with their permissions, also from records of a former version', async () => {
+  const { sid, at, write } = project({ 'tool.sh': 'run', secret: 'key', old: 'old' });
+  const modeOf = (name: string) => (fs.statSync(at(name)).mode & 0o777).toString(8);
+  fs.chmodSync(at('tool.sh'), 0o755);
+  fs.chmodSync(at('secret'), 0o600);
+  for (const name of ['tool.sh', 'secret', 'old']) await write('t', name, 'changed');
+  const record = join(data, 'checkpoints', `.vibe_${chats}`, 't.json');
+  const { modes, ...stored } = JSON.parse(fs.readFileSync(record, 'utf8'));
+  expect(stored[at('old')]).toBe(Buffer.from('old').toString('base64'));
+  delete modes[at('old')];
+  fs.writeFileSync(record, JSON.stringify({ ...stored, modes }));
+  await copyRecords(sid, 'restarted');
+  for (const name of ['tool.sh', 'secret', 'old']) fs.rmSync(at(name));
+  await checkpoints.rewind('restarted', ['t']);
+  expect([modeOf('tool.sh'), modeOf('secret'), fs.readFileSync(at('old'), 'utf8')]).toEqual(['755', '600', 'old']);
+});
+
+it('changes nothing when it can’t keep what it is about to replace', async () => {
+  const { sid, at, write } = project({ a: 'a0' });
+  await write('t', 'a', 'a1');
+  fs.mkdirSync(join(data, 'checkpoints', `.vibe_${chats}`, 'undo'));
+  await expect(checkpoints.rewind(sid, ['t'])).rejects.toThrow();
+  expect(fs.readFileSync(at('a'), 'utf8')).toBe('a1');
 });
 
 it('compares a file with what the next turn to change it found', async () => {
@@ -68,7 +97,7 @@ it('restores what it can, and keeps the records until all is back', async () => 
   await write('t', 'b', 'b1');
   fs.rmSync(at('a'));
   fs.mkdirSync(at('a'));
-  await expect(checkpoints.rewind(sid, ['t'])).rejects.toThrow(`could not be restored: ${at('a')}`);
+  await expect(checkpoints.rewind(sid, ['t'], [at('a')])).rejects.toThrow(`could not be restored: ${at('a')}`);
   expect(fs.readFileSync(at('b'), 'utf8')).toBe('b0');
   fs.rmdirSync(at('a'));
   await checkpoints.rewind(sid, ['t']);

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import {
   checkIds,
@@ -6,6 +6,7 @@ import {
   type FileState,
   type Journal,
   MAX_CHECKPOINT_BYTES,
+  type RewindUndo,
   type TurnRecord,
 } from '@lumivane/ai/checkpoints';
 import type { TurnDiff } from '@lumivane/core/channels';
@@ -19,41 +20,57 @@ import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-file
 const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
 const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
 const recordPath = (sid: string, turn: string) => join(folderOf(sid), `${diskName(turn)}.json`);
-/** Without the ending of a record, it can't be taken for one. */
+/** Without the ending of a record, these can't be taken for one. */
 const journalPath = (sid: string) => join(folderOf(sid), 'journal');
+const undoPath = (sid: string) => join(folderOf(sid), 'undo');
 
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 async function stateOf(path: string): Promise<FileState> {
   try {
-    return (await readRegularFile(path, MAX_CHECKPOINT_BYTES)).toString('base64');
+    const content = (await readRegularFile(path, MAX_CHECKPOINT_BYTES)).toString('base64');
+    return { content, mode: (await stat(path)).mode & 0o777 };
   } catch (error) {
-    if (isMissing(error)) return null;
+    if (isMissing(error)) return { content: null };
     throw error;
   }
 }
 
-async function restore(path: string, content: FileState): Promise<void> {
+async function restore(path: string, { content, mode }: FileState): Promise<void> {
   if (content === null) {
     await patiently(() => rm(path)).catch((error) => isMissing(error) || Promise.reject(error));
     tellLibrary(path);
-  } else if (content !== (await stateOf(path).catch(() => null))) {
-    await writeThrough(path, async () => Buffer.from(content, 'base64'));
+  } else if (content !== (await stateOf(path).catch(() => null))?.content) {
+    await writeThrough(path, async () => Buffer.from(content, 'base64'), mode);
   }
 }
 
+/** The permissions stand apart, where former versions pass over them. */
+const toDisk = (record: TurnRecord) => ({
+  ...Object.fromEntries(Object.entries(record).map(([path, { content }]) => [path, content])),
+  modes: Object.fromEntries(Object.entries(record).flatMap(([path, { mode }]) => (mode ? [[path, mode]] : []))),
+});
+
+function fromDisk(stored: object): TurnRecord {
+  const { modes = {}, ...contents } = stored as { modes?: Record<string, unknown> };
+  return Object.fromEntries(
+    Object.entries(contents).flatMap(([path, content]: [string, unknown]) => {
+      if (!isAbsolute(path) || !(content === null || typeof content === 'string')) return [];
+      const mode = Object(modes)[path];
+      return [[path, { content, ...(typeof mode === 'number' && { mode }) }]];
+    }),
+  );
+}
+
 async function load(sid: string, turn: string): Promise<TurnRecord> {
-  const entries = Object.entries(JSON.parse(await readFile(recordPath(sid, turn), 'utf8')));
-  const isEntry = ([path, content]: [string, unknown]) =>
-    isAbsolute(path) && (content === null || typeof content === 'string');
-  return Object.fromEntries(entries.filter(isEntry)) as TurnRecord;
+  return fromDisk(JSON.parse(await readFile(recordPath(sid, turn), 'utf8')));
 }
 
 async function save(sid: string, turn: string, record: TurnRecord): Promise<void> {
   const path = recordPath(sid, turn);
   if (Object.keys(record).length === 0) return rm(path, { force: true });
   await makeFolder(dirname(path));
-  await saveFile(path, JSON.stringify(record));
+  await saveFile(path, JSON.stringify(toDisk(record)));
 }
 
 async function loadJournal(sid: string): Promise<Journal> {
@@ -68,8 +85,24 @@ async function saveJournal(sid: string, journal: Journal): Promise<void> {
   await saveFile(path, JSON.stringify(journal));
 }
 
+const changeEach = <From, To>(all: Record<string, From>, change: (one: From) => To): Record<string, To> =>
+  Object.fromEntries(Object.entries(all).map(([name, one]) => [name, change(one)]));
+
+async function loadUndo(sid: string): Promise<RewindUndo> {
+  const { files, records, ...others } = JSON.parse(await readFile(undoPath(sid), 'utf8'));
+  return { ...others, files: fromDisk(files), records: changeEach(records, fromDisk) };
+}
+
+async function saveUndo(sid: string, undo: RewindUndo | null): Promise<void> {
+  const path = undoPath(sid);
+  if (!undo) return rm(path, { force: true });
+  const { files, records, ...others } = undo;
+  await makeFolder(dirname(path));
+  await saveFile(path, JSON.stringify({ ...others, files: toDisk(files), records: changeEach(records, toDisk) }));
+}
+
 export const checkpoints = createCheckpoints({
-  ...{ load, save, loadJournal, saveJournal },
+  ...{ load, save, loadJournal, saveJournal, loadUndo, saveUndo },
   readFile: stateOf,
   writeFile: restore,
 });
@@ -93,8 +126,8 @@ export async function captureFile(sid: string, path: string, root: string): Prom
   return kept;
 }
 
-function textOf(state: FileState): string | null {
-  const bytes = Buffer.from(state ?? '', 'base64');
+function textOf({ content }: FileState): string | null {
+  const bytes = Buffer.from(content ?? '', 'base64');
   const isBinary = bytes.subarray(0, 8000).includes(0) && encodingOf(bytes).mark !== 2;
   return isBinary ? null : decodeText(bytes);
 }

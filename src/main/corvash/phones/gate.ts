@@ -22,6 +22,7 @@ const LOCAL_ONLY_SID = [
   'agent:reset',
   'agent:switchEngine',
   'agent:rewindFiles',
+  'agent:undoRewind',
 ];
 
 const onComputer = (): GateVerdict => ({ block: tx('此操作需要在电脑上完成。') });

@@ -194,8 +194,16 @@ export default {
   '其他 {t}': 'other {t}',
   '缓存 {p}%': 'cache {p}%',
   '已恢复 {n} 个文件': 'Files restored: {n}',
-  '下面的文件回到这条消息之前的样子；之后对它们的改动都会丢掉，包括你自己改的。':
-    'The files below return to how they were before this message. Every later change to them is lost, your own too.',
+  '下面的文件回到这条消息之前的样子。可以撤销。':
+    'The files below return to how they were before this message. You can undo this.',
+  也恢复之后又改过的文件: 'Also restore files that were changed again later',
+  '你、别的程序或命令后来改过它们。不勾就留着不动；勾上的话，那些改动也会撤回。':
+    'You, another program or a command changed them later. Otherwise they stay as they are; if you tick this, those changes go too.',
+  已回到这条消息之前: 'Went back to before this message',
+  '切换分支不会改文件。这些文件现在和这个分支留下的不一样：{files}':
+    'Changing the branch leaves files alone. These now differ from what this branch left: {files}',
+  '这些文件在还原之后又变了，所以没有撤销：{files}':
+    'These files were changed after the restore, so nothing was undone: {files}',
   '没有可以恢复的文件。': 'There are no files to restore.',
   回到这条消息之前: 'Rewind to before this message',
   回退对话: 'Rewind the conversation',

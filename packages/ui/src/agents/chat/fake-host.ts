@@ -96,6 +96,7 @@ export function fakeHost(file: object | string = SAVED) {
     toolsReady: async () => {},
     copyTurnFiles: async () => {},
     rewindFiles: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
+    undoRewind: vi.fn(async () => [{ path: '/project/a.txt', existed: true }]),
     delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
     reportSaved: vi.fn(async (_id: string) => {}),
     stopSub: vi.fn(async () => true),

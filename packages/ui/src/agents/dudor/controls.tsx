@@ -45,12 +45,12 @@ export function BranchTree({ sessionKey }: ChatViewProps) {
       isCurrent = false;
     };
   }, [sessionKey, isDudor, lastMessage]);
-  if (!isDudor || known?.of !== sessionKey || known.tree.branches < 2) return null;
+  if (!isDudor || known?.of !== sessionKey || known.tree.nodes.every(({ on }) => on)) return null;
 
   const { nodes, branches } = known.tree;
   const forks = forksAbove(nodes);
   return (
-    <Dial name={tx('分支')} value={String(branches)} icon={GitBranch}>
+    <Dial name={tx('分支')} value={String(Math.max(branches, 2))} icon={GitBranch}>
       {(close) =>
         nodes.map(({ id, text, tip, on }) => (
           <button

@@ -16,13 +16,12 @@ import { copyText } from '../../kit/controls/index.ts';
 import { hasApprovedPlan, patchSession, retryTurn, runPlan, sessionOf, useSession } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
 import { hasTerminal, openTerminal } from '../coding/index.ts';
-import { useMinute } from '../composer/index.ts';
+import { Pill, type PillAction, useMinute } from '../composer/index.ts';
 import { corvash, detectShells, useHub } from '../hub/index.ts';
 import { compactNumber, fmtDuration, isPhonePage, useAnswer } from '../thread/index.ts';
 import { useShell } from './choice.ts';
 import { orThrow, runGoalOp } from './operations.ts';
-import { Pill, type PillAction } from './Pill.tsx';
-import { RewindUndoBar, StoredUndoPill } from './Rewind.tsx';
+import { StoredUndoPill } from './Rewind.tsx';
 import { privacyKindLabel, quotaReminderTask, type Remedy, statusPillOf } from './status.ts';
 import { localModelCheck } from './transfer/local-route.ts';
 import { askWhereTo } from './transfer/TransferLayer.tsx';
@@ -225,7 +224,6 @@ const LINES = [
   SharedRootPill,
   NoCheckpointPill,
   StoredUndoPill,
-  RewindUndoBar,
   ApprovedPlanPill,
   InterruptedPill,
   StatusPill,

@@ -3,8 +3,9 @@ import { Undo2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { IconButton, Modal } from '../../kit/controls/index.ts';
-import { rewindTarget, sessionOf, useSession } from '../chat/index.ts';
+import { rewindTarget, rewindUndos, sessionOf, useSession } from '../chat/index.ts';
 import type { ChatViewProps } from '../chat-places/index.ts';
+import { Pill } from '../composer/index.ts';
 import { corvash } from '../hub/index.ts';
 import {
   FilesChoice,
@@ -19,8 +20,7 @@ import {
 } from '../thread/index.ts';
 import { useShell } from './choice.ts';
 import { ChangedFiles } from './HubTurnFilesButton.tsx';
-import { Pill } from './Pill.tsx';
-import { filesToRestore, movedText, restorePlanText, rewindHubChat, rewindUndoState, undoRewind } from './rewinding.ts';
+import { filesToRestore, movedText, restorePlanText, rewindHubChat, undoRewind } from './rewinding.ts';
 
 function RewindDialog({
   sessionKey: sid,
@@ -170,28 +170,10 @@ export function RewindButton(props: MessageSlotProps) {
   );
 }
 
-export function RewindUndoBar({ sessionKey }: ChatViewProps) {
-  const undo = rewindUndoState((state) => state[sessionKey]);
-  const running = useSession(sessionKey, (session) => session.running);
-  const [busy, setBusy] = useState(false);
-  if (!undo || running) return null;
-  const run = () => {
-    setBusy(true);
-    return undoRewind(undo).finally(() => setBusy(false));
-  };
-  const files = undo.conv ? tx('文件已还原，对话回到转接点') : tx('文件已还原');
-  const done = undo.text === undefined ? files : tx('已回到这一轮之前');
-  return (
-    <Pill icon={Undo2} warns={undo.partial} actions={[{ label: tx('撤销'), disabled: busy, run }]}>
-      {undo.partial ? tx('上次还原文件时被打断了，文件可能只还原了一部分') : done}
-    </Pill>
-  );
-}
-
 /** For a restore that a crash has left half done, and for the last one when this page no longer remembers it. */
 export function StoredUndoPill({ sessionKey: k }: ChatViewProps) {
   const root = useSession(k, ({ project = '' }) => project);
-  const remembered = rewindUndoState((state) => state[k] !== undefined);
+  const remembered = rewindUndos((all) => all[k] !== undefined);
   // Each turn may have made the restore a thing of the past. Without a checkpoint there was none.
   const turns = useSession(k, ({ messages, running }) =>
     running ? 0 : messages.filter(({ kvrCp }) => kvrCp).length || Number(messages.length === 0),
@@ -203,7 +185,7 @@ export function StoredUndoPill({ sessionKey: k }: ChatViewProps) {
   const cpUndo = interrupted ?? restored;
   if (!cpUndo || closed === cpUndo || (!interrupted && isPhonePage())) return null;
   const close = () => setClosed(cpUndo);
-  const run = () => undoRewind({ k, cpUndo, messages: [] }).then(close);
+  const run = () => undoRewind(k, { cpUndo }).then(close);
   return (
     <Pill
       icon={Undo2}

@@ -1,54 +1,20 @@
 import type { CpFailure, MovedHead, PlanFail, PlanOk } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
 import {
-  type ChatMessage,
+  type ChatSession,
   lastTransfer,
   noteChangedFiles,
+  offerRewindUndo,
   patchSession,
   returnToComposer,
   rewindTarget,
   saveChat,
   sessionOf,
   truncateChat,
-  useChatStore,
   whileRewinding,
 } from '../chat/index.ts';
-import { draftOf, setDraftText } from '../composer/index.ts';
 import { corvash } from '../hub/index.ts';
-
-interface RewindUndo {
-  k: string;
-  /** Brings the files back. */
-  cpUndo?: string;
-  /** Of the message before which the conversation went back. */
-  text?: string;
-  /** The conversation went back to its last transfer. */
-  conv?: boolean;
-  /** The restore failed, and not all files could be put back. */
-  partial?: boolean;
-  session?: string;
-  forkBase?: number;
-  messages: ChatMessage[];
-}
-
-/** By chat, its last rewind in this page, until the conversation goes on. */
-export const rewindUndoState = create<Record<string, RewindUndo | undefined>>(() => ({}));
-
-function offerUndo(undo: RewindUndo): void {
-  rewindUndoState.setState({ [undo.k]: undo });
-  const { harness, project } = sessionOf(undo.k);
-  const stop = useChatStore.subscribe(() => {
-    const isCurrent = rewindUndoState.getState()[undo.k] === undo;
-    const now = sessionOf(undo.k);
-    // After a transfer, from whichever window, it would bring back a session of the other shell, and after the end of a
-    // working copy one that lies in its folder.
-    if (isCurrent && !now.running && now.harness?.shell === harness?.shell && now.project === project) return;
-    stop();
-    if (isCurrent) rewindUndoState.setState({ [undo.k]: undefined });
-  });
-}
 
 export function restorePlanText({ reason, error }: PlanFail | CpFailure): string {
   if (reason === 'running') return tx('这段对话正在运行，等它结束后才能还原文件');
@@ -99,32 +65,37 @@ async function rewind(
       })
     : await corvash().rollback({ sid, root, harness, drop, keep });
   const cpUndo = 'undo' in result ? result.undo : undefined;
-  const undo: RewindUndo = { k: sid, cpUndo, session: harness.session, forkBase, messages };
   if (!result.ok) {
-    if (cpUndo && 'recovered' in result && !result.recovered) offerUndo({ ...undo, partial: true });
+    const label = tx('上次还原文件时被打断了，文件可能只还原了一部分');
+    if (cpUndo && 'recovered' in result && !result.recovered)
+      offerRewindUndo(sid, { label, warns: true, run: () => undoRewind(sid, { cpUndo }) });
     throw new Error(result.error);
   }
 
   const restored = (plan ? filesToRestore(plan) : []).map(({ path }) => `${root}/${path}`);
   if (plan) noteChangedFiles(sid, restored, true);
   if (conversation) setSession(sid, result.session);
-  if (result.former) undo.session = result.former;
   if (conversation && toTransfer) {
     const at = lastTransfer(messages);
     patchSession(sid, {
       messages: messages.with(at, { ...messages[at]!, transfer: { ...messages[at]!.transfer, locked: true } }),
     });
     await truncateChat(sid, at + 1);
-    undo.conv = true;
   } else if (conversation) {
     await truncateChat(sid, index);
     // A session that is gone takes along what it was told of copied messages. A transfer's text is sent again by itself.
     const untold = messages[index - 1]?.transfer?.handoff ? 0 : index;
     patchSession(sid, { interrupted: undefined, ...(!result.session && { forkBase: untold || undefined }) });
     returnToComposer(sid, messages[index]!);
-    undo.text = messages[index]!.text;
   }
-  offerUndo(undo);
+  const former = { harness: { ...harness, session: result.former ?? harness.session }, forkBase, messages };
+  const files = conversation ? tx('文件已还原，对话回到转接点') : tx('文件已还原');
+  const isBefore = conversation && !toTransfer;
+  offerRewindUndo(sid, {
+    label: isBefore ? tx('已回到这一轮之前') : files,
+    ...(isBefore && { text: messages[index]!.text }),
+    run: () => undoRewind(sid, { cpUndo, ...(conversation && { session: former }) }),
+  });
   if (plan || target.cp) {
     const note = plan ? tx('已还原 {n} 个文件', { n: restored.length }) : tx('只回退对话，文件没有还原。');
     const moved = plan?.moved && plan.moved.from !== plan.moved.to ? ` ${movedText(plan.moved)}` : '';
@@ -137,18 +108,23 @@ async function rewind(
 export const rewindHubChat = (key: string, index: number, plan: ConfirmedPlan | undefined, conversation: boolean) =>
   whileRewinding(key, () => rewind(key, index, plan, conversation));
 
-/** After a refusal nothing has changed, and the undo is still offered. */
-export const undoRewind = ({ k: sid, cpUndo, text, conv, session, forkBase, messages }: RewindUndo): Promise<void> =>
+interface Former {
+  /** Brings the files back. */
+  cpUndo?: string;
+  /** The conversation as it was, if that went back too. */
+  session?: Pick<ChatSession, 'messages' | 'forkBase' | 'harness'>;
+}
+
+/** Fails when nothing has changed. */
+export const undoRewind = (sid: string, { cpUndo, session }: Former): Promise<void> =>
   whileRewinding(sid, async () => {
     const root = sessionOf(sid).project;
     const result = cpUndo && root && (await corvash().cpUndo({ sid, root, undo: cpUndo }));
     if (result && !result.ok) throw new Error(result.error);
-    if (text !== undefined || conv) {
-      const draft = draftOf(sid).text;
-      if (text && draft.startsWith(text)) setDraftText(sid, draft.slice(text.length).trimStart());
-      setSession(sid, session);
+    if (session) {
+      setSession(sid, session.harness?.session);
+      const { messages, forkBase } = session;
       patchSession(sid, { messages, forkBase, restore: undefined, restoreAttachments: undefined });
     }
-    rewindUndoState.setState({ [sid]: undefined });
     await saveChat(sid);
   });

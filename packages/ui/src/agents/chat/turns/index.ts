@@ -55,7 +55,8 @@ export {
   withdrawQueued,
 } from './queue.ts';
 export { takeRelayed } from './relayed.ts';
-export { branchTree, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
+export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, whileRewinding } from './rewind.ts';
+export { offerRewindUndo, type RewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
 export { returnUnsent } from './unsent.ts';

@@ -37,8 +37,24 @@ it('restores files without touching the conversation', async () => {
   const host = fakeHost();
   const page = await host.openChat();
   expect(await page.rewindChat(KEY, 0, { code: true })).toHaveLength(1);
-  expect(host.agent.rewindFiles).toHaveBeenCalledWith(KEY, ['t1']);
+  expect(host.agent.rewindFiles).toHaveBeenCalledWith(KEY, ['t1'], []);
   expect([page.texts(), page.session().changed]).toEqual([['one', 'first'], ['/project/a.txt']]);
+});
+
+it('brings the files, the conversation and the model’s history back when it is undone', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await page.handOverHistory(KEY);
+  const before = structuredClone(host.state.history);
+  await page.rewindChat(KEY, 0, { code: true, chat: true });
+  expect([page.texts(), host.state.history]).toEqual([[], []]);
+  const undo = page.rewindUndos.getState()[KEY]!;
+  host.agent.undoRewind.mockRejectedValueOnce(new Error('changed'));
+  await expect(undo.run()).rejects.toThrow('changed');
+  expect(page.texts()).toEqual([]);
+  await undo.run();
+  expect([page.texts(), host.state.history]).toEqual([['one', 'first'], before]);
+  expect((await host.file()).messages).toEqual(SAVED.messages);
 });
 
 it('empties the file too when it goes back to the first message', async () => {

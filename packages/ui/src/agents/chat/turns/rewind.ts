@@ -1,5 +1,5 @@
 import type { BranchMessage, BranchTree, Requests } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import {
   type ChatMessage,
   cutTranscript,
@@ -12,12 +12,14 @@ import {
   sessionOf,
   settleMessages,
   startedCall,
+  toast,
 } from '../state/index.ts';
-import { noteChangedFiles, rewindHooks, runHooks } from './hooks.ts';
+import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
 import { handOverHistory, readHistory, replaceHistory } from './load.ts';
 import { sendConfig } from './options.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
 import { imagesOf, returnToComposer } from './queue.ts';
+import { offerRewindUndo } from './rewind-undo.ts';
 import { saveChat } from './save.ts';
 
 type RestoredFiles = ReturnType<Requests['agent:rewindFiles']>;
@@ -35,14 +37,45 @@ export function whileRewinding<T>(key: string, job: () => Promise<T>): Promise<T
   return done;
 }
 
-/** Drops the messages from `index` on, here and in the model's history. An outside shell keeps its own. */
-export async function truncateChat(key: string, index: number): Promise<void> {
+/** By conversation, files that are no longer as its model remembers them. */
+const restored = new Map<string, Set<string>>();
+
+registerSendContext((key) => {
+  const files = [...(restored.get(key) ?? [])].join('\n');
+  return files
+    ? mt(
+        `我还原过这些文件，它们现在和前面说的不一样。要用到时请重新读：\n${files}`,
+        `I have restored these files, and they are no longer as described above. Read them again before you rely on them:\n${files}`,
+      )
+    : undefined;
+});
+onTurnEnd((key) => void restored.delete(key));
+
+/** For files that a restore has changed while the conversation about them stays. */
+export function noteRestoredFiles(key: string, paths: string[]): void {
+  if (paths.length === 0) return;
+  restored.set(key, new Set([...(restored.get(key) ?? []), ...paths]));
+  if (sessionOf(key).project) noteChangedFiles(key, paths, true);
+}
+
+/**
+ * Drops the messages from `index` on, here and in the model's history. An outside shell keeps its own. Gives what brings
+ * back the model's history.
+ */
+export async function truncateChat(key: string, index: number): Promise<(() => Promise<unknown>) | undefined> {
+  let bringBack: (() => Promise<unknown>) | undefined;
   const { messages, sideBase, forkBase, engine } = sessionOf(key);
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     const view = encodeMessages(messages);
-    await platform().agent.proRewind(key, piTargets(messages, index), view, recap(messages.slice(0, index)));
+    const tip = await platform().agent.proRewind(
+      key,
+      piTargets(messages, index),
+      view,
+      recap(messages.slice(0, index)),
+    );
+    if (tip) bringBack = () => platform().agent.proSwitchBranch(key, tip, encodeMessages(sessionOf(key).messages));
   } else {
     const history = (await readHistory(key)) ?? [];
     // A phone may have waited long for its line.
@@ -50,13 +83,15 @@ export async function truncateChat(key: string, index: number): Promise<void> {
     if (now.running || now.messages.length > messages.length)
       throw new Error(tx('这段对话在别处又接着聊了，所以原样保留'));
     await replaceHistory(key, cutTranscript(history, messages, index));
+    bringBack = () => replaceHistory(key, history);
   }
   patchSession(key, { messages: messages.slice(0, index), sideBase: sideBase && Math.min(sideBase, index) });
   await runHooks(rewindHooks, key);
+  return bringBack;
 }
 
 /** While it lasts, the chat file has a remark that it was interrupted, which only a crash leaves there. */
-async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFiles> {
+async function restoreFiles(key: string, turnIds: string[], edited: string[]): Promise<RestoredFiles> {
   const note = tx('恢复文件时中断了，可能只恢复了一部分。请再回退一次。');
   const answer = sessionOf(key).messages.findLast(({ role }) => role === 'assistant');
   const marked = answer && { ...answer, note };
@@ -66,7 +101,7 @@ async function restoreFiles(key: string, turnIds: string[]): Promise<RestoredFil
   await saveChat(key);
   try {
     return await platform()
-      .agent.rewindFiles(key, turnIds)
+      .agent.rewindFiles(key, turnIds, edited)
       .finally(() => replace(marked, answer?.note === note ? { ...answer, note: undefined } : answer));
   } catch (error) {
     await saveChat(key);
@@ -78,6 +113,7 @@ interface RewindOptions {
   code?: boolean;
   chat?: boolean;
   others?: string[];
+  edited?: string[];
   /** Hears that the message is back, which may be long before everything is saved. */
   onReturned?(): void;
 }
@@ -85,32 +121,51 @@ interface RewindOptions {
 /**
  * Goes back to before the user message at `index`. With `code` the project's files are restored, with `chat` the
  * conversation is shortened and the message returns to the composer. What turns that are not shown have changed is
- * restored for those in `others`. Gives the restored files.
+ * restored for those in `others`, and files that somebody else has changed since only if they are in `edited`. Gives the
+ * restored files.
  */
 export async function rewindChat(
   key: string,
   index: number,
-  { code, chat, others = [], onReturned }: RewindOptions,
+  { code, chat, others = [], edited = [], onReturned }: RewindOptions,
 ): Promise<RestoredFiles> {
-  const { messages, running, project } = sessionOf(key);
+  const { messages, running, project, sideBase } = sessionOf(key);
   const message = messages[index];
   if (running || rewinds.has(key) || message?.role !== 'user') return [];
   const ownTurns = messages.slice(index).flatMap(({ role, cp }) => (role === 'user' && cp ? [cp] : []));
   const turnIds = [...(code ? ownTurns : []), ...others];
 
   return whileRewinding(key, async () => {
-    const restored = turnIds.length > 0 ? await restoreFiles(key, turnIds) : [];
-    const paths = restored.map(({ path }) => path);
-    if (project) noteChangedFiles(key, paths, true);
+    const files = turnIds.length > 0 ? await restoreFiles(key, turnIds, edited) : [];
+    const paths = files.map(({ path }) => path);
+    if (!chat) noteRestoredFiles(key, paths);
+    else if (project) noteChangedFiles(key, paths, true);
+    let bringBack: Awaited<ReturnType<typeof truncateChat>>;
     if (chat) {
-      await truncateChat(key, index);
+      bringBack = await truncateChat(key, index);
       dropProposalPictures(proposalsOf(key));
       patchSession(key, { ops: undefined, reviewReport: undefined });
       returnToComposer(key, message, await imagesOf(key, message.cp, message).catch(() => undefined));
       onReturned?.();
     }
     await saveChat(key);
-    return restored;
+    const undo = () =>
+      whileRewinding(key, async () => {
+        if (paths.length > 0) await platform().agent.undoRewind(key);
+        if (bringBack) {
+          await bringBack();
+          patchSession(key, { messages, sideBase, restore: undefined, restoreAttachments: undefined });
+          if (project) noteChangedFiles(key, paths, true);
+        } else noteRestoredFiles(key, paths);
+        await saveChat(key);
+      });
+    if (bringBack || paths.length > 0)
+      offerRewindUndo(key, {
+        label: bringBack ? tx('已回到这条消息之前') : tx('文件已还原'),
+        ...(bringBack && { text: message.text }),
+        run: undo,
+      });
+    return files;
   });
 }
 
@@ -149,5 +204,10 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
     });
     await runHooks(rewindHooks, key);
     await saveChat(key);
+    const turns = sessionOf(key).messages.flatMap(({ role, cp }) => (role === 'user' && cp ? cp : []));
+    const differing = await platform().agent.differingFiles(key, turns);
+    noteRestoredFiles(key, differing);
+    const files = differing.map((path) => path.replace(/^.*[\\/]/s, '')).join(tx('、'));
+    if (files) toast(tx('切换分支不会改文件。这些文件现在和这个分支留下的不一样：{files}', { files }));
   });
 }

@@ -30,12 +30,13 @@ it.each([{ harness: { shell: 'claude' } }, { project: '/other' }])(
   'withdraws the undo of a rewind once any window has moved the chat to %j',
   async (change) => {
     const page = await openMoved();
-    const { rewindHubChat, rewindUndoState } = await import('../rewinding.ts');
+    const { rewindHubChat } = await import('../rewinding.ts');
+    const { rewindUndos } = await import('../../chat/index.ts');
     await rewindHubChat(KEY, 3, undefined, true);
-    expect(rewindUndoState.getState()[KEY]).toMatchObject({ session: 's' });
+    expect(rewindUndos.getState()[KEY]).toMatchObject({ text: 'two' });
     const wire = { sender: 'other', ver: 1, base: 0, mode: 'delta', from: 3, msgs: [], touched: Object.keys(change) };
     page.handlers.state?.(KEY, { ...wire, ...change });
-    expect(rewindUndoState.getState()[KEY]).toBeUndefined();
+    expect(rewindUndos.getState()[KEY]).toBeUndefined();
   },
 );
 

@@ -34,12 +34,13 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   const running = useSession(sessionKey, (session) => session.running);
   const [chat, setChat] = useState(true);
   const [wantsFiles, setWantsFiles] = useState(true);
+  const [wantsEdited, setWantsEdited] = useState(false);
   const [wantsOthers, setWantsOthers] = useState(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<unknown>();
   const { own, elsewhere } = found?.value ?? {};
-  const files = own?.files ?? [];
-  const code = wantsFiles && files.length > 0;
+  const { files = [], changed = [] } = Object.groupBy(own?.files ?? [], ({ edited }) => (edited ? 'changed' : 'files'));
+  const code = (wantsFiles && files.length > 0) || wantsEdited;
   const error = failure ?? found?.error;
   const { project: root, messages, ops, engine } = sessionOf(sessionKey);
 
@@ -47,9 +48,12 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
     setBusy(true);
     try {
       const others = wantsOthers ? elsewhere?.turns : undefined;
+      const edited = [...(wantsEdited ? changed : []), ...(wantsOthers ? elsewhere!.files : [])].map(
+        ({ path }) => path,
+      );
       // This dialog goes with its message, and the user may type at once.
       const onReturned = () => focusComposer(sessionKey);
-      const restored = await rewindChat(sessionKey, index, { code, chat, others, onReturned });
+      const restored = await rewindChat(sessionKey, index, { code, chat, others, edited, onReturned });
       if (code || others) useAppStore.getState().showToast(tx('已恢复 {n} 个文件', { n: restored.length }));
       onClose();
     } catch (thrown) {
@@ -60,7 +64,7 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
   };
 
   let filesNote = '…';
-  if (files.length > 0) filesNote = tx('下面的文件回到这条消息之前的样子；之后对它们的改动都会丢掉，包括你自己改的。');
+  if (files.length > 0) filesNote = tx('下面的文件回到这条消息之前的样子。可以撤销。');
   else if (found) filesNote = tx('没有可以恢复的文件。');
   return (
     <Modal title={tx('回到这条消息之前')} width={480} onClose={onClose}>
@@ -79,9 +83,25 @@ function RewindDialog({ sessionKey, message, index, onClose }: MessageSlotProps 
         {...{ files, root }}
         label={tx('恢复文件')}
         note={filesNote}
-        checked={code}
-        onChange={setWantsFiles}
+        checked={wantsFiles && files.length > 0}
+        onChange={(on) => {
+          setWantsFiles(on);
+          if (!on) setWantsEdited(false);
+        }}
       />
+      {changed.length > 0 && (
+        <FilesChoice
+          files={changed}
+          root={root}
+          label={tx('也恢复之后又改过的文件')}
+          note={tx('你、别的程序或命令后来改过它们。不勾就留着不动；勾上的话，那些改动也会撤回。')}
+          checked={wantsEdited}
+          onChange={(on) => {
+            setWantsEdited(on);
+            if (on) setWantsFiles(true);
+          }}
+        />
+      )}
       {elsewhere && elsewhere.files.length > 0 && (
         <OthersChoice {...{ files: elsewhere.files, root }} checked={wantsOthers} onChange={setWantsOthers} />
       )}

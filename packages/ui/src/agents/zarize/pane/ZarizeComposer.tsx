@@ -16,6 +16,7 @@ import {
   PermPicker,
   parseSlash,
   QueueBar,
+  RewindUndoBar,
   returnDraft,
   type SendMode,
   setDraftText,
@@ -134,6 +135,7 @@ export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
       <Warnings sessionKey={sessionKey} />
       <ChatViews place="bar" sessionKey={sessionKey} />
       {views && <views.bar sessionKey={sessionKey} />}
+      <RewindUndoBar sessionKey={sessionKey} />
       <BgTaskBar sessionKey={sessionKey} />
       <QueueBar sessionKey={sessionKey} />
       <Box sessionKey={sessionKey} />

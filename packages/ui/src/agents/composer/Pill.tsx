@@ -1,9 +1,10 @@
+import './pill.css';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Icon } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
-import { attempt } from '../composer/index.ts';
+import { attempt } from './attempt.ts';
 
 export interface PillAction {
   label: string;
