@@ -153,13 +153,18 @@ it('goes on with its library tools when its window closes, and after the last on
 });
 
 it('keeps its hands off another library that the user opens meanwhile', async () => {
-  const { page, model } = await start('bypass', [[folderWith()]]);
-  const held = gate();
+  const other = [folderWith()];
+  const { page, model } = await start('bypass', [other, 0, other]);
+  const [held, asked] = [gate(), gate()];
   playParts(model, {
-    main: [call('task', { title: 'File', prompt: 'file', background: true }), 'It is at it.'],
+    main: [{ after: asked, ...call('task', { title: 'File', prompt: 'file', background: true }) }, 'It is at it.'],
     file: [{ after: held, ...call('app_create_set', { name: 'Roses' }) }, never],
   });
   await say(page, 'File the roses');
+  await expect.poll(() => model.requests.length, PATIENT).toBeGreaterThan(0);
+  // The user rather waits for the answer.
+  expect(await page.evaluate(() => window.kq.vault.choose())).toBeNull();
+  asked.open();
   await answered(page, 'It is at it.');
   await page.evaluate(() => window.kq.vault.choose());
   held.open();

@@ -1,6 +1,8 @@
+import { tx } from '@lumivane/core/i18n';
+import { type AppWindow, showMessage } from '@lumivane/runtime';
 import { provideDuties } from '../background/index.ts';
 import { corvashIfLoaded, readDudorWith } from '../corvash/index.ts';
-import { onLibraryChosen } from '../library/index.ts';
+import { askBeforeChoosing, onLibraryChosen } from '../library/index.ts';
 import { onVirtualKeepAlive } from '../remote/index.ts';
 import { registerDelegationRequests } from './delegation-requests.ts';
 import { registerDudorRequests } from './dudor-requests.ts';
@@ -35,12 +37,27 @@ const installers: (() => void)[] = [
   registerPageCalls,
 ];
 
+/** The conversations stay with their library, so an answer that is on its way ends there. */
+async function mayStopTurns(window: AppWindow | null | undefined): Promise<boolean> {
+  const n = runningTurns();
+  if (n === 0) return true;
+  const answer = await showMessage(window ?? null, {
+    message: tx('打开另一个书库会停下没做完的事'),
+    detail: tx('{n} 段对话还在回答', { n }),
+    buttons: [tx('取消'), tx('停下并打开')],
+    preferred: 0,
+    cancel: 0,
+  });
+  return answer === 1;
+}
+
 export function registerAgent(): void {
   // A phone that was locked meanwhile finds its answer where it left off.
   onVirtualKeepAlive(hasTurn);
   readDudorWith(async (sid) => (await import('./dudor/index.ts')).dudorEngine.history(sid) ?? []);
   // Their conversations lie in the library that has been left, and no window follows them any more.
   onLibraryChosen(() => stopTurns((sid) => corvashIfLoaded()?.corvashAbort(sid)));
+  askBeforeChoosing(mayStopTurns);
   for (const install of installers) install();
   provideDuties({ answering: runningTurns });
 }

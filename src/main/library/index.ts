@@ -133,11 +133,14 @@ async function openCurrent(sender: Sender): Promise<string> {
 }
 
 type BeforeChoice = (window: Sender['window'], folder: string) => Promise<boolean>;
-let mayChoose: BeforeChoice = async () => true;
+const choiceAsks: BeforeChoice[] = [];
 
-/** Lets sync ask before another library is opened. False leaves the present one open. */
-export function askBeforeChoosing(ask: BeforeChoice): void {
-  mayChoose = ask;
+/** Lets a feature ask before another library is opened. False leaves the present one open. */
+export const askBeforeChoosing = (ask: BeforeChoice): void => void choiceAsks.push(ask);
+
+async function mayChoose(...choice: Parameters<BeforeChoice>): Promise<boolean> {
+  for (const ask of choiceAsks) if (!(await ask(...choice))) return false;
+  return true;
 }
 
 async function choose(sender: Sender): Promise<string | null> {

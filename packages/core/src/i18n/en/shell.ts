@@ -57,6 +57,8 @@ export default {
   '{n} 个后台任务在跑': '{n} {n|task|tasks} running in the background',
   退出会停下没做完的事: 'Quitting ends what is still going on',
   停下并退出: 'Stop and quit',
+  打开另一个书库会停下没做完的事: 'Opening another library ends what is still going on',
+  停下并打开: 'Stop and open',
   重新启动会停下没做完的事: 'A restart ends what is still going on',
   停下并重新启动: 'Stop and restart',
 

@@ -29,7 +29,7 @@ export function TitleBar() {
 
   return (
     <header className="toolbar">
-      {sidebar && (
+      {sidebar ? (
         <IconButton
           label={withKeys(tx('侧边栏（⌘\\）'), 'sidebar')}
           pressed={sidebarOpen}
@@ -37,6 +37,8 @@ export function TitleBar() {
         >
           <PanelLeft size={16} aria-hidden />
         </IconButton>
+      ) : (
+        <Absent />
       )}
       {starts.map((view) => (
         <Boundary key={view.id} view={view} />
@@ -59,7 +61,7 @@ export function TitleBar() {
           <Settings size={16} aria-hidden />
         </IconButton>
       )}
-      {inspector && (
+      {inspector ? (
         <IconButton
           label={withKeys(tx('检查器（⇧⌘\\）'), 'inspector')}
           pressed={inspectorOpen}
@@ -67,11 +69,16 @@ export function TitleBar() {
         >
           <PanelRight size={16} aria-hidden />
         </IconButton>
+      ) : (
+        <Absent />
       )}
       {frameless && platform?.winControls && <WinControls controls={platform.winControls} />}
     </header>
   );
 }
+
+/** Keeps the place of a button that the screen has no use for, so that the others don't move. */
+const Absent = () => <span className="tb-absent" aria-hidden />;
 
 /** The name of the library or of the open set, with the way back from it. */
 function Place() {

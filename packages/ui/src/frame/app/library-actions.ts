@@ -4,7 +4,7 @@ import { cleanErrorText } from './error-text.ts';
 import { loadDeferredLibrary, openLibrary } from './open-library.ts';
 import { useOutline } from './outline.ts';
 import { answerConflict } from './undo/conflict.ts';
-import { awaitChange, requireSaved } from './unsaved.ts';
+import { awaitChange, guardsLetGo, requireSaved } from './unsaved.ts';
 
 type Library = Pick<AppActions, 'init' | 'edit' | 'chooseVault' | 'resolveUndoConflict'>;
 
@@ -26,7 +26,9 @@ export function libraryActions(set: (fields: Partial<AppState>) => void, get: ()
     },
     chooseVault: () =>
       requireSaved().then(
-        () => open(get().platform?.chooseVault()),
+        async () => {
+          if (await guardsLetGo()) await open(get().platform?.chooseVault());
+        },
         (error) => get().showToast(cleanErrorText(error)),
       ),
     edit: async (label, mutator, mergeWith) => {

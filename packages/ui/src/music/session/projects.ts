@@ -2,7 +2,7 @@ import type { MusicOpen, MusicProjectEntry } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { PROJECT_ROW } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useAppStore } from '../../frame/app/index.ts';
+import { useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
 import { preference } from '../../kit/preferences/index.ts';
 import {
   forgetSamples,
@@ -138,6 +138,12 @@ export async function openMusicProject(entry: MusicProjectEntry, known?: MusicOp
     }
   });
 }
+
+// What is changed in it from now on would be saved in the library that was left.
+useLibraryFolder.subscribe(({ path }, before) => {
+  const { entry } = useMusicSession.getState();
+  if (before.path && path !== before.path && entry && !entry.external) closeMusicProject().catch(reportMusicError);
+});
 
 /** Goes on with the song of the last visit. */
 export async function resumeMusicProject(): Promise<void> {
