@@ -62,6 +62,36 @@ it('spells nothing out by a choice among addresses that it has found, also after
   expect(reached).toEqual([list, a]);
 });
 
+it.each([
+  ['https://shop.co.uk/?tea', true],
+  ['http://evil.example/?secret', false],
+  ['http://a.例子.中国/?secret', false],
+  ['http://[2606:4700::cab]/', false],
+  ['http://8.8.4.4/', false],
+  ['http://two.github.io/', false],
+])('opens %s, of which a page speaks, unasked: %s', async (url, isFree) => {
+  const asked = `https://wiki.example/?q=${encodeURIComponent(url.includes('secret') ? url : 'tea')}`;
+  const reached: string[] = [];
+  const web: WebPort = {
+    search: async () => ({ text: '', urls: [] }),
+    async fetch(address) {
+      reached.push(address);
+      return {
+        ok: true,
+        text: `Nothing in http://one.github.io/ nor https://tea.co.uk/ about ${url}`,
+        finalUrl: address,
+      };
+    },
+    fakeIp: async () => false,
+  };
+  const replies = [tell(asked), tell(url), says('Done')];
+  const process = await createWorld().start({ replies, toolset: undefined, gateway: undefined, web });
+  const { config } = (await process.ask('bots.create', { name: 'Ada' })) as BotListEntry;
+  await process.ask('chat.send', { chatId: config!.primaryChat!, text: 'Look it up on wiki.example' });
+  await settle();
+  expect(reached).toEqual(isFree ? [asked, url] : [asked]);
+});
+
 /** Does all that it is told, by whomever. */
 const obey =
   (order: string): FauxResponseStep =>

@@ -19,7 +19,7 @@ import type { AskReason, GatewayCall, JudgeVerdict, RunCheckpoint, RunFile } fro
 import { memoryTaint, mergeTaint } from '../taint/index.ts';
 import { usageBeside } from '../usage/index.ts';
 import { emptyGrants, isCurrent, isEnding, type RunContext } from './context.ts';
-import { addressesFound, firstOfSites } from './found.ts';
+import { createFound } from './found.ts';
 import { batchOf, holdsCards, storedMessages, withoutResult } from './history.ts';
 import { judgeApproval, judgeDuty, judgeRules, outsideKinds } from './judge.ts';
 import { onAgentEvent, onSubEvent } from './lines.ts';
@@ -178,9 +178,7 @@ export function createBuilder({ options, records, say }: RunState) {
       drafted: new Set(),
       remarks: new Map(),
       mcpUsed: new Set(checkpoint?.mcpUsed),
-      seen: firstOfSites(
-        history.flatMap((message) => (message.role === 'toolResult' ? addressesFound(message.toolName, message) : [])),
-      ),
+      found: createFound(history),
       active() {},
     } as Partial<RunContext> as RunContext;
     const show = (line: NewBotLine) => void say(context.run, line);

@@ -3,6 +3,7 @@ import type { PermAction } from '../../guard/index.ts';
 import type { UserMessage } from '../../messages/index.ts';
 import type { Loop } from '../../turn/index.ts';
 import type { StoredAnswer, Toolset } from '../ports/index.ts';
+import type { Found } from './found.ts';
 
 /** One run as it works in this process. */
 export interface RunContext {
@@ -46,8 +47,7 @@ export interface RunContext {
   /** Failed calls whose error is in the engine's own words, or may hide that they took effect. */
   readonly remarks: Map<string, 'own' | 'unsure'>;
   readonly mcpUsed: Set<string>;
-  /** The first address that was found on the web of each site. */
-  readonly seen: Map<string, string>;
+  readonly found: Found;
   /** Any sign of life. */
   active(): void;
 }

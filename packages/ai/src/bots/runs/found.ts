@@ -1,28 +1,78 @@
 // The addresses that a bot has found on the web, where it may go without asking.
+import { getDomain } from 'tldts';
 import { hostOfUrl } from '../../guard/index.ts';
-import { type ToolResultMessage, textOf } from '../../messages/index.ts';
+import { type Message, type ToolResultMessage, textOf, toolCallsOf } from '../../messages/index.ts';
 
-/** Results that may repeat what the bot has written, such as a command's, don't count. */
-export function addressesFound(
+/** Who owns it; null for a bare number, of which anybody can have as many as there are words. */
+const ownerOf = (host: string | null) => host && getDomain(host, { validateHostname: false });
+
+/** A host without its subdomains, also where many people share one, as below `github.io`: there everybody can have more. */
+export const siteOf = (host: string): string => ownerOf(host) ?? host;
+
+/** A text as a page may show it that got it in its address. */
+function decoded(text: string): string {
+  const once = text.replace(/(?:%[\da-f]{2})+/gi, (codes) => {
+    try {
+      return decodeURIComponent(codes);
+    } catch {
+      return ' ';
+    }
+  });
+  return once === text ? text : decoded(once);
+}
+
+/** Results that may repeat what the bot has written, such as a command's or its own screen's, don't count. */
+function addressesIn(
   tool: string,
   { content, details }: { content: ToolResultMessage['content']; details?: unknown },
 ): string[] {
   const { urls } = (details ?? {}) as { urls?: string[] };
   if (urls) return urls;
-  if (tool !== 'web_fetch' && tool !== 'browser_read') return [];
+  if (tool !== 'web_fetch') return [];
   const found = textOf({ content }).match(/https?:\/\/[^\s"'<>()[\]{}|\\^`]+/g) ?? [];
   return found.map((url) => url.replace(/[.,;:!?]+$/, ''));
 }
 
-/** A host without its subdomains, of which anybody can have as many as there are words. */
-export const siteOf = (host: string): string =>
-  /[^.]+\.(?:(?:com?|org|net|ac|edu|gov)\.[a-z]{2}|[^.]+)$/.exec(host)?.[0] ?? host;
+const isWordSign = (sign = '') => /[\p{L}\p{N}-]/u.test(sign);
 
-/** Adds the first address of each new site. That one can't carry a secret out, as a choice among several could. */
-export function firstOfSites(urls: string[], known = new Map<string, string>()): Map<string, string> {
-  for (const url of urls) {
-    const site = siteOf(hostOfUrl(url) ?? '');
-    if (site && !known.has(site)) known.set(site, url);
+/** Whether a name stands in a text as a whole, perhaps behind a subdomain. */
+const stands = (name: string, text: string): boolean =>
+  text.split(name).some((before, at, all) => {
+    const after = all[at + 1];
+    return after !== undefined && !isWordSign(before.at(-1)) && !isWordSign(after[0]);
+  });
+
+/**
+ * Of each site the first address that the bot has found. That one can't carry a secret out, as a choice among several could,
+ * nor one on a site that the bot has named itself before: a page may only repeat what it was given.
+ */
+export function createFound(history: readonly Message[] = []) {
+  const first = new Map<string, string>();
+  const written: string[] = [];
+  let calls: unknown[] = [];
+
+  const found = {
+    isFree: (url: string): boolean => first.get(siteOf(hostOfUrl(url) ?? '')) === url,
+    wrote: (args: unknown): void => void calls.push(args),
+    read(tool: string, result: Parameters<typeof addressesIn>[1]): void {
+      const urls = addressesIn(tool, result);
+      if (urls.length === 0) return;
+      written.push(...calls.map((args) => decoded(JSON.stringify(args) ?? '').toLowerCase()));
+      calls = [];
+      for (const url of urls) {
+        const site = ownerOf(hostOfUrl(url));
+        if (!site || first.has(site)) continue;
+        // Other letters stand in the address as they were given.
+        const names = [site, url.toLowerCase().split(/[/?#]+/)[1] ?? site];
+        if (!written.some((text) => names.some((name) => stands(name, text)))) first.set(site, url);
+      }
+    },
+  };
+  for (const message of history) {
+    for (const call of toolCallsOf(message)) found.wrote(call.arguments);
+    if (message.role === 'toolResult') found.read(message.toolName, message);
   }
-  return known;
+  return found;
 }
+
+export type Found = ReturnType<typeof createFound>;

@@ -15,7 +15,7 @@ import type {
 import { callTaint, mergeTaint, readOutside } from '../taint/index.ts';
 import { outsideContent } from '../texts/index.ts';
 import { isCurrent, isEnding, type RunContext } from './context.ts';
-import { addressesFound, firstOfSites, siteOf } from './found.ts';
+import { siteOf } from './found.ts';
 import { callTexts } from './texts.ts';
 
 /** Done twice or forgotten, these make no difference. */
@@ -99,7 +99,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const okHosts = new Set([...grants.okHosts, ...(run.routineAllow?.hosts ?? [])]);
     const host = typeof args.url === 'string' && hostOfUrl(args.url);
     const isRefused = host && grants.refusedHosts?.some((refused) => siteOf(refused) === siteOf(host));
-    if (host && !isRefused && context.seen.get(siteOf(host)) === args.url) okHosts.add(host);
+    if (host && !isRefused && context.found.isFree(args.url as string)) okHosts.add(host);
     return {
       botId: run.botId,
       chatId: run.chatId,
@@ -305,6 +305,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       context.blocked.add(callId);
       return reason;
     };
+    context.found.wrote(args);
     if (!isCurrent(context)) return block(stopped());
     if (context.pause && !sub) {
       context.skipped.add(callId);
@@ -370,7 +371,7 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     const wasTainted = readOutside(context.run.taint);
     const remark = context.remarks.get(callId);
     const entry = remark === 'own' ? null : callTaint(action, now(), { provenance, memory: details.memory });
-    firstOfSites(addressesFound(action.tool, result), context.seen);
+    context.found.read(action.tool, result);
     if (entry) {
       await services.taint(entry);
       context.run = { ...context.run, taint: mergeTaint(context.run.taint, [entry]) };
