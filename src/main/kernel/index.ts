@@ -25,4 +25,5 @@ export function registerKernel(): void {
   handle('kernel:interrupt', async (_, key) => (await loading)?.interrupt(key));
   handle('kernel:restart', async (_, key) => (await kernels()).restart(key));
   handle('kernel:shutdown', async (_, key) => (await loading)?.shutdown(key));
+  handle('kernel:move', async (_, from, to) => (await loading)?.move(from, to));
 }

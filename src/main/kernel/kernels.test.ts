@@ -33,7 +33,7 @@ function start(test: TestContext) {
 }
 
 it('runs the cells of a notebook in one namespace, beside its file', async (test) => {
-  const { run } = start(test);
+  const { kernels, run } = start(test);
   const rich =
     'class R:\n def _repr_html_(s): return "<b>"\n def _repr_png_(s): return b"a", {}\n def __repr__(s): return "r"';
   const [first, second] = await Promise.all([
@@ -49,6 +49,9 @@ it('runs the cells of a notebook in one namespace, beside its file', async (test
     ],
   });
   expect((await run('x', 'b.ipynb')).others[0]).toMatchObject({ ename: 'NameError' });
+  kernels.move('a.ipynb', 'c.ipynb');
+  expect((await run('print(neighbour.answer)', 'c.ipynb')).printed).toBe('42\n');
+  expect((await run('x', 'a.ipynb')).others[0]).toMatchObject({ ename: 'NameError' });
 }, 60_000);
 
 it('outlives errors, exits, and programs that print or read', async (test) => {

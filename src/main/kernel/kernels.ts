@@ -20,6 +20,8 @@ export interface KernelPorts {
 /** The kernels of the library's notebooks, one for each. */
 export function createKernels({ place, dataFolder, noInput, tell }: KernelPorts) {
   const kernels = new Map<string, Kernel>();
+  /** Also of those that are ending. */
+  const names = new WeakMap<Kernel, string>();
 
   async function prepare(folder: string): Promise<KernelProgram> {
     const python = await findPython();
@@ -36,11 +38,13 @@ export function createKernels({ place, dataFolder, noInput, tell }: KernelPorts)
   function startKernel(key: string): Kernel {
     const running = kernels.get(key);
     if (running) return running;
-    const forget = () => kernels.get(key) === kernel && kernels.delete(key);
+    const name = () => names.get(kernel) as string;
+    const forget = () => kernels.get(name()) === kernel && kernels.delete(name());
     const kernel = new Kernel(prepare(dirname(place(key))), (message) => {
       if (message.type === 'dead') forget();
-      tell(key, message);
+      tell(name(), message);
     });
+    names.set(kernel, key);
     kernel.ready.catch(forget);
     kernels.set(key, kernel);
     return kernel;
@@ -63,6 +67,14 @@ export function createKernels({ place, dataFolder, noInput, tell }: KernelPorts)
       return info;
     },
     shutdown,
+    /** Its notebook has another path now. */
+    move(from: string, to: string): void {
+      const kernel = kernels.get(from);
+      if (!kernel || kernels.has(to)) return;
+      kernels.delete(from);
+      kernels.set(to, kernel);
+      names.set(kernel, to);
+    },
     shutdownKernels: () => Promise.all([...kernels.keys()].map(shutdown)),
   };
 }

@@ -116,7 +116,7 @@ export const capabilities = {
   },
   tex: requests('tex', 'engine', 'compile', 'cancel'),
   kernel: {
-    ...requests('kernel', 'start', 'execute', 'interrupt', 'restart', 'shutdown'),
+    ...requests('kernel', 'start', 'execute', 'interrupt', 'restart', 'shutdown', 'move'),
     on: event('kernel:msg'),
   },
   coding: {

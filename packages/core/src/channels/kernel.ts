@@ -27,6 +27,8 @@ export interface KernelRequests {
   'kernel:interrupt': (key: string) => void;
   'kernel:restart': (key: string) => KernelInfo;
   'kernel:shutdown': (key: string) => void;
+  /** Lets the kernel follow its notebook to another path. */
+  'kernel:move': (from: string, to: string) => void;
 }
 
 export const rights: Rights<KernelRequests> = {
@@ -35,6 +37,7 @@ export const rights: Rights<KernelRequests> = {
   'kernel:interrupt': 'never',
   'kernel:restart': 'never',
   'kernel:shutdown': 'never',
+  'kernel:move': 'never',
 };
 
 export interface KernelEvents {

@@ -10,6 +10,7 @@ import { EditedSource, EditorFrame } from '../source-editing/index.ts';
 import { CellView } from './CellView.tsx';
 import { type CellActions, createCellActions } from './cell-actions.ts';
 import { notebookFormat } from './edits.ts';
+import type { Notebook } from './notebook-file.ts';
 import { languageOf } from './notebook-html.ts';
 import { Runner, type RunnerState } from './runner.ts';
 
@@ -35,7 +36,7 @@ export default function NotebookEditor({ vault, source: { set, path }, onDone }:
 
   const tools = language && (
     <>
-      <CellTools actions={actions} />
+      <CellTools actions={actions} edited={edited} />
       {canRun && <KernelTools runner={runner} onRunAll={actions.runAll} />}
       {runner && !canRun && <span className="nb-kernel">{tx('只有 Python 笔记本能在这里运行')}</span>}
     </>
@@ -71,8 +72,9 @@ export default function NotebookEditor({ vault, source: { set, path }, onDone }:
   );
 }
 
-function CellTools({ actions }: { actions: CellActions }) {
-  const canRestore = useStore(actions.store, ({ removed }) => removed.length > 0);
+function CellTools({ actions, edited }: { actions: CellActions; edited: EditedSource<Notebook> }) {
+  useStore(edited.store);
+  const canRestore = useStore(actions.store, actions.canRestore);
   return (
     <>
       <IconButton label={tx('添加代码单元格')} onClick={() => actions.add('code')}>

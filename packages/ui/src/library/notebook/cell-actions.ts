@@ -1,7 +1,8 @@
+import { tx } from '@lumivane/core/i18n';
 import { createRef } from 'react';
 import { createStore } from 'zustand';
 import type { EditedSource } from '../source-editing/index.ts';
-import { changeCell, placeCell, removeCell } from './edits.ts';
+import { changeCell, deletionOf, placeCell } from './edits.ts';
 import { emptyCell, type Notebook, type NotebookCell } from './notebook-file.ts';
 import { languageOf } from './notebook-html.ts';
 import type { Runner } from './runner.ts';
@@ -16,14 +17,21 @@ interface EditorState {
   removed: { cell: NotebookCell; index: number }[];
 }
 
+/** The deleted cells, which outlive the editor. */
+const removedFrom = new WeakMap<EditedSource<Notebook>, EditorState['removed']>();
+
 export type CellActions = ReturnType<typeof createCellActions>;
 
 /** What the user can do with the cells in one editor. Without a runner nothing is run. */
 export function createCellActions(source: EditedSource<Notebook>, runner: Runner | undefined) {
-  const store = createStore<EditorState>(() => ({ removed: [] }));
+  const store = createStore<EditorState>(() => ({ removed: removedFrom.get(source) ?? [] }));
+  store.subscribe(({ removed }) => removedFrom.set(source, removed));
   const focusMe = createRef<string>();
   const cells = () => source.value?.cells ?? [];
   const indexOf = (id: string | undefined) => cells().findIndex((cell) => cell.id === id);
+
+  /** Some may be back by an undo. */
+  const missing = () => store.getState().removed.filter(({ cell }) => indexOf(cell.id) < 0);
 
   function focus({ id, cell_type, source }: NotebookCell): void {
     focusMe.current = id;
@@ -46,6 +54,7 @@ export function createCellActions(source: EditedSource<Notebook>, runner: Runner
 
   return {
     store,
+    canRestore: () => missing().length > 0,
     focusMe,
     select: (id: string) => store.setState({ selected: id }),
     open: (id: string) => store.setState({ selected: id, opened: id }),
@@ -73,12 +82,14 @@ export function createCellActions(source: EditedSource<Notebook>, runner: Runner
     },
     remove(id: string) {
       const index = indexOf(id);
-      store.setState(({ removed }) => ({ removed: [...removed, { cell: cells()[index]!, index }] }));
-      source.type(removeCell(id));
+      const cell = cells()[index]!;
+      store.setState(({ removed }) => ({ removed: [...removed, { cell, index }] }));
+      const { remove, restore } = deletionOf(cell, index);
+      source.record(tx('删除单元格'), remove, restore).catch(() => {});
       if (cells().length === 0) insert('code', 0);
     },
     restore() {
-      const { removed } = store.getState();
+      const removed = missing();
       const last = removed.at(-1);
       if (!last) return;
       source.type(placeCell(last.cell, last.index));

@@ -21,6 +21,15 @@ export const removeCell =
   (id: string): NotebookEdit =>
   (notebook) => ({ ...notebook, cells: notebook.cells.filter((cell) => cell.id !== id) });
 
+const hasCell = ({ cells }: Notebook, id: string, source?: string): boolean =>
+  cells.some((cell) => cell.id === id && (source === undefined || cell.source === source));
+
+/** Takes a cell away, unless something else was written in it since, and puts it back where it is gone. */
+export const deletionOf = (cell: NotebookCell, index: number): Record<'remove' | 'restore', NotebookEdit> => ({
+  remove: (notebook) => (hasCell(notebook, cell.id, cell.source) ? removeCell(cell.id)(notebook) : notebook),
+  restore: (notebook) => (hasCell(notebook, cell.id) ? notebook : placeCell(cell, index)(notebook)),
+});
+
 const isSame = (one: unknown, other: unknown): boolean =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 

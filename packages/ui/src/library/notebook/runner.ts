@@ -1,6 +1,5 @@
 import type { KernelMessage, KernelOutput } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { joinPath } from '@lumivane/core/library';
 import { createStore } from 'zustand';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
@@ -70,15 +69,22 @@ export class Runner {
     this.#source = source;
     this.#kernels = kernels;
     this.#key = source.key;
-    kernels.on((key, message) => key === this.#key && this.#receive(message));
-    const { vault, set } = source;
-    // Once the notebook is deleted or renamed, nobody could reach its kernel.
-    vault.subscribe(() => {
-      const isThere = vault.sets.get(set)?.sources.some(({ path }) => joinPath(set, path) === this.#key);
-      if (isThere) return;
-      if (this.store.getState().version) this.shutdown();
-      this.#key = source.key;
-    });
+    // The kernel may hear of a new path before or after this window does.
+    const isOwn = (message: KernelMessage) => 'id' in message && this.#run !== undefined && message.id === this.#run.id;
+    kernels.on((key, message) => (key === this.#key || isOwn(message)) && this.#receive(message));
+    source.vault.subscribe(() => this.#follow());
+  }
+
+  /** The kernel stays with its notebook. Once that is deleted, nobody could reach it. */
+  #follow(): void {
+    const { vault, key, set, path } = this.#source;
+    const former = this.#key;
+    if (key !== former) {
+      this.#key = key;
+      this.#ended = this.#ended.then(() => this.#kernels.move(former, key)).catch((error) => this.#fail(error));
+    }
+    const isThere = vault.sets.get(set)?.sources.some((source) => source.path === path);
+    if (!isThere && this.store.getState().version) this.shutdown();
   }
 
   get #queue(): string[] {
@@ -130,8 +136,7 @@ export class Runner {
 
   async #execute(cell: string): Promise<void> {
     await this.#ended;
-    const key = this.#key;
-    this.store.setState({ version: (await this.#kernels.start(key)).version });
+    this.store.setState({ version: (await this.#kernels.start(this.#key)).version });
     if (this.#queue[0] !== cell) return;
     const code =
       this.#source.value?.cells.find(({ id, cell_type }) => id === cell && cell_type === 'code')?.source ?? '';
@@ -141,7 +146,8 @@ export class Runner {
     this.#source.update(changeCell(cell, () => ({ outputs: [], execution_count: null })));
     this.#isHandedOver = true;
     try {
-      if (code.trim()) await this.#kernels.execute(key, this.#run.id, code.replace(PLOT_SETTING, ''));
+      await this.#ended;
+      if (code.trim()) await this.#kernels.execute(this.#key, this.#run.id, code.replace(PLOT_SETTING, ''));
       else end(true);
       // What comes after a cell that failed would build on it.
       const ok = await ended;

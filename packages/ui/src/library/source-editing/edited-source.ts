@@ -121,6 +121,30 @@ export class EditedSource<Value> {
     return true;
   }
 
+  /**
+   * A change by the user that the library's undo takes back, also after the editor was closed. Both sides must leave
+   * alone what was written since.
+   */
+  async record(label: string, change: (value: Value) => Value, revert: (value: Value) => Value): Promise<void> {
+    this.type(change);
+    await this.save();
+    if (!this.#file) return;
+    const inText = (edit: (value: Value) => Value) => async (text: string | null) => {
+      const { read, write } = this.#format;
+      return text === null ? '' : write(edit(read(text)));
+    };
+    const merge = { apply: inText(change), revert: inText(revert) };
+    // The file holds it already.
+    const apply = async (text: string | null) => text ?? '';
+    const { text } = this.#file;
+    await this.vault.recordSourceEdit(this.set, this.path, async () => ({
+      before: text,
+      after: text,
+      apply,
+      steps: [{ label, merge }],
+    }));
+  }
+
   /** Tells whether the file now holds what is shown. A failure is the window's to report, and it tries again. */
   async save(): Promise<boolean> {
     clearTimeout(this.#timer);
