@@ -28,5 +28,8 @@ export default {
   '从它摘出来的 {n} 张卡片都会保留（文字、图片都在），只是暂时跳不回原文。':
     'The {n} {n|card|cards} excerpted from it stay, with their texts and pictures, but can’t lead back to the source for now. ',
   '删除原文「{name}」': 'Delete source “{name}”',
+  '「{name}」已经不在这里：它被删掉了，或者移走了。': '“{name}” is no longer here: it was deleted or moved away.',
+  '「{name}」移到了「{set}」。': '“{name}” has moved to “{set}”.',
+  去那里接着读: 'Go on reading there',
   '移动原文「{name}」': 'Move source “{name}”',
 } satisfies Record<string, string>;

@@ -1,20 +1,49 @@
 import { tx } from '@lumivane/core/i18n';
-import type { SetEntry } from '@lumivane/core/library';
+import { baseName, joinPath, type SetEntry } from '@lumivane/core/library';
 import { BookOpen, FileDown } from 'lucide-react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { KindIcon, orderedSources, pickAndImport, sourceName, sourceSort } from '../sources/index.ts';
 
 interface SourceChooserProps {
   set: SetEntry;
+  /** The path of the source that was shown here, if it isn't there any more. */
+  lost?: string | null;
   /** Sources that show elsewhere already. */
   taken?: readonly (string | null)[];
   onPick: (source: string) => void;
 }
 
+/** Says why a document has closed. */
+function Lost({ file }: { file: string }) {
+  const { vault, openSet, openSource } = useAppStore.getState();
+  const now = vault?.movedTo(file) ?? file;
+  const home = vault?.sets.get(now.slice(0, now.indexOf('/')));
+  const there = now === file ? undefined : home?.sources.find(({ set, path }) => joinPath(set, path) === now);
+  const name = sourceName({ name: baseName(file) });
+  if (!home || !there) return <p role="status">{tx('「{name}」已经不在这里：它被删掉了，或者移走了。', { name })}</p>;
+  return (
+    <p role="status">
+      {tx('「{name}」移到了「{set}」。', { name, set: home.meta.name })}{' '}
+      <button
+        type="button"
+        className="btn s"
+        onClick={() => {
+          openSet(home.id);
+          openSource(there.path);
+        }}
+      >
+        {tx('去那里接着读')}
+      </button>
+    </p>
+  );
+}
+
 /** What a reader's place shows while it has no source: the set's sources, and the way to more of them. */
-export default function SourceChooser({ set, taken = [], onPick }: SourceChooserProps) {
+export default function SourceChooser({ set, lost, taken = [], onPick }: SourceChooserProps) {
   const sources = orderedSources(set, sourceSort.use()).filter(({ path }) => !taken.includes(path));
   return (
     <div className="empty source-chooser">
+      {lost && <Lost file={joinPath(set.id, lost)} />}
       <BookOpen size={32} strokeWidth={1.4} aria-hidden />
       {sources.length > 0 ? (
         <>

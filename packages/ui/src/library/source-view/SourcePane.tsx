@@ -13,14 +13,16 @@ const SplitPanes = lazy(() => import('./SplitPanes.tsx'), PaneWaiting);
 export function SourcePane() {
   useAppStore((app) => app.rev);
   const set = useAppStore((app) => app.vault?.sets.get(app.set ?? ''));
-  const source = useShownSource(
-    set,
-    useAppStore((app) => app.source),
-  );
+  const opened = useAppStore((app) => app.source);
+  const source = useShownSource(set, opened);
   const openSource = useAppStore((app) => app.openSource);
   const split = useSplitStore((state) => state.on && state.set === set?.id);
   const narrow = useNarrow();
   if (!set) return null;
   if (split && !narrow) return <SplitPanes set={set} />;
-  return source ? <SourceView set={set.id} source={source} /> : <SourceChooser set={set} onPick={openSource} />;
+  return source ? (
+    <SourceView set={set.id} source={source} />
+  ) : (
+    <SourceChooser set={set} lost={opened} onPick={openSource} />
+  );
 }

@@ -75,6 +75,7 @@ function Pane({ set, pane, taken, focused }: PaneProps) {
         ) : (
           <SourceChooser
             set={set}
+            lost={pane.source}
             taken={taken}
             onPick={(path) => {
               focus();
