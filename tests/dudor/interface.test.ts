@@ -14,6 +14,10 @@ const ASKING = `export default (pi) => pi.registerCommand('order', {
     ui.setStatus('order', '\\x1b[32mCooking\\x1b[0m');
     ui.notify([dish, name, isSure].join(' / '));
     ui.setEditorText('Is it ready?');
+    setTimeout(() => {
+      ui.setStatus('order', 'Served');
+      pi.sendUserMessage('Thank the cook');
+    }, 3000);
   },
 });`;
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
@@ -159,6 +163,9 @@ async function useExtensions() {
   await answered(page, 'Rice / Ada / true');
   expect(await page.locator('.dudor-bar').innerText()).toBe('Cooking');
   expect(await composer(page).inputValue()).toBe('Is it ready?');
+  // What it does later shows, too, but no answer begins that nobody has asked for.
+  await page.locator('.dudor-bar').getByText('Served').waitFor();
+  await page.getByText('wanted to start an answer by itself').waitFor();
 
   model.reply('Aside.');
   await say(page, '/side By the way?');

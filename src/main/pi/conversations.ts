@@ -17,11 +17,12 @@ import {
   withPiFolds,
 } from '@lumivane/ai/pi-session';
 import { restoredMessages } from '@lumivane/ai/turn';
-import type { BranchMessage, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
+import type { BranchMessage, ExtensionEvent, PiTarget, SteerMode, ThinkingLevel } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
+import { broadcast } from '../channels/index.ts';
 import { piRoute } from './credentials.ts';
-import { isDialog } from './dialogs.ts';
+import { displayOf, isDialog } from './dialogs.ts';
 import { chooseExtension } from './extensions.ts';
 import { agentFolder, type LaunchOptions, prepareLaunch, procSig } from './launch.ts';
 import { type PiProc, type PiRecord, startPi } from './process.ts';
@@ -58,6 +59,8 @@ interface Conversation {
 
 /** Pi lists this command once our bridge is in place. */
 const BRIDGE_COMMAND = 'lumivane-bridge';
+/** Two of the offered extensions bring this command. The second one's needs a terminal. */
+const FIRST_TODOS = 'todos:1';
 const IDLE_MS = 600_000;
 /** For how long one start may keep the others waiting. */
 const START_PATIENCE = 20_000;
@@ -96,6 +99,7 @@ function withoutPi<T>(sid: string, job: () => Promise<T>): Promise<T> {
 
 async function start(conversation: Conversation, options: LaunchOptions, turn: PiTurn, log: ProHooks['log']) {
   const { command, tiered } = await prepareLaunch(options, log);
+  const tell = (shown: ExtensionEvent) => broadcast('agent:event', options.sid, shown);
   function onEvent(event: PiRecord): void {
     const { type, method, statusKey, widgetKey } = event;
     if (statusKey || widgetKey)
@@ -103,6 +107,14 @@ async function start(conversation: Conversation, options: LaunchOptions, turn: P
     if (conversation.turn) conversation.turn.hear(event, pi);
     // Between turns nobody is there to allow anything.
     else if (isDialog(event)) pi.write({ type: 'extension_ui_response', id: event.id, cancelled: true });
+    // Nobody has asked for an answer, and nobody would see what it costs.
+    else if (type === 'agent_start') {
+      void pi.rpc({ type: 'abort' });
+      tell({ type: 'ext_notify', text: tx('插件想自己开始一轮回答，已经拦下') });
+    } else if (type === 'extension_ui_request') {
+      const shown = displayOf(event);
+      if (shown) tell(shown);
+    }
   }
   if (turn.signal.aborted) return;
   const pi = startPi(command, onEvent, log);
@@ -168,7 +180,10 @@ export async function proPrompt({ effort, hooks, signal, text, images, ...launch
     const running = await Promise.race([ready(), once(turn.signal, 'abort').then(() => undefined)]);
     if (!running || turn.signal.aborted) return false;
     void running.pi.rpc({ type: 'set_thinking_level', level: effort });
-    const lost = await turn.run(running.pi, { text, images }, running.tiered);
+    const { data } = await running.commands;
+    const isTwice = data?.commands?.some(({ name }: PiRecord) => name === FIRST_TODOS);
+    const words = isTwice ? text.replace(/^\/todos(?=\s|$)/, `/${FIRST_TODOS}`) : text;
+    const lost = await turn.run(running.pi, { text: words, images }, running.tiered);
     if (lost) await proTell(launch.sid, brokenReply(launch.model, lost));
     return true;
   } finally {
@@ -280,7 +295,9 @@ export function proSwitchBranch(sid: string, tip: string, view?: Uint8Array): Pr
 export async function proCommands(sid: string): Promise<{ name: string; description?: string }[]> {
   const commands: PiRecord[] = (await live.get(sid)?.running?.pi.rpc({ type: 'get_commands' }))?.data?.commands ?? [];
   const own = commands.flatMap(({ name, description }) =>
-    [BRIDGE_COMMAND, 'llama'].includes(name) ? [] : { name, description },
+    [BRIDGE_COMMAND, 'llama', 'todos:2'].includes(name)
+      ? []
+      : { name: name === FIRST_TODOS ? 'todos' : name, description },
   );
   return [{ name: 'compact', description: tx('压缩上下文') }, ...own];
 }

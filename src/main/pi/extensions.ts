@@ -5,32 +5,26 @@ import { tx } from '@lumivane/core/i18n';
 import { getFolder } from '@lumivane/runtime';
 import { saveFileNow } from '../save/index.ts';
 
-/** Of Pi's own example extensions, with whether each is on unless the user says otherwise. */
+/**
+ * Of Pi's own example extensions, with whether each is on unless the user says otherwise. Others need a terminal, another
+ * machine, or sessions that Pi changes by itself.
+ */
 const PRO_EXTENSIONS: [id: string, on: boolean, desc: () => string][] = [
   ['plan-mode', true, () => tx('只读探索、先出计划（/plan）')],
   ['subagent', true, () => tx('把任务派给独立上下文的子 agent')],
   ['todo', true, () => tx('待办清单工具')],
   ['permission-gate', false, () => tx('危险命令前确认')],
   ['protected-paths', true, () => tx('不让写 .env、.git、node_modules')],
-  ['confirm-destructive', true, () => tx('清空、切换、分叉会话前确认')],
-  ['dirty-repo-guard', false, () => tx('git 有未提交改动时不切换会话')],
   ['claude-rules', true, () => tx('读取项目的 .claude/rules')],
   ['trigger-compact', false, () => tx('到 10 万 token 就提前压缩')],
   ['session-name', true, () => tx('给会话命名')],
   ['bookmark', true, () => tx('给会话节点加书签')],
   ['truncated-tool', true, () => tx('带截断的 ripgrep 搜索工具')],
   ['structured-output', false, () => tx('用工具交回结构化结果')],
-  ['git-checkpoint', false, () => tx('每轮存 git 检查点，分叉时恢复代码')],
+  ['git-checkpoint', false, () => tx('每轮存 git 检查点')],
   ['auto-commit-on-exit', false, () => tx('退出时自动提交')],
-  ['custom-compaction', false, () => tx('换成整段对话摘要式压缩')],
   ['inline-bash', false, () => tx('消息里的 !{command} 先运行再发送')],
-  ['file-trigger', false, () => tx('监视触发文件，把内容送进对话')],
-  ['ssh', false, () => tx('工具都在远程机器上运行')],
   ['preset', false, () => tx('模型、工具、指令的命名预设')],
-  ['tools', false, () => tx('/tools 开关工具')],
-  ['handoff', false, () => tx('/handoff 带上下文转到新会话')],
-  ['qna', false, () => tx('提取上一条回复里的问题')],
-  ['summarize', false, () => tx('总结当前对话')],
 ];
 const IN_FOLDERS = ['plan-mode', 'subagent'];
 
