@@ -54,6 +54,13 @@ cat "${answer}"
 const click = [{ action: 'click', ref: 'e1' }] as const;
 const key = (keys: string) => [{ action: 'press', keys }] as const;
 const priced = (total: string) => [text(total), text('By card'), text('To Ann'), text('Oslo'), button('e1', 'Pay now')];
+const order = (to: string, when = 'Once', ...box: string[]) => [
+  ...[text('To'), text(to), text('For'), text('The rent')],
+  { ...button('e2', 'When'), role: 'combobox', value: when },
+  { ...button('e3', 'Insured'), role: 'checkbox', states: box },
+  ...[text('From'), text('Savings'), button('e4', 'Cancel'), button('e1', 'Send')],
+];
+const many = Array.from({ length: 100 }, (_, line) => text(`A line of a long text, number ${line}`));
 const mail = (...from: string[]) => from.flatMap((name, index) => [text(name), button(`e${index + 1}`, 'Archive')]);
 
 it.each([
@@ -75,6 +82,16 @@ it.each([
     [{ ...field('e2', 'Bcc'), value: 'press@x.test' }, text('Hi'), text('Anna'), text('Bye'), button('e1', 'Send')],
     click,
     'press@x.test',
+  ],
+  ['another payee at the top', order('Ann'), order('Eve'), click, 'Eve'],
+  ['another choice', order('Ann', 'Once'), order('Ann', 'Monthly'), click, 'Monthly'],
+  ['a box that is ticked', order('Ann'), order('Ann', 'Once', 'checked'), click, '✓'],
+  [
+    'news far off in a large window',
+    [text('One'), ...many, button('e1', 'Send')],
+    [text('Two'), ...many, button('e1', 'Send')],
+    click,
+    undefined,
   ],
   [
     'another chat under a key that sends',

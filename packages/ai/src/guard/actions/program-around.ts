@@ -3,6 +3,7 @@ import {
   type DesktopStep,
   isChatApp,
   isFormField,
+  isTextInput,
   onOneLine,
   type StepCheck,
 } from '../../desktop/index.ts';
@@ -16,12 +17,31 @@ export interface ShownWindow {
   at: number;
 }
 
+/** Up to so many characters a window, or a part of it, counts as one thing. */
+const SMALL = 1500;
+const CHOICE = /^(?:checkbox|radiobutton|switch|togglebutton|combobox|popupbutton|menubutton)$/i;
+const CONTROL = /button|menu|^tab$|^link$/i;
+/** They change by themselves. */
+const REPORT = /progress|status|timer|scroll|slider/i;
+
 const textOf = ({ name = '', value = '' }: DesktopElement) =>
   [...new Set([name, value])].filter((text) => text.trim()).join(' ');
 
+/** Buttons say something of the press only by a number or an address. */
+function isSaid(element: DesktopElement): boolean {
+  const text = textOf(element);
+  return !REPORT.test(element.role) && !isTextInput(element) && (!CONTROL.test(element.role) || /[@\d]/.test(text));
+}
+
+function fieldOf({ name = '', value = '', role, states = [], secure }: DesktopElement) {
+  const isBox = CHOICE.test(role) && !/combo|popup|menu/i.test(role);
+  const isOn = states.some((state) => /^(?:checked|selected|on)$/.test(state)) || /^(?:1|true|on)$/i.test(value);
+  return { name, value: isBox ? (isOn && '✓') || '' : value, ...(secure && { secret: true }) };
+}
+
 /**
- * What says to whom, for how much and on what a press acts: the words beside the element, the window's fields, and the amounts
- * when it pays. Without an element, as for a key, nothing stands beside it.
+ * What says to whom, for how much and on what a press acts: the window's fields and choices, and its words. Of a large window
+ * only those beside the element count, and when it pays a larger part around it and all amounts.
  */
 export function aroundPress(
   { app, shown, at }: ShownWindow,
@@ -29,16 +49,30 @@ export function aroundPress(
   pays: boolean,
 ): Surroundings {
   const place = element ? shown.indexOf(element) : -1;
+  const isField = (one: DesktopElement) => one !== element && (isFormField(one) || CHOICE.test(one.role));
+  const before = [0];
+  for (const one of shown) before.push(before.at(-1)! + (isSaid(one) && !isField(one) ? textOf(one).length : 0));
+  const isSmall = before.at(-1)! <= SMALL;
   // In a chat messages come and go close by.
-  const reach = isChatApp(app) ? 1 : 2;
-  const isBeside = (index: number) => place >= 0 && index !== place && Math.abs(index - place) <= reach;
-  const words = shown.filter(
-    (one, index) => !isFormField(one) && index !== place && (isBeside(index) || (pays && AMOUNT.test(textOf(one)))),
-  );
-  const fields = shown
-    .filter(isFormField)
-    .map(({ name = '', value = '', secure }) => ({ name, value, ...(secure && { secret: true }) }));
+  const isChat = isChatApp(app) && !pays;
+  const isBeside = (index: number) => place >= 0 && Math.abs(index - place) <= (isChat ? 1 : 2);
+  // What stands beyond a button of the same name goes with that one.
   const alike = element ? shown.filter(({ role, name }) => role === element.role && name === element.name) : [];
+  const [from = -1, to = shown.length] = [-1, 1].map((side) => {
+    const twin = alike[alike.indexOf(element!) + side];
+    return twin && shown.indexOf(twin);
+  });
+  const isNear = (index: number) =>
+    index > from &&
+    index < to &&
+    (isSmall || (pays && place >= 0 && Math.abs(before[index]! - before[place]!) <= SMALL));
+  const words = shown.filter(
+    (one, index) =>
+      index !== place &&
+      !isField(one) &&
+      (isBeside(index) || (!isChat && isSaid(one) && isNear(index)) || (pays && AMOUNT.test(textOf(one)))),
+  );
+  const fields = shown.filter((one) => isFormField(one) || isField(one)).map(fieldOf);
   return {
     at,
     words: words.map(textOf).filter(Boolean),
