@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
+import { utils, write } from '@e965/xlsx';
 import { expect, it, onTestFinished } from 'vitest';
 import { openBook } from '../harness/book.ts';
 import { startFakeModel } from '../harness/fake-model.ts';
@@ -255,19 +256,26 @@ it(
   'exports a document with its highlights and their notes',
   async (test) => {
     needPeer(test, 'pdftoppm');
-    const card = (quote: string, start: number) => ({
+    const card = (quote: string, start: number, source = 'a.md') => ({
       title: quote,
-      fields: `source: sources/a.md\nanchor: {type: doc, section: 0, start: ${start}, end: ${start + quote.length}, quote: ${quote}}`,
+      fields: `source: sources/${source}\nanchor: {type: doc, section: 0, start: ${start}, end: ${start + quote.length}, quote: ${quote}}`,
       note: `About ${quote}`,
     });
-    const { page, file } = await start({ 'a.md': 'one two three four five' }, [
+    const sheet = utils.aoa_to_sheet([['Name', 'Salary']]);
+    sheet['!cols'] = [{}, { hidden: true }];
+    const staff = new Uint8Array(write(utils.book_new(sheet, 'Staff'), { type: 'array' }));
+    const { page, file } = await start({ 'a.md': 'one two three four five', 'b.xlsx': staff }, [
       card('three four', 8),
       card('two three', 4),
+      card('Salary', 9, 'b.xlsx'),
     ]);
     await exportSource(page, 'a.md', '导出带批注的 PDF…');
     expect(wordsOf(file).replace(/\s+/g, '')).toMatch(
       /^onetwothree\[1\]four\[2\]five.*\[1\].*Abouttwothree\[2\].*Aboutthreefour/,
     );
+    // Of words that the workbook hides only the note comes along.
+    await exportSource(page, 'b.xlsx', '导出带批注的 PDF…');
+    expect(wordsOf(file).replace(/\s+/g, '')).toBe('StaffName笔记[1]AboutSalary');
   },
   SLOW,
 );
