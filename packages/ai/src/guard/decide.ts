@@ -2,6 +2,7 @@ import type { PermMode, PermRules } from '@lumivane/core/channels';
 import { hostOfUrl, isPrivateHost } from './addresses.ts';
 import { type Concern, createJudge, type Found, type Judge, type Surroundings } from './judge.ts';
 import { asText, type PermCall } from './levels.ts';
+import { below, contains } from './paths.ts';
 import type { Place, Places } from './places.ts';
 import {
   commandMatches,
@@ -80,13 +81,20 @@ const NOT_BANNED = /^(?:\.git|node_modules)$/i;
 function ruleWithin(steps: Step[], rules: string[], places: Places): { rule: string; place: Place } | undefined {
   const banned = rules.flatMap((rule) => {
     const spec = specFor(rule, 'read_file');
-    return spec === null ? [] : { rule, matches: pathMatcher(spec, places, true) };
+    if (spec === null) return [];
+    // What is named whole is found however deep it lies.
+    const named = spec.includes('*')
+      ? []
+      : places.locate(spec).filter((place) => place !== null && places.exists(place));
+    return { rule, matches: pathMatcher(spec, places, true), named: named.map((place) => place!.real) };
   });
   if (banned.length === 0) return undefined;
   const isBanned = (path: string) => banned.some(({ matches }) => matches(path));
   for (const { searched, copied, printed, seeks } of steps) {
     const inFolder = ({ real }: Place) =>
-      places.findBelow(real, (path) => seeks(path) && isBanned(`${real}/${path}`), NOT_BANNED) ?? [];
+      banned.flatMap(({ named }) => named).find((path) => contains(real, path) && seeks(below(real, path) ?? '')) ??
+      places.findBelow(real, (path) => seeks(path) && isBanned(`${real}/${path}`), NOT_BANNED) ??
+      [];
     const found =
       [...searched, ...copied].flatMap(inFolder)[0] ??
       printed.flatMap((folder) => places.trackedFiles(folder)?.find(isBanned) ?? [])[0];

@@ -499,6 +499,13 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(verdict(line, 'bypass', { deny: ['Read(other.env)'] })).toBe('allow');
   });
 
+  test('finds a banned file that is named whole wherever it lies', () => {
+    execFileSync('bash', ['-ec', 'mkdir -p node_modules/a; echo SECRET > node_modules/a/key'], { cwd: root, env });
+    const rules = ['Read(node_modules/a/key)', 'Read(node_modules/b/key)'].map((rule) => ({ deny: [rule] }));
+    const verdicts = rules.map((one) => verdict('grep -r SEC', 'bypass', one));
+    expect([run('grep -r SEC').leaked, verdicts]).toEqual([true, ['deny', 'allow']]);
+  });
+
   test.each([
     'grep -r --exclude=.env SEC .',
     'tar --exclude=.env -cf - .',

@@ -204,7 +204,7 @@ export function copiedBy(program: string, tokens: Token[]): Token[] {
   const [first] = tokens;
   // Its last operand is where all goes.
   if (/^(?:cp|mv|rsync|scp|ditto|copy-item|move-item)$/.test(program)) return operands.slice(0, -1);
-  if (/^(?:zip|compress-archive)$/.test(program)) return operands;
+  if (/^(?:zip|7z[az]?|compress-archive)$/.test(program)) return operands;
   if (/^(?:bsd)?tar$/.test(program))
     return /^(?:-?[a-zA-Z]*[cru][a-zA-Z]*$|--create)/.test(first?.value ?? '') ? operands : [];
   return [];
