@@ -58,7 +58,12 @@ export const hubKinds: EventKinds = {
   },
   tool_media: {
     anyTime: ({ messages }, { id, media }) => ({
-      messages: withToolCall(messages, id, (call) => applyToolOutput(call, { media })),
+      messages: withToolCall(messages, id, (call) => {
+        const shown = applyToolOutput(call, { media });
+        // The file can be there while its command goes on.
+        const live = call.status === 'run' ? call.kvr?.live : undefined;
+        return live === undefined ? shown : { ...shown, kvr: { ...shown.kvr, live } };
+      }),
       next: SAVE_SOON,
     }),
   },

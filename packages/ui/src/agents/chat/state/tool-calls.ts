@@ -65,7 +65,7 @@ export function applyToolOutput(
     ...(output !== undefined && { out: output }),
     ...(exitCode !== undefined && { exit: exitCode }),
     ...(diff && { diff }),
-    ...(media?.length && { media: [...new Set([...(kept.media ?? []), ...media])] }),
+    ...(media?.length && { media: [...new Set([...(kept.media ?? []), ...media])], mediaRev: Date.now() }),
   };
   if (live === undefined && Object.keys(added).length === 0) return call;
   const kvr = { ...kept, ...added };

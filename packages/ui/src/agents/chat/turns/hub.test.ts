@@ -122,6 +122,27 @@ it('keeps the finished turn when a held message that it never had is cancelled, 
   ]);
 });
 
+it('shows a picture anew each time its command has written it, and the command’s output all the while', async () => {
+  const host = fakeHost(HUB);
+  const page = await host.openChat();
+  const { ended } = await host.begin(page);
+  const written = () => {
+    page.emit({ type: 'tool_media', id: 'c', media: ['/a.png'] });
+    return page.session().messages.at(-1)!.tools![0]!.kvr!;
+  };
+  page.emit({ type: 'tool_start', id: 'c', name: 'bash', args: {} }, { type: 'tool_out', id: 'c', text: 'one' });
+  const first = written();
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  const second = written();
+  expect([first, second]).toMatchObject([
+    { media: ['/a.png'], live: 'one' },
+    { media: ['/a.png'], live: 'one' },
+  ]);
+  expect(second.mediaRev).toBeGreaterThan(first.mediaRev!);
+  page.emit({ type: 'done' });
+  await ended;
+});
+
 const OPEN = { ...HUB, turnOpen: 10, messages: [user('t1'), answer('One', { unfinished: true })] };
 const MISSED: ChatEvent[] = [{ type: 'delta', text: ' two' }];
 

@@ -17,15 +17,15 @@ export interface ToolMediaProps {
 }
 
 /** A shell's picture may lie outside the project. */
-function ShellPicture({ path }: { path: string }) {
-  const picture = useAnswer(path, () => readShellMedia(path));
+function ShellPicture({ path, revision }: { path: string; revision?: number | undefined }) {
+  const picture = useAnswer(path, () => readShellMedia(path), revision);
   const [url, setUrl] = useState<string>();
   useEffect(() => {
-    if (!picture?.value) return setUrl(picture && projectFileUrl(path));
+    if (!picture?.value) return setUrl(picture && projectFileUrl(path, revision));
     const made = URL.createObjectURL(picture.value);
     setUrl(made);
     return () => URL.revokeObjectURL(made);
-  }, [picture, path]);
+  }, [picture, path, revision]);
   return url && <img className="content-image" src={url} alt={shortPath(path)} />;
 }
 
@@ -42,7 +42,7 @@ export function ToolMedia({ paths, root, revision }: ToolMediaProps) {
     <div className="tool-media">
       {images.map((path) =>
         onHub ? (
-          <ShellPicture key={path} path={path} />
+          <ShellPicture key={path} path={path} revision={revision} />
         ) : (
           <img key={path} className="content-image" src={projectFileUrl(path, revision)} alt={shortPath(path)} />
         ),
