@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Card, cardKey, mapKey } from '../formats/index.ts';
+import { type Card, type CardAnchor, cardKey, mapKey } from '../formats/index.ts';
 import { practiceOfMovedCards } from '../practice/index.ts';
 import {
   addChildNode,
@@ -13,7 +13,7 @@ import {
 
 registerCompanions(practiceOfMovedCards);
 const bytes = (text: string) => new TextEncoder().encode(text);
-const anchor = { type: 'pdf', page: 1, rects: [] } as const;
+const anchor: CardAnchor = { type: 'pdf', page: 1, rects: [] };
 
 let fs: MemoryFS;
 let vault: Vault;

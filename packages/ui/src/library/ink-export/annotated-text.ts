@@ -34,7 +34,7 @@ function markSection(section: HTMLElement, index: number, marked: Marked[]): Mar
 /** What the user has written stays. */
 function withoutQuote(marked: Marked): Marked {
   const { card, anchor } = marked;
-  const isQuote = anchor.type === 'doc' && anchor.quote.includes(card.title.trim());
+  const isQuote = anchor.type === 'doc' && anchor.quote?.includes(card.title?.trim() ?? '');
   return { ...marked, excerpt: '', card: isQuote ? { ...card, title: '' } : card };
 }
 
