@@ -29,7 +29,7 @@ process.on('SIGINT', () => {
 process.on('SIGTERM', () => job?.kill());
 // Whoever ends npm reaches only the shell between, which does not pass it on.
 const shell = process.ppid;
-setInterval(() => process.ppid === shell || job?.kill(), 500).unref();
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === shell || job?.kill(), 500).unref();
 
 /** The project's own Node, from the package for this system. */
 function ownNode() {

@@ -2,9 +2,10 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { UpdateInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { getFolder, isPackaged, openOutside, quit } from '@lumivane/runtime';
+import { getFolder, isPackaged, openOutside, quit, relaunch } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { homepage, version } from '../release/index.ts';
+import { cloneFolder, createCloneUpdates } from './clone.ts';
 import { createDownloads, type Progress } from './download.ts';
 import { install as installFile } from './install.ts';
 import { fetchManifest, platformKey, updateInfo } from './manifest.ts';
@@ -43,25 +44,46 @@ export const download = createDownloads({
 export const install = (file: string): Promise<void> =>
   installFile(file, { platform: process.platform, executable: process.execPath, quit });
 
+/** For an application without a download site, which people run from its sources. */
+function cloneUpdates() {
+  const folder = process.env.KQ_UPDATE_URL || homepage ? undefined : cloneFolder();
+  return folder === undefined ? undefined : { folder, ...createCloneUpdates(folder, version) };
+}
+
+/** The next start goes by way of npm's own task, which also fetches packages that the new version needs. */
+function restartFrom(folder: string): void {
+  // It must outlive this process.
+  delete process.env.npm_lifecycle_event;
+  process.argv = [process.execPath, join(folder, 'scripts', 'run.mjs'), 'start'];
+  relaunch();
+  quit();
+}
+
 let installing: Promise<void> | null = null;
 
 /** One installation at a time: whoever asks meanwhile waits for the same one. */
 function installOnce(report: Progress): Promise<void> {
-  installing ??= download(report)
-    .then(install)
-    .finally(() => {
-      installing = null;
-    });
+  const update = async () => {
+    const clone = cloneUpdates();
+    if (!clone) return install(await download(report));
+    await clone.install();
+    restartFrom(clone.folder);
+  };
+  installing ??= update().finally(() => {
+    installing = null;
+  });
   return installing;
 }
 
 export function registerUpdates(): void {
   handle('update:version', () => version);
-  handle('update:check', (_, language) => checkUpdate(language));
+  handle('update:check', (_, language) => cloneUpdates()?.check() ?? checkUpdate(language));
   handle('update:install', ({ window }) =>
     installOnce((received, total) => {
       if (window) sendTo(window, 'update:progress', received, total);
     }),
   );
-  handle('update:page', () => openOutside(new URL('/#download', homepage ?? baseAddress()).href));
+  handle('update:page', async () =>
+    openOutside((await cloneUpdates()?.page()) ?? new URL('/#download', homepage ?? baseAddress()).href),
+  );
 }

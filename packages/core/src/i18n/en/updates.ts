@@ -10,6 +10,11 @@ export default {
   '更新包里没有 app': 'There is no app in the update',
   这个系统不支持自动更新: 'This system can’t update by itself',
   这个版本没有可以检查更新的网站: 'This version has no site to check for updates',
+  '电脑上没有 Git，没法检查更新': 'Git is not installed, so updates can’t be looked for',
+  '这个文件夹不是用 Git 克隆的，没法检查更新：要新版本，请重新下载':
+    'This folder is no Git clone, so updates can’t be looked for. For a newer version, download it again',
+  '这个克隆没有跟着哪个远程分支，没法检查更新': 'This clone follows no remote branch, so updates can’t be looked for',
+  '远程仓库没有网页：{address}': 'The remote repository has no web page: {address}',
 
   '版本 {v}': 'Version {v}',
   '正在检查…': 'Checking…',
