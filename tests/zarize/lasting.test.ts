@@ -304,3 +304,24 @@ it('hands the waiting card of a closed window to one that has never shown its ch
   await answered(other, 'Added.');
   await expect.poll(() => savedTexts().slice(2), PATIENT).toEqual(['Add a note', 'Adding.Added.']);
 });
+
+it('tells the user and the model after a restart which commands have ended with the application', async () => {
+  const { app, page, model } = await start();
+  model.reply({ tools: [{ name: 'bash', args: { command: 'sleep 600', run_in_background: true } }] }, 'It runs.');
+  await say(page, 'Start the server');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  await answered(page, 'It runs.');
+  const restarted = await app.restart();
+  await openGarden(restarted.page);
+  const note = restarted.page.locator('.hub-pill', { hasText: 'sleep 600' });
+  await note.waitFor();
+  model.reply('I will start it again.');
+  await say(restarted.page, 'Go on');
+  await answered(restarted.page, 'I will start it again.');
+  expect(toldTo(model.requests.at(-1)!).at(-1)).toMatch(/restarted.*sleep 600.*Go on/s);
+  await note.waitFor({ state: 'detached' });
+  model.reply('Sure.');
+  await say(restarted.page, 'And now?');
+  await answered(restarted.page, 'Sure.');
+  expect(toldTo(model.requests.at(-1)!).at(-1)).toBe('And now?');
+});

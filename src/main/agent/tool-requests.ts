@@ -14,6 +14,7 @@ const commands = () => import('../commands/index.ts');
 const profiles = () => import('./profiles/index.ts');
 const skills = () => import('./skills/index.ts');
 const tools = () => import('./tools/index.ts');
+const workBeside = () => import('./work-beside/index.ts');
 
 const bareInfo = async (): Promise<BareInfo> => (await tools()).bareInfo();
 
@@ -54,6 +55,8 @@ export function registerToolRequests(): void {
   handle('agent:undoableFiles', async (_, sid) => (await checkpoints()).checkpoints.undoable(sid));
   handle('agent:differingFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.differing(sid, turns));
 
+  handle('agent:endedWork', async (_, sid) => (await workBeside()).endedWork(sid));
+  handle('agent:forgetEndedWork', async (_, sid) => (await workBeside()).forgetEndedWork(sid));
   handle('agent:bgJobs', async (_, sid) => (await commands()).bgJobs.jobs(sid ?? undefined));
   handle('agent:bgKill', async (_, sid, id) => void (await commands()).bgJobs.kill(sid, id));
   handle('agent:bgOutput', async (_, sid, id, lines) => (await commands()).bgJobs.tail(sid, id, lines ?? undefined));

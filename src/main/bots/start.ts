@@ -20,6 +20,7 @@ import {
   extraReadOk,
   localComputer,
   onBotJobs,
+  tellCutJobs,
   unbindBot,
   workspaceOk,
 } from './computer/index.ts';
@@ -175,6 +176,7 @@ export async function startHost(running: Running, summaryChanged: () => void): P
     opened = vault.root;
     closeUiHost();
     await host.mount(vault);
+    tellCutJobs((...job) => host.jobDone(...job, false));
     store
       .settings()
       .then(({ auditDays }) => clearUndo(vault.root, auditDays))

@@ -23,8 +23,9 @@ export interface BgIo<Extra> {
   timeLimited(search: () => string[]): string[];
 }
 
-interface Job {
+interface Job<Extra> {
   info: BgJob;
+  extra: Extra;
   output: Output;
   /** How far the model has read. */
   readTo: number;
@@ -36,7 +37,7 @@ interface Job {
   notify(title: string, text: string): void;
 }
 
-function statusOf({ info: { id, running, exitCode }, stopped }: Job): string {
+function statusOf({ info: { id, running, exitCode }, stopped }: Job<unknown>): string {
   if (running) return mt(`后台命令 ${id} 还在运行`, `Background command ${id} is still running`);
   if (stopped) return mt(`后台命令 ${id} 已停止`, `Background command ${id} was stopped`);
   const code = exitCode ?? '?';
@@ -50,19 +51,19 @@ function clipped(lines: string[], incomplete = false): string {
   return `${mt('…（更早的输出已省略）', '…(earlier output omitted)')}\n${text.slice(-MAX_REPLY).toWellFormed()}`;
 }
 
-const report = (job: Job, headline: string) =>
+const report = (job: Job<unknown>, headline: string) =>
   [
     headline,
     `$ ${job.info.command}`,
     clipped(job.output.lastLines(LINES_IN_NOTICE)) || mt('（无输出）', '(no output)'),
   ].join('\n');
 
-function endWatch(job: Job): void {
+function endWatch(job: Job<unknown>): void {
   clearTimeout(job.watch?.timer);
   job.watch = undefined;
 }
 
-function settleWatch(job: Job, found: boolean, detail: string): void {
+function settleWatch(job: Job<unknown>, found: boolean, detail: string): void {
   endWatch(job);
   const { id } = job.info;
   const title = found
@@ -71,7 +72,7 @@ function settleWatch(job: Job, found: boolean, detail: string): void {
   job.notify(title, report(job, title + mt('：', ': ') + detail));
 }
 
-function stop(job: Job): void {
+function stop(job: Job<unknown>): void {
   if (!job.info.running) return;
   job.stopped = true;
   endWatch(job);
@@ -80,12 +81,12 @@ function stop(job: Job): void {
 
 /** Commands that go on beside a conversation. All texts that come back are for its model. */
 export function createBgJobs<Extra>(io: BgIo<Extra>) {
-  const conversations = new Map<string, Job[]>();
+  const conversations = new Map<string, Job<Extra>[]>();
   let running = 0;
   const jobsOf = (sid?: string) =>
     sid === undefined ? [...conversations.values()].flat() : (conversations.get(sid) ?? []);
 
-  function find(sid: string, id: string): Job {
+  function find(sid: string, id: string): Job<Extra> {
     const job = jobsOf(sid).find(({ info }) => info.id === id);
     if (job) return job;
     const known = jobsOf(sid).map(({ info }) => info.id);
@@ -98,7 +99,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
   const matching = (lines: string[], pattern: RegExp) =>
     io.timeLimited(() => lines.map((line) => line.slice(0, MAX_LINE)).filter((line) => pattern.test(line)));
 
-  function receive(job: Job, text: string): void {
+  function receive(job: Job<Extra>, text: string): void {
     const from = job.output.add(text);
     if (!job.watch) return;
     try {
@@ -109,7 +110,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     }
   }
 
-  function finish(job: Job, exitCode: number | null): void {
+  function finish(job: Job<Extra>, exitCode: number | null): void {
     if (!job.info.running) return;
     clearTimeout(job.limit);
     job.info = { ...job.info, running: false, endedAt: Date.now(), exitCode };
@@ -120,7 +121,7 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
     io.changed(--running);
   }
 
-  function launch(sid: string, command: string, attach: AttachJob, extra: Extra): Job {
+  function launch(sid: string, command: string, attach: AttachJob, extra: Extra): Job<Extra> {
     const jobs = jobsOf(sid);
     if (jobs.filter(({ info }) => info.running).length >= MAX_RUNNING) {
       throw new Error(
@@ -131,8 +132,9 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
       );
     }
     const id = `bg${jobs.length + 1}`;
-    const job: Job = {
+    const job: Job<Extra> = {
       info: { sid, id, command, running: true, startedAt: Date.now() },
+      extra,
       output: createOutput(),
       readTo: 0,
       stopped: false,
@@ -200,6 +202,9 @@ export function createBgJobs<Extra>(io: BgIo<Extra>) {
   return {
     start,
     adopt,
+    /** Those that still run, with what they were started with. */
+    atWork: (): (BgJob & { extra: Extra })[] =>
+      jobsOf().flatMap(({ info, extra }) => (info.running ? { ...info, extra } : [])),
     /** What the model has not read yet, or those lines of it that match a regular expression. */
     output,
     /** Answers at once. Unless the line is among the unread ones, the outcome comes as a notice. */

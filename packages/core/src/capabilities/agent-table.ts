@@ -14,6 +14,8 @@ export const agent = {
     'undoRewind',
     'undoableFiles',
     'differingFiles',
+    'endedWork',
+    'forgetEndedWork',
   ),
   ...requests('agent', 'stopSub', 'reset', 'transcript', 'context', 'load', 'configure', 'workflowStop'),
   ...requests('agent', 'workflowStatus', 'bareConfig', 'phoneProjects', 'quickRoot', 'branches', 'dirsExist'),

@@ -121,6 +121,9 @@ export interface WorkspaceRequests {
   /** The files that are not as these turns, oldest first, have left them. */
   'agent:differingFiles': (sid: string, turns: string[]) => string[];
 
+  /** What ran in the background for the conversation until the application ended, and its model has not heard of. */
+  'agent:endedWork': (sid: string) => string[];
+  'agent:forgetEndedWork': (sid: string) => void;
   'agent:bgJobs': (sid?: string) => BgJob[];
   'agent:bgKill': (sid: string, id: string) => void;
   /** The last lines, 200 unless told otherwise. */
@@ -148,6 +151,8 @@ export const rights: Rights<WorkspaceRequests> = {
   'agent:editedFiles': 'view',
   'agent:copyTurnFiles': 'operate',
   'agent:rewindFiles': 'operate',
+  'agent:endedWork': 'view',
+  'agent:forgetEndedWork': 'operate',
   'agent:undoRewind': 'operate',
   'agent:undoableFiles': 'view',
   'agent:differingFiles': 'view',

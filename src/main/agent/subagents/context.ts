@@ -28,6 +28,7 @@ import { orAnotherWindow } from '../../window-list/index.ts';
 import { laneOf } from '../phone/index.ts';
 import { planFor, systemFor } from '../prompts/index.ts';
 import { sendReport } from '../reports/index.ts';
+import { noteDelegation } from '../work-beside/index.ts';
 import { clearLostCopies, makeWorktree } from '../worktrees/index.ts';
 import { loadAgents } from './agent-files.ts';
 
@@ -44,8 +45,10 @@ const LEVELS: ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhi
 
 export const agentSend =
   ({ window, sid }: Delegator) =>
-  (event: DelegationEvent): void =>
+  (event: DelegationEvent): void => {
+    noteDelegation(sid, event);
     sendTo(orAnotherWindow(winOf.get(sid) ?? window), 'agent:event', sid, event);
+  };
 
 export const notifier =
   ({ window, sid }: Delegator, wf?: boolean) =>

@@ -4,11 +4,13 @@ import { broadcast, sendTo } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
 import { winOf } from '../../guard/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
+import { noteCommands } from '../work-beside/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, text } from './tool.ts';
 
 // No background command can start before this file has loaded.
 provideDuties({ bgRunning: bgJobs.running });
 onBgChanged(() => {
+  noteCommands(bgJobs.jobs());
   broadcast('agent:bgChanged');
   dutiesChanged();
 });

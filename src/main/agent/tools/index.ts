@@ -7,6 +7,7 @@ import { bgJobs } from '../../commands/index.ts';
 import { configs, duringCall } from '../../guard/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { forgetSeenFiles } from '../seen-files/index.ts';
+import { forgetEndedWork } from '../work-beside/index.ts';
 import { delegatedScope, limitedTools } from './delegated.ts';
 import { groups } from './groups.ts';
 import { mcpLazySids } from './mcp.ts';
@@ -51,6 +52,7 @@ export const compacts = (sid: string, tools: readonly { name: string }[]): boole
 /** Stops the conversation's background commands, and forgets which files it has seen. */
 export function forgetTools(sid: string): void {
   bgJobs.forget(sid);
+  forgetEndedWork(sid);
   forgetSeenFiles(sid);
   mcpLazySids.delete(sid);
 }

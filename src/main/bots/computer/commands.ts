@@ -6,6 +6,7 @@ import { jobKey, jobKeyOf } from '@lumivane/core/bots';
 import { mt } from '@lumivane/core/i18n';
 import { onApp } from '@lumivane/runtime';
 import { type Confinement, sandboxSupported, startCommand, timeLimited, wsRun } from '../../commands/index.ts';
+import { createWorkRecord } from '../../unfinished-work/index.ts';
 import { realOf } from '../../workspace/index.ts';
 import { botEnvironment } from './environment.ts';
 import { outside, registrationOf, rootsOf, sharedFolder, temporaryFolder, within } from './folders.ts';
@@ -92,6 +93,28 @@ export function onBotJobs(listeners: { notify: JobNotice; changed(): void }): vo
   ({ notify, changed } = listeners);
 }
 
+interface CutJob {
+  key: string;
+  id: string;
+  command: string;
+}
+
+const record = createWorkRecord<CutJob>('bot-commands.json');
+const keyOf = (sid: string, { runId }: JobOptions) => (runId ? jobKey(sid, runId) : sid);
+
+/** Tells of the commands that ended with the application's last run. `tell` answers whether anybody could be told. */
+export function tellCutJobs(tell: (key: string, title: string, text: string) => boolean): void {
+  for (const job of record.cutOff(() => true)) {
+    const { key, id, command } = job;
+    const title = mt(`后台命令 ${id} 结束了`, `Background command ${id} ended`);
+    const reason = mt(
+      `Lumivane 重新启动过，后台命令 ${id} 那时结束了，可能没有做完`,
+      `Lumivane was restarted. Background command ${id} ended with it, perhaps unfinished`,
+    );
+    if (tell(key, title, `${reason}\n$ ${command}`)) record.told((other) => other === job);
+  }
+}
+
 export const botJobs = createBgJobs<JobOptions>({
   spawn:
     (line, folder, { confinement }) =>
@@ -108,8 +131,14 @@ export const botJobs = createBgJobs<JobOptions>({
       }),
     }),
   timeLimited,
-  notify: (sid, title, text, { runId, net }) => notify(runId ? jobKey(sid, runId) : sid, title, text, net),
-  changed: () => changed(),
+  notify: (sid, title, text, options) => notify(keyOf(sid, options), title, text, options.net),
+  changed() {
+    record.set(
+      'commands',
+      botJobs.atWork().map(({ sid, id, command, extra }) => ({ key: keyOf(sid, extra), id, command })),
+    );
+    changed();
+  },
 });
 
 onApp('willQuit', botJobs.killAll);

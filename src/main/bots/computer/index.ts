@@ -11,7 +11,7 @@ import { botFiles } from './files.ts';
 import { rootsOf } from './folders.ts';
 import { storm } from './storm.ts';
 
-export { botJobs, onBotJobs } from './commands.ts';
+export { botJobs, onBotJobs, tellCutJobs } from './commands.ts';
 export { clearHomes } from './environment.ts';
 export {
   bindBot,

@@ -73,6 +73,27 @@ it('stops members that keep calling on each other, until the owner speaks again'
   expect(lines.at(-1)).toBe('owner: The bots in this group have gone back and forth too often, so they stop here');
 });
 
+it('lets the owner have a member go on whom another has called and a crash cut off', async () => {
+  let beforeAnswer = () => {};
+  const { world, start, process, chatId } = await createGroup((name) => {
+    if (name === 'Ben') beforeAnswer();
+    return name === 'Ada' ? 'What will it cost, @Ben?' : '200 euros';
+  });
+  beforeAnswer = () => world.dieAt('');
+  void process.answer('chat.send', { chatId, text: '@Ada begin' });
+  await settle();
+  expect(process.isDead()).toBe(true);
+  beforeAnswer = () => {};
+  const restarted = await start();
+  await settle();
+  const { events } = await restarted.ask('chats.tail', { chatId });
+  const last = events.findLast((line) => line.t === 'run');
+  expect(last).toMatchObject({ status: 'interrupted' });
+  await restarted.ask('chat.resume', { chatId, runId: last?.runId ?? '' });
+  await settle();
+  expect((await talk(restarted, chatId)).at(-1)).toBe('Ben: 200 euros');
+});
+
 it('answers the owner once for each member, wherever the application dies', async () => {
   async function play(deadly: number) {
     const { world, start, process: first, chatId } = await createGroup((name) => `${name} is here`, ['Ada', 'Ben']);

@@ -44,7 +44,7 @@ export interface BotHost {
   /** What a person does on a bot's screen. It counts only from the client that has taken the screen over. */
   input(clientId: string, botId: BotId, events: unknown): void;
   /** A background command of a bot has ended. Without `net` its output is the computer's own. */
-  jobDone(key: string, title: string, output: string, net?: boolean): void;
+  jobDone(key: string, title: string, output: string, net?: boolean): boolean;
   /** The owner has taken over a conversation that a bot delegated, or given it back. */
   delegationOwnerChanged(
     library: VaultRef,

@@ -114,7 +114,9 @@ export async function resumeWork(library: VaultState, bot?: BotId): Promise<void
   const left = await rt.open({ status: ['interrupted'], ...(bot !== undefined && { botId: bot }) });
   for (const { run, reason } of left) {
     const isPicked = picked.some(({ id }) => id === run.id);
-    if (run.origin === 'owner' || run.pause || isPicked || !bots.get(run.botId)?.mine) continue;
+    // The owner sees a group's turns as well as their own, and can let them go on.
+    const isOwners = run.origin === 'owner' || library.chats.get(run.chatId)?.chat.kind === 'group';
+    if (isOwners || run.pause || isPicked || !bots.get(run.botId)?.mine) continue;
     await dropRun(library, run.id, reason);
   }
   const isPaused = (chatId: string) =>

@@ -220,8 +220,8 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
 
 const SESSION = /^bot:([^:]+):([^:]+)$/;
 
-/** A background command has ended: its run hears of it. */
-export function jobDone(host: Engine, key: string, title: string, output: string, net = true): void {
+/** A background command has ended: its run hears of it. False when nobody in this library has begun it. */
+export function jobDone(host: Engine, key: string, title: string, output: string, net = true): boolean {
   const { sid, runId } = jobKeyOf(key);
   const [, botId = '', chatId = ''] = SESSION.exec(sid) ?? [];
   const library = host.current;
@@ -230,7 +230,7 @@ export function jobDone(host: Engine, key: string, title: string, output: string
   const isMember = live && (live.chat.botId === botId || live.chat.members?.includes(botId));
   if (!library || !isBotId(botId) || !isMember || !resumeOf) {
     host.ports.log('bot-job-lost', key, title);
-    return;
+    return false;
   }
   const ref = title.slice(0, 80);
   const taint: TaintEntry = { kind: 'shell', ref, at: host.ports.clock.now() };
@@ -238,4 +238,5 @@ export function jobDone(host: Engine, key: string, title: string, output: string
   queueWake(library, chatId, { resumeOf, botId, ...wake }).catch((error) =>
     host.ports.log('bot-job-lost', key, title, String(error).slice(0, 300)),
   );
+  return true;
 }

@@ -200,6 +200,7 @@ export default {
   '你、别的程序或命令后来改过它们。不勾就留着不动；勾上的话，那些改动也会撤回。':
     'You, another program or a command changed them later. Otherwise they stay as they are; if you tick this, those changes go too.',
   已回到这条消息之前: 'Went back to before this message',
+  '后台的工作随应用一起结束了：{names}': 'Background work that ended with the application: {names}',
   '切换分支不会改文件。这些文件现在和这个分支留下的不一样：{files}':
     'Changing the branch leaves files alone. These now differ from what this branch left: {files}',
   '这些文件在还原之后又变了，所以没有撤销：{files}':

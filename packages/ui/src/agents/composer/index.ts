@@ -24,6 +24,7 @@ export {
   useDraft,
 } from './drafts.ts';
 export { EffortDial } from './EffortDial.tsx';
+export { EndedWorkBar } from './EndedWorkBar.tsx';
 export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
 export { isPageOpen, lockOfThisPage } from './kept-drafts.ts';

@@ -4,7 +4,15 @@ import { useEffect, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { newChat, useChatStore, useSession } from '../../chat/index.ts';
-import { ChatViews, ContextRing, EnginePicker, QueueBar, RewindUndoBar, useFileDrop } from '../../composer/index.ts';
+import {
+  ChatViews,
+  ContextRing,
+  EndedWorkBar,
+  EnginePicker,
+  QueueBar,
+  RewindUndoBar,
+  useFileDrop,
+} from '../../composer/index.ts';
 import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
 import { BgTaskBar, ChatThread, openContextInspector } from '../../thread/index.ts';
 import { AssistantComposer } from '../composer/AssistantComposer.tsx';
@@ -53,6 +61,7 @@ function Conversation({ sessionKey }: { sessionKey: string }) {
       <ChangesetPanel sessionKey={sessionKey} />
       <div className="assistant-foot">
         <ChatViews place="bar" sessionKey={sessionKey} />
+        <EndedWorkBar sessionKey={sessionKey} />
         <RewindUndoBar sessionKey={sessionKey} />
         <BgTaskBar sessionKey={sessionKey} />
         <QueueBar sessionKey={sessionKey} />

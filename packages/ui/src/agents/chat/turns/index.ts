@@ -11,6 +11,7 @@ export {
 export { type ChatEnd, useChatEnd } from './chat-end.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
+export { endedWork } from './ended-work.ts';
 export {
   noteChangedFiles,
   onAgentFiles,

@@ -10,6 +10,7 @@ import {
   ContextRing,
   draftOf,
   EffortPicker,
+  EndedWorkBar,
   EnginePicker,
   LookingOnly,
   ModelPicker,
@@ -135,6 +136,7 @@ export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
       <Warnings sessionKey={sessionKey} />
       <ChatViews place="bar" sessionKey={sessionKey} />
       {views && <views.bar sessionKey={sessionKey} />}
+      <EndedWorkBar sessionKey={sessionKey} />
       <RewindUndoBar sessionKey={sessionKey} />
       <BgTaskBar sessionKey={sessionKey} />
       <QueueBar sessionKey={sessionKey} />
