@@ -91,12 +91,12 @@ function ruleWithin(steps: Step[], rules: string[], places: Places): { rule: str
   if (banned.length === 0) return undefined;
   const isBanned = (path: string) => banned.some(({ matches }) => matches(path));
   for (const { searched, copied, printed, seeks } of steps) {
-    const inFolder = ({ real }: Place) =>
+    const inFolder = (real: string) =>
       banned.flatMap(({ named }) => named).find((path) => contains(real, path) && seeks(below(real, path) ?? '')) ??
       places.findBelow(real, (path) => seeks(path) && isBanned(`${real}/${path}`), NOT_BANNED) ??
       [];
     const found =
-      [...searched, ...copied].flatMap(inFolder)[0] ??
+      [...new Set([...searched, ...copied].map(({ real }) => real))].flatMap(inFolder)[0] ??
       printed.flatMap((folder) => places.trackedFiles(folder)?.find(isBanned) ?? [])[0];
     const rule = found && banned.find(({ matches }) => matches(found))?.rule;
     if (rule) return { rule, place: { written: found, real: found, relative: null } };

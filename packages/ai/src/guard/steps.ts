@@ -27,7 +27,7 @@ export interface Step {
   hinted(): (Place | null)[];
   /** Folders in which it may read every file. */
   searched: Place[];
-  /** Folders that it copies or packs whole. */
+  /** Folders that it searches, copies or packs, as far as can be seen. */
   copied: Place[];
   /** Which files in those folders, by their names. */
   seeks(path: string): boolean;
@@ -88,8 +88,14 @@ function pathsIn(arg: string, program: string): string[] {
   return paths.filter(Boolean);
 }
 
-/** What follows is left alone, whatever the program. */
-const isExclusion = ({ value }: Token) => /^--exclude(?:-dir)?=/.test(value);
+const EXCLUSION = /^--exclude(?:-dir)?(?:=|$)/;
+
+/** Without what a program is told to leave alone. */
+const withoutExclusions = (words: Token[]): Token[] =>
+  words.filter(({ value }, at) => !EXCLUSION.test(value) && !/^--exclude(?:-dir)?$/.test(words[at - 1]?.value ?? ''));
+
+/** What may stand before a program: another that starts it, with its options, and variables. */
+const BEFORE_PROGRAM = /^(?:sudo|doas|env|nice|ionice|nohup|command|exec|stdbuf|time|timeout|-.*|\d+[smh]?|\w+=.*)$/s;
 
 const BETWEEN_NAMES = /[\s'"`()<>=,;|&{}@]+|file:\/\//;
 const MAX_LOCATED = 4000;
@@ -202,8 +208,22 @@ function createWalk(places: Places) {
     return [...named, ...locate(['.'])];
   }
 
+  /** Also after a copy or a move, which seldom puts a link in a folder's place. */
   const foldersAmong = (args: Token[]): Place[] =>
-    locate(args.flatMap(expand)).filter((place) => place !== null && places.list(place.real) !== null) as Place[];
+    args
+      .flatMap(expand)
+      .flatMap((path) => (path === null ? [] : folders.flatMap((folder) => at(path, folder))))
+      .filter((place) => place !== null && places.list(place.real) !== null) as Place[];
+
+  /** The folders that a command takes in whole, whatever starts it, and which of their files. */
+  function takenIn(words: Token[], piped: boolean): Pick<Step, 'copied' | 'seeks'> {
+    const [first, ...options] = words.slice(words.findIndex(({ value }) => !BEFORE_PROGRAM.test(value)));
+    const program = first?.value.toLowerCase().replace(/^.*\//, '') ?? '';
+    const args = withoutExclusions(options);
+    const values = options.map(({ value }) => value);
+    const copied = program === 'git' ? [] : [...copiedBy(program, args), ...searchedBy(program, options, piped)];
+    return { copied: foldersAmong(copied), seeks: soughtBy(program, values) };
+  }
 
   function searched(program: string, args: Token[], piped: boolean): Place[] {
     return locate(searchedBy(program, args, piped).flatMap(expand)).filter((place) => place !== null);
@@ -242,8 +262,7 @@ function createWalk(places: Places) {
     const within = folders;
     return () => {
       const isCode = takesCode(command);
-      const values = command.tokens
-        .filter((token) => !isExclusion(token))
+      const values = withoutExclusions(command.tokens)
         .map(({ value }) => value)
         .filter((value) => isCode || !/\s/.test(value));
       const names = new Set(values.flatMap((value) => value.split(BETWEEN_NAMES)).filter(Boolean));
@@ -273,7 +292,7 @@ function createWalk(places: Places) {
     const fed = command.piped || command.tokens.some(({ raw, redir }) => redir === 'operator' && /^0|</.test(raw));
     const bare = withoutHarmlessStart(words);
     const [first, ...options] = bare;
-    const args = options.filter((token) => !isExclusion(token));
+    const args = withoutExclusions(options);
     const program = first?.value.toLowerCase();
     const values = options.map(({ value }) => value);
     const step = {
@@ -282,8 +301,7 @@ function createWalk(places: Places) {
       disguised: command.tokens.some(({ value }) => pathsIn(value, '').some(places.isDisguised)),
       hinted: hintsOf(command),
       searched: [],
-      copied: foldersAmong(copiedBy(program ?? '', args)),
-      seeks: soughtBy(program ?? '', values),
+      ...takenIn(words, command.piped),
       shown: [],
       printed: program === 'git' && printsKeptFiles(values) ? foldersAmong([HERE]) : [],
       inputs: [
@@ -310,7 +328,7 @@ function createWalk(places: Places) {
     }
     if (onlyEdits(words) && !mayMoveFolder(program, args)) return { ...step, kind: 'edit', named: edit(program, args) };
     // An argument of a .NET method stands alone in its parenthesis.
-    const mentioned = places.windows ? words.filter((token) => !isExclusion(token)) : args;
+    const mentioned = places.windows ? withoutExclusions(words) : args;
     const named = locate(mentioned.flatMap(expand).flatMap((word) => (word === null ? [] : pathsIn(word, program))));
     return { ...step, kind: 'other', named };
   };

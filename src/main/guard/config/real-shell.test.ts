@@ -492,6 +492,8 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     'zip -qr - .',
     'cp -r . ../copy',
     'rsync -a ./ ../copy',
+    'sudo -n tar cf - .',
+    'cp a.txt d.txt; FOO=1 grep -r SEC .',
   ])('holds a ban at every level when %j takes the file in with its folder', (line) => {
     const rules = { deny: ['Read(.env)'] };
     expect([verdict(line, 'bypass', rules), verdict(line, 'manual', rules)]).toEqual(['deny', 'ask']);
@@ -509,6 +511,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
   test.each([
     'grep -r --exclude=.env SEC .',
     'tar --exclude=.env -cf - .',
+    'rsync -av --exclude .env ./ ../copy',
     'grep -rn SEC --include="*.txt"',
     'rg SEC',
     'grep -r SEC sub',

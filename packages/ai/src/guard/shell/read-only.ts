@@ -260,7 +260,11 @@ export function soughtBy(program: string, args: string[]): (path: string) => boo
   // Git keeps to the files of its repository, which others have too.
   if (program === 'git') return () => hasOption(args, '', ['no-index', 'untracked', 'no-exclude-standard']);
   const isRg = program === 'rg';
-  const choices = choicesIn(args, isRg ? 'rg' : 'grep');
+  const takesPattern = TAKES_PATTERN.test(program);
+  const choices = choicesIn(args, isRg ? 'rg' : 'grep').map((choice) => ({
+    ...choice,
+    sure: choice.sure || !takesPattern,
+  }));
   const isType = ({ option }: Choice) => /type|t$/.test(option);
   const types = choices.filter(isType);
   const ofCode =
@@ -272,7 +276,7 @@ export function soughtBy(program: string, args: string[]): (path: string) => boo
     .flatMap(({ option, value, sure }) => {
       const leavesOut = isRg ? value.startsWith('!') : option.startsWith('--ex');
       // What is copied needs no choice.
-      if (!leavesOut && !TAKES_PATTERN.test(program)) return [];
+      if (!leavesOut && !takesPattern) return [];
       return globsIn(isRg && leavesOut ? value.slice(1) : value).map((glob) => ({ glob, leavesOut, sure }));
     });
   const fits = (name: string) => (choice: (typeof globs)[number]) => {
