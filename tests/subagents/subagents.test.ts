@@ -27,7 +27,7 @@ async function openGarden(page: Page): Promise<void> {
   await page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
 }
 
-async function start(perm: string, answers?: string[][]) {
+async function start(perm: string, answers?: unknown[]) {
   const model = await startFakeModel();
   onTestFinished(model.close);
   const project = repositoryWith({ 'plan.txt': 'roses\n' });

@@ -10,7 +10,7 @@ let vault: Vault;
 const cell = (id: string) => ({ id, cell_type: 'code', source: id, metadata: {}, outputs: [], execution_count: null });
 const edited = () => EditedSource.of(vault, 'Set', vault.sets.get('Set')!.sources[0]!.path, notebookFormat);
 const stored = async () => {
-  const [{ path }] = vault.sets.get('Set')!.sources as [{ path: string }];
+  const { path } = vault.sets.get('Set')!.sources[0]!;
   const { cells } = JSON.parse((await vault.readSourceText('Set', path))!);
   return cells.map(({ id, source }: { id: string; source: string | string[] }) => `${id}:${[source].flat().join('')}`);
 };
