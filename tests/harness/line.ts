@@ -4,10 +4,13 @@ import { currentScope } from './scope.ts';
 /** A line between a phone and the computer's port that can break, and that keeps what passed over it. */
 export async function createLine(to: number) {
   const open = new Set<Socket>();
+  /** Connections that a silence has ended without anybody hearing of it. */
+  const deaf = new WeakSet<Socket>();
   const passed: Buffer[] = [];
   /** What the phone has sent, by connection. */
   const sent: Buffer[][] = [];
   let whole = true;
+  let silent = false;
   const server = createServer((near) => {
     if (!whole) return near.destroy();
     const far = connect(to, '127.0.0.1');
@@ -19,13 +22,15 @@ export async function createLine(to: number) {
       [far, near],
     ] as const) {
       open.add(socket);
-      socket.on('data', (data) => passed.push(data));
+      socket.on('data', (data) => {
+        passed.push(data);
+        if (!silent && !deaf.has(socket)) other.write(data);
+      });
       socket.on('error', () => {});
       socket.on('close', () => {
         open.delete(socket);
         other.destroy();
       });
-      socket.pipe(other);
     }
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -52,8 +57,14 @@ export async function createLine(to: number) {
       whole = false;
       for (const socket of open) socket.destroy();
     },
+    /** Swallows everything and closes nothing, as when the computer sleeps. What was open then stays dead. */
+    silence(): void {
+      silent = true;
+      for (const socket of open) deaf.add(socket);
+    },
     mend(): void {
       whole = true;
+      silent = false;
     },
   };
 }

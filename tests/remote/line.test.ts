@@ -2,13 +2,14 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
+import { linesOf, rpc, until } from '../bots/steps.ts';
 import { bookWith } from '../harness/book.ts';
-import { startFakeModel } from '../harness/fake-model.ts';
+import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { type Sandbox, startApplication } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { handOn, strokesOn } from '../ink/hand.ts';
 import { notebook } from '../ink/steps.ts';
-import { answered, say } from '../zarize/steps.ts';
+import { answered, composer, say } from '../zarize/steps.ts';
 import { pairedPhone, startForPhones } from './steps.ts';
 
 /** Sends recorded bytes to the computer and gives the status of its answer. */
@@ -190,4 +191,90 @@ it('keeps for copying what was written for a library that the computer has left'
   await phone.getByText('电脑打开了另一个书库。').waitFor({ timeout: 60_000 });
   await phone.getByRole('button', { name: '复制文字' }).waitFor();
   expect(readdirSync(`${vaultPath}/Book`)).toEqual(['.set.json']);
+});
+
+it('loses nothing that was sent or changed while the line was down, when the computer has started anew meanwhile', {
+  timeout: 240_000,
+}, async () => {
+  const model = await startFakeModel(({ tools }) => (tools.length === 0 ? '<title>Cat</title>' : 'It is fed.'));
+  onTestFinished(model.close);
+  const { app, port, sandbox } = await startForPhones(bookWith({}, [{ title: 'Book' }]), { env: model.env });
+  await rpc(app.page, 'bots.create', { name: 'Ada' });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  const mode = (at: number) => phone.locator('.phone-modes button').nth(at).tap();
+  phone.setDefaultTimeout(20_000);
+  await mode(2);
+  await phone.getByRole('button', { name: 'Bot 列表' }).tap();
+  await phone.getByRole('button', { name: /^Ada/ }).first().tap();
+  await composer(phone).waitFor();
+  await mode(0);
+  await phone.getByText('Book', { exact: true }).first().tap();
+  await phone.getByRole('button', { name: '只看脑图' }).tap();
+  await phone.locator('.map-node').first().tap();
+  await phone.getByRole('button', { name: '颜色' }).waitFor();
+
+  line.cut();
+  await phone.getByRole('button', { name: '颜色' }).tap();
+  await phone.getByRole('menuitem').nth(1).tap();
+  await mode(1);
+  await say(phone, 'What is lost?');
+  await phone.getByText('正在发送…').waitFor();
+  await mode(2);
+  await say(phone, 'Feed the cat');
+  await phone.getByText('正在发送…').waitFor();
+  await app.close();
+  const { page } = await startApplication({ sandbox, env: model.env });
+  line.mend();
+
+  await until(async () => {
+    const { chats } = await rpc<{ chats: { id: string }[] }>(page, 'host.snapshot');
+    const lines = chats[0] ? await linesOf(page, chats[0].id) : [];
+    return lines.find(({ text }) => text === 'It is fed.') && lines;
+  }).then((lines) => expect(lines.filter(({ t }) => t === 'user')).toMatchObject([{ text: 'Feed the cat' }]));
+  expect(readFileSync(sandbox.path('data/Library/Book/cards/c0.md'), 'utf8')).toMatch(/^color: /m);
+  await mode(1);
+  await expect.poll(() => composer(phone).inputValue(), { timeout: 60_000 }).toBe('What is lost?');
+});
+
+it('notices a line that has fallen silent, and sends what waits once there is another one', {
+  timeout: 180_000,
+}, async () => {
+  const model = await startFakeModel('Here I am.');
+  onTestFinished(model.close);
+  const { app, port } = await startForPhones({}, { env: model.env });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  line.silence();
+  await say(phone, 'Is anybody there?');
+  await phone.getByText('和电脑的连接断了').waitFor({ timeout: 30_000 });
+  line.mend();
+  await answered(phone, 'Here I am.');
+  expect(model.requests).toHaveLength(1);
+});
+
+it('shows an answer that ended while its phone was away, also when that comes back with a new page', {
+  timeout: 180_000,
+}, async () => {
+  const model = await startFakeModel();
+  onTestFinished(model.close);
+  const { app, port, sandbox } = await startForPhones({}, { env: model.env });
+  const line = await createLine(port);
+  const phone = await pairedPhone(app, line.port, 'operate');
+  const rest = gate();
+  model.reply('Hello.', { after: rest, text: 'It took a while.' });
+  await say(phone, 'Hi');
+  await answered(phone, 'Hello.');
+  await say(phone, 'Think');
+  await model.request(1);
+  const chats = sandbox.path('data/Library/.vibe/.ai/chats');
+  const [file] = readdirSync(chats).filter((name) => name.endsWith('.json'));
+  await expect.poll(() => readFileSync(`${chats}/${file}`, 'utf8'), { timeout: 20_000 }).toContain('Think');
+  line.cut();
+  await phone.locator('.remote-banner').waitFor();
+  rest.open();
+  await sleep(1000);
+  line.mend();
+  await phone.reload();
+  await phone.getByText('It took a while.').waitFor({ timeout: 40_000 });
 });

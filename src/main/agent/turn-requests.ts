@@ -3,7 +3,8 @@ import { composeChatFile } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault, writeInVault } from '../library/index.ts';
-import { isRestricted } from '../remote/index.ts';
+import { isRestricted, virtualConnected } from '../remote/index.ts';
+import { announceCount } from '../window-list/index.ts';
 import { beginTurn, busyError, refuseWhileBusy, turnOf } from './turns/index.ts';
 
 let loading: Promise<typeof import('./conversations/index.ts')> | undefined;
@@ -41,6 +42,8 @@ export function registerTurnRequests(): void {
     } finally {
       turn?.withdraw();
       if (turn) returnLease(sid);
+      // The other windows then look whether the answer of a phone without a line is complete.
+      if (turn && window.role === 'phone' && !virtualConnected(window.id)) announceCount();
     }
   });
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.

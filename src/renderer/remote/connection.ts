@@ -20,13 +20,21 @@ const STICKY = ['chat:windows'];
 /** How long a page that the computer has forgotten may take to save what was written in it. */
 const SAVING_MS = 30_000;
 
+/** After so long without a word, a line on which something is asked is tried. */
+const SILENCE_MS = 8000;
+
+/** Requests that write into the library. */
+const WRITING = /^fs:(write|splice|replace)/;
+
 /**
  * Whether a computer that may have carried the call out can be sent it again: it reads, or it writes only over the text
  * that the page knew.
  */
 const isRepeatable = (channel: string, args: unknown[]): boolean =>
   /^(vault:current$|fs:(read|list|splice|replace))/.test(channel) ||
-  (channel === 'fs:writeText' && args[2] !== undefined);
+  (channel === 'fs:writeText' && args[2] !== undefined) ||
+  // Pictures of cards have names of their own.
+  (channel === 'fs:writeBinary' && /^[^/]+\/assets\//.test(String(args[0])));
 
 export type Hello = HelloFrame['hello'];
 type Listener = Parameters<Ipc['on']>[1];
@@ -36,6 +44,7 @@ interface PendingCall {
   text: string;
   isTurn: boolean;
   isRepeatable: boolean;
+  isWriting: boolean;
   resolve(value: unknown): void;
   reject(error: Error): void;
   timer?: ReturnType<typeof setTimeout>;
@@ -93,6 +102,8 @@ export function createConnection(ports: ConnectionPorts) {
   /** Nothing that is written here can reach the computer any more. */
   let isOver = false;
   let heard = 0;
+  let heardAt = Date.now();
+  let isTrying = false;
   let retrying = false;
   let unsaved = false;
   let saved = Promise.withResolvers<void>();
@@ -142,6 +153,7 @@ export function createConnection(ports: ConnectionPorts) {
 
   function hear(raw: Record<string, unknown>) {
     heard++;
+    heardAt = Date.now();
     const { n, id, apart } = raw;
     if (typeof n === 'number') {
       if (n <= lastN) return;
@@ -159,12 +171,18 @@ export function createConnection(ports: ConnectionPorts) {
     if (typeof frame.ev === 'string') dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
   }
 
+  /** Whether something that was done here is in no file yet. */
+  const holdsWork = () => unsaved || [...pending.values()].some(({ isWriting }) => isWriting);
+
   /** Starts the page anew once the interface has saved what it holds, as before a window closes. */
   async function startAnew(): Promise<void> {
+    const end = Date.now() + SAVING_MS;
     if (unsaved) {
       dispatch('menu:command', ['save-all']);
       await Promise.race([saved.promise, wait(SAVING_MS)]);
     }
+    // One write may follow from another.
+    for (let calm = 0; calm < 2 && Date.now() < end; calm = holdsWork() ? 0 : calm + 1) await wait(100);
     ports.reload();
   }
 
@@ -194,7 +212,7 @@ export function createConnection(ports: ConnectionPorts) {
   /** False when the computer has forgotten this page, which then starts anew. */
   function greeted(socket: WebSocket, next: Hello): boolean {
     if (hello && !next.resumed) {
-      if (!unsaved) {
+      if (!holdsWork()) {
         ports.reload();
         return false;
       }
@@ -208,6 +226,7 @@ export function createConnection(ports: ConnectionPorts) {
     hello = { ...next, library: hello?.library ?? next.library };
     ports.permChanged();
     sock = socket;
+    heardAt = Date.now();
     ackedN = 0;
     for (const { text } of pending.values()) socket.send(text);
     showBanner();
@@ -281,7 +300,7 @@ export function createConnection(ports: ConnectionPorts) {
         if (unsaved) return removed();
         ports.forgetLogin();
       }
-      if (!unsaved) return ports.reload();
+      if (!holdsWork()) return ports.reload();
       gone = false;
       return reconnect();
     }
@@ -328,6 +347,14 @@ export function createConnection(ports: ConnectionPorts) {
     await wait(ECHO_MS);
     if (sock === socket && heard === before) abandon(socket);
   }
+  // Nor that its computer sleeps, or that a router has dropped the line.
+  setInterval(() => {
+    if (isTrying || pending.size === 0 || Date.now() - heardAt < SILENCE_MS) return;
+    isTrying = true;
+    void tryLine().finally(() => {
+      isTrying = false;
+    });
+  }, ACK_MS);
   document.addEventListener('visibilitychange', tryLine);
   for (const change of ['online', 'offline', 'pageshow']) addEventListener(change, tryLine);
 
@@ -338,7 +365,15 @@ export function createConnection(ports: ConnectionPorts) {
       const isTurn = TURN_CHANNELS.includes(ch);
       const text = encode({ id, ch, a });
       return new Promise((resolve, reject) => {
-        const call: PendingCall = { channel: ch, text, isTurn, isRepeatable: isRepeatable(ch, a), resolve, reject };
+        const call: PendingCall = {
+          channel: ch,
+          text,
+          isTurn,
+          isRepeatable: isRepeatable(ch, a),
+          isWriting: WRITING.test(ch),
+          resolve,
+          reject,
+        };
         if (isTurn)
           call.timer = setTimeout(() => {
             pending.delete(id);

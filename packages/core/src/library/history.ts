@@ -46,9 +46,11 @@ export async function record(
   const previous = vault.undoStack.at(-1);
   const step = previous && mergeWith?.(previous) ? previous : { label, origin, patches: [] };
   const written: Written = new Map();
+  vault.underWay.add(patches);
   try {
     await writePatches(vault, patches, { written });
   } finally {
+    vault.underWay.delete(patches);
     // What was written before a failure can be undone like any step.
     if (written.size > 0) {
       step.patches.push(...written.keys());

@@ -1,7 +1,7 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
 import { adoptCards } from './card-moves.ts';
 import { followToSet, type Seat } from './crossing.ts';
-import { conflictsOf, edit, revert } from './history.ts';
+import { conflictsOf, edit, record, revert } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
@@ -77,6 +77,8 @@ export class Vault {
   readonly unreadable = new Set<string>();
   /** The keys of cards with words that this window has yet to save. */
   readonly beingWritten = new Set<string>();
+  /** What is on its way to the disk. */
+  readonly underWay = new Set<readonly VaultPatch[]>();
   /** What was deleted, by its path: another window may still put it to use. */
   readonly buried = new Map<string, Card | MindMap>();
   private isLoading = false;
@@ -223,6 +225,20 @@ export class Vault {
     const { due, written } = this.optimistic.add(label, change, passage);
     this.takeTurn(async () => {}, due).catch(() => {});
     return written;
+  }
+
+  /** The changes of cards and maps that the disk may not have yet, each item's once. `makeAgain` takes them. */
+  get unwritten(): VaultPatch[] {
+    const all = [...[...this.underWay].flat(), ...(this.optimistic.library?.toPatches() ?? [])];
+    const byItem = new Map(
+      all.filter(({ kind }) => kind !== 'source').map((patch) => [`${patch.kind} ${patch.key}`, patch]),
+    );
+    return [...byItem.values()];
+  }
+
+  /** Makes changes again that another page has left `unwritten`, merged with what was changed since, as one step to undo. */
+  makeAgain(label: string, patches: VaultPatch[]): Promise<void> {
+    return this.takeTurn(() => record(this, { label, origin: 'user', patches }));
   }
 
   /** Writes patches without a step to undo. */

@@ -13,7 +13,7 @@ export const own = {
   /** The page has handed over everything it had to say before it goes. */
   left: 'runtime:left',
   leave: 'runtime:leave',
-  /** After a broken connection: what the page still waits for, as pairs of number and channel. */
+  /** After a broken connection: what the page still waits for, as pairs of number and channel, and how many events it had. */
   resumed: 'runtime:resumed',
   /** From the page's own end to its listeners: whether the main process can be reached. */
   connection: 'runtime:connection',

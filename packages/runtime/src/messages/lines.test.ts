@@ -18,10 +18,12 @@ async function startLine() {
   const line = openLine({ id: 1 } as AppWindow);
   onTestFinished(line.close);
   const heard: unknown[][] = [];
-  const connect = async (again = '') => {
+  /** With the number of events that the page has had, the connection continues an earlier one. */
+  const connect = async (again = '', had?: number, asked: unknown[] = []) => {
     const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/${line.token}${again}`);
     socket.on('message', (data) => heard.push(JSON.parse(String(data))));
     await once(socket, 'open');
+    if (had !== undefined) socket.send(JSON.stringify(['tell', 'runtime:resumed', [asked, had]]));
     return socket;
   };
   const drop = async (socket: WebSocket) => {
@@ -39,13 +41,26 @@ it('keeps messages for a page whose connection broke, but not for its next load'
   await expect.poll(events).toEqual(['before']);
   await drop(first);
   line.send('meanwhile');
-  const second = await connect('?again');
+  const second = await connect('?again', 1);
   await expect.poll(events).toEqual(['before', 'meanwhile']);
   await drop(second);
   line.send('to nobody');
   await connect();
   line.send('after');
   await expect.poll(events).toEqual(['before', 'meanwhile', 'after']);
+});
+
+it('sends again in their order the events that were on their way when the connection broke', async () => {
+  const { line, heard, connect, drop } = await startLine();
+  const first = await connect();
+  for (const name of ['a', 'b', 'c']) line.send(name);
+  await expect.poll(() => heard.length).toBe(3);
+  await drop(first);
+  line.send('d');
+  heard.length = 0;
+  // Of these it had only the first.
+  await connect('?again', 1);
+  await expect.poll(() => heard.map(([, name]) => name)).toEqual(['b', 'c', 'd']);
 });
 
 it('answers over the next connection what was asked over a broken one, and says what it never heard of', async () => {
@@ -64,17 +79,10 @@ it('answers over the next connection what was asked over a broken one, and says 
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(hasLeft).toBe(false);
 
-  const second = await connect('?again');
-  second.send(
-    JSON.stringify([
-      'tell',
-      'runtime:resumed',
-      [
-        [1, 'work'],
-        [2, 'lost'],
-      ],
-    ]),
-  );
+  const second = await connect('?again', 0, [
+    [1, 'work'],
+    [2, 'lost'],
+  ]);
   const lost = "Error invoking remote method 'lost': Error: ECONNRESET: connection reset, page";
   const expected = [
     ['done', 0, 'meanwhile'],

@@ -37,6 +37,8 @@ const sockets = new WebSocketServer({
   perMessageDeflate: false,
 });
 const patience = 3000;
+/** Of the latest events, so much is kept for a page whose connection has broken before they arrived. */
+const keptCharacters = 4_000_000;
 
 interface Load {
   /** From 1. */
@@ -62,17 +64,41 @@ export function openLine(window: AppWindow): Line {
   let current: WebSocket | undefined;
   let load: Load = { number: 0, unanswered: new Set() };
   /** For a page that has no connection yet, or has lost it for a moment. */
-  let held: Frame[] | undefined = [];
+  let held: [frames: Frame[], isEvent: boolean][] | undefined = [];
+  /** The latest events that this load of the page was sent, and how many there were in all. */
+  let events: Frame[][] = [];
+  let eventCount = 0;
+  let characters = 0;
   let isPageThere = false;
   let back = () => {};
   let gone = () => {};
   const ports = createPorts((channel, ...args) => line.send(channel, ...args));
   const handovers = createHandovers((channel, ...args) => line.send(channel, ...args));
 
+  const lengthOf = (frames: Frame[] = []) => frames.reduce((sum, { length }) => sum + length, 0);
+  const forget = () => {
+    events = [];
+    eventCount = 0;
+    characters = 0;
+  };
+  const send = (frames: Frame[], isEvent: boolean) => {
+    if (isEvent) {
+      eventCount++;
+      events.push(frames);
+      characters += lengthOf(frames);
+      while (characters > keptCharacters) characters -= lengthOf(events.shift());
+    }
+    if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
+  };
   const write = (message: ToPage) => {
     const frames = toFrames(message);
-    if (held) held.push(...frames);
-    else if (current?.readyState === current?.OPEN) for (const frame of frames) current?.send(frame);
+    const isEvent = message[0] === 'event';
+    if (held) held.push([frames, isEvent]);
+    else send(frames, isEvent);
+  };
+  const release = () => {
+    for (const [frames, isEvent] of held ?? []) send(frames, isEvent);
+    held = undefined;
   };
   const fail = (id: number, channel: string, error: unknown) => {
     const text = `Error invoking remote method '${channel}': ${error}`;
@@ -80,8 +106,14 @@ export function openLine(window: AppWindow): Line {
     write(typeof code === 'string' ? ['failed', id, text, code] : ['failed', id, text]);
   };
 
-  /** Of what the page waits for, only what is still being worked on will be answered. */
-  const resume = (asked: [id: number, channel: string][]) => {
+  /**
+   * The page tells what it waits for, and how many events it has had. The others were on their way when the connection
+   * broke. Of what was asked, only what is still being worked on will be answered.
+   */
+  const resume = (asked: [id: number, channel: string][], heard: number) => {
+    const missed = Math.min(eventCount - heard, events.length);
+    if (missed > 0) for (const frames of events.slice(-missed)) send(frames, false);
+    release();
     for (const [id, channel] of asked) if (!load.unanswered.has(id)) fail(id, channel, new Error(brokenOff));
   };
 
@@ -90,7 +122,7 @@ export function openLine(window: AppWindow): Line {
     if (message[0] === 'tell') {
       const [, channel, args] = message;
       if (channel === own.left) gone();
-      else if (channel === own.resumed) resume(args as [number, string][]);
+      else if (channel === own.resumed) resume(...(args as Parameters<typeof resume>));
       else if (!ports.hear(channel, args) && !handovers.hear(channel, args)) hear(sender, channel, args);
       return;
     }
@@ -113,6 +145,7 @@ export function openLine(window: AppWindow): Line {
     accept(socket, again) {
       if (!again) {
         load = { number: load.number + 1, unanswered: new Set() };
+        forget();
         if (load.number > 1) handovers.endAll();
       }
       const from = load;
@@ -128,9 +161,13 @@ export function openLine(window: AppWindow): Line {
         ports.closeAll();
         gone();
       });
-      if (again || load.number === 1) for (const frame of held ?? []) socket.send(frame);
-      else ports.closeAll();
-      held = undefined;
+      // What the page has missed comes first.
+      if (again) held ??= [];
+      else if (load.number === 1) release();
+      else {
+        ports.closeAll();
+        held = undefined;
+      }
       back();
     },
     send: (channel, ...args) => write(['event', channel, args]),

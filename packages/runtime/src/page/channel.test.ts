@@ -32,7 +32,7 @@ it('asks after what it waits for over a broken connection, and sends what came s
   wires[1]!.tell('open');
   expect([wires[0]!.sent, wires[1]!.sent]).toEqual([
     ['["call",1,"early",[]]', '["call",2,"long",[]]'],
-    ['["tell","runtime:resumed",[[2,"long"]]]', '["call",3,"later",[]]'],
+    ['["tell","runtime:resumed",[[[2,"long"]],0]]', '["call",3,"later",[]]'],
   ]);
   wires[1]!.tell('message', { data: '["done",2,"y"]' });
   expect(await long).toBe('y');

@@ -51,6 +51,8 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   /** What has been asked over wires that broke. */
   let asked: [id: number, channel: string][] = [];
   let hasBegun = false;
+  /** How many events have come, over all wires. */
+  let heard = 0;
   let concern: ReturnType<typeof setTimeout> | undefined;
   let isLost = false;
 
@@ -76,6 +78,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
   const receive = (message: unknown) => {
     const [kind, first, second, code] = message as ToPage;
     if (kind === 'event') {
+      heard++;
       if (!relayed.hear(first, second)) deliver(first, second);
       return;
     }
@@ -100,7 +103,7 @@ export function openChannel(connect: (again: boolean) => Wire): Channel {
       clearTimeout(concern);
       concern = undefined;
       // Nothing is asked for twice: the main process says which answers will never come.
-      if (hasBegun) write(['tell', own.resumed, asked]);
+      if (hasBegun) write(['tell', own.resumed, [asked, heard]]);
       hasBegun = true;
       for (const frame of held) next.send(frame);
       held = [];

@@ -64,6 +64,7 @@ export default {
   拆成子卡片: 'Make it a card below',
   修改标签: 'Edit tags',
   这张卡片在别处被删掉了: 'This card was deleted elsewhere',
+  补上没送到电脑的改动: 'Changes that had not reached the computer',
   在脑图里查看: 'Show in the mind map',
   放进脑图: 'Add to mind map',
   '放进脑图…': 'Add to a mind map…',

@@ -1,4 +1,6 @@
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { keepUnsent, useChatStore } from '../chat/index.ts';
+import { showUnderway } from './Underway.tsx';
 
 /** Runs what the user asked for and shows its failure as a toast. Tells whether it went well. */
 export async function attempt(action: () => unknown): Promise<boolean> {
@@ -13,10 +15,24 @@ export async function attempt(action: () => unknown): Promise<boolean> {
 
 const underWay = new Map<string, Promise<void>>();
 
-/** Keeps a conversation's messages in order, however long their attachments take. A failure is shown, then `giveBack` runs. */
-export function sendInOrder(key: string, deliver: () => Promise<void>, giveBack: () => void): void {
+/**
+ * Keeps a conversation's messages in order, however long their attachments take. `deliver` gets the id under which the
+ * text is kept meanwhile, should the page end. A failure is shown, then `giveBack` runs.
+ */
+export function sendInOrder(
+  key: string,
+  text: string,
+  deliver: (id: string) => Promise<void>,
+  giveBack: () => void,
+): void {
+  const id = crypto.randomUUID();
+  const forget = keepUnsent(key, id, text);
+  const stopShowing = showUnderway(key, id, text);
   const sending = (underWay.get(key) ?? Promise.resolve()).then(async () => {
-    if (!(await attempt(deliver))) giveBack();
+    const isDelivered = await attempt(() => deliver(id));
+    stopShowing();
+    if (!isDelivered) giveBack();
+    if (!isDelivered || !(key in useChatStore.getState().sessions)) forget();
     if (underWay.get(key) === sending) underWay.delete(key);
   });
   underWay.set(key, sending);

@@ -1,4 +1,5 @@
 // Unsent text outlives its page in the device's storage.
+import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
 import { sessionOf, splitKey, useChatStore } from '../chat/index.ts';
 
 const PREFIX = 'kq:draft:';
@@ -7,21 +8,6 @@ interface Kept {
   text: string;
   /** Where the conversation has no file yet: the lock that the page holds which alone knows it. */
   owner?: string;
-}
-
-let ownLock: string | undefined;
-
-/** The name of the lock that this page holds for as long as it lives, where pages may have any. */
-export function lockOfThisPage(): string {
-  if (ownLock) return ownLock;
-  ownLock = PREFIX + crypto.randomUUID();
-  void navigator.locks?.request(ownLock, () => new Promise(() => {}));
-  return ownLock;
-}
-
-export async function isPageOpen(lock: string): Promise<boolean> {
-  const { held = [] } = (await navigator.locks?.query()) ?? {};
-  return held.some(({ name }) => name === lock);
 }
 
 function parse(stored: string | null): Kept | undefined {
@@ -74,15 +60,16 @@ export function followKeptTexts(show: (key: string, text: string, former: string
 
 /** For a new conversation: takes a text that was typed into a new one of its collection, which is gone by now. */
 export async function takeOrphanedText(key: string): Promise<string | undefined> {
-  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  const own = lockOfThisPage();
+  const open = await openPages();
   if (!isUnbegun(key) || sessionOf(key).side) return undefined;
   const orphans = allKept().filter(
     ([other, { owner }]) =>
       owner &&
       splitKey(other).collection === splitKey(key).collection &&
       // Under its own name this page has kept only what was typed while the locks were asked for.
-      (other === key ? owner !== ownLock : !(other in useChatStore.getState().sessions)) &&
-      (owner === ownLock || !held.some(({ name }) => name === owner)),
+      (other === key ? owner !== own : !(other in useChatStore.getState().sessions)) &&
+      (owner === own || !open.has(owner)),
   );
   const [orphan, kept] = orphans.find(([other]) => other === key) ?? orphans[0] ?? [];
   if (orphan) localStorage.removeItem(PREFIX + orphan);

@@ -4,8 +4,6 @@ import { tx } from '@lumivane/core/i18n';
 import {
   type Draft,
   draftOf,
-  isPageOpen,
-  lockOfThisPage,
   newAttachment,
   removeAttachment,
   returnDraft,
@@ -14,6 +12,7 @@ import {
   takeDraft,
 } from '../../agents/composer/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
+import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
 import {
   askBots,
   botErrorCode,
@@ -205,8 +204,9 @@ export async function resumeOutgoing(): Promise<void> {
   await Promise.all([connectBots(), connectOthers()]);
   takeFormerQueue();
   const page = lockOfThisPage();
+  const open = await openPages();
   for (const message of allKept()) {
-    if (message.page === page || (message.page && (await isPageOpen(message.page)))) continue;
+    if (message.page === page || open.has(message.page)) continue;
     const { botId, chatId, text, images, files, at, isAttaching } = message;
     const draft = { text, attachments: attachmentsOf({ images, files }) };
     if (!isAttaching && Date.now() - at < TOO_OLD) {

@@ -9,6 +9,7 @@ import { beginsWithOverview, painted, showOutline, useOutline } from './outline.
 import { startsInFeed } from './phone-start.ts';
 import { nowhere } from './place-actions.ts';
 import { markRestored, restoreScreen } from './restore-screen.ts';
+import { followUnwritten } from './unwritten.ts';
 
 /** Where the platform's files lie, known before the library there has loaded. */
 export const useLibraryFolder = create(() => ({ path: '' }));
@@ -21,6 +22,7 @@ const outlines = new WeakMap<Vault, Promise<void>>();
 /** The engines that know which sets there are and what sources these have. */
 const outlined = new WeakSet<Vault>();
 let dropSubscriptions: () => void = () => {};
+let endKeeping: () => void = () => {};
 let changing = false;
 
 /** Whether this window's files lie in another library already, while the former one is still open in it. */
@@ -122,6 +124,8 @@ export async function openLibrary(path: string): Promise<void> {
     loadError: null,
     screen: 'library',
   });
+  endKeeping();
+  endKeeping = platform.viaRemote ? followUnwritten(vault, path, loadDeferredLibrary) : () => {};
   if (deferred) markRestored();
   else await restoreScreen(vault);
 }

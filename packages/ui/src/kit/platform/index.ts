@@ -4,6 +4,7 @@ export { useCutOff } from './connection.ts';
 export { download } from './download.ts';
 export { choosePageLanguage, dropPagePack, keepPagePack, keptPagePacks, startPageLanguage } from './language.ts';
 export type { MusicBridge } from './music.ts';
+export { lockOfThisPage, openPages } from './page-lock.ts';
 export type { PencilSurface } from './pencil.ts';
 export type {
   AdblockBridge,

@@ -1,7 +1,13 @@
 import { type Card, type CardAnchor, cardKey, mapKey, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { createCard, createMap, type EditOverlay, findNode } from '@lumivane/core/library';
-import { cleanErrorText, editOptimistically, nextNonce, useAppStore } from '../../frame/app/index.ts';
+import {
+  cleanErrorText,
+  editOptimistically,
+  loadDeferredLibrary,
+  nextNonce,
+  useAppStore,
+} from '../../frame/app/index.ts';
 import { addNodeAt, type CardPlace, type MapLookup, newCardPlace, rememberAdded } from './placement.ts';
 
 export interface Excerpt {
@@ -36,29 +42,61 @@ export function revealAdded(map: string, node: string): void {
   useAppStore.getState().patch({ map, reveal: { node, nonce: nextNonce() } });
 }
 
-/** Makes a card of something in a source and hangs it into the map that shows. Null when that failed. */
+/**
+ * Makes a card of something in a source and hangs it into the map that shows, which shows it at once. Null when that
+ * failed.
+ */
 export const addExcerptCard = ({ set, image, ...fields }: Excerpt): Promise<AddedCard | null> =>
   orSay(async () => {
+    await loadDeferredLibrary();
     const { vault, map: shown, edit } = useAppStore.getState();
     if (!vault) return null;
     const id = newId();
     const path = image && (await vault.writeAsset(set, `${id}.png`, image));
+    const label = image ? tx('框选摘录') : tx('摘录');
+    const make = (overlay: EditOverlay) => createCard(overlay, { ...fields, id, set, kind: 'excerpt', image: path });
     const [first] = vault.mapsOf(set);
     const known = shown !== null && vault.map(shown) ? shown : first && mapKey(first);
-    const added = await edit(image ? tx('框选摘录') : tx('摘录'), (overlay) => {
-      const map = known ?? mapKey(createMap(overlay, set, tx('总览')));
-      const place = newCardPlace(overlay, map);
-      const card = cardKey(createCard(overlay, { ...fields, id, set, kind: 'excerpt', image: path }));
-      return { map, card, node: addNodeAt(overlay, map, place, card) };
-    });
-    revealAdded(added.map, added.node);
-    return { card: added.card, node: added.node };
+    if (!known) {
+      const added = await edit(label, (overlay) => {
+        const map = mapKey(createMap(overlay, set, tx('总览')));
+        const card = cardKey(make(overlay));
+        return { map, card, node: addNodeAt(overlay, map, newCardPlace(overlay, map), card) };
+      });
+      revealAdded(added.map, added.node);
+      return { card: added.card, node: added.node };
+    }
+    const node = hangAtOnce(label, known, newCardPlace(vault, known), make);
+    revealAdded(known, node);
+    return { card: `${set}/${id}`, node };
   });
 
 let latest: { node: string; passage: object } | undefined;
 
 /** What a node's title is typed in: for the latest new card that is its making, so that both are one step to undo. */
 export const titlePassage = (node: string): object => (latest?.node === node ? latest.passage : {});
+
+/** Makes a card and hangs it into a map. Where its place has gone meanwhile, it hangs below the map's top. */
+function hangAtOnce(
+  label: string,
+  map: string,
+  place: CardPlace | ((library: MapLookup) => CardPlace),
+  make: (overlay: EditOverlay) => Card,
+  { node, passage }: { node: string; passage?: object } = { node: newId() },
+): string {
+  let card: Card | undefined;
+  const hang = (overlay: EditOverlay) => {
+    const now = overlay.map(map);
+    if (now && findNode(now, node)) return;
+    card ??= make(overlay);
+    overlay.putCard(card);
+    const wanted = typeof place === 'function' ? place(overlay) : place;
+    const isGone = 'parent' in wanted && now && !findNode(now, wanted.parent);
+    addNodeAt(overlay, map, isGone ? { parent: now.root.node } : wanted, cardKey(card), node);
+  };
+  editOptimistically(label, hang, '', passage);
+  return node;
+}
 
 /**
  * Makes a topic card and has its title edited, before the next key is pressed. `place` is asked again when the card is
@@ -70,17 +108,8 @@ export function addTopicCard(map: string, place: (library: MapLookup) => CardPla
   if (set === undefined) return null;
   const node = newId();
   latest = { node, passage: {} };
-  let card: Card | undefined;
-  const make = (overlay: EditOverlay) => {
-    const now = overlay.map(map);
-    if (now && findNode(now, node)) return;
-    card ??= createCard(overlay, { set, kind: 'topic', title });
-    overlay.putCard(card);
-    const wanted = place(overlay);
-    const isGone = 'parent' in wanted && now && !findNode(now, wanted.parent);
-    addNodeAt(overlay, map, isGone ? { parent: now.root.node } : wanted, cardKey(card), node);
-  };
-  editOptimistically(tx('新建卡片'), make, '', latest.passage);
+  const make = (overlay: EditOverlay) => createCard(overlay, { set, kind: 'topic', title });
+  hangAtOnce(tx('新建卡片'), map, place, make, latest);
   rememberAdded(map, node);
   patch({ node, card: null, editing: node });
   selectNode(node);

@@ -1,7 +1,7 @@
 import { type Card, cardKey, mapKey } from '@lumivane/core/formats';
 import { findNode, MemoryFS, Vault } from '@lumivane/core/library';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { useAppStore } from '../../frame/app/index.ts';
+import { saveAll, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import {
   addExcerptCard,
@@ -52,10 +52,14 @@ describe('excerpts', () => {
     expect([vault.mapsOf(set), vault.card(card)]).toEqual([[], undefined]);
   });
 
-  it('that can’t be saved are told of', async () => {
-    vi.spyOn(vault.fs, 'writeText').mockRejectedValue(new Error('disk full'));
-    expect(await excerpt('lost')).toBeNull();
-    expect(app().toast?.text).toBe('disk full');
+  it('show before the disk has them, and stay while it refuses them', async () => {
+    const write = vi.spyOn(vault.fs, 'writeText').mockRejectedValue(new Error('disk full'));
+    const { card, node } = (await excerpt('kept'))!;
+    expect([titles(), app().reveal?.node]).toEqual([['kept'], node]);
+    expect(await saveAll()).toBe(false);
+    write.mockRestore();
+    expect(await saveAll()).toBe(true);
+    expect(vault.cards.get(card)?.excerpt).toBe('kept');
   });
 });
 

@@ -34,6 +34,15 @@ export function changeCard(
   );
 }
 
+/** Gives a card a colour, or none. It shows at once. */
+export function colorCard(key: string, color: string | undefined): void {
+  const updated = new Date().toISOString();
+  editOptimistically(tx('修改颜色'), (overlay) => {
+    const card = overlay.card(key);
+    if (card && card.color !== color) overlay.putCard({ ...card, color, updated });
+  });
+}
+
 /** Saves a typed title, now or as soon as the disk takes it. One whose card is gone stays for the user to copy. */
 export function saveCardTitle(key: string, title: string, passage?: object): void {
   const { vault } = useAppStore.getState();

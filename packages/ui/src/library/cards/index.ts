@@ -3,7 +3,15 @@ import './cards.css';
 export { type AddedCard, addExcerptCard, addToMap, addTopicCard, type Excerpt, titlePassage } from './add-card.ts';
 export { anchorPlace } from './anchor-place.ts';
 export { CardNodeMenu } from './CardNodeMenu.tsx';
-export { type CardText, changeCard, changeTags, saveCardTitle, splitOffPart, textOf } from './change-card.ts';
+export {
+  type CardText,
+  changeCard,
+  changeTags,
+  colorCard,
+  saveCardTitle,
+  splitOffPart,
+  textOf,
+} from './change-card.ts';
 export { copyCardInto } from './clip/copy-card.ts';
 export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip, type MapSource } from './clip/map-clip.ts';
 export { type PasteTarget, pasteClipTrees, pasteCut } from './clip/paste.ts';

@@ -5,7 +5,7 @@ import { findNode } from '@lumivane/core/library';
 import { ScanText } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { changeCard, changeTags, saveCardTitle, splitOffPart, TagChips, textName } from '../cards/index.ts';
+import { changeTags, colorCard, saveCardTitle, splitOffPart, TagChips, textName } from '../cards/index.ts';
 import { useRecognition } from '../pdf/index.ts';
 import { CardRelations } from '../relations/index.ts';
 import { RelatedCards } from '../search/index.ts';
@@ -68,10 +68,7 @@ export default function CardEditor({ card }: { card: Card }) {
         />
       ))}
       <NoteField card={card} />
-      <ColorRow
-        color={color}
-        onChange={(next) => void changeCard(key, tx('修改颜色'), (now) => ({ ...now, color: next }))}
-      />
+      <ColorRow color={color} onChange={(next) => colorCard(key, next)} />
       <TagChips tags={tags} onChange={(change) => void changeTags(key, change)} />
       <CardPlaces card={card} />
       <CardRelations card={card} />

@@ -1,7 +1,7 @@
 import { type MapNode, mapKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { changeNodes, createMap, deleteNode, findNode, retitleMap, topmostNodes } from '@lumivane/core/library';
-import { useAppStore } from '../../frame/app/index.ts';
+import { editOptimistically, useAppStore } from '../../frame/app/index.ts';
 
 const edit: ReturnType<typeof useAppStore.getState>['edit'] = (...given) => useAppStore.getState().edit(...given);
 
@@ -85,15 +85,17 @@ export const deleteMap = (key: string): Promise<void> =>
   });
 
 /** Gives the cards of these nodes a colour, or none. */
-export const colorNodes = (key: string, ids: readonly string[], color: string | undefined): Promise<void> =>
-  edit(tx('修改颜色'), (overlay) => {
+export function colorNodes(key: string, ids: readonly string[], color: string | undefined): void {
+  const updated = new Date().toISOString();
+  editOptimistically(tx('修改颜色'), (overlay) => {
     const map = overlay.map(key);
     for (const id of ids) {
       const found = map && findNode(map, id);
       const card = found && overlay.card(found.node.card);
-      if (card && card.color !== color) overlay.putCard({ ...card, color, updated: new Date().toISOString() });
+      if (card && card.color !== color) overlay.putCard({ ...card, color, updated });
     }
   });
+}
 
 /** Has a map show the relations between its cards, or its tree again. */
 export const showRelations = (key: string, on: boolean): Promise<void> =>

@@ -34,7 +34,13 @@ function selectionText({ source, page, text }: SourceSelection): string {
   return `${head}\n${clipAtBoundary(text, SELECTION_LENGTH).replace(/^/gm, '> ')}`;
 }
 
-async function deliver(key: string, draft: Draft, { skill, selections, ...extras }: Extras, mode: SendMode) {
+async function deliver(
+  key: string,
+  id: string,
+  draft: Draft,
+  { skill, selections, ...extras }: Extras,
+  mode: SendMode,
+) {
   const vault = useAppStore.getState().vault!;
   const typed = draft.text.trim();
   const cards = extras.cards.flatMap((card) => vault.card(card) ?? []);
@@ -53,6 +59,7 @@ async function deliver(key: string, draft: Draft, { skill, selections, ...extras
   const context = [attached.text, ...selections.map(selectionText), referencesText(references)].filter(Boolean);
   const wish = typed && tx('\n\n补充要求：{extra}', { extra: typed });
   steerOrQueue(key, skill ? skill.prompt + wish : typed || tx('请看图片'), {
+    id,
     mode,
     display: typed,
     skill: skill?.name,
@@ -72,7 +79,8 @@ export function sendFromChatComposer(key: string, mode: SendMode = 'followUp'): 
   const [draft, extras] = [takeDraft(key), takeExtras(key)];
   sendInOrder(
     key,
-    () => deliver(key, draft, extras, mode),
+    draft.text,
+    (id) => deliver(key, id, draft, extras, mode),
     () => {
       returnDraft(key, draft);
       addExtras(key, extras);

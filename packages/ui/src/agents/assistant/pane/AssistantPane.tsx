@@ -11,6 +11,7 @@ import {
   EnginePicker,
   QueueBar,
   RewindUndoBar,
+  Underway,
   useFileDrop,
 } from '../../composer/index.ts';
 import { NoModelWelcome, useAiStatus } from '../../models/index.ts';
@@ -65,6 +66,7 @@ function Conversation({ sessionKey }: { sessionKey: string }) {
         <RewindUndoBar sessionKey={sessionKey} />
         <BgTaskBar sessionKey={sessionKey} />
         <QueueBar sessionKey={sessionKey} />
+        <Underway sessionKey={sessionKey} />
         <AssistantComposer sessionKey={sessionKey} />
         <div className="assistant-engine">
           <EnginePicker sessionKey={sessionKey} />

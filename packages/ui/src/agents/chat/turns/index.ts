@@ -60,6 +60,6 @@ export { branchTree, noteRestoredFiles, rewindChat, switchBranch, truncateChat, 
 export { offerRewindUndo, type RewindUndo, rewindUndos, withdrawRewindUndo } from './rewind-undo.ts';
 export { saveChat } from './save.ts';
 export { resumeQueue, retryTurn, sendTurn, steerOrQueue, stopTurn } from './send.ts';
-export { returnUnsent } from './unsent.ts';
+export { dropUnsent, keepUnsent, returnUnsent } from './unsent.ts';
 export { setWidgetState, widgetPrompt } from './widgets.ts';
 export { wireAgentBridge } from './wire.ts';

@@ -234,7 +234,7 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
   await vi.waitUntil(() => computer.session().running);
   host.state.history!.push(replied('second'));
   host.state.running = false;
-  computer.handlers.windows?.(1);
+  computer.handlers.windows?.(2);
   await vi.waitUntil(() => !computer.session().running, 3000);
   expect(await computer.saveChat(KEY)).toBe(true);
   expect(await phone.saveChat(KEY)).toBe(false);
@@ -243,8 +243,12 @@ it('completes an answer whose end went to a phone that slept, which leaves it al
 });
 
 it('gives what was queued back in one window alone when the end of the turn went to a phone that slept', async () => {
-  let last: Promise<unknown> = Promise.resolve();
-  const locks = { request: (_: string, work: () => unknown) => (last = last.then(work)) };
+  const last = new Map<string, Promise<unknown>>();
+  const request = async (name: string, work: () => unknown) => {
+    last.set(name, (last.get(name) ?? Promise.resolve()).then(work));
+    await last.get(name);
+  };
+  const locks = { request, query: async () => ({}) };
   Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
   const host = fakeHost();
   const [first, second, phone] = [await host.openChat(), await host.openChat(), await host.openChat()];
@@ -256,6 +260,24 @@ it('gives what was queued back in one window alone when the end of the turn went
   await vi.waitUntil(() => [first, second].every((page) => !page.session().running), 5000);
   await sleep(200);
   expect([first, second].filter((page) => page.session().restore === 'and this')).toHaveLength(1);
+});
+
+it('returns no message that another open page is still sending, and takes over that of one that is gone', async () => {
+  const pages = new Set<string>();
+  const query = async () => ({ held: [...pages].map((name) => ({ name })) });
+  const locks = { request: async (name: string) => void pages.add(name), query };
+  Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
+  localStorage.clear();
+  const host = fakeHost();
+  const first = await host.openChat();
+  first.keepUnsent(KEY, 'x', 'with a picture that is still being stored');
+  const second = await host.openChat();
+  await second.returnUnsent(KEY);
+  expect(second.session().restore).toBeUndefined();
+  pages.clear();
+  const third = await host.openChat();
+  await third.returnUnsent(KEY);
+  expect([third.session().restore, kept().length]).toEqual(['with a picture that is still being stored', 0]);
 });
 
 it('does not bring back a conversation that another window deleted in mid-turn', async () => {

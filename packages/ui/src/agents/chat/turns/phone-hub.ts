@@ -15,7 +15,7 @@ import {
 } from '../state/index.ts';
 import { requestState, withoutPublishing } from './mirror.ts';
 import { returnToComposer, type SendOptions } from './queue.ts';
-import { keepUnsent } from './unsent.ts';
+import { dropUnsent, keepUnsent } from './unsent.ts';
 
 // A phone runs no shell. It asks the computer to carry on there, whose window then shows this page what happens.
 
@@ -110,7 +110,9 @@ async function submit(key: string, text: string, command: string, isFirst: boole
 
 /** Gives whether the computer has taken the message. If not, it is back in the composer. */
 export async function sendToHub(key: string, text: string, options: SendOptions, mode?: SteerMode): Promise<boolean> {
-  const { display = text, attach, images, auto } = options;
+  const { id, display = text, attach, images, auto } = options;
+  // From here on it has the id by which the computer knows it.
+  if (id) dropUnsent(id);
   if (images?.length) {
     toast(tx('从手机发给外壳的消息不能带图片'));
     returnToComposer(key, { text: display, ...attach }, images);

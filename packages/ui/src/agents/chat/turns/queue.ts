@@ -25,6 +25,8 @@ import { claimUnsent, dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 const KEPT_IMAGE_SETS = 8;
 
 export interface SendOptions {
+  /** Under which `keepUnsent` has it since it left its box. */
+  id?: string;
   /** Shown in place of the text that the model gets. */
   display?: string;
   images?: ImageData[];
@@ -180,7 +182,7 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   const { display = text, images, attach, context, auto, skill, relayed, mode = auto ? 'steer' : 'followUp' } = options;
   const send = text.startsWith('/') ? joinParagraphs(text, context) : joinParagraphs(context, text);
   const item: QueueItem = {
-    id: relayed?.id ?? newId(),
+    id: relayed?.id ?? options.id ?? newId(),
     text: display,
     mode,
     auto,

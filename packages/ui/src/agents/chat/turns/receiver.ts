@@ -74,7 +74,7 @@ function rememberShownChat(): void {
   }
 }
 
-/** A phone that was locked in mid-answer takes the end of its turn along. */
+/** A phone that was locked in mid-answer takes the end of its turn along. The count is told again when that has come. */
 function endLostTurns(): void {
   for (const [key, session] of Object.entries(useChatStore.getState().sessions))
     if (session.running && !turns.has(key) && !isHubChat(session)) endIfOver(key);
@@ -86,7 +86,7 @@ function wireChatMirror(): void {
   function countWindows(count: number): void {
     setWindowCount(count);
     adoptHubTurns();
-    if (count < before && mayDo('operate')) endLostTurns();
+    if (count <= before && mayDo('operate')) endLostTurns();
     before = count;
   }
   onChatLoaded(adoptHubTurns);

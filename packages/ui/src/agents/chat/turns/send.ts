@@ -46,7 +46,7 @@ import {
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { isSameTalk, lastSaveFailed, saveBeforeClosing, saveChat, saveInFlight } from './save.ts';
 import { endIfOver, endTurn } from './turn-end.ts';
-import { keepUnsent, saveSent } from './unsent.ts';
+import { dropUnsent, keepUnsent, saveSent } from './unsent.ts';
 import { withUnsavedReports } from './widgets.ts';
 
 function markUnsent(key: string, question: ChatMessage): void {
@@ -129,7 +129,7 @@ async function takeMissed(key: string, question: ChatMessage): Promise<void> {
 async function runTurn(key: string, sent: string, options: SendOptions & { display: string }): Promise<void> {
   const { display, images, attach, auto, skill, resume, relayed } = options;
   const session = sessionOf(key);
-  const cp = relayed?.id ?? crypto.randomUUID();
+  const cp = relayed?.id ?? options.id ?? crypto.randomUUID();
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, auto, skill, ...attach };
   if (sent !== display) question.sent = sent;
   rememberImages(cp, images);
@@ -211,6 +211,9 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
   try {
     if (!sessionOf(key).loaded) await loadChat(key);
   } catch (error) {
+    const { auto, attach, display = text, id, images } = options;
+    if (!auto) returnToComposer(key, { text: display, ...attach }, images);
+    if (id) dropUnsent(id);
     return toastError(error);
   }
   const session = sessionOf(key);
@@ -258,7 +261,12 @@ export function steerOrQueue(
   const { auto, images, attach = {}, display = text } = options;
   const isPlain = !auto && !images && display.trim() === text.trim() && Object.keys(attach).length === 0;
   const answering = isHubChat(session) && session.running && isPlain && text.trim() && answerWithText(key, text.trim());
-  if (answering) void answering.then((taken) => (done ? done(taken) : taken || returnToComposer(key, { text })));
+  if (answering)
+    void answering.then((taken) => {
+      if (done) done(taken);
+      else if (!taken) returnToComposer(key, { text });
+      if (options.id) dropUnsent(options.id);
+    });
   else if (!text.trim() && !images?.length) done?.(false);
   else if (!done || isOnPhoneHub(key)) void sendTurn(key, text, options).then(() => done?.(true));
   else if (sessionOf(key).running) void enqueue(key, text, options).then(done);

@@ -1,11 +1,12 @@
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
+import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import { platform, sessionOf, splitKey, toast, turns, useChatStore } from '../state/index.ts';
 import { onChatFile } from './hooks.ts';
 import { returnToComposer } from './queue.ts';
 import { lastSaveFailed, saveChat } from './save.ts';
 
-// A phone's message may wait for its line, and the page can be loaded anew before the computer has it.
+// A message may wait for its pictures, and on a phone for its line: the page can end before the computer has it.
 
 const PREFIX = 'kq:unsent:';
 /** Within it another window answers with what it knows of a conversation. */
@@ -16,6 +17,8 @@ interface Unsent {
   text: string;
   /** The computer knew nothing of the conversation yet. */
   isNew: boolean;
+  /** The lock of the page that sends it. */
+  page?: string;
 }
 
 /** Drops what `keepUnsent` has kept; tells whether it was there. */
@@ -25,11 +28,11 @@ export function dropUnsent(id: string): boolean {
   return isKept;
 }
 
-/** Remembers a phone's message under its id until the computer has it; gives the function that says so. */
+/** Remembers a message under its id until the computer has it; gives the function that says so. */
 export function keepUnsent(key: string, id: string, text: string): () => void {
-  if (!platform().viaRemote || !text.trim()) return () => {};
+  if (!text.trim()) return () => {};
   leftBefore();
-  const kept: Unsent = { key, text, isNew: !sessionOf(key).created };
+  const kept: Unsent = { key, text, isNew: !sessionOf(key).created, page: lockOfThisPage() };
   try {
     localStorage.setItem(PREFIX + id, JSON.stringify(kept));
   } catch {
@@ -92,11 +95,12 @@ export async function returnUnsent(key: string): Promise<void> {
   const isNew = !created && messages.length === 0;
   const hasArrived = (id: string) =>
     sessionOf(key).messages.some(({ cp }) => cp === id) || sessionOf(key).queued.some((item) => item.id === id);
+  const open = await openPages();
   let lost: { id: string; text: string }[] = [];
   for (const [id, unsent] of allUnsent()) {
     const isHere = unsent.key === key;
     const adopts = isNew && unsent.isNew && splitKey(unsent.key).collection === splitKey(key).collection;
-    if (!before.has(id) || !(isHere || adopts)) continue;
+    if (!before.has(id) || open.has(unsent.page) || !(isHere || adopts)) continue;
     before.delete(id);
     lost.push({ id, text: unsent.text });
   }

@@ -22,6 +22,7 @@ import {
   type SendMode,
   setDraftText,
   takeDraft,
+  Underway,
   useChatEngine,
   useDraft,
   useSlashItems,
@@ -140,6 +141,7 @@ export function ZarizeComposer({ sessionKey }: { sessionKey: string }) {
       <RewindUndoBar sessionKey={sessionKey} />
       <BgTaskBar sessionKey={sessionKey} />
       <QueueBar sessionKey={sessionKey} />
+      <Underway sessionKey={sessionKey} />
       <Box sessionKey={sessionKey} />
       <div className="vibe-where">
         <FolderPicker sessionKey={sessionKey} />

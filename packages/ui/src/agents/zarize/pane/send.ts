@@ -27,7 +27,13 @@ const uploadsLine = (paths: string[]) =>
     `(The user uploaded files, now saved in the project: ${paths.join(', ')}. Read them with your tools as needed.)`,
   );
 
-async function deliver(key: string, { text, attachments }: Draft, mode: SendMode, shown: string): Promise<void> {
+async function deliver(
+  key: string,
+  { text, attachments }: Draft,
+  mode: SendMode,
+  shown: string,
+  id: string,
+): Promise<void> {
   const situation = await Promise.all(chatPlaces.draftContexts.map((context) => context()));
   const project = await folderOf(key, shown || (attachments[0]?.name ?? ''));
   const [pictures, files] = await Promise.all([storePictures(key, attachments), uploadFiles(project, attachments)]);
@@ -36,6 +42,7 @@ async function deliver(key: string, { text, attachments }: Draft, mode: SendMode
   if (!(key in useChatStore.getState().sessions)) return;
   const message = text.trim() || (pictures.length > 0 ? tx('请看图片') : tx('请看文件'));
   const options = {
+    id,
     display: shown,
     images: pictures.length > 0 ? pictures.map(({ data }) => data) : undefined,
     context:
@@ -57,7 +64,8 @@ async function deliver(key: string, { text, attachments }: Draft, mode: SendMode
 export function sendDraft(key: string, draft: Draft, mode: SendMode = 'followUp', shown = draft.text.trim()): void {
   sendInOrder(
     key,
-    () => deliver(key, draft, mode, shown),
+    shown,
+    (id) => deliver(key, draft, mode, shown, id),
     () => returnDraft(key, { ...draft, text: shown }),
   );
 }

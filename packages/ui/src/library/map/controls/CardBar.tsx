@@ -98,7 +98,7 @@ export function CardBar({ mapKey, map }: CardBarProps) {
               style={{ background: color?.swatch }}
               onClick={() => {
                 close();
-                void colorNodes(mapKey, nodes, color?.name);
+                colorNodes(mapKey, nodes, color?.name);
               }}
             />
           ))}

@@ -1,0 +1,55 @@
+import { cardKey, mapKey } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { expect, it, vi } from 'vitest';
+import { unsavedText } from './unsaved.ts';
+import { followUnwritten } from './unwritten.ts';
+
+/** A page's library, over files that may lie behind a line which is down. */
+async function open(files: MemoryFS, isCut = false) {
+  const vault = new Vault(files, true);
+  await vault.load();
+  if (isCut) vault.fs.writeText = () => new Promise(() => {});
+  return vault;
+}
+
+it('makes a phone’s changes again that were on their way when its page was ended, and leaves what came since', async () => {
+  const files = new MemoryFS();
+  const first = new Vault(files, true);
+  const { id: set } = await first.createSet('Book');
+  const map = mapKey(first.mapsOf(set)[0]!);
+  const [known, gone] = await first.edit('', (overlay) =>
+    ['Known', 'Gone'].map((title) => cardKey(createCard(overlay, { set, kind: 'topic', title }))),
+  );
+  const writeText = files.writeText.bind(files);
+  const phone = await open(files, true);
+  const end = followUnwritten(phone, '/library', async () => {});
+  for (const [key, title] of [
+    [known!, 'Known better'],
+    [gone!, 'Words for nobody'],
+  ])
+    void phone.editOptimistically('', (overlay) => overlay.putCard({ ...overlay.card(key!)!, title }));
+  void phone.editOptimistically('', (overlay) => overlay.putMap({ ...overlay.map(map)!, title: 'Mine' }));
+  end();
+
+  files.writeText = writeText;
+  const computer = await open(files);
+  await computer.edit('', (overlay) => overlay.putCard({ ...overlay.card(known!)!, note: 'Written meanwhile' }));
+  await computer.edit('', (overlay) => overlay.deleteCard(gone!));
+
+  vi.resetModules();
+  const next = await import('./unwritten.ts');
+  const page = await open(files);
+  next.followUnwritten(page, '/another', async () => {})();
+  next.followUnwritten(page, '/library', async () => {});
+  await vi.waitFor(() =>
+    expect(page.cards.get(known!)).toMatchObject({ title: 'Known better', note: 'Written meanwhile' }),
+  );
+  expect(page.map(map)?.title).toBe('Mine');
+  expect((await import('./unsaved.ts')).unsavedText()).toBe('Words for nobody');
+  expect([unsavedText(), Object.keys(localStorage).filter((name) => name.startsWith('kq:unwritten'))]).toEqual([
+    '',
+    [],
+  ]);
+  await page.undo();
+  expect(page.cards.get(known!)).toMatchObject({ title: 'Known', note: 'Written meanwhile' });
+});

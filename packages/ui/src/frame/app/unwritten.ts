@@ -1,0 +1,88 @@
+// A phone ends pages that it doesn't show, and what waits for the line to the computer would go with them.
+import { isRecord, parseJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import type { Vault, VaultPatch } from '@lumivane/core/library';
+import { lockOfThisPage, openPages } from '../../kit/platform/index.ts';
+import { keepSaving } from './unsaved.ts';
+
+const PREFIX = 'kq:unwritten:';
+const PAUSE = 1000;
+
+interface Unwritten {
+  library: string;
+  patches: VaultPatch[];
+}
+
+/** Keeps in the device's storage what the library's disk has yet to take. Gives the function that ends this. */
+function keepUnwritten(vault: Vault, library: string): () => void {
+  const name = PREFIX + lockOfThisPage();
+  let isKept = false;
+  const keep = () => {
+    const patches = vault.unwritten;
+    if (patches.length === 0 && !isKept) return;
+    isKept = patches.length > 0;
+    try {
+      if (isKept) localStorage.setItem(name, JSON.stringify({ library, patches } satisfies Unwritten));
+      else localStorage.removeItem(name);
+    } catch {
+      // Without room for it, it lives as long as the page. An older state must not come back.
+      localStorage.removeItem(name);
+    }
+  };
+  // After the fields that save what is typed into them at this moment.
+  const leave = () => queueMicrotask(keep);
+  const timer = setInterval(keep, PAUSE);
+  const end = new AbortController();
+  window.addEventListener('pagehide', leave, { signal: end.signal });
+  document.addEventListener('visibilitychange', leave, { signal: end.signal });
+  const stopFollowing = vault.subscribe(() => document.hidden && keep());
+  return () => {
+    keep();
+    clearInterval(timer);
+    end.abort();
+    stopFollowing();
+  };
+}
+
+const wordsOf = ({ kind, after }: VaultPatch): string =>
+  kind === 'card' && after ? [after.title, after.excerpt, after.note].filter(Boolean).join('\n') : '';
+
+/** Whether others have deleted what the change was made to. */
+const isHomeless = (vault: Vault, { kind, key, before }: VaultPatch): boolean =>
+  !vault.sets.has(key.slice(0, key.indexOf('/'))) || (before !== null && kind === 'card' && !vault.card(key));
+
+async function makeAgain(vault: Vault, patches: VaultPatch[]): Promise<void> {
+  const homeless = patches.filter((patch) => isHomeless(vault, patch));
+  await vault.makeAgain(
+    tx('补上没送到电脑的改动'),
+    patches.filter((patch) => !homeless.includes(patch)),
+  );
+  for (const patch of homeless.filter(wordsOf))
+    void keepSaving(`${patch.key} unwritten`, {
+      save: () => Promise.reject(new Error(tx('这张卡片在别处被删掉了'))),
+      text: () => wordsOf(patch),
+      isHomeless: () => true,
+    });
+}
+
+/**
+ * Makes the changes again that earlier pages could not hand over to this library, once it is `loaded`, and keeps those of
+ * this one.
+ */
+export function followUnwritten(vault: Vault, library: string, loaded: () => Promise<void>): () => void {
+  const restore = async () => {
+    const open = await openPages();
+    const own = lockOfThisPage();
+    for (const name of Object.keys(localStorage)) {
+      const page = name.startsWith(PREFIX) && name.slice(PREFIX.length);
+      if (!page || page === own || open.has(page)) continue;
+      const kept = parseJson(localStorage.getItem(name) ?? '') as Unwritten | undefined;
+      if (!isRecord(kept) || kept.library !== library) continue;
+      await loaded();
+      await makeAgain(vault, kept.patches);
+      localStorage.removeItem(name);
+    }
+  };
+  restore().catch(console.warn);
+  return keepUnwritten(vault, library);
+}
