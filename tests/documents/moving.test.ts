@@ -55,7 +55,7 @@ it('edits an old TeX source in its own encoding, and moves it with its card to a
     .getByRole('button', { name: /Garden/ })
     .click();
   await page.getByText('「alt.tex」移到了「Garden」').waitFor();
-  expect([cardsIn('Book'), cardsIn('Garden')]).toEqual([0, 1]);
+  await soon(() => [cardsIn('Book'), cardsIn('Garden')]).toEqual([0, 1]);
   await page.locator('.map-card', { hasText: 'Größe' }).getByRole('button', { name: '在原文里查看' }).click();
   await page.getByRole('heading', { name: 'Garden' }).waitFor();
   await page.locator('.doc-view p', { hasText: 'Größe' }).waitFor();

@@ -6,7 +6,7 @@ import type { Splice } from '@lumivane/core/ink';
 import { isUnreadableFile, type ListEntry } from '@lumivane/core/library';
 import { patiently, readPromptly, readRegular, versionOf, WrittenMeanwhile } from '../regular-files/index.ts';
 import { removeLeftovers, type SaveOptions, type Writing } from '../save/index.ts';
-import { textFile, withText } from '../text-file/index.ts';
+import { type TextFile, textFile, withText } from '../text-file/index.ts';
 import { readPacked } from './read.ts';
 import { type PageLoad, type Roots, requireFolder } from './roots.ts';
 
@@ -50,6 +50,8 @@ async function onlyOverPresent(place: string): Promise<SaveOptions> {
 /** What pages ask about library files. Reads never fail: what cannot be read is null, or an empty list. */
 export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
   const { roots, inOrder, makeFolder } = ports;
+  /** The text that was written last into a file that is not in plain UTF-8. */
+  let inOldEncoding: { place: string; file: TextFile } | undefined;
 
   function placeOrNull(asker: A, path: string): string | null {
     try {
@@ -187,10 +189,17 @@ export function libraryFiles<A extends PageLoad>(ports: FilePorts<A>) {
           if (former === null) return (await textAt(target)) === null;
           const bytes = await orNull(readRegular(target));
           if (!bytes) return false;
-          const file = textFile(bytes);
+          const known = inOldEncoding?.place === target && bytes.equals(inOldEncoding.file.bytes);
+          const file = known ? inOldEncoding!.file : textFile(bytes);
+          if (file.text.replace(/\r\n?/g, '\n') !== former) return false;
           const isPlain = file.encoding.name === 'utf-8' && file.encoding.mark === 0 && !file.text.includes('\r');
-          if (!isPlain) content = withText(file, text);
-          return file.text.replace(/\r\n?/g, '\n') === former;
+          if (isPlain) return true;
+          content = withText(file, text);
+          // While somebody deletes words, too few may be left to tell the encoding by.
+          const after = textFile(content, file.encoding);
+          const isKept = after.text.replace(/\r\n?/g, '\n') === text;
+          inOldEncoding = isKept ? { place: target, file: after } : undefined;
+          return true;
         },
       );
     },

@@ -310,6 +310,16 @@ describe('library files', () => {
     expect(await files.readText(a, 'x')).toBe('theirs');
   });
 
+  it('goes on writing into an old file when too few words are left to tell its encoding by', async () => {
+    const { roots, files } = library();
+    roots.open(a);
+    const place = join(folder, 'Library', 'x.tex');
+    await files.writeBinary(a, 'x.tex', Buffer.from('Größe der Straße\nè\n', 'latin1'));
+    expect(await files.replaceText(a, 'x.tex', 'è\n', 'Größe der Straße\nè\n')).toBe(true);
+    expect(await files.replaceText(a, 'x.tex', 'è più\n', 'è\n')).toBe(true);
+    expect(readFileSync(place, 'latin1')).toBe('è più\n');
+  });
+
   it('saves what a window still held into the library it came from', async () => {
     const { roots, files, standard, choose } = library();
     for (const page of [a, b]) roots.open(page);

@@ -69,7 +69,8 @@ export class OpenFile {
         const bytes = withText(file, merged);
         if (!found || !sameBytes(bytes, found.bytes)) await this.#save(writing, bytes, beforeReplacing);
         // The time stays unnoted: it may be that of others who wrote just after this, and `look` has yet to find them.
-        this.#known = textFile(bytes, file.encoding);
+        const known = textFile(bytes, file.encoding);
+        this.#known = withPlainLineEnds(known.text) === merged ? known : textFile(bytes);
         if (theirs !== base) this.#changed(this.#known.text);
       }),
     );

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { isDeepStrictEqual } from 'node:util';
 import { tx } from '@lumivane/core/i18n';
-import { encodingOf, requireCertain, sideHunks, type TextEncoding } from '@lumivane/core/text';
+import { encodingOf, requireCertain, sideHunks, statedEncoding, type TextEncoding } from '@lumivane/core/text';
 
 /** A text file as it lies on the disk. */
 export interface TextFile {
@@ -120,6 +120,12 @@ export function withText(file: TextFile, text: string): Uint8Array {
   const before = file.text.split(lineEnd);
   const after = text.split(lineEnd);
   if (!isDeepStrictEqual(before, after)) requireCertain(encoding);
+  const stated = statedEncoding(text);
+  // Whoever changes what the file says of its encoding wants it written so, or others would misread all of it.
+  if (stated && stated !== encoding.name && stated !== statedEncoding(file.text)) {
+    const changed = { name: stated, mark: 0, isCertain: true };
+    return withText(textFile(encode(file.text, changed), changed), text);
+  }
   const ends: string[] = file.text.match(lineEnd) ?? [];
   const usual = ends[0] ?? '\n';
   const spans = lineSpans(file);

@@ -27,6 +27,12 @@ it.each([
     [latin1('Größe der Straße\r\nMüller, schön\r\nÜbung')],
   ],
   [
+    'another statement of its encoding',
+    [latin1('\\usepackage[latin1]{inputenc}\r\nGröße\r\n')],
+    (text: string) => text.replace('latin1', 'utf8'),
+    ['\\usepackage[utf8]{inputenc}\r\nGröße\r\n'],
+  ],
+  [
     'Shift-JIS that is damaged',
     [shiftJis('これは古いファイルです。'), [0xff], shiftJis('文字\n次の行\n')],
     (text: string) => text.replace('文字', '文字と絵').replace('次', '前'),

@@ -103,6 +103,19 @@ test('a source that is renamed after its move comes back all the same, under tha
   expect(vault.card('Herbs/own')?.source).toBe(dill);
 });
 
+test('words that another window is writing find the card in its new set', async () => {
+  const card = await add('own', { source: dill });
+  const other = new Vault(fs, true);
+  await other.load();
+  other.beingWritten.add(cardKey(card));
+  const before = new Map(fs.files);
+  await move();
+  const paths = new Set([...before.keys(), ...fs.files.keys()]);
+  await other.reloadPaths([...paths].filter((path) => before.get(path) !== fs.files.get(path)));
+  expect([other.presentCard(cardKey(card)), other.card(cardKey(card))]).toEqual(['Trees/own', undefined]);
+  expect(other.mapsOf('Herbs')[0]?.root.children.map(({ card }) => card)).toEqual(['Trees/own']);
+});
+
 test('a copied set keeps its own cards of the same ids', async () => {
   const card = await add('own', { source: dill, note: 'mine' });
   await vault.edit('Copy', (overlay) => overlay.putCard({ ...card, set: 'Trees', note: 'theirs' }));

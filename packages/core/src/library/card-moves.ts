@@ -91,7 +91,7 @@ export async function cardsFollowing(vault: Vault, from: Place, to: Place): Prom
   const there = await cardsThere(vault, own, to.set, sources);
   const overlay = new EditOverlay(vault);
   const moved = placeCards(overlay, there);
-  noteMovedCards(vault, moved);
+  for (const [from, to] of moved) vault.noteMovedCard(from, to);
   for (const card of overlay.allCards()) {
     const { source, anchor, origin, ...rest } = card;
     if (origin?.set === from.set && origin.source === from.path)
@@ -118,14 +118,6 @@ async function companionsOf(
   return (await Promise.all([...companions].map((find) => find(vault, set, target, { cards, sources })))).flat();
 }
 
-/** What is being written in them follows, also when the move is undone. */
-function noteMovedCards(vault: Vault, moved: MovedCards): void {
-  for (const [from, to] of moved) {
-    vault.movedCards.set(from, to);
-    vault.movedCards.set(to, from);
-  }
-}
-
 /** Whether the card can leave its set: nothing there shows it any more, and its source doesn't lie there. */
 const canLeave = (vault: Vault, card: Card): boolean =>
   !piecesOf(card).some(({ source }) => source) &&
@@ -147,7 +139,7 @@ export async function adoptCards(vault: Vault, keys: Iterable<string>, target: s
   const there = await cardsThere(vault, cards, target);
   const overlay = new EditOverlay(vault);
   const moved = placeCards(overlay, there);
-  noteMovedCards(vault, moved);
+  for (const [from, to] of moved) vault.noteMovedCard(from, to);
   const patches = overlay.toPatches();
   for (const set of new Set(cards.map((card) => card.set)))
     patches.push(...(await companionsOf(vault, set, target, moved)));

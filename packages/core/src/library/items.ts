@@ -12,7 +12,7 @@ import {
   parseSetMeta,
 } from '../formats/index.ts';
 import { cardsShown, withNodesOf } from './map-tree.ts';
-import { parentOf } from './paths.ts';
+import { baseName, parentOf } from './paths.ts';
 import { isGone, writeOver } from './reading.ts';
 import { setFilePath } from './set-meta.ts';
 import type { Vault } from './vault.ts';
@@ -132,7 +132,12 @@ async function keepWritten(vault: Vault, ref: ItemRef, before: MindMap, text: st
   const now = vault.maps.get(ref.key);
   if (!now || now === before || vault.beingWritten.size === 0) return;
   const shown = new Set(vault.allMaps().flatMap((map) => [...cardsShown(map)]));
-  const whole = withNodesOf(before, now, ({ card }) => vault.beingWritten.has(card) && !shown.has(card));
+  const lost = cardsShown(before).intersection(vault.beingWritten).difference(shown);
+  // Another window may have put the card into another set, under its id.
+  for (const key of cardsShown(now).difference(cardsShown(before)))
+    for (const former of lost)
+      if (baseName(former) === baseName(key) && lost.delete(former)) vault.noteMovedCard(former, key);
+  const whole = withNodesOf(before, now, ({ card }) => lost.has(card));
   if (whole === now) return;
   vault.maps.set(ref.key, whole);
   const written = await writeOver(vault.fs, ref.path, textOf(ref, whole), text).catch(() => false);

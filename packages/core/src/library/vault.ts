@@ -103,6 +103,12 @@ export class Vault {
     return library ? library.card(key) : this.cards.get(key);
   }
 
+  /** What is being written in the card follows, also when the move is undone. */
+  noteMovedCard(from: string, to: string): void {
+    this.movedCards.set(from, to);
+    this.movedCards.set(to, from);
+  }
+
   /** The key by which a card is known now that had this one when it was last looked at. */
   presentCard(key: string): string {
     const tried = new Set<string>();

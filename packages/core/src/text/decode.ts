@@ -35,7 +35,7 @@ function isDamagedUtf8(bytes: Uint8Array): boolean {
   return fine > 0 && fine >= FINE_FOR_DAMAGED * count(text, /\ufffd+/g);
 }
 
-/** How much of a text is searched for what it says about itself, in bytes. */
+/** How much of a text is searched for what it says about itself. */
 const HEAD = 2 ** 15;
 
 const NAMED = [
@@ -51,18 +51,24 @@ const ALIASES: Record<string, string> = {
   applemac: 'macintosh',
   latin9: 'iso-8859-15',
   latin10: 'iso-8859-16',
+  utf8x: 'utf-8',
 };
 
-/** The older encoding that a page, a TeX source or a script says it is written in. */
-function namedEncoding(bytes: Uint8Array): string | undefined {
-  const head = new TextDecoder('latin1').decode(bytes.subarray(0, HEAD));
+/** The encoding that a page, a TeX source or a script says it is written in. */
+export function statedEncoding(text: string): string | undefined {
+  const head = text.slice(0, HEAD);
   const named = NAMED.map((pattern) => pattern.exec(head)?.[1]?.toLowerCase()).find(Boolean);
   const label = named && (ALIASES[named] ?? named);
-  if (!label || !hasDecoder(label)) return undefined;
+  if (!label || /ascii/.test(label) || !hasDecoder(label)) return undefined;
   const { encoding } = new TextDecoder(label);
   // Whoever names the older Chinese sets uses the characters of the newest all the same.
   if (encoding === 'gbk') return 'gb18030';
-  return /^utf|^iso-2022|^x-/.test(encoding) ? undefined : encoding;
+  return /^utf-16|^iso-2022|^x-/.test(encoding) ? undefined : encoding;
+}
+
+function namedEncoding(bytes: Uint8Array): string | undefined {
+  const stated = statedEncoding(new TextDecoder('latin1').decode(bytes.subarray(0, HEAD)));
+  return stated === 'utf-8' ? undefined : stated;
 }
 
 /**

@@ -1,5 +1,5 @@
 export { cleanTranslation } from './clean-translation.ts';
-export { decodeText, encodingOf, requireCertain, type TextEncoding } from './decode.ts';
+export { decodeText, encodingOf, requireCertain, statedEncoding, type TextEncoding } from './decode.ts';
 export { type DetectedLang, detectLang, type LangGuess } from './detect-lang.ts';
 export { isAtOrBelow } from './hosts.ts';
 export { type DiffLine, lineDiff, lineHunks } from './line-diff.ts';

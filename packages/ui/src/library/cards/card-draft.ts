@@ -166,7 +166,7 @@ export class CardDraft {
       this.value = mergeTexts(mine, this.value, this.#base);
     } finally {
       this.#writing = undefined;
-      if (this.value === this.#base) this.vault.beingWritten.delete(this.#key);
+      if (this.value === this.#base) for (const key of [this.#card, this.#key]) this.vault.beingWritten.delete(key);
       this.follow();
       this.#changed();
     }

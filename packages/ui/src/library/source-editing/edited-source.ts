@@ -182,7 +182,7 @@ export class EditedSource<Value> {
 
   /** Merges in what the file holds now, and gives its text; null when it is gone. */
   async #read(): Promise<string | null> {
-    const text = await this.vault.readSourceText(this.set, this.path, true);
+    const text = await this.vault.readSourceText(this.set, this.path, !this.#file);
     if (text === null && !this.#file) throw new Error(tx('找不到原文：{path}', { path: this.path }));
     if (text === null || text === this.#file?.text) return text;
     const [base, mine, theirs] = [this.#file?.value, this.value, this.#format.read(text)];
