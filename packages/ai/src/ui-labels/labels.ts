@@ -1,4 +1,5 @@
 // What buttons are called that send, delete, pay or change security settings, in nine languages.
+import { isActLabel } from './acts.ts';
 import { anywhere, either, exactly, normLabel, wholeWords, withoutBrackets } from './words.ts';
 
 const NO_RECORD = '(?!\\s*(?:紀錄|記錄|明細|歷史|清單|记录|明细|历史|清单))';
@@ -19,6 +20,7 @@ const HARMLESS = new RegExp(
     envoyer (?:à|a) l['’]arri[èe]re(?:-plan)?
     envoyer vers l['’]arri[èe]re
     뒤로 보내기, 맨 뒤로 보내기
+    transfer (?:history|details|status|limits?), 发布(?:说明|时间|日期|记录|历史|者)
     purchase history, payment methods?, ^payments$, gesendet`),
   'giu',
 );
@@ -124,7 +126,7 @@ const COMMIT_OTHERS = wholeWords(
 /** Words that also stand where nothing happens yet. */
 const TOOLS = new RegExp(
   either(`
-    (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|up|on)(?![a-z]), ^merge (?:cells|(?:and|&) cent(?:er|re)|layers|down|visible)
+    (?:find|search) (?:and|&) replace, ^replace with, ^sign (?:in|up|on)(?![a-z]), ^share (?:prices?|capital), ^merge (?:cells|(?:and|&) cent(?:er|re)|layers|down|visible)
     suchen (?:und|&) ersetzen, ^ersetzen durch, ^zellen zusammenführen, (?:buscar|localizar) [ye] (?:reemplazar|sustituir|substituir)
     ^(?:reemplazar|sustituir|substituir) (?:con|por), rechercher et remplacer, ^remplacer par, найти и заменить, ^заменить на
     ^fusionner (?:les )?cellules, ^(?:fusionar|mesclar) (?:las |as )?(?:celdas|células), ^объединить яч
@@ -181,7 +183,8 @@ export function isLoudLabel(label?: string): boolean {
  * whoever presses them.
  */
 export const isCommitLabel = (label?: string): boolean =>
-  Boolean(label) && (isLoudLabel(label) || CHANGES.test(normLabel(label).replace(TOOLS, ' ').trim()));
+  Boolean(label) &&
+  (isLoudLabel(label) || CHANGES.test(normLabel(label).replace(TOOLS, ' ').trim()) || isActLabel(label));
 
 const LICENCE = '(?:协议|協議|合同|合約|合约|书(?!签)|書(?!籤|簽)|许可|許可|证书|證書|文件|檔案|条款|條款)';
 const LICENCES = new RegExp(

@@ -1,4 +1,4 @@
-import { anywhere, either, exactly, normLabel, withoutBrackets } from './words.ts';
+import { either, exactly, normLabel, withoutBrackets } from './words.ts';
 
 /** Of the lists in `labels.ts`. */
 const LANGUAGES = /^(?:zh|en|ja|ko|es|fr|ru|de|pt)(?![a-z])/i;
@@ -39,11 +39,13 @@ const PLAIN = exactly(
 /** In languages without lists: it searches, turns pages or closes something. */
 export const isPlainLabel = (label?: string): boolean => PLAIN.test(withoutBrackets(normLabel(label)));
 
-const YES = anywhere(
-  either(
-    'confirm(?:er|ar)?, bestätigen, valider, подтвердить, 确认, 确定, 確認, 確定, 확인, submit, ^(?:ok|okay|yes|ja|oui|sí|да|是|好|はい)$',
-  ),
+const ANSWERS = new RegExp(
+  either(`
+    confirm(?:er|ar)?, bestätigen, valider, подтвердить, 确认, 确定, 確認, 確定, 확인, submit, ^(?:ok|okay|yes|ja|oui|sí|да|是|好|はい)$
+    accept(?:er|e)?, agree, akzeptieren, annehmen, zustimmen, aceptar, aceitar, принять, согласен, 接受, 同意, 承諾, 동의, 수락
+    reject, decline, deny, refuse[rz]?, ablehnen, rechazar, recusar, rejeitar, отклонить, 拒绝, 拒絕, 拒否, 거부, 거절`),
+  'giu',
 );
 
-/** What a button says beyond its yes. */
-export const withoutYes = (label?: string): string => normLabel(label).replace(YES, ' ').trim();
+/** What a button says beyond a mere yes or no. */
+export const withoutAnswer = (label?: string): string => normLabel(label).replace(ANSWERS, ' ').trim();

@@ -43,6 +43,16 @@ it.each([
     'Заменить, Перезаписать, Одобрить, Поделиться, Пригласить, Отозвать, Сделать ставку, Подписать, Переслать, Подписаться',
   ],
   ['Substituir, Sobrescrever, Aprovar, Compartilhar, Convidar, Revogar, Dar lance, Assinar, Encaminhar'],
+  [
+    'Deploy, Redeploy now, Terminate, Activate, Apply now, Transfer ownership, Roll back, Restart, Run workflow, Accept invitation, Vote',
+  ],
+  ['部署, 立即激活, 终止实例, 转让群主, 立即申请, 驳回, 重启, 执行, 立即部署, 啟用, 終止, 轉讓, 註冊, 重新啟動'],
+  [
+    'デプロイする, 有効化, 今すぐ応募, 所有権を譲渡, 再起動, 同意して続行, 배포하기, 활성화, 지금 지원, 소유권 이전, 재시작',
+  ],
+  ['Jetzt bewerben, Konto aktivieren, Instanz beenden, Eigentum übertragen, Neu starten, Einladung annehmen'],
+  ['Desplegar, Activar cuenta, Postularme, Reiniciar, Déployer, Activer, Postuler maintenant, Redémarrer, Voter'],
+  ['Активировать, Подать заявку, Передать права, Перезапустить, Implantar, Ativar conta, Candidatar-se, Reiniciar'],
 ])('asks before %s', (labels) => expect(listed(labels).filter((label) => !isCommitLabel(label))).toEqual([]));
 
 it.each([
@@ -58,6 +68,16 @@ it.each([
   [
     'Suchen und ersetzen, Zellen zusammenführen, Geteilt, Freigegeben, Buscar y reemplazar, Rechercher et remplacer, Найти и заменить',
   ],
+  [
+    'Next, Search, Apply, Apply filter, Deployments, Release notes, Restore window, Activity, Commits, Terminal, Call history, Push notifications',
+  ],
+  [
+    '下一步, 应用筛选, 部署记录, 激活码, 申请条件, 关注列表, 停止, 安裝說明, 更新, 再生, 停止, 申請一覧, 実行結果, 필터 적용, 이전, 종료일, 일시 정지',
+  ],
+  [
+    'Weiter, Filter anwenden, Vollbild beenden, Bewerbungen, Aplicar filtros, Desplegar menú, Seguir leyendo, Appliquer, Déployer le menu',
+  ],
+  ['Применить фильтр, Развернуть окно, Заявки, Aplicar filtro, Solicitações, Lancer la recherche'],
 ])('does not ask before %s', (labels) => expect(listed(labels).filter(isCommitLabel)).toEqual([]));
 
 it('hears a button that shares only when it is pressed itself', () => {

@@ -57,6 +57,28 @@ it.each<[string, PageAct, object, Situation, string]>([
   ],
   ['a text of several lines', 'type', { submit: true }, { element: { ...field, tag: 'DIV' } }, 'browser_commit high'],
   ['one whose picture hides the word', 'click', {}, { element: { ...button, words: '删除' } }, 'browser_commit high'],
+  ['a start of something', 'click', {}, { element: { ...button, name: 'Deploy' } }, 'browser_commit high'],
+  [
+    'a link to where it is started',
+    'click',
+    {},
+    { element: link('https://shop.example/deploy', 'Deploy') },
+    'browser_interact medium',
+  ],
+  [
+    'a link that starts it',
+    'click',
+    {},
+    { element: link('https://shop.example/apps?activate=3', 'Activate') },
+    'browser_commit high',
+  ],
+  [
+    'an answer to a notice of cookies',
+    'click',
+    {},
+    { element: { ...button, name: 'Aceptar todo', around: { at: 0, words: [], fields: [], consents: true } } },
+    'browser_interact medium',
+  ],
   ['a new password', 'click', {}, { element: { ...button, name: 'Change password' } }, 'security_setting floor'],
   [
     'a save among the security settings',

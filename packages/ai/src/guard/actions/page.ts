@@ -10,6 +10,7 @@ import {
 } from '../../page-scripts/index.ts';
 import {
   AMOUNT,
+  isActLabel,
   isCartLabel,
   isDealLabel,
   isDismissLabel,
@@ -19,7 +20,7 @@ import {
   isReadable,
   isSearchLabel,
   isWordless,
-  withoutYes,
+  withoutAnswer,
 } from '../../ui-labels/index.ts';
 import { hostOfUrl } from '../addresses.ts';
 import {
@@ -132,15 +133,23 @@ const offersDeal = (element: Partial<ElementInfo>) =>
   !/^(?:tab|checkbox|radio|switch|option)$/.test(element.role ?? '') &&
   (element.editable ? [element.defaultButton] : namesOf(element)).some(isDealLabel);
 
+/** A link or a tab that is called "Deploy" leads to where that is done, and a box only says what will be. */
+const onlyLeads = ({ tag, role = '', href = '', submit }: Partial<ElementInfo>): boolean =>
+  !submit &&
+  (/^(?:tab|checkbox|radio)$/.test(role) ||
+    (tag === 'A' && role === 'link' && hostOf(href) !== null && !/[?#]/.test(href)));
+
 /** What the press is called, and what it is an answer to. */
 function labelsOf({ element, submits, presses, types, option }: Press): (string | undefined)[] {
   const { defaultButton, editable, around } = element;
   // Of a mere yes the list's name says what it agrees to.
   if (option !== undefined) return isOkLabel(option) ? [element.name] : [option];
   if (isHeadline(element)) return [];
-  if (presses && around?.consents) return namesOf(element).map(withoutYes);
+  if (presses && around?.consents) return namesOf(element).map(withoutAnswer);
   const own = types || presses ? namesOf(element) : [];
-  const names = own.filter((name) => !(isCartLabel(name) && hasPrice(element)));
+  const names = own.filter(
+    (name) => !(isCartLabel(name) && hasPrice(element)) && !(isActLabel(name) && onlyLeads(element)),
+  );
   const answers = presses && !editable && !names.some(isDismissLabel);
   return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
 }
