@@ -137,6 +137,45 @@ it('shows all that a press is about, and holds back when that has changed by the
   expect(await site.run('/', 'done')).toBe('sent');
 }, 120_000);
 
+it('asks on the way through a shop only for the site, the address and the order', async () => {
+  const form = (to: string, body: string) => `<form method=post action=${to}>${body}</form>`;
+  const { site, call, carded, ref } = await startOn({
+    '/': `<nav><a href=/>Home</a></nav><h1>Mug</h1><p>€12</p>${form('/cart', '<button>Add to cart</button>')}`,
+    '/cart': `<p>Mug €12</p><button onclick="location = '/delivery'">Proceed to checkout</button>`,
+    '/delivery': form('/shipping', '<label>Street <input></label><button>Continue</button>'),
+    '/shipping': form('/payment', '<label><input type=radio> Standard</label><button>Continue to payment</button>'),
+    '/payment': form('/done', '<p>Total €17</p><button>Place order</button>'),
+    '/done': 'Thank you',
+  });
+  await carded('click', { ref: ref('Add to cart') }, SITE, SITE);
+  await call('click', { ref: ref('Proceed to checkout') });
+  await call('type', { ref: ref('Street'), text: 'High Street 1' });
+  await carded('click', { ref: ref('Continue') }, 'Street: High Street 1', 'Allow');
+  await call('click', { ref: ref('Standard') });
+  await call('click', { ref: ref('Continue to payment') });
+  expect(site.requests.at(-1)).toBe('site.test/payment');
+  expect(await carded('click', { ref: ref('Place order') }, 'Total €17', 'Allow')).toContain('Thank you');
+}, 120_000);
+
+it('buys while visitors, other prices and the time on the button run, and never when the price does', async () => {
+  const { site, call, carded } = await startOn({
+    '/': `<h1>Coin</h1><p><b class=runs>12</b> people are looking</p><p>Gold: <b class=runs>2410</b> €</p>
+      <p>Total €<b id=price>49</b></p><button onclick="done = price.textContent">Pay now (<i id=left>900</i> s)</button>
+      <script>setInterval(() => {
+        for (const one of document.querySelectorAll('.runs')) one.textContent = Number(one.textContent) + 1;
+        if (window.dear) price.textContent++;
+      }, 300);
+      setInterval(() => left.textContent--, 1000)</script>`,
+  });
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 3000));
+  const pay = async () => ({ ref: Number(/\[(\d+)\] button "Pay now/.exec(await call('read'))![1]) });
+  const rise = () => site.run('/', 'dear = true').then(wait);
+  expect(await carded('click', await pay(), 'Total €49', 'Allow', rise)).toContain('"Total €49" → "Total €');
+  expect(await site.run('/', 'dear = false, price.textContent = 49, typeof done')).toBe('undefined');
+  await carded('click', await pay(), 'Total €49', 'Allow', wait);
+  expect(await site.run('/', 'done')).toBe('49');
+}, 120_000);
+
 it('asks about private addresses wherever they come from, and obeys the user’s rules', async () => {
   const { page, site, call, carded } = await startOn({
     '/': '<a href=/lead>Lead</a>',

@@ -7,6 +7,7 @@ import {
   SECRET_NOTE,
   SECRET_RECTS,
 } from '@lumivane/ai/page-scripts';
+import { isSameText } from '@lumivane/ai/ui-labels';
 import { mt } from '@lumivane/core/i18n';
 import type { Guest } from '@lumivane/runtime/guests';
 import { type Action, asText, createActions } from './actions.ts';
@@ -64,21 +65,33 @@ const back: Action = async (page) => {
 };
 
 const MOST_READINGS = 200;
-/** By tab and element, what stood around it when it was judged first. */
-const readings = new WeakMap<Guest, Map<string, AroundInfo>>();
+interface Reading extends Pick<ElementInfo, 'words'> {
+  name?: string;
+  around: AroundInfo;
+}
+/** By tab and element, how it was when it was judged first. */
+const readings = new WeakMap<Guest, Map<string, Reading>>();
 
 /** A clock that has gone on makes no other reading: cards wait for hours, and their answers hold for one reading. */
 function settled<Facts extends Partial<ElementInfo>>(wc: Guest, facts: Facts): Facts {
-  const { identity, around: now } = facts;
+  const { identity, name, words, around: now } = facts;
   if (!identity || !now) return facts;
-  const known = readings.get(wc) ?? new Map<string, AroundInfo>();
+  const known = readings.get(wc) ?? new Map<string, Reading>();
   readings.set(wc, known);
   const before = known.get(identity);
-  const change = before && changeAround(before, now);
-  const around = before && !change ? { ...now, ...before } : { ...now, ...(change && { change }) };
+  const change = before && changeAround(before.around, now);
+  const around = before && !change ? { ...now, ...before.around } : { ...now, ...(change && { change }) };
+  const seconds = before ? (now.at - before.around.at) / 1000 : 0;
+  const isNamedSo = (was = '', is = '') => isSameText(was, is, seconds, true);
+  const own = before && isNamedSo(before.name, name) && isNamedSo(before.words, words) ? before : { name, words };
+  const reading = {
+    ...(own.name !== undefined && { name: own.name }),
+    ...(own.words !== undefined && { words: own.words }),
+    around,
+  };
   if (known.size >= MOST_READINGS) known.clear();
-  known.set(identity, around);
-  return { ...facts, around };
+  known.set(identity, reading);
+  return { ...facts, ...reading };
 }
 
 export function pageDriver(hooks: PageHooks): PageDriver {

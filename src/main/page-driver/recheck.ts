@@ -16,10 +16,18 @@ type Facts = Partial<ElementInfo & FocusInfo> & { url?: string };
 
 const withoutFragment = (url = '') => url.split('#')[0];
 
+/** Some buttons count down the time that is left to press them. */
+const TEXTS: readonly (keyof Facts)[] = ['name', 'words', 'defaultButton'];
+
 function differs(want: Facts, now: Facts, strictly: (keyof Facts)[], loosely: (keyof Facts)[]): boolean {
+  const seconds = want.around ? (Date.now() - want.around.at) / 1000 : 0;
+  const isOther = (field: keyof Facts) =>
+    TEXTS.includes(field)
+      ? !isSameText(String(want[field] ?? ''), String(now[field] ?? ''), seconds, true)
+      : (want[field] || '') !== (now[field] || '');
   return (
     strictly.some((field) => want[field] !== now[field]) ||
-    [...loosely, 'defaultButton' as const].some((field) => (want[field] || '') !== (now[field] || '')) ||
+    [...loosely, 'defaultButton' as const].some(isOther) ||
     (['href', 'action'] as const).some((field) => withoutFragment(want[field]) !== withoutFragment(now[field])) ||
     (want.identity !== undefined && want.identity !== now.identity) ||
     (want.url !== undefined && withoutFragment(want.url) !== withoutFragment(now.url))
@@ -60,8 +68,9 @@ export function checkRead(ref: number, now: ElementInfo): void {
 
 export function checkElement(ref: number, want: PageExpect['element'], now: ElementInfo, url: string): void {
   if (want === undefined) return;
-  const strictly = ['name', 'submit', 'post', 'secret', 'tag', 'role'] as const;
+  const strictly = ['submit', 'post', 'secret', 'tag', 'role'] as const;
   const loosely = [
+    'name',
     'type',
     'editable',
     'inFrame',

@@ -13,10 +13,28 @@ export const AROUND = String.raw`
   const MONEY = new RegExp(${JSON.stringify(AMOUNT.source)}, 'i');
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], legend, caption';
   const REPORTS = 'progress, meter, [role=status], [role=timer], [role=log], [role=marquee], [role=progressbar], [aria-live=polite]';
+  const ASIDE = 'nav, [role=navigation], :is([id*=cookie i], [class*=cookie i]):not(html, body, main)';
   const isSearch = (element) => /^(q|s|query|search|keywords?)$/i.test(attribute(element, 'name')) ||
     element.matches('[type=search], [role=searchbox], [role=search], [role=search] *');
   const isEditor = (element) => element.isContentEditable === true && parentOf(element)?.isContentEditable !== true;
   const isWritable = (element) => (isTextBox(element) || isEditor(element)) && !isSearch(element);
+
+  const unnumbered = (text) => text.replace(/\d[\d.,]*/g, '#');
+  /** How often the numbers of an element have changed while nobody did anything. */
+  function watchCounts() {
+    const counts = { of: new WeakMap() };
+    new MutationObserver((records) => {
+      for (const element of new Set(records.map(({ target }) => (target.nodeType === 1 ? target : target.parentElement)))) {
+        if (!element || element.childElementCount > 0 || element.textContent.length > 200) continue;
+        const text = unnumbered(element.textContent);
+        const known = counts.of.get(element);
+        counts.of.set(element, { text, times: known?.text === text ? known.times + 1 : 0 });
+      }
+    }).observe(document, { characterData: true, childList: true, subtree: true });
+    for (const act of ['pointerdown', 'keydown']) addEventListener(act, () => void (counts.of = new WeakMap()), true);
+    return counts;
+  }
+  const isCounting = (element) => memory.counts.of.get(element)?.times > 1;
 
   function childrenOf(element) {
     if (isFrame(element)) return element.contentDocument?.body ? [element.contentDocument.body] : [];
@@ -33,6 +51,7 @@ export const AROUND = String.raw`
       if (tagOf(element) === 'LABEL' && element.control) return;
       if (/^(SELECT|TEXTAREA|INPUT|SCRIPT|STYLE|NOSCRIPT|TEMPLATE)$/.test(tagOf(element)) || element.isContentEditable === true) return;
       if (element.matches(REPORTS) && !MONEY.test(element.textContent)) return;
+      if (element.matches(ASIDE) && !element.contains(pressed) && !MONEY.test(element.textContent)) return;
       if (element.matches('button, [role=button]') && !element.contains(pressed) && !/[@\d]/.test(element.textContent)) return;
       const { display } = styleOf(element);
       if (display !== 'contents' && !element.checkVisibility()) return;
@@ -41,19 +60,24 @@ export const AROUND = String.raw`
       text += gap;
       for (const node of childrenOf(element)) {
         if (node.nodeType === 1) read(node);
-        else if (node.nodeType === 3) text += node.data.replace(/\s+/g, ' ');
+        else if (node.nodeType === 3) {
+          const data = node.data.replace(/\s+/g, ' ');
+          text += isCounting(element) ? data.replace(/\d[\d.,]*/g, '\x01$&\x02') : data;
+        }
       }
       text += gap;
     }
     read(block);
     return text;
   }
-  const linesOf = (text) => text.replaceAll('\0', '').split('\n').map((line) => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
+  const linesOf = (text) => text.replace(/[\0-\x02]/g, '').split('\n').map((line) => line.replace(/\s+/g, ' ').trim()).filter(Boolean);
+  const countersIn = (text) => linesOf(text.split('\n').filter((line) => line.includes('\x01')).join('\n').replace(/\x01[^\x02]*\x02/g, '\uE000'));
   function wordsAround(block, pressed) {
     const text = textAround(block, pressed, 100_000);
     const at = Math.max(0, text.indexOf('\0'));
     // Of a long page what stands close by.
-    return linesOf(text.length > 2 * ${SMALL} ? text.slice(Math.max(0, at - ${SMALL}), at + ${SMALL}).toWellFormed() : text);
+    const close = text.length > 2 * ${SMALL} ? text.slice(Math.max(0, at - ${SMALL}), at + ${SMALL}).toWellFormed() : text;
+    return { words: linesOf(close), counters: countersIn(close) };
   }
 
   /** A secret's mark says only whether it is still the same. */
@@ -136,10 +160,14 @@ export const AROUND = String.raw`
   }
   function aroundOf(pressed) {
     const { dialog, near, wide } = blocksAround(pressed);
-    const read = (block) => ({
-      words: [headingOf(block), ...wordsAround(block, pressed)].filter(Boolean),
-      fields: fieldsAround(block, pressed),
-    });
+    const read = (block) => {
+      const { words, counters } = wordsAround(block, pressed);
+      return {
+        words: [headingOf(block), ...words].filter(Boolean),
+        fields: fieldsAround(block, pressed),
+        counters: counters.length > 0 ? counters : undefined,
+      };
+    };
     const asked = dialog && [...everything(dialog)].every((each) => !isWritable(each)) ? linesOf(textAround(dialog, pressed, ${SMALL})).join('\n') : '';
     return {
       at: Date.now(),

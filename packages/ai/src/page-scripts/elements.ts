@@ -13,6 +13,7 @@ const SHARED = String.raw`
   const memory = (globalThis[Symbol.for('jx')] ??= {
     ids: new WeakMap(), secrets: new WeakSet(), marks: new WeakMap(), read: new WeakMap(),
   });
+  memory.counts ??= watchCounts();
 
   const short = (text, limit = 80) => {
     const line = String(text ?? '').slice(0, limit * 20).replace(/\s+/g, ' ').trim();

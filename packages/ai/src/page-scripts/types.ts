@@ -45,6 +45,8 @@ interface BlockAround {
   words: string[];
   /** Of a secret one the value is only a mark that changes with it. `own`: the element itself. */
   fields: { name: string; value: string; secret?: boolean; own?: boolean }[];
+  /** Lines whose numbers change by themselves, with U+E000 in place of each. */
+  counters?: string[];
 }
 
 export interface AroundInfo extends BlockAround {
@@ -54,6 +56,9 @@ export interface AroundInfo extends BlockAround {
   which?: { at: number; of: number };
   /** The largest block around it that can still be read at a glance. */
   wide?: BlockAround;
+  /** Money moves with the press, and the element itself says how much. */
+  pays?: boolean;
+  priced?: boolean;
   /** What has changed there since it was read before. */
   change?: string;
   /** What the small dialog asks in which it stands. */

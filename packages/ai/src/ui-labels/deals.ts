@@ -1,4 +1,4 @@
-import { anywhere, either, exactly, normLabel, wholeWords } from './words.ts';
+import { anywhere, either, exactly, normLabel, wholeWords, withoutBrackets } from './words.ts';
 
 const DEAL_FIRST = either(`
   book, reserve, order(?! (?:by|history|details?|status|number)), rent, hire, renew, upgrade, redeem, invest, sell, trade, swap, stake
@@ -24,6 +24,28 @@ const DEALS = [
 /** Beside a price it closes a deal, such as a booking, a bet or a trial that ends in a subscription. Elsewhere it may mean anything. */
 export const isDealLabel = (label?: string): boolean =>
   Boolean(label) && DEALS.some((words) => words.test(normLabel(label)));
+
+const BASKET = exactly(
+  either(`
+    add to (?:(?:my|your|shopping) )?(?:cart|basket|bag|trolley), in den (?:warenkorb|einkaufswagen)(?: legen)?, ajouter au panier
+    (?:añadir|agregar) (?:al (?:carrito|carro)|a la (?:cesta|bolsa)), adicionar (?:ao (?:carrinho|cesto)|à sacola), добавить в корзину
+    (?:加入|放入|加|添加到)购物车, (?:加入|放入|加)購物車, カートに(?:入れる|追加(?:する)?), かごに入れる, 장바구니(?:에)?\\s*(?:담기|추가|넣기)`),
+);
+
+/** It puts something into the basket, from where it can be taken out again. */
+export const isBasketLabel = (label?: string): boolean => BASKET.test(normLabel(label));
+
+const ONWARD = exactly(
+  either(`
+    (?:proceed|continue|go|next) to (?:the )?(?:checkout|payment|shipping|delivery|cart|basket), (?:weiter )?zur kasse(?: gehen)?
+    weiter zu[rm] (?:kasse|zahlung|bezahlung|versand|lieferung), (?:ir|continuar|pasar) (?:a la|al|a) (?:caja|pago|envío|checkout)
+    (?:aller|passer|continuer) (?:à|vers|au) (?:(?:la|le) )?(?:caisse|paiement|livraison), перейти к оформлению(?: заказа)?
+    (?:ir|continuar|prosseguir) para (?:[oa] )?(?:checkout|pagamento|entrega|caixa), (?:去|前往)(?:结算|结账|結帳|結賬)
+    (?:レジ|ご?購入手続き)[にへ]進む`),
+);
+
+/** It only leads to the next page of an order. */
+export const isOnwardLabel = (label?: string): boolean => ONWARD.test(withoutBrackets(normLabel(label)));
 
 const CART = exactly('в корзину');
 

@@ -79,6 +79,39 @@ it.each<[string, PageAct, object, Situation, string]>([
     { element: { ...button, name: 'Aceptar todo', around: { at: 0, words: [], fields: [], consents: true } } },
     'browser_interact medium',
   ],
+  [
+    'a form that fills the basket',
+    'click',
+    {},
+    { element: { ...button, name: 'Add to cart', submit: true, post: true } },
+    'browser_interact medium',
+  ],
+  [
+    'one that does so at another site',
+    'click',
+    {},
+    { element: { ...button, name: 'Add to cart', submit: true, post: true, action: 'https://bank.example/pay' } },
+    'browser_commit high',
+  ],
+  [
+    'the way to an order',
+    'click',
+    {},
+    { element: { ...button, name: 'Proceed to checkout' } },
+    'browser_interact medium',
+  ],
+  [
+    'a way that takes an address along',
+    'click',
+    {},
+    {
+      element: {
+        ...{ ...button, name: 'Continue to payment', submit: true, post: true },
+        around: { at: 0, words: [], fields: [{ name: 'Street', value: 'High Street 1' }] },
+      },
+    },
+    'browser_commit high',
+  ],
   ['a new password', 'click', {}, { element: { ...button, name: 'Change password' } }, 'security_setting floor'],
   [
     'a save among the security settings',

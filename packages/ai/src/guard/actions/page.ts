@@ -11,11 +11,13 @@ import {
 import {
   AMOUNT,
   isActLabel,
+  isBasketLabel,
   isCartLabel,
   isDealLabel,
   isDismissLabel,
   isMessageLabel,
   isOkLabel,
+  isOnwardLabel,
   isPlainLabel,
   isReadable,
   isSearchLabel,
@@ -148,7 +150,8 @@ function labelsOf({ element, submits, presses, types, option }: Press): (string 
   if (presses && around?.consents) return namesOf(element).map(withoutAnswer);
   const own = types || presses ? namesOf(element) : [];
   const names = own.filter(
-    (name) => !(isCartLabel(name) && hasPrice(element)) && !(isActLabel(name) && onlyLeads(element)),
+    (name) =>
+      !isOnwardLabel(name) && !(isCartLabel(name) && hasPrice(element)) && !(isActLabel(name) && onlyLeads(element)),
   );
   const answers = presses && !editable && !names.some(isDismissLabel);
   return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
@@ -191,6 +194,15 @@ function isUnreadable({ element, submits }: Press): boolean {
   return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name) && !isPlainLabel(name));
 }
 
+/** A step of an order that can be taken back, and hands over nothing that somebody has typed. */
+function onlyPrepares({ page, element, submits }: Press): boolean {
+  const { name, action, around, editable } = element;
+  if (!submits || editable || (hostOf(action) ?? page.host) !== page.host) return false;
+  if (isBasketLabel(name)) return true;
+  const isChosen = ({ value }: { value: string }) => /^(?:✓|\d{0,3})$/.test(value);
+  return isOnwardLabel(name) && (around?.fields.every(isChosen) ?? false);
+}
+
 function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classification {
   const { page, element, label, types, fills, submits, posts, presses } = press;
   const { href, action, secret, opaque } = element;
@@ -218,7 +230,12 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
   const { name, defaultButton, around } = element;
   const onlyAsks = around?.consents || [name, defaultButton].some(isSearchLabel);
   const commits =
-    presses && (meaning === 'commit' || (submits && posts && !onlyAsks) || sends || opaque || isUnreadable(press));
+    presses &&
+    (meaning === 'commit' ||
+      (submits && posts && !onlyAsks && !onlyPrepares(press)) ||
+      sends ||
+      opaque ||
+      isUnreadable(press));
   if (commits) return { ...common, ...IRREVERSIBLE_SENDING, effect: 'browser_commit', risk: 'high' };
   return {
     family,
@@ -235,8 +252,10 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
 export function withinSight<Element extends Partial<ElementInfo>>(element: Element): Element {
   const { wide, ...around } = element.around ?? {};
   if (!element.around) return element;
-  const pays = meaningOf([...namesOf(element), element.defaultButton]) === 'payment' || offersDeal(element);
-  return { ...element, around: { ...around, ...(pays && wide) } };
+  const names = [...namesOf(element), element.defaultButton];
+  const pays = meaningOf(names) === 'payment' || offersDeal(element);
+  if (!pays) return { ...element, around };
+  return { ...element, around: { ...around, ...wide, pays, priced: names.some((name) => AMOUNT.test(name ?? '')) } };
 }
 
 /** What a card shows of a press besides its name. */

@@ -26,6 +26,29 @@ it.each<[string, Surroundings, string | undefined]>([
   ['one of the same name more', mail({ which: { at: 1, of: 2 } }), undefined],
 ])('tells %s', (_, now, change) => expect(changeAround(mail(), now)).toBe(change));
 
+it.each<[string, string, string, Partial<Surroundings>, boolean]>([
+  ['a count of visitors', '9 people are looking', '12 people are looking', {}, true],
+  ['a price beside the one to pay', 'Gold 2,410 €', 'Gold 2,409.5 €', {}, true],
+  ['a price beside what pays nothing', 'Gold 2,410 €', 'Gold 2,409 €', { pays: false }, false],
+  ['a price where nothing says what is to pay', 'Ride 12 €', 'Ride 19 €', { words: ['Your ride'] }, false],
+  ['what is to pay', 'Total: €49', 'Total: €4,900', {}, false],
+  ['a number whose currency stands elsewhere', '49', '4,900', {}, false],
+  ['an account', 'To account 123456', 'To account 654321', {}, false],
+  ['a number that stood still', 'Seat 12', 'Seat 14', {}, false],
+])('lets numbers run that have nothing to do with the press: %s', (_, before, now, changes, runs) => {
+  const counters = [
+    '\uE000 people are looking',
+    'Gold \uE000 €',
+    'Ride \uE000 €',
+    'Total: €\uE000',
+    '\uE000',
+    'To account \uE000',
+  ];
+  const around = { at: 0, words: ['To pay: €49'], fields: [], pays: true, counters, ...changes };
+  const reading = (line: string) => ({ ...around, words: [...around.words, line] });
+  expect(changeAround(reading(before), reading(now)) === undefined).toBe(runs);
+});
+
 it('shows all that it compares but secrets', () => {
   expect(surroundingsLines(mail({ which: { at: 2, of: 3 } }))).toEqual([
     'There are 3 buttons with this name, and this is number 2',

@@ -1,6 +1,7 @@
 // What stands around a button says to whom, for how much and on what it acts. Each surface reads it in its own way.
 import { mt, tx } from '@lumivane/core/i18n';
 import { isSameText } from '../../ui-labels/index.ts';
+import { isOnlyCounting } from './counters.ts';
 
 export interface Surroundings {
   /** When it was read. */
@@ -11,6 +12,12 @@ export interface Surroundings {
   fields: FieldAround[];
   /** Which of several buttons with its name, from 1. It isn't compared, since others may come and go. */
   which?: { at: number; of: number };
+  /** Lines whose numbers change by themselves, with U+E000 in place of each. */
+  counters?: string[];
+  /** Money moves with the press. */
+  pays?: boolean;
+  /** The button itself says how much. */
+  priced?: boolean;
 }
 
 export interface FieldAround {
@@ -48,10 +55,13 @@ function changedPart<Line>(before: readonly Line[], now: readonly Line[], isSame
   return [before.slice(start, before.length - end), now.slice(start, now.length - end)] as const;
 }
 
-/** What differs between two readings, in words; nothing when the press would still do the same. Clocks may have gone on. */
+/**
+ * What differs between two readings, in words; nothing when the press would still do the same. Clocks may have gone on, and
+ * counters that have nothing to do with it.
+ */
 export function changeAround(before: Surroundings, now: Surroundings): string | undefined {
   const seconds = (now.at - before.at) / 1000;
-  const isSame = (one: string, other: string) => isSameText(one, other, seconds);
+  const isSame = (one: string, other: string) => isSameText(one, other, seconds) || isOnlyCounting(one, other, now);
   const [oldWords, newWords] = changedPart(before.words, now.words, isSame);
   const [oldFields, newFields] = changedPart(
     before.fields,
