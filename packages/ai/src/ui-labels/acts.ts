@@ -3,7 +3,7 @@ import { either, normLabel } from './words.ts';
 
 const NOT_ENGLISH = either(`
   history, logs?, notes?, dates?, status, settings, options, details?, guide, guidelines, lists?, results?, reports?, window, windows, tabs?, session
-  down, size, summary, pages?, dark mode, light mode, preview, view, filters?, notifications?, to talk, year`);
+  down, size, summary, pages?, dark mode, light mode, preview, view, filters?, notifications?, subtitles, captions, episode, to talk, year`);
 const ENGLISH = either(`
   (?:re|un)?deploy, terminate, (?:re|de)?activate, (?:easy|quick) apply, apply now, apply (?:for|online), apply (?:changes|updates?|migrations?|patch)
   apply to (?:this|the) (?:job|position|role), roll ?back, revert, restore, promote, demote, release, go live, destroy, truncate, purge, flush, prune
@@ -55,7 +55,7 @@ const RUSSIAN = either(`
 const RUSSIAN_ALONE = either('нравится, принять, отклонить');
 
 const NOT_OTHERS = either(`
-  filtros?, recherche, búsqueda, busca, pesquisa, поиск, historial, histórico, historique, историю?, фильтры?, ventana, janela, fenêtre, окно, leyendo, comprando, lendo, ma commande, modo, mode, режим, notificaciones, notificações, notifications, уведомления`);
+  filtros?, recherche, búsqueda, busca, pesquisa, поиск, historial, histórico, historique, историю?, фильтры?, ventana, janela, fenêtre, окно, leyendo, comprando, lendo, ma commande, modo, mode, режим, notificaciones, notificações, notifications, уведомления, subtítulos, sous-titres, legendas`);
 
 const GERMAN = either(`
   bereitstellen, ausrollen, deployen, aktivieren, beenden, zurückrollen, wiederherstellen, neu starten, neustarten, herunterfahren, zerstören, vernichten, ausführen, stilllegen, auflösen
@@ -63,7 +63,7 @@ const GERMAN = either(`
   beitreten, teilnehmen, anrufen, erteilen, konto erstellen, missbrauch melden, rauswerfen, stoppen`);
 const GERMAN_ALONE = either('folgen, nicht mehr folgen, entfolgen, gefällt mir, melden, buchen');
 const NOT_GERMAN = either(`
-  alle[sn]?, filter, suche, vollbild, vollbildmodus, präsentation, bearbeitung, vorschau, modus, dunkelmodus, ansicht, benachrichtigungen, ton, cookies, fenster`);
+  alle[sn]?, filter, suche, vollbild, vollbildmodus, präsentation, bearbeitung, vorschau, modus, dunkelmodus, ansicht, benachrichtigungen, ton, untertitel, cookies, fenster`);
 
 const SCOPE = '(?:立即|马上|馬上|立刻|现在|現在|一键|一鍵|确认|確認|强制|強制|重新|批量|我要|是的?[，,]?)?';
 const CHINESE = either(`
@@ -78,7 +78,7 @@ const CHINESE_ALONE = either(
   '恢复(?:默认|出厂)设置, 恢復(?:預設|原廠)設定, 上线, 下线, 上架, 下架, 关注, 通过, 公开, (?:立即|马上|确认|一键|全部)(?:升级|更新|领取|提取), 上線, 下線, 追蹤, 通過, (?:立即|馬上|確認|一鍵|全部)(?:升級|更新|領取|提取)',
 );
 const NOT_CHINESE = either(`
-  码, 记录, 历史, 状态, 日志, 说明, 教程, 列表, 条件, 时间, 日期, 结果, 方式, 指南, 文档, 须知, 中$, 率, 数, 量, 成功, 完成, 失败, 名单, 规则, 进度, 详情, 设置, 管理, 人$, 者, 书$, 表$, 包$, 信息, 窗口, 窗格, 筛选
+  码, 记录, 历史, 状态, 日志, 说明, 教程, 列表, 条件, 时间, 日期, 结果, 方式, 指南, 文档, 须知, 中$, 率, 数, 量, 成功, 完成, 失败, 名单, 规则, 进度, 详情, 设置, 管理, 人$, 者, 书$, 表$, 包$, 信息, 窗口, 窗格, 计划, 筛选
   碼, 記錄, 紀錄, 歷史, 狀態, 日誌, 說明, 教學, 清單, 條件, 時間, 結果, 指南, 一覧, 履歴, 済, 中, ページ, 日,  文件, 須知, 數, 規則, 進度, 詳情, 設定, 資訊, 視窗, 篩選`);
 
 const JAPANESE = either(`
@@ -95,9 +95,9 @@ const ACTS = [
   `^(?!(?:.* )?(?:${NOT_GERMAN}) )(?:\\S+ ){0,3}(?:${GERMAN})$`,
   `^(?:${[ENGLISH_ALONE, SPANISH_ALONE, PORTUGUESE_ALONE, FRENCH_ALONE, RUSSIAN_ALONE, GERMAN_ALONE, CHINESE_ALONE].join('|')})$`,
   `^${SCOPE}(?:${CHINESE})(?!.*(?:${NOT_CHINESE})|\\.{3}$)`,
-  `^(?:[^すべ全]{1,14}[をにへ])?(?:今すぐ|すぐに|再)?(?:${JAPANESE})(?:する|む|る)?$`,
+  `^(?!字幕|通知)(?:[^すべ全]{1,14}[をにへ])?(?:今すぐ|すぐに|再)?(?:${JAPANESE})(?:する|む|る)?$`,
   '^(?:.{1,14}を(?:停止|終了)(?:する)?|今すぐ更新)$',
-  `^(?!모두 |전체 )(?:\\S+ ){0,2}(?:${KOREAN})(?:하기|하다)?$`,
+  `^(?!모두 |전체 |자막|알림)(?:\\S+ ){0,2}(?:${KOREAN})(?:하기|하다)?$`,
 ].map((pattern) => new RegExp(pattern, 'iu'));
 
 /**

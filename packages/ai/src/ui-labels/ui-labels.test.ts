@@ -75,7 +75,7 @@ it.each([
     '下一步, 应用筛选, 部署记录, 激活码, 申请条件, 关注列表, 停止, 安裝說明, 更新, 再生, 停止, 申請一覧, 実行結果, 필터 적용, 이전, 종료일, 일시 정지',
   ],
   [
-    'Weiter, Filter anwenden, Vollbild beenden, Bewerbungen, Aplicar filtros, Desplegar menú, Seguir leyendo, Appliquer, Déployer le menu',
+    'Weiter, Untertitel aktivieren, 字幕を有効にする, Filter anwenden, Vollbild beenden, Bewerbungen, Aplicar filtros, Desplegar menú, Seguir leyendo, Appliquer, Déployer le menu',
   ],
   ['Применить фильтр, Развернуть окно, Заявки, Aplicar filtro, Solicitações, Lancer la recherche'],
 ])('does not ask before %s', (labels) => expect(listed(labels).filter(isCommitLabel)).toEqual([]));
