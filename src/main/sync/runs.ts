@@ -38,11 +38,6 @@ export interface RunPorts {
 
 const MOST_GROUPS = 8;
 
-/** With the folders of sets that came or went, so that windows look at the library's top level again. */
-const withSets = (paths: string[]): string[] => [
-  ...new Set([...paths, ...paths.filter((path) => path.endsWith('/.set.json')).map((path) => path.split('/')[0]!)]),
-];
-
 const BOT_MEMORY = /^\.bots\/([^/]+)\/memory\.md$/;
 
 const merge: typeof mergeSyncedFile = (path, mine, theirs, preferTheirs, base) => {
@@ -82,12 +77,6 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
   const store = (state: SyncState | undefined, last: SyncRun | undefined) =>
     states.change(key, (stored) => (ports.isDisconnected() ? undefined : { ...(state ?? stored ?? previous), last }));
 
-  let told = 0;
-  function tellWindows(changed: string[]): void {
-    ports.tellWindows(withSets(changed.slice(told)));
-    told = changed.length;
-  }
-
   let outcome: { result: SyncResult; state: SyncState };
   try {
     const dav = await ports.remote();
@@ -102,7 +91,7 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
       resolve,
       asked: former?.guard,
       onProgress,
-      onNotesArrived: tellWindows,
+      onWritten: ports.tellWindows,
       onSourceMoved: ports.sourceMoved,
       releaseSong: async (path) => ports.releaseSong?.(join(root, toDiskPath(path))),
       stopReason: ports.stopReason,
@@ -110,11 +99,9 @@ export async function runAndRecord(ports: RunPorts): Promise<SyncResult | null> 
     });
   } catch (error) {
     const abort = error instanceof SyncAbort ? error : undefined;
-    if (abort) tellWindows(abort.result.changed);
     await store(abort?.state, failed(error)).catch(console.error);
     throw error;
   }
-  tellWindows(outcome.result.changed);
   void pruneSyncTrash(root, previous.time);
   await store(outcome.state, succeeded(outcome.result));
   return outcome.result;

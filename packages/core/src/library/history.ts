@@ -1,5 +1,8 @@
 import type { Card, MindMap } from '../formats/index.ts';
-import { tx } from '../i18n/index.ts';
+import { mt, tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
+import { type Item, itemOf, itemsLike, look } from './items.ts';
+import { cardsShown } from './map-tree.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
 import { baseName } from './paths.ts';
@@ -32,8 +35,45 @@ export async function edit<Result>(
 ): Promise<Result> {
   const overlay = new EditOverlay(vault);
   const result = mutate(overlay);
-  await record(vault, { label, origin, patches: overlay.toPatches() }, mergeWith);
+  const patches = overlay.toPatches();
+  await requireSeen(vault, patches);
+  await record(vault, { label, origin, patches }, mergeWith);
   return result;
+}
+
+/** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
+const contentsOf = (item: Item): string[] =>
+  'root' in item
+    ? [...cardsShown(item)]
+    : [item.title, item.excerpt, item.note, item.image, ...(item.parts ?? []).map(({ excerpt }) => excerpt)].flatMap(
+        (text) => text || [],
+      );
+
+/**
+ * Looks at the files of all that is about to be deleted. Others may have written in them what this window has yet to hear
+ * of: then it shows that, and fails.
+ */
+export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]): Promise<void> {
+  const deleted = patches.filter((patch) => patch.kind !== 'source' && patch.before && !patch.after);
+  if (!vault.mergeOnWrite || deleted.length === 0) return;
+  const seen = vault.seq;
+  const changed = await Promise.all(
+    deleted.map(async (patch) => {
+      const ref = itemOf(patch.kind as 'card' | 'map', patch.key);
+      const before = itemsLike(vault, ref).get(ref.key);
+      await vault.turns.take(ref.path, () => look(vault, ref));
+      const now = itemsLike(vault, ref).get(ref.key);
+      if (!before || !now || now === before) return [];
+      const known = contentsOf(before);
+      return contentsOf(now).every((text) => known.includes(text)) ? [] : nameOf(vault, patch);
+    }),
+  );
+  if (vault.seq !== seen) vault.announce();
+  const names = changed.flat();
+  if (names.length > 0)
+    throw new VaultError(
+      tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(mt('、', ', ')) }),
+    );
 }
 
 /** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */
@@ -82,6 +122,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const step = from.at(-1);
   if (!step) return undefined;
   const asked = redo ? step.patches : turned(step.patches);
+  await requireSeen(vault, asked);
   const patches = fromNow(vault, asked, !redo);
   const written: Written = new Map();
   try {

@@ -1,4 +1,4 @@
-import { record } from './history.ts';
+import { record, requireSeen } from './history.ts';
 import { EditOverlay } from './overlay.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
@@ -71,8 +71,11 @@ export class OptimisticEdits {
   private async writeFirst(edit: OptimisticEdit): Promise<void> {
     const { vault } = this;
     const overlay = new EditOverlay(vault);
+    let patches: VaultPatch[];
     try {
       edit.change(overlay);
+      patches = overlay.toPatches();
+      await requireSeen(vault, patches);
     } catch (error) {
       // Others have changed the library so that it has no place any more.
       this.edits.shift();
@@ -80,7 +83,6 @@ export class OptimisticEdits {
       edit.settle.reject(error);
       return;
     }
-    const patches = overlay.toPatches();
     const before = vault.lastChange;
     edit.patches = patches;
     const { passage, begun } = edit;

@@ -1,6 +1,15 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type Card, cardKey, cardToMarkdown, type MindMap, mapKey } from '../formats/index.ts';
-import { addChildNode, createCard, deleteNode, type EditOverlay, MemoryFS, Vault } from './index.ts';
+import {
+  addChildNode,
+  createCard,
+  deleteNode,
+  type EditOverlay,
+  MemoryFS,
+  mergeIntoParent,
+  Vault,
+  VaultError,
+} from './index.ts';
 
 let fs: MemoryFS;
 let vault: Vault;
@@ -177,6 +186,38 @@ describe('beside another window', () => {
     await other.edit('Theirs', put(theirs));
     await vault.edit('Mine', put(mine));
     expect(vault.card(cardKey(card))?.parts?.map(({ excerpt }) => excerpt)).toEqual(both);
+  });
+
+  test('no step deletes or joins words that this window has yet to show', async () => {
+    const cards = await Promise.all(['Sage', 'Thyme'].map((title) => vault.edit('Add', hangUp(title))));
+    const [sage, thyme] = cards.map(cardKey) as [string, string];
+    const other = await openAgain();
+    const write = (card: string, note: string) =>
+      other.edit('Write', (overlay) => overlay.putCard({ ...overlay.card(card)!, note }));
+    const remove = () => vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'));
+    const join = () => vault.edit('Merge', (overlay) => mergeIntoParent(overlay, key, 'Thyme'));
+
+    for (const [card, step] of [
+      [sage, remove],
+      [thyme, join],
+    ] as const) {
+      await write(card, 'new words');
+      const refused = await step().catch((error) => error);
+      expect(refused).toBeInstanceOf(VaultError);
+      expect(vault.card(card)?.note).toBe('new words');
+      await step();
+      expect(vault.card(card)).toBeUndefined();
+    }
+  });
+
+  test('bringing a deleted card back leaves it the words that others gave it meanwhile', async () => {
+    const card = cardKey(await vault.edit('Add', hangUp('Sage')));
+    const other = await openAgain();
+    await vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'));
+    const path = `${card.replace('/', '/cards/')}.md`;
+    await fs.writeText(path, cardToMarkdown({ ...other.card(card)!, note: 'new words' }));
+    await vault.undo();
+    expect(vault.card(card)?.note).toBe('new words');
   });
 
   test('undo names what the other window changed since', async () => {

@@ -183,7 +183,7 @@ function fromCurrent(asked: ItemPatch, current: Item | null, undoing: boolean): 
     return { ...asked, before, after: asked.after && mergeMap3(asked.before, before, asked.after, undoing) };
   }
   const before = current as Card;
-  return { ...asked, before, after: asked.after && mergeFields(asked.before ?? before, before, asked.after) };
+  return { ...asked, before, after: asked.after && mergeFields(asked.before ?? asked.after, before, asked.after) };
 }
 
 /** False when the file holds something else than expected. */

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { cardToMarkdown } from '../formats/index.ts';
 import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
-import { type Faults, simulatedServer } from './simulated-server.ts';
+import { type Faults, simulatedServer, sizeOf } from './simulated-server.ts';
 
 const cards = (set: string, count: number) =>
   Object.fromEntries(Array.from({ length: count }, (_, n) => [`${set}/cards/${n}.md`, `${set} ${n}\n`]));
@@ -167,16 +167,17 @@ it('syncs all else in the end, however many names the server refuses', async () 
 
 it.each(['sent', 'compared'])('syncs all else in the end, though a large file can never be %s', async (how) => {
   const { server, one } = await inStep();
-  const film = 'x'.repeat(4 * 2 ** 20 + 1);
+  const film = 'film x';
+  server.faults.breaksOnFilms = true;
   one.save('A/film', film);
   if (how === 'compared') {
     const { mtime } = one.files.get('A/film')!;
     server.files.set('library/A/film', { bytes: new TextEncoder().encode(film), mtime, tag: '"new"' });
-    const remote = { size: film.length, mtime, etag: '"old"' };
-    one.state.files['A/film'] = { hash: 'agreed', size: film.length, mtime, remote };
+    const size = sizeOf(new TextEncoder().encode(film));
+    one.state.files['A/film'] = { hash: 'agreed', size, mtime, remote: { size, mtime, etag: '"old"' } };
   }
   one.files.delete('B/cards/1.md');
-  for (const _ of [1, 2]) await expect(one.sync()).rejects.toThrow('large');
+  for (const _ of [1, 2]) await expect(one.sync()).rejects.toThrow('The line has broken');
   expect(server.files.has('library/B/cards/1.md')).toBe(false);
 });
 
@@ -742,4 +743,23 @@ it('takes what a restored backup holds for versions of the same sources, also wh
     expect(paths.sort(), `killed after ${after}`).toEqual(Object.keys(book).sort());
     expect(Object.values(one.texts())).toEqual(expect.arrayContaining(['old', 'much newer']));
   }
+});
+
+it('goes on syncing a file after its conflict copy was corrected, wherever the run was cut off', async () => {
+  let corrected = 0;
+  for (let after = 10; after < 40; after++) {
+    const { one, other } = await inStep();
+    one.save('B/cards/0.md', 'one');
+    other.save('B/cards/0.md', 'other');
+    await one.sync();
+    await other.sync({ cut: { after, by: 'network' } }).catch(() => {});
+    const copy = [...other.files.keys()].find((path) => path.startsWith('.conflicts/'));
+    if (copy) other.save(copy, 'corrected');
+    for (const device of [other, one, other]) await device.sync();
+    const texts = Object.values(other.texts());
+    expect(texts).toEqual(expect.arrayContaining(copy ? ['one', 'other', 'corrected'] : ['one', 'other']));
+    expect(one.texts()).toEqual(other.texts());
+    corrected += copy ? 1 : 0;
+  }
+  expect(corrected).toBeGreaterThan(2);
 });

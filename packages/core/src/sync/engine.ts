@@ -1,7 +1,9 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
+import { SET_FILE } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
+import { setDeletions } from './deleted-sets.ts';
 import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
 import { cardHomes } from './homes.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
@@ -9,7 +11,6 @@ import { isSource, setOf, sourceOrigins, within } from './namesakes.ts';
 import { isShard, isSong, keyOf } from './paths.ts';
 import {
   annotatedMeanwhile,
-  deletedSets,
   type Entry,
   followCase,
   followClock,
@@ -37,8 +38,11 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
   asked?: Pick<SyncGuard, 'where' | 'n'>;
   onProgress?(progress: SyncProgress): void;
   onCheckpoint?(state: SyncState): Promise<void>;
-  /** The notes that were written so far, when large files are about to keep the run busy. */
-  onNotesArrived?(paths: string[]): void;
+  /**
+   * What the run has written or removed since the last call, with the folders of sets that came or went. Comes every
+   * second and when the run ends, however it does: what a window shows must not grow old.
+   */
+  onWritten?(paths: string[]): void;
   /** At once, before the other source comes. */
   onSourceMoved?(set: string, from: string, to: string): void;
   /** Asked between files; a reason ends the run. */
@@ -49,6 +53,7 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
 /** How often a run lists both sides while files keep changing under its hands, before it goes on without them. */
 const ROUNDS = 3;
 const CHECKPOINT_EVERY = 3000;
+const TELL_EVERY = 1000;
 /** So many refusals in a row may be the server's doing, not that of single files. */
 const MOST_REFUSALS = 20;
 /** Few at a time, so that a run that is cut has finished some of them. */
@@ -59,6 +64,8 @@ const LONGEST_SAVING = 600_000;
 const FULL = 507;
 
 const keptInPlace = () => tx('一边删掉或挪走了它，另一边却改过它：改过的留在原来的位置');
+const keptWhole = (set: string) => `${set} — ${tx('一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了')}`;
+const halfDeleted = (set: string) => `${set} — ${tx('另一边只删掉了这个集合的一部分：整个集合都留下了')}`;
 const sizeOf = ({ local, remote }: Entry) => Math.max(local?.stat.size ?? 0, remote?.stat.size ?? 0);
 
 /** A name that is refused or a file that is too large keeps no other file from being synced. */
@@ -98,7 +105,8 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   let { isCopy, memory } = options.state;
   const result = noResult();
   const origins = sourceOrigins(options.state.origins, { ...options, records, result, checkpoint });
-  const homes = cardHomes(options.state.homeless, { local, result, now });
+  const sets = setDeletions(options.state.halves, now);
+  const homes = cardHomes(options.state.homeless, { local, result, now, wasDeleted: sets.isKept });
   const steps = fileSteps(
     {
       ...options,
@@ -120,6 +128,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     ...(refused.size > 0 && { refused: [...refused] }),
     origins: origins.state(),
     homeless: homes.state(),
+    halves: sets.state(),
     renamed: renames.state(),
   });
   const report = (line: string) => result.conflicts.includes(line) || result.conflicts.push(line);
@@ -136,6 +145,15 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     });
     saving = saved.catch(() => {});
     return saved;
+  }
+
+  let told = 0;
+  let nextTelling = start + TELL_EVERY;
+  function tellWritten(): void {
+    const paths = result.changed.slice(told);
+    told = result.changed.length;
+    nextTelling = now() + TELL_EVERY;
+    if (paths.length > 0) options.onWritten?.([...new Set([...paths, ...paths.filter(isSetFile).map(parentOf)])]);
   }
 
   const failures = new Map<Entry, unknown>();
@@ -192,6 +210,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
           else noteFailure(entry, error);
         }
         onProgress?.({ phase: name, done: ++done, total });
+        if (now() >= nextTelling) tellWritten();
         if (now() >= nextCheckpoint) await checkpoint();
       }).finally(local.flush);
   }
@@ -253,24 +272,42 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       if (!entry.record) entry.isVersion = true;
     }
     await homes.settle(entries);
+    for (const { name, file } of sets.bereft(entries)) {
+      const bytes = await local.bases.get(file);
+      if (!bytes) continue;
+      const path = joinPath(name, SET_FILE);
+      const stat = await local.write(path, bytes, null);
+      if (!stat) continue;
+      entries.push({ key: keyOf(path), local: { path, stat, changed: true } });
+      result.changed.push(path);
+      report(keptWhole(name));
+      sets.keep(name);
+      for (const entry of entries) if (entry.key.startsWith(`${name}/`)) homes.keep(entry);
+    }
     return entries;
   }
 
   /** A set stays or goes whole, and so does a source with what is written over it. */
   async function settleDeletions(entries: Entry[]): Promise<void> {
-    const sets = deletedSets(entries);
-    for (const { name, side, remaining, isInUse } of sets) {
-      if (isInUse) report(`${name} — ${tx('一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了')}`);
-      for (const entry of remaining)
-        if (isInUse) forget(entry);
-        else entry[side]!.changed = false;
+    const undone = sets.undone(entries);
+    undone.forEach(forget);
+    let hasKept = undone.length > 0;
+    for (const { name, side, remaining, state } of sets.find(entries)) {
+      if (state === 'whole') {
+        for (const entry of remaining) entry[side]!.changed = false;
+        continue;
+      }
+      report(state === 'used' ? keptWhole(name) : halfDeleted(name));
+      remaining.forEach(forget);
+      sets.keep(name);
+      hasKept = true;
     }
     const sources = annotatedMeanwhile(entries);
     for (const source of sources) {
       report(`${source.key} — ${keptInPlace()}`);
       forget(source);
     }
-    if (sources.length > 0 || sets.some(({ isInUse }) => isInUse)) await checkpoint();
+    if (sources.length > 0 || hasKept) await checkpoint();
   }
 
   async function guardedPlan(entries: Entry[]): Promise<Plan> {
@@ -281,6 +318,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
       for (const side of sides) plan.deletions[side].forEach(forget);
       isCopy = undefined;
+      await settleDeletions(ready);
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
       await checkpoint();
       return planFor(ready);
@@ -326,6 +364,49 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       overtaken.delete(entry);
       report(`${entry.key} — ${tx('有个文件的名字和它只差大小写，没法都放下，它没有同步：给其中一个改名，就会同步')}`);
     }
+  }
+
+  /** Of sets that go whole, those that the user has written in since the run has looked at them stay for the next round. */
+  async function writtenSince(deletions: readonly Entry[]): Promise<Set<string>> {
+    const going = new Set(deletions.filter((entry) => entry.local && isSetFile(entry.key)).map(nameOfSet));
+    if (going.size === 0) return going;
+    const listed = new Map(deletions.flatMap(({ local }) => (local ? [[local.path, local.stat]] : [])));
+    const found = new Set<string>();
+    for (const [path, { size, mtime }] of await local.walk()) {
+      const [set, known] = [setOf(path).toLowerCase(), listed.get(path)];
+      const isAsListed = known?.size === size && known.mtime === mtime;
+      if (going.has(set) && !isAsListed && !isSetFile(path) && !isShard(path)) found.add(set);
+    }
+    return found;
+  }
+
+  /**
+   * On the server a set's own file is the first to go, and here the last: whatever interrupts the deletion, the device that
+   * still has the whole set sees that it is one.
+   */
+  async function eraseSets(deletions: Entry[], erase: (entry: Entry) => Promise<void>): Promise<void> {
+    const deleting = phase('delete', deletions.length);
+    const namesOf = (entries: readonly Entry[]) =>
+      new Set(entries.filter((entry) => failures.has(entry) || overtaken.has(entry)).map(nameOfSet));
+    async function eraseFiles(files: readonly Entry[]): Promise<void> {
+      await deleting(files, async (file) => {
+        sets.noteDeleted(file);
+        await erase(file);
+      });
+    }
+    const written = await writtenSince(deletions);
+    for (const entry of deletions) if (written.has(nameOfSet(entry))) overtaken.add(entry);
+    const due = deletions.filter((entry) => !overtaken.has(entry));
+    const files = due.filter(({ key }) => isSetFile(key));
+    const there = files.filter(({ remote }) => remote);
+    await eraseFiles(there);
+    const stuck = namesOf(there);
+    const contents = due.filter((entry) => !isSetFile(entry.key) && !stuck.has(nameOfSet(entry)));
+    await deleting(contents, erase);
+    const here = files.filter((entry) => entry.local);
+    const left = namesOf(contents).union(await writtenSince(here));
+    for (const file of here) if (left.has(nameOfSet(file))) overtaken.add(file);
+    await eraseFiles(here.filter((file) => !overtaken.has(file)));
   }
 
   async function carryOut(plan: Plan, surveyed: Entry[]): Promise<void> {
@@ -415,7 +496,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     await transfer(sets, copy);
     await transfer(rest, copy);
     await transfer(maps, copy);
-    if (sounds.length + large.length > 0) options.onNotesArrived?.(result.changed);
+    if (sounds.length + large.length > 0) tellWritten();
     // A song that is open somewhere follows its file at once, and must find its recordings.
     await transfer(sounds, copy, LARGE_AT_ONCE);
     await transfer(songs, copy);
@@ -428,7 +509,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       forget(card);
       overtaken.add(card);
     }
-    await phase('delete', due.size)([...due], erase);
+    await eraseSets([...due], erase);
     await homes.lookAfter(surveyed);
 
     // They may end the run, which must keep nothing else from being synced.
@@ -445,7 +526,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       const written = writtenUnderFormerCase(entries);
       await phase('compare', written.length)(written, steps.takeOver);
       if (!written.some((entry) => overtaken.has(entry))) {
-        held = new Set((round > ROUNDS ? [...written, ...stuck] : written).map(nameOfSet));
+        const unsettled = round > ROUNDS ? [...written, ...stuck] : written;
+        const halves = sets.waiting(entries).map(({ file }) => file);
+        held = new Set([...unsettled, ...halves].map(nameOfSet));
+        for (const file of halves) if (await dav.has?.(file.place!)) overtaken.add(file);
         const plan = await guardedPlan(entries.filter((entry) => !overtaken.has(entry)));
         for (const { key, local, remote } of entries) if (!local && !remote) records.delete(key);
         await carryOut(plan, entries);
@@ -467,7 +551,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   }
 
   try {
-    await run();
+    await run().finally(tellWritten);
     steps.noteLosses();
   } catch (failure) {
     steps.noteLosses();
@@ -485,7 +569,9 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;
   const reached = state();
   if ((hasWorked || !memory) && (await local.memory.write(reached))) memory = reached.time;
-  await local.bases.flush(new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions()]));
+  await local.bases.flush(
+    new Set([...Array.from(records.values(), ({ hash }) => hash), ...homes.versions(), ...sets.versions()]),
+  );
   result.ms = now() - start;
   return { result, state: { ...reached, memory } };
 }

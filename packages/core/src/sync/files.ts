@@ -144,9 +144,12 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     const { path, stat } = entry[side]!;
     // Each side may spell the set's folder otherwise. A source that was renamed on one has another path there.
     const isOnePath = entry.local!.path.normalize('NFC') === entry.remote!.path.normalize('NFC');
-    const pathOn = (at: Side) => conflictPath(isOnePath ? entry[at]!.path : path, stat.mtime, version.hash);
+    let count = 1;
+    const pathOn = (at: Side) => conflictPath(isOnePath ? entry[at]!.path : path, stat.mtime, version.hash, count);
+    // What has its name and another content is the copy of an earlier run, in which somebody has written since.
+    for (; !(await local.isGone(pathOn('local'))); count++)
+      if ((await local.hash(pathOn('local'))) === version.hash) return;
     const copy = pathOn('local');
-    if ((await local.hash(copy)) === version.hash) return;
     const own = await store(copy, version, null);
     await local.flush();
     result.conflicts.push(`${path} — ${what}`);

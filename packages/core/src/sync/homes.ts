@@ -1,4 +1,4 @@
-import { type MapNode, type MindMap, mapToJson, parseCard, parseMapJson } from '../formats/index.ts';
+import { type MapNode, type MindMap, mapPath, mapToJson, parseCard, parseMapJson } from '../formats/index.ts';
 import {
   baseName,
   cardsShown,
@@ -8,6 +8,7 @@ import {
   walkMapNodes,
   withNodesOf,
 } from '../library/index.ts';
+import { mapOfCards } from './deleted-sets.ts';
 import type { Local } from './local.ts';
 import { isCard, isMap } from './merge.ts';
 import type { Entry, Plan } from './plan.ts';
@@ -24,6 +25,8 @@ interface Ports {
   local: Local;
   result: SyncResult;
   now(): number;
+  /** Whether the set was brought back after a device had deleted it, maybe with all its maps. */
+  wasDeleted(set: string): boolean;
 }
 
 /** Another device may still be about to delete the card: its deletions come last. */
@@ -38,7 +41,10 @@ const isOneSided = ({ record, local, remote }: Entry) => record && !local !== !r
  * Who deletes a card also takes it out of the maps. Where the card stays all the same, because another device has
  * changed it or had yet to send it, it would be in the library and nowhere to be seen.
  */
-export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined, { local, result, now }: Ports) {
+export function cardHomes(
+  known: Readonly<Record<string, Homeless>> | undefined,
+  { local, result, now, wasDeleted }: Ports,
+) {
   const homeless = new Map(Object.entries(known ?? {}));
   /** The map version that showed a card before this run changed it, by the card's file. */
   const formerly = new Map<string, string | undefined>();
@@ -116,6 +122,12 @@ export function cardHomes(known: Readonly<Record<string, Homeless>> | undefined,
     for (const entry of mapsIn(due, set)) {
       const map = await readMap(entry);
       if (map) maps.push([entry, map]);
+    }
+    const first = wasDeleted(set) && mapOfCards(set, entries);
+    if (first) {
+      const written = await local.write(mapPath(first), new TextEncoder().encode(mapToJson(first)), null);
+      if (written) result.changed.push(mapPath(first));
+      return;
     }
     const shown = new Set(maps.flatMap(([, map]) => [...cardsShown(map)]));
     const missing = cards.difference(shown);

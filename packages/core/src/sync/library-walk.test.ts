@@ -5,7 +5,7 @@ const ids = vi.hoisted(() => ({ last: 0 }));
 vi.mock('../formats/id.ts', () => ({ newId: () => `id${String(++ids.last).padStart(10, '0')}` }));
 afterEach(() => void vi.useRealTimers());
 
-const SEEDS = Array.from({ length: 40 }, (_, n) => n + 1);
+const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, n) => Number(process.env.FROM ?? 1) + n);
 
 function walk(seed: number, atOnce: boolean): Promise<string[]> {
   ids.last = 0;

@@ -64,13 +64,13 @@ export function syncTrashAge(name: string, now: number): number {
 }
 
 /**
- * The same version always gets the same name, so a repeated run makes no second copy. A song's stays beside it, where it
- * finds its sounds and is listed.
+ * The same version always gets the same name, so a repeated run makes no second copy; `count` is for one that is needed
+ * all the same. A song's stays beside it, where it finds its sounds and is listed.
  */
-export function conflictPath(path: string, mtime: number, hash: string): string {
+export function conflictPath(path: string, mtime: number, hash: string, count = 1): string {
   const name = baseName(path);
   const extension = /(?<=.)(?:\.tessik)?\.\w{1,12}$/i.exec(name)?.[0] ?? '';
   const stem = [...name.slice(0, name.length - extension.length)].slice(0, 50).join('');
-  const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)})${extension}`;
+  const copy = `${stem} (${timeName(mtime).slice(0, 10)} ${hash.slice(0, 8)}${count > 1 ? ` ${count}` : ''})${extension}`;
   return joinPath(isConflictCopy(path) || isSong(path) ? '' : CONFLICTS, parentOf(path), copy);
 }

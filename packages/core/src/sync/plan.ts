@@ -3,7 +3,6 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { TIME_GRAIN } from './files.ts';
 import type { LocalStat } from './local.ts';
-import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
@@ -199,27 +198,6 @@ export function writtenUnderFormerCase(entries: readonly Entry[]): Entry[] {
           place: joinPath(setOf(found[0]!.path), within(entry.key)),
         }));
       });
-  });
-}
-
-/** A set that one side has deleted, with the files that the other still has of it. */
-export interface DeletedSet {
-  name: string;
-  /** The side that still has it. */
-  side: Side;
-  remaining: Entry[];
-  /** The other side has written in it. Opening a set changes its own file and its index, which counts for nothing. */
-  isInUse: boolean;
-}
-
-export function deletedSets(entries: readonly Entry[]): DeletedSet[] {
-  return entries.flatMap(({ key, record, local, remote }) => {
-    if (!record || !local === !remote || !isSetFile(key) || isConflictCopy(key)) return [];
-    const [name, side] = [parentOf(key), local ? 'local' : 'remote'] as const;
-    const files = entries.filter((entry) => entry.key.startsWith(`${name}/`) && entry[side]);
-    const isWritten = (entry: Entry) => entry[side]?.changed && entry.key !== key && !isShard(entry.key);
-    const [remaining, isInUse] = [files.filter((entry) => !(entry.local && entry.remote)), files.some(isWritten)];
-    return isInUse || remaining.length === files.length ? { name, side, remaining, isInUse } : [];
   });
 }
 

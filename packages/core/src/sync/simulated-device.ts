@@ -3,8 +3,8 @@ import { Dav } from './dav.ts';
 import { type SyncOptions, syncOnce } from './engine.ts';
 import type { Local, LocalStat } from './local.ts';
 import { mergeSyncedFile, needsBase } from './merge.ts';
-import type { WebRequest } from './remote.ts';
-import { SERVER, type SimulatedServer } from './simulated-server.ts';
+import { type Download, StatusError, type Upload, type WebRequest } from './remote.ts';
+import { SERVER, type SimulatedServer, sizeOf } from './simulated-server.ts';
 import { SyncAbort, type SyncResult, type SyncState } from './state.ts';
 
 export interface Surroundings {
@@ -33,7 +33,6 @@ export interface Backup {
 }
 
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
-const unused = () => Promise.reject(new Error('No simulated file is large'));
 
 function digest(bytes: Uint8Array): string {
   const half = (factor: number) => bytes.reduce((sum, byte) => Math.imul(sum ^ byte, factor), 0x811c9dc5) >>> 0;
@@ -50,6 +49,10 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
   let memory: SyncState | undefined;
   let isCopy = false;
   let busy: Promise<unknown> | undefined;
+  /** Large files that were downloaded and lie beside the library. */
+  const staged = new Map<string, Uint8Array>();
+  const windows = new Set<(paths: string[]) => Promise<void>>();
+  const tellWindows = async (paths: string[]) => void (await Promise.all([...windows].map((hear) => hear(paths))));
 
   function storedAs(path: string): string {
     if (!ignoresCase || !path) return path;
@@ -70,7 +73,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
 
   const bytesOf = (path: string) => (files.has(path) ? new TextEncoder().encode(files.get(path)!.text) : null);
   const statOf = (path: string): LocalStat | null =>
-    files.has(path) ? { size: bytesOf(path)!.length, mtime: files.get(path)!.mtime } : null;
+    files.has(path) ? { size: sizeOf(bytesOf(path)!), mtime: files.get(path)!.mtime } : null;
   const isAs = (path: string, expected: LocalStat | null) =>
     statOf(path)?.size === expected?.size && statOf(path)?.mtime === expected?.mtime;
   const save = (path: string, text: string) => void files.set(path, { text, mtime: now() });
@@ -115,6 +118,27 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
         else device.server.answer(call);
         throw new Error('No network');
       });
+    const download: Download = async (call) => {
+      const reply = await request(call);
+      await step(() => {});
+      if (reply.status !== 200) return reply;
+      const place = `${staged.size}`;
+      staged.set(place, reply.body);
+      return { ...reply, file: { place, size: sizeOf(reply.body), hash: digest(reply.body) } };
+    };
+    const uploader = (path: string, expected: LocalStat): Upload => {
+      const requireSame = () => {
+        if (!isAs(path, expected)) throw new StatusError(path, 412);
+      };
+      return async (call) => {
+        const body = await step(() => {
+          requireSame();
+          return bytesOf(path)!;
+        });
+        await step(requireSame);
+        return request({ ...call, body });
+      };
+    };
     const added = new Map<string, Uint8Array>();
     const local: Local = {
       walk: () => step(() => new Map(Array.from(files.keys(), (path) => [path, statOf(path)!]))),
@@ -131,7 +155,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
           const path = storedAs(name);
           if (!isAs(path, expected)) return null;
           if (expected && keepFormer) trash.push(files.get(path)!.text);
-          save(path, decode(content as Uint8Array));
+          save(path, decode(content instanceof Uint8Array ? content : staged.get(content.place)!));
           if (!expected) unflushed.set(path, files.get(path));
           return statOf(path);
         }),
@@ -146,9 +170,9 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
           files.set(to, files.get(from)!);
           return files.delete(from);
         }),
-      download: unused,
-      discard: unused,
-      uploader: () => unused,
+      download,
+      discard: async () => {},
+      uploader,
       memory: {
         read: (known) => step(() => (memory && memory.time !== known ? { state: memory, isCopy } : null)),
         write: (state) =>
@@ -173,6 +197,9 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     save,
     server,
     state: { files: {} } as SyncState,
+    /** Each hears of what others write there. */
+    windows,
+    tellWindows,
     backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory }),
     restore(from: Backup): void {
       files.clear();
@@ -181,6 +208,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
       for (const [hash, bytes] of from.bases) bases.set(hash, bytes);
       memory = from.memory;
       isCopy = true;
+      windows.clear();
     },
     /** Whatever else goes on waits. */
     async during(act: () => Promise<unknown>): Promise<void> {
@@ -194,15 +222,22 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
     async sync({ cut, ...options }: { cut?: Cut } & Pick<SyncOptions, 'resolve' | 'asked'> = {}): Promise<SyncResult> {
       const { local, dav, step } = ports(cut);
       const store = (state: SyncState) => step(() => void Object.assign(device, { state }));
+      let hearing: Promise<void> | undefined;
+      const onWritten = (paths: string[]) => {
+        hearing = tellWindows(paths);
+      };
       try {
         const merging = { merge: mergeSyncedFile, keepBase: needsBase };
-        const given = { local, dav, now, state: device.state, remoteName: 'Server', onCheckpoint: store };
+        const given = { local, dav, now, state: device.state, remoteName: 'Server', onCheckpoint: store, onWritten };
         const { result, state } = await syncOnce({ ...given, ...merging, ...options });
         await store(state);
         return result;
       } catch (error) {
         if (error instanceof SyncAbort) await store(error.state);
+        if (cut?.by === 'kill') windows.clear();
         throw error;
+      } finally {
+        await hearing;
       }
     },
   };

@@ -1,14 +1,16 @@
-import { type Card, cardKey, cardPath, type MindMap, mapKey } from '../formats/index.ts';
+import { type Card, cardKey, type MindMap, mapKey } from '../formats/index.ts';
 import {
   addChildNode,
   createCard,
   createMap,
   deleteNode,
+  extOf,
   mergeIntoParent,
   moveNode,
   splitPart,
   topmostNodes,
   Vault,
+  VaultError,
   type VaultFS,
   walkMapNodes,
 } from '../library/index.ts';
@@ -64,15 +66,16 @@ export interface World {
 export function simulatedPerson(device: SimulatedDevice, world: World) {
   const { random, pick, owed } = world;
   const fs = libraryFiles(device);
-  const release = (...texts: (string | undefined)[]) => {
-    for (const word of wordsIn(texts.filter((text) => text !== undefined))) owed.delete(word);
-  };
   const textOf = (path: string) => device.files.get(path)?.text;
 
+  let window: Vault | undefined;
+  const hear = (paths: string[]) => window!.reloadPaths(paths);
   async function open(): Promise<Vault> {
-    const vault = new Vault(fs, true);
-    await vault.load();
-    return vault;
+    if (window && device.windows.has(hear)) return window;
+    window = new Vault(fs, true);
+    await window.load();
+    device.windows.add(hear);
+    return window;
   }
 
   function newWord(): string {
@@ -87,33 +90,49 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     return nodes;
   };
 
-  /** Deletes what is deleted with the words that are before the eyes. */
-  async function deleting(vault: Vault, act: () => Promise<unknown>): Promise<void> {
-    const before = new Map(Array.from(vault.cards.values(), (card) => [cardPath(card), cardKey(card)]));
-    const texts = new Map(Array.from(before.keys(), (path) => [path, textOf(path)]));
-    await act();
-    for (const [path, key] of before) if (!vault.cards.has(key)) release(texts.get(path));
+  /** What the window shows of these cards and maps. */
+  const shown = (vault: Vault, keys: Iterable<string>) =>
+    wordsIn(Array.from(keys, (key) => JSON.stringify([vault.cards.get(key), vault.maps.get(key)])));
+
+  /** Gives up the words that the step takes out of sight. What the window never showed is still owed. */
+  async function changing(vault: Vault, act: () => Promise<unknown>): Promise<void> {
+    const all = [...vault.cards.keys(), ...vault.maps.keys()];
+    const before = new Map(all.map((key) => [key, shown(vault, [key])]));
+    const tops = () => [vault.redoStack.at(-1), vault.undoStack.at(-1)];
+    const former = tops();
+    await act().catch((error) => {
+      if (!(error instanceof VaultError)) throw error;
+    });
+    const steps = tops().filter((step, at) => step !== former[at]);
+    const keys = new Set(steps.flatMap((step) => step?.patches.map(({ key }) => key) ?? []));
+    const now = shown(vault, keys);
+    for (const key of keys) for (const word of before.get(key) ?? []) if (!now.has(word)) owed.delete(word);
   }
+
+  const docOf = (text = '') => /doc\d+/.exec(text)?.[0];
+  const sourcesIn = (vault: Vault) => [...vault.sets.values()].flatMap(({ sources }) => sources);
 
   const acts = {
     async write(vault: Vault) {
       const card = pick(vault.allCards());
       if (!card) return;
       const word = newWord();
-      await vault.edit('write', (overlay) => {
-        const now = overlay.card(cardKey(card));
-        if (!now) return void owed.delete(word);
-        const lines = now.note.split('\n').filter(Boolean);
-        release(...lines.splice(random(lines.length + 1), random(4) === 0 ? 1 : 0, word));
-        overlay.putCard({ ...now, note: lines.join('\n'), updated: new Date(world.now()).toISOString() });
-      });
+      await changing(vault, () =>
+        vault.edit('write', (overlay) => {
+          const now = overlay.card(cardKey(card));
+          if (!now) return void owed.delete(word);
+          const lines = now.note.split('\n').filter(Boolean);
+          lines.splice(random(lines.length + 1), random(4) === 0 ? 1 : 0, word);
+          overlay.putCard({ ...now, note: lines.join('\n'), updated: new Date(world.now()).toISOString() });
+        }),
+      );
     },
     async addCard(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map) return;
       const sources = vault.sets.get(map.set)?.sources ?? [];
       const source = random(2) ? pick(sources)?.path : undefined;
-      const about = source && /^doc\d+/.exec(textOf(`${map.set}/${source}`) ?? '')?.[0];
+      const about = source && docOf(textOf(`${map.set}/${source}`));
       await vault.edit('add', (overlay) => {
         const { set } = map;
         const note = newWord();
@@ -124,27 +143,30 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async deleteNode(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map).filter(({ node }) => node !== map.root.node));
-      if (node) await deleting(vault, () => vault.edit('delete', (o) => deleteNode(o, mapKey(map), node.node)));
+      if (node) await changing(vault, () => vault.edit('delete', (o) => deleteNode(o, mapKey(map), node.node)));
     },
     async mergeCards(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map));
-      if (node)
-        await vault.edit('merge', (overlay) => mergeIntoParent(overlay, mapKey(map), node.node)).catch(() => {});
+      if (node) await changing(vault, () => vault.edit('merge', (o) => mergeIntoParent(o, mapKey(map), node.node)));
     },
     async splitCard(vault: Vault) {
       const map = pick(vault.allMaps());
       const node = map && pick(nodesOf(map).filter(({ card }) => vault.card(card)?.parts));
       const part = random(3);
-      if (node)
-        await vault.edit('split', (overlay) => splitPart(overlay, mapKey(map), node.node, part)).catch(() => {});
+      if (node) await changing(vault, () => vault.edit('split', (o) => splitPart(o, mapKey(map), node.node, part)));
     },
     async moveNode(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map) return;
       const [node, parent] = [pick(nodesOf(map)), pick(nodesOf(map))];
       const [top] = topmostNodes(map, new Set([node.node]));
-      if (top) await vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)).catch(() => {});
+      if (top) await changing(vault, () => vault.edit('move', (o) => moveNode(o, mapKey(map), node.node, parent.node)));
+    },
+    /** Who is asked whether an undo may overwrite what others wrote leaves that step out. */
+    async undo(vault: Vault) {
+      if (vault.undoConflicts().length > 0) vault.skipStep();
+      else await changing(vault, () => vault.undo());
     },
     async addMap(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
@@ -153,8 +175,7 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async deleteMap(vault: Vault) {
       const map = pick(vault.allMaps());
       if (!map || vault.mapsOf(map.set).length < 2) return;
-      release(textOf(`${map.set}/maps/${map.id}.map.json`));
-      await deleting(vault, () =>
+      await changing(vault, () =>
         vault.edit('delete', (overlay) => {
           const trees = [map.root, ...(map.floats ?? [])];
           overlay.putMap({ ...map, root: { node: '', card: '', children: trees }, floats: undefined });
@@ -163,45 +184,62 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
         }),
       );
     },
+    async addSet(vault: Vault) {
+      await vault.createSet(pick(['A', 'B', 'C']));
+    },
+    /** All that the folder holds goes to this device's trash. */
+    async deleteSet(vault: Vault) {
+      const set = pick([...vault.sets.keys()]);
+      if (!set) return;
+      const isIn = (key: string) => key.startsWith(`${set}/`);
+      for (const word of shown(vault, [...vault.cards.keys(), ...vault.maps.keys()].filter(isIn))) owed.delete(word);
+      for (const { path } of vault.sets.get(set)!.sources) giveUp(textOf(`${set}/${path}`));
+      await vault.deleteSet(set);
+    },
     async addSource(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
-      const text = `doc${++world.count}\n${newWord()}\n`;
-      if (set) await vault.importSource(set, pick(['paper.md', 'book.md']), new TextEncoder().encode(text));
+      const name = pick(['paper.md', 'book.md', 'film.pdf']);
+      const text = `${name === 'film.pdf' ? 'film ' : ''}doc${++world.count}\n${newWord()}\n`;
+      if (set) await vault.importSource(set, name, new TextEncoder().encode(text));
     },
     async renameSource(vault: Vault) {
-      const source = pick([...vault.sets.values()].flatMap(({ sources }) => sources));
-      if (source)
-        await vault
-          .renameSource(source.set, source.path, `${pick(['paper', 'book', 'text', 'notes'])}.md`)
-          .catch(() => {});
+      const source = pick(sourcesIn(vault));
+      const name = pick(['paper', 'book', 'text', 'notes']);
+      if (source) await vault.renameSource(source.set, source.path, `${name}.${extOf(source.name)}`);
     },
+    /** Another program does, of which the window hears a little later. */
     async writeInSource(vault: Vault) {
-      const source = pick([...vault.sets.values()].flatMap(({ sources }) => sources));
-      const text = source && textOf(`${source.set}/${source.path}`);
-      if (text)
-        await vault.writeSource(
-          source.set,
-          source.name,
-          new TextEncoder().encode(`${text}${newWord()}\n`),
-          source.folder,
-        );
+      const source = pick(sourcesIn(vault));
+      const path = source && `${source.set}/${source.path}`;
+      if (!path || !device.files.has(path)) return;
+      device.save(path, `${textOf(path)}${newWord()}\n`);
+      await device.tellWindows([path]);
     },
     async deleteSource(vault: Vault) {
-      const source = pick([...vault.sets.values()].flatMap(({ sources }) => sources));
+      const source = pick(sourcesIn(vault));
       if (!source) return;
-      const text = textOf(`${source.set}/${source.path}`) ?? '';
-      release(text);
-      world.deleted.add(text.split('\n')[0]!);
+      giveUp(textOf(`${source.set}/${source.path}`));
       await vault.deleteSource(source.set, source.path);
     },
   };
+
+  function giveUp(text = ''): void {
+    for (const word of wordsIn([text])) owed.delete(word);
+    const doc = docOf(text);
+    if (doc) world.deleted.add(doc);
+  }
 
   return {
     async createSet(name: string): Promise<void> {
       await (await open()).createSet(name);
     },
     /** Nothing else touches the device meanwhile. */
-    act: (name: keyof typeof acts) => device.during(async () => acts[name](await open())),
+    act: (name: keyof typeof acts) =>
+      device.during(async () =>
+        acts[name](await open()).catch((error) => {
+          if (!(error instanceof VaultError)) throw error;
+        }),
+      ),
   };
 }
 
@@ -213,7 +251,7 @@ export async function astray(device: SimulatedDevice, { deleted }: World): Promi
   const docs = new Map<string, string>();
   for (const { id, sources } of vault.sets.values())
     for (const { path } of sources)
-      docs.set(`${id}/${path}`, /^doc\d+/.exec(device.files.get(`${id}/${path}`)!.text)?.[0] ?? '');
+      docs.set(`${id}/${path}`, /doc\d+/.exec(device.files.get(`${id}/${path}`)!.text)?.[0] ?? '');
   const opensAnother = ({ set, parts = [], ...card }: Card): boolean =>
     [card, ...parts].some(({ source, excerpt }) => {
       if (!source || deleted.has(excerpt!)) return false;
@@ -221,10 +259,13 @@ export async function astray(device: SimulatedDevice, { deleted }: World): Promi
       const isLeft = [...docs].some(([path, doc]) => doc === excerpt && path.startsWith(`${set}/`));
       return cited !== excerpt && isLeft;
     });
-  return vault
+  const folders = new Set(Array.from(device.files.keys(), (path) => path.split('/')[0]!));
+  const lost = [...folders].filter((folder) => !folder.startsWith('.') && !vault.sets.has(folder));
+  const cards = vault
     .allCards()
     .flatMap((card) => [
       ...(isHidden(card) ? [`${cardKey(card)} is in no map`] : []),
       ...(opensAnother(card) ? [`${cardKey(card)} (${card.excerpt}) cites ${card.source}`] : []),
     ]);
+  return [...lost.map((folder) => `${folder} has files and is no collection`), ...cards];
 }

@@ -12,6 +12,8 @@ export interface Faults {
   ignoresConditions?: boolean;
   /** What has arrived of an upload that is cut stays. */
   keepsHalves?: boolean;
+  /** No large file gets through. */
+  breaksOnFilms?: boolean;
   signInPage?: boolean;
   cutsListings?: boolean;
   /** Has no room for uploads, or for those of so many bytes. */
@@ -28,6 +30,12 @@ export const SERVER = { url: 'http://server', user: 'me', password: 'secret', fo
 const LOCK_TIME = 60_000;
 
 const encode = (text: string) => new TextEncoder().encode(text);
+
+const FILM = encode('film ');
+const isFilm = (bytes: Uint8Array) => FILM.every((byte, at) => bytes[at] === byte);
+/** A text that begins with `film` counts as a large file, which is streamed. */
+export const sizeOf = (bytes: Uint8Array): number => (isFilm(bytes) ? 2 ** 23 : 0) + bytes.length;
+
 const reply = (status: number, headers: WebReply['headers'] = {}, body = encode('')): WebReply => ({
   status,
   headers,
@@ -59,7 +67,7 @@ export function simulatedServer(faults: Faults, now: () => number) {
     const file = files.get(path);
     const tag = faults.noTags || !file ? '' : `<D:getetag>${isWeak(path) ? 'W/' : ''}${file.tag}</D:getetag>`;
     const properties = file
-      ? `<D:resourcetype/><D:getcontentlength>${file.bytes.length}</D:getcontentlength>${tag}
+      ? `<D:resourcetype/><D:getcontentlength>${sizeOf(file.bytes)}</D:getcontentlength>${tag}
          <D:getlastmodified>${new Date(file.mtime).toUTCString()}</D:getlastmodified>`
       : '<D:resourcetype><D:collection/></D:resourcetype>';
     return `<D:response><D:href>/${path.split('/').map(encodeURIComponent).join('/')}</D:href>${properties}</D:response>`;
@@ -107,6 +115,8 @@ export function simulatedServer(faults: Faults, now: () => number) {
   function answer({ method, url, headers = {}, body = '' }: WebCall): WebReply {
     if (faults.signInPage) return reply(200, { 'content-type': 'text/html' }, encode('<h1>Please sign in</h1>'));
     const path = pathOf(url);
+    const sent = method === 'GET' ? files.get(path)?.bytes : body;
+    if (faults.breaksOnFilms && sent instanceof Uint8Array && isFilm(sent)) throw new Error('The line has broken');
     if (method === 'PROPFIND') return list(path, headers.Depth);
     if (method === 'GET') return files.has(path) ? reply(200, {}, files.get(path)!.bytes as never) : reply(404);
     if (method === 'UNLOCK')

@@ -15,8 +15,9 @@ const WRITING = [
   'moveNode',
   'mergeCards',
   'splitCard',
+  'undo',
 ] as const;
-const MAPS = ['addMap', 'deleteMap'] as const;
+const WHOLE = ['addMap', 'deleteMap', 'addSet', 'deleteSet'] as const;
 const SOURCES = ['addSource', 'renameSource', 'writeInSource', 'deleteSource'] as const;
 const EVENTS = ['backUp', 'restore', 'putBack', 'copy', 'disconnect', 'changeAddress', 'changeServer'] as const;
 /** What a run may fail with here. */
@@ -94,7 +95,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   for (let step = 0; step < STEPS; step++) {
     const [{ device, person }, roll] = [pick(people), random(100)];
     if (roll < 45) await person.act(pick(WRITING));
-    else if (roll < 48) await person.act(pick(MAPS));
+    else if (roll < 50) await person.act(pick(WHOLE));
     else if (roll < 60) await person.act(pick(SOURCES));
     else if (running.has(device)) await pause(300);
     else if (roll < 63) happen(pick(events), device);
@@ -124,9 +125,10 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     JSON.stringify(Object.entries(other).sort()) === JSON.stringify(Object.entries(texts!).sort());
   const kept = wordsIn(Object.values(texts!));
   const lost = [...world.owed].filter((word) => !kept.has(word));
+  const trashed = wordsIn(people.flatMap(({ device }) => [...device.trash, ...Object.values(device.texts())]));
   return [
     ...(others.every(isSame) ? [] : ['The devices differ']),
-    ...lost.map((word) => `${word} is nowhere`),
+    ...lost.map((word) => `${word} is ${trashed.has(word) ? 'only in the trash' : 'nowhere'}`),
     ...(await astray(people[0]!.device, world)),
   ];
 }

@@ -161,9 +161,9 @@ function meeting(seed: number) {
   const cutSync = (device: SimulatedDevice) =>
     sync(device, random(2) ? { after: random(40), by: random(2) ? 'kill' : 'network' } : undefined);
 
-  async function settle(): Promise<Record<string, string>> {
+  async function settle(pause = 100_000): Promise<Record<string, string>> {
     for (let round = 0; round < 9; round++) {
-      time += 100_000;
+      time += pause;
       await sync(devices[round % 3]!);
     }
     const [first, ...others] = devices.map((device) => device.texts());
@@ -241,4 +241,25 @@ it('makes no second source of one that devices have copied and edited before the
     const paths = Object.keys(await settle()).filter((path) => path.startsWith('A/'));
     expect(paths.sort(), `seed ${seed}`).toEqual(['A/cards/c.md', ...names.map((name) => `A/sources/${name}`)].sort());
   }
+});
+
+it('keeps a collection whole that one device deletes while another writes in it', async () => {
+  const broken: number[] = [];
+  for (let seed = 1; seed <= 100; seed++) {
+    const { random, devices, sync, cutSync, settle } = meeting(seed);
+    const [first, second] = devices as [SimulatedDevice, SimulatedDevice, SimulatedDevice];
+    first.save('A/.set.json', '{"name":"A"}');
+    // Else the device would ask before it deletes more than half.
+    for (let n = 0; n < 9; n++) first.save(`B/${n}.md`, `${n}`);
+    for (let n = 0; n < 6; n++) first.save(`A/cards/${n}.md`, cardOf(String(n), 'sources/x.md'));
+    for (const device of devices) await sync(device);
+    for (const path of [...first.files.keys()]) if (path.startsWith('A/')) first.files.delete(path);
+    second.save('A/cards/3.md', `${cardOf('3', 'sources/x.md')}\nnew words\n`);
+    const run = random(3) === 0 ? cutSync : sync;
+    await Promise.all([run(first), run(second), random(2) ? sync(devices[2]!) : undefined]);
+    const files = Object.keys(await settle(250_000));
+    const isWhole = files.includes('A/.set.json') && files.filter((path) => path.startsWith('A/cards/')).length === 6;
+    if (!isWhole) broken.push(seed);
+  }
+  expect(broken).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
+import type { HalfSet } from './deleted-sets.ts';
 import type { Homeless } from './homes.ts';
 import type { Origins } from './namesakes.ts';
 import { type RemoteStat, type ServerTraits, statusOf } from './remote.ts';
@@ -32,6 +33,8 @@ export interface SyncState {
   renamed?: Record<string, string>;
   /** Cards that no map shows any more, by their paths. */
   homeless?: Record<string, Homeless>;
+  /** Sets that another device has deleted in part, by their names. */
+  halves?: Record<string, HalfSet>;
 }
 
 export interface SyncResult {

@@ -24,6 +24,8 @@ export default {
 
   '卡片「{t}」': 'card “{t}”',
   一张卡片: 'a card',
+  '{names}刚在别处改过，所以这一步没有做。先看看现在的内容':
+    'Nothing was done, because this was just changed elsewhere: {names}. Look at what is there now first',
   '脑图「{v0}」': 'mind map “{v0}”',
   '原文「{v0}」': 'source “{v0}”',
   '文件夹还在：里面有文件和上一层的重名，请先改名':

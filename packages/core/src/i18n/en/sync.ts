@@ -28,6 +28,8 @@ export default {
     'Another device has a song of this name: the one of this device is now called “{name}”',
   '两台设备改了同一段文字：没留下的那个版本存进了冲突文件夹':
     'Two devices changed the same text. The version that was not kept was saved to the conflicts folder.',
+  '另一边只删掉了这个集合的一部分：整个集合都留下了':
+    'Another device deleted only part of this collection. All of it has been kept.',
   '一边删掉了这个集合，另一边却改过里面的内容：整个集合都留下了':
     'This collection was deleted on one side, but changed on the other. All of it has been kept.',
   '两台设备各有一份同名的原文：两份都留下了，这台设备的改名为「{name}」，它的摘录和批注也跟着它':

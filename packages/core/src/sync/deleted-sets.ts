@@ -1,0 +1,124 @@
+import type { MapNode, MindMap } from '../formats/index.ts';
+import { baseName, parentOf } from '../library/index.ts';
+import { isCard, isMap, isSetFile } from './merge.ts';
+import { isConflictCopy, isShard } from './paths.ts';
+import type { Entry, Side } from './plan.ts';
+
+/** A set of which one side has deleted at least the set's own file. */
+export interface DeletedSet {
+  name: string;
+  /** The set's own file. */
+  file: Entry;
+  /** The side that still has it. */
+  side: Side;
+  /** The files that the other side lacks. */
+  remaining: Entry[];
+  /**
+   * `whole`: nothing else is left there, and nothing was written in it. `used`: the other side has written in it. `half`:
+   * other files of it are still there, since another device is at it, was cut off, or has met what somebody wrote.
+   */
+  state: 'whole' | 'used' | 'half';
+}
+
+/** A set whose deletion may not have come to its end. */
+export interface HalfSet {
+  since: number;
+  /** How many files the other side still had. */
+  left: number;
+  /** It was sent again: what the other device still deletes of it doesn't count. */
+  isKept?: true;
+  /** This device has deleted the set's own file, which had this hash. */
+  file?: string;
+}
+
+/** A deletion that goes on, or is taken up again, comes to its end within this time of its last file. */
+const PATIENCE = 600_000;
+
+/** Opening a set changes its own file and its index, which counts for nothing. */
+const isContent = ({ key }: Entry) => !isSetFile(key) && !isShard(key);
+
+/** A map of cards whose maps are all gone. Two devices that make one make the same. */
+export function mapOfCards(set: string, entries: readonly Entry[]): MindMap | null {
+  const inSet = entries.filter(({ key, local, remote }) => (local || remote) && key.startsWith(`${set}/`));
+  const ids = inSet.flatMap(({ key }) => (isCard(key) ? baseName(key).replace(/\.md$/, '') : [])).sort();
+  if (ids.length === 0 || inSet.some(({ key }) => isMap(key))) return null;
+  const [root, ...children] = ids.map((id) => ({ node: id, card: `${set}/${id}`, children: [] as MapNode[] }));
+  return { id: root!.node, set, title: set, root: { ...root!, children } };
+}
+
+/** A set goes whole or stays whole. Its own file is the first to go from the server, so that others see what is meant. */
+export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefined, now: () => number) {
+  const halves = new Map(Object.entries(known ?? {}));
+  /** A device that still has the whole set comes before the one that has deleted it. */
+  const isRecent = ({ since, file }: HalfSet) => Math.abs(now() - since) < (file ? 2 * PATIENCE : PATIENCE);
+
+  function find(entries: readonly Entry[]): DeletedSet[] {
+    return entries.flatMap((file) => {
+      const { key, record, local, remote } = file;
+      if (!local === !remote || !isSetFile(key) || isConflictCopy(key)) return [];
+      const [name, side] = [parentOf(key), local ? 'local' : 'remote'] as const;
+      const files = entries.filter((entry) => entry.key.startsWith(`${name}/`) && entry[side]);
+      const remaining = files.filter((entry) => !(entry.local && entry.remote));
+      const contents = files.filter(isContent);
+      const set = { name, file, side, remaining };
+      if (!record) {
+        // Sent again by a device that uses it, while this one had yet to delete the rest.
+        const due = remaining.filter((entry) => entry.record);
+        return local || due.length === 0 ? [] : { ...set, remaining: due, state: 'used' };
+      }
+      if (contents.some((entry) => entry[side]!.changed)) return { ...set, state: 'used' };
+      const isHalf = contents.some((entry) => entry.local && entry.remote);
+      // Here a set is deleted at once: what there is of it has come since.
+      if (isHalf) return { ...set, state: local ? 'half' : 'used' };
+      return { ...set, state: 'whole' };
+    });
+  }
+
+  return {
+    find,
+
+    /** The sets that another device may be about to delete: nothing of them is deleted or sent until that is clear. */
+    waiting(entries: readonly Entry[]): DeletedSet[] {
+      const found = find(entries).filter(({ state }) => state === 'half');
+      const names = new Set(found.map(({ name }) => name));
+      for (const [name, half] of halves)
+        if (!(half.isKept || half.file ? isRecent(half) : names.has(name))) halves.delete(name);
+      return found.filter(({ name }) => {
+        const left = entries.filter(({ key, remote }) => remote && key.startsWith(`${name}/`)).length;
+        if (halves.get(name)?.left !== left) halves.set(name, { since: now(), left });
+        return isRecent(halves.get(name)!);
+      });
+    },
+
+    noteDeleted: ({ key, record }: Entry): unknown =>
+      record && halves.set(parentOf(key), { since: now(), left: 0, file: record.hash }),
+
+    /** Deleted sets in which something was written all the same: it would be in the library and nowhere to be seen. */
+    bereft(entries: readonly Entry[]): { name: string; file: string }[] {
+      return [...halves].flatMap(([name, half]) => {
+        if (!half.file || isRecent(half)) return [];
+        const files = entries.filter(({ key, local, remote }) => (local || remote) && key.startsWith(`${name}/`));
+        return files.some(isContent) && !files.some(({ key }) => isSetFile(key)) ? { name, file: half.file } : [];
+      });
+    },
+    versions: (): string[] =>
+      halves
+        .values()
+        .flatMap(({ file }) => (file ? [file] : []))
+        .toArray(),
+
+    keep: (name: string): unknown => halves.set(name, { since: now(), left: 0, isKept: true }),
+
+    isKept: (name: string): boolean => halves.get(name)?.isKept === true,
+
+    /** What another device has gone on to delete in sets that were sent again. */
+    undone(entries: readonly Entry[]): Entry[] {
+      const kept = [...halves].flatMap(([name, { isKept }]) => (isKept ? `${name}/` : []));
+      const isUndone = ({ key, record, local, remote }: Entry) =>
+        record && local && !remote && kept.some((folder) => key.startsWith(folder));
+      return kept.length > 0 ? entries.filter(isUndone) : [];
+    },
+
+    state: () => (halves.size > 0 ? Object.fromEntries(halves) : undefined),
+  };
+}
