@@ -145,7 +145,7 @@ it('neither lists, searches nor writes where a command leads a folder meanwhile'
     if (names.length > 0) listed++;
     const found = [await fs.glob('d/*', '.', bot), await fs.grep({ pattern: 'secret|mine' }, bot)].join();
     expect(found).not.toMatch(/key|secret/);
-    await fs.write('d/new', 'x', bot).catch(() => {});
+    for (const path of ['d/new', `d/made${Date.now()}/new`]) await fs.write(path, 'x', bot).catch(() => {});
   }
   await swapping;
   writeFileSync(at('work/a.txt'), 'one\nmine: 潮\n');

@@ -1,4 +1,4 @@
-import { constants } from 'node:fs';
+import { constants, existsSync } from 'node:fs';
 import { type FileHandle, lstat, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, relative } from 'node:path';
 import type { ComputerFs, FsEntry } from '@lumivane/ai/bots/ports';
@@ -95,12 +95,21 @@ export interface Target {
   path: string;
 }
 
+/** Makes each folder in the one above it, so that none comes to lie where a link leads meanwhile. */
+async function makeInside(folder: string, target: Pick<Target, 'root' | 'path'>): Promise<void> {
+  if (existsSync(folder)) return;
+  if (folder === target.root || !within(folder, target.root)) return makeFolder(folder);
+  const above = dirname(folder);
+  await makeInside(above, target);
+  await inFolder(above, target, (opened) => makeFolder(join(opened, basename(folder))));
+}
+
 /** Fills a new file beside the target and then puts it in the target's place, which must still lie in the bot's folders. */
 export async function writeInto(
   { real, root, path }: Target,
   fill: (file: FileHandle) => Promise<void>,
 ): Promise<void> {
-  await makeFolder(dirname(real));
+  await makeInside(dirname(real), { root, path });
   await inFolder(dirname(real), { root, path }, async (folder) => {
     const target = join(folder, basename(real));
     const former = await lstat(target).catch(() => null);
