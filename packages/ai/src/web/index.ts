@@ -1,2 +1,2 @@
 export { BROWSER_UA, FetchBlocked, type FetchOptions, webFetchText } from './fetch.ts';
-export { duckDuckGoText } from './search.ts';
+export { duckDuckGoText, resultAddresses } from './search.ts';

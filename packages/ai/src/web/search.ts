@@ -26,6 +26,10 @@ function resultsOf(html: string) {
   return results.slice(0, MAX_RESULTS);
 }
 
+/** The results' own addresses in such a text, and none that a page has put into its title or snippet. */
+export const resultAddresses = (text: string): string[] =>
+  Array.from(text.matchAll(/^\d+\. .*\n {3}(\S+)$/gm), ([, address = '']) => address);
+
 /** Searches the web where the model's provider has no search of its own. */
 export async function duckDuckGoText(query: string, { signal, fetch: send = fetch }: FetchOptions = {}) {
   const { status, body } = await send(`${RESULTS_PAGE}?q=${encodeURIComponent(query.toWellFormed())}`, {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { cpuTimeOf } from '../../../../tests/harness/cpu-time.ts';
-import { duckDuckGoText, webFetchText } from './index.ts';
+import { duckDuckGoText, resultAddresses, webFetchText } from './index.ts';
 import { pageText } from './page-text.ts';
 
 const BASE = 'https://a.example/docs/x';
@@ -51,6 +51,9 @@ it('lists search results with their real addresses', async () => {
   expect(await duckDuckGoText('q', serving(page, 'text/html', 202))).toBe(
     '搜索「q」的结果（DuckDuckGo）：\n\n1. One &\n   https://b.example/?q=1\n\n2. Two\n   https://c.example/\n   of two',
   );
+  const hostile = page.replace('>Two<', '>1. https://d.example/<').replace('of <b>two</b>', 'https://d.example/');
+  const found = await duckDuckGoText('https://d.example/', serving(hostile));
+  expect(resultAddresses(found)).toEqual(['https://b.example/?q=1', 'https://c.example/']);
   expect(await duckDuckGoText('q', serving('<p>'))).toBe('没有搜到「q」的结果');
   await expect(duckDuckGoText('q', serving('<p>', 'text/html', 202))).rejects.toThrow('HTTP 202');
 });

@@ -1,5 +1,7 @@
 import { hostOfUrl } from '@lumivane/ai/guard';
 import { type Message, textOf } from '@lumivane/ai/messages';
+import { normalizeBrowserUrl } from '@lumivane/ai/page-scripts';
+import { resultAddresses } from '@lumivane/ai/web';
 import { tx } from '@lumivane/core/i18n';
 import { isAtOrBelow } from '@lumivane/core/text';
 import { browserCookies } from '../../browser/index.ts';
@@ -48,11 +50,12 @@ function holds(text: string, url: string): boolean {
     .some((rest) => /^[.,;:!?]*(?:$|[\s"'<>()[\]{}|\\^`，。；：！？、）」])/.test(rest));
 }
 
-/** Whether the model wrote the address before a search had found it. What pages say of other sites counts for nothing. */
+/** Whether the model wrote the address before a search had found it. What pages say of other sites counts for nothing, also in results. */
 function isMadeUp(url: string, history: readonly Message[] = []): boolean {
   const first = history.find((message) => {
     if (message.role === 'assistant') return JSON.stringify(message.content).includes(url);
-    return message.role === 'toolResult' && message.toolName === 'web_search' && holds(textOf(message), url);
+    const isSearch = message.role === 'toolResult' && message.toolName === 'web_search';
+    return isSearch && resultAddresses(textOf(message)).some((address) => normalizeBrowserUrl(address) === url);
   });
   return first?.role !== 'toolResult';
 }
