@@ -65,8 +65,8 @@ function failed(error: unknown): SyncRun {
   const counts = { uploaded: 0, downloaded: 0, deleted: 0, conflicts, ms: 0 };
   const run = { time: Date.now(), ok: false, error: (error as Error).message, ...counts };
   if (!(error instanceof MassDeleteError)) return run;
-  const { where, n, total, groups } = error;
-  return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS) } };
+  const { where, n, total, groups, replaced } = error;
+  return { ...run, guard: { where, n, total, groups: groups.slice(0, MOST_GROUPS), replaced } };
 }
 
 /** Runs the engine once and stores what came of it, also a failure. Null when there was no remote after all. */

@@ -43,6 +43,8 @@ export interface SyncGuard {
   total: number;
   /** The sets concerned, the largest first. */
   groups: { name: string; n: number }[];
+  /** Of a copied library or restored backup: how many of them a later version would replace. */
+  replaced?: number;
 }
 
 /** The user's answer to the guard. */

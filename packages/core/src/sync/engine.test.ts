@@ -302,8 +302,8 @@ it.each([
   await one.sync();
   connectAnew(other, backup);
   // A copy may have been made to bring back what was deleted.
-  if (asks) await expect(other.sync()).rejects.toMatchObject({ where: 'local', n: 1 });
-  await other.sync({ resolve: 'delete', asked: { where: 'local', n: 1 } });
+  if (asks) await expect(other.sync()).rejects.toMatchObject({ where: 'local', n: 3, replaced: 2 });
+  await other.sync({ resolve: 'delete', asked: { where: 'local', n: 3 } });
   await one.sync();
   const written: Record<string, string> = asks ? {} : { 'B/cards/2.md': 'written offline' };
   const expected: Record<string, string> = {
@@ -315,6 +315,25 @@ it.each([
   };
   delete expected['B/cards/1.md'];
   expect([one.texts(), other.texts()]).toEqual([expected, expected]);
+});
+
+it('brings a restored backup to all devices if the user wants that, also when the run is cut off', async () => {
+  for (let after = 0; after < 40; after += 3) {
+    const { one, other } = await inStep();
+    const backup = one.backup();
+    one.save('A/cards/1.md', 'overwritten');
+    other.save('A/cards/2.md', 'newer');
+    for (const device of [one, other, one]) await device.sync();
+    one.restore(backup);
+    await expect(one.sync()).rejects.toMatchObject({ where: 'local', n: 2, replaced: 2 });
+    const answer = { resolve: 'restore', asked: { where: 'local', n: 2 } } as const;
+    await one.sync({ ...answer, cut: { after, by: 'kill' } }).catch(() => {});
+    await one.sync(answer);
+    await other.sync();
+    expect(other.texts()).toEqual(LIBRARY);
+    const putBy = Object.entries(one.texts()).filter(([path]) => path.startsWith('.sync/deleted/'));
+    expect(new Set(putBy.map(([, text]) => text))).toEqual(new Set(['overwritten', 'newer']));
+  }
 });
 
 it('takes the newer text also under another server, and keeps the other', async () => {

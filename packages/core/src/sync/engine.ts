@@ -4,7 +4,7 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
 import { setDeletions } from './deleted-sets.ts';
-import { type FilePorts, fileSteps, isOvertaken, LARGE } from './files.ts';
+import { type FilePorts, fileSteps, isOvertaken, LARGE, UNWANTED } from './files.ts';
 import { cardHomes } from './homes.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
 import { isSource, setOf, sourceOrigins, within } from './namesakes.ts';
@@ -18,6 +18,7 @@ import {
   inTheWay,
   isEmptied,
   joinTrees,
+  outdated,
   type Plan,
   planFor,
   replacedSides,
@@ -196,6 +197,15 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     for (const side of SIDES) if (entry[side]) entry[side].changed = true;
   }
 
+  /** This device's version is to replace the later one of the server, also if the run is cut off before. */
+  function keepOwn(entry: Entry): void {
+    const { stat } = entry.remote!;
+    entry.record = { hash: UNWANTED, size: -1, mtime: null, remote: stat.fresh ? null : stat };
+    records.set(entry.key, entry.record);
+    entry.local!.changed = true;
+    entry.remote!.changed = false;
+  }
+
   /** Gives a function that works through some of the phase's entries. What it has written by then is there for good. */
   function phase(name: SyncProgress['phase'], total: number) {
     let done = 0;
@@ -317,6 +327,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     if (resolve === 'restore') {
       const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
       for (const side of sides) plan.deletions[side].forEach(forget);
+      if (isCopy && sides.has('local')) outdated(ready).forEach(keepOwn);
       isCopy = undefined;
       await settleDeletions(ready);
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.

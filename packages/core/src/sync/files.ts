@@ -12,6 +12,7 @@ import {
   isSong,
   isSongHistory,
   keyOf,
+  syncTrashPath,
 } from './paths.ts';
 import type { Entry, Listed, Side } from './plan.ts';
 import { type Remote, type RemoteStat, type StagedFile, StatusError, statusOf } from './remote.ts';
@@ -41,6 +42,9 @@ export const LARGE = 4 * 2 ** 20;
 const LARGEST_MERGE = 64 * 2 ** 20;
 /** Some disks keep times no finer, so that a newer file can change again and look the same. */
 export const TIME_GRAIN = 2000;
+
+/** Stands for the hash of a server's version that the user has given up for an earlier one. */
+export const UNWANTED = 'unwanted';
 
 /** `bytes` and `staged` are missing for a large file that stays where it is. */
 interface Version {
@@ -238,7 +242,15 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
     await send(entry, own, both, mtime);
   }
 
+  /** What may be nowhere else goes to the trash before it is replaced on the server. */
+  const putBy = (file: Listed<RemoteStat>): Promise<void> =>
+    withRemote(file, async (theirs) => {
+      await local.write(syncTrashPath(file.path, now()), theirs.bytes ?? theirs.staged!, null);
+      await local.flush();
+    });
+
   async function upload(entry: Entry): Promise<void> {
+    if (entry.record?.hash === UNWANTED && entry.remote) await putBy(entry.remote);
     const mtime = trustedTime(entry.local!.stat);
     await send(entry, entry.local!, await readLocal(entry.local!), mtime);
   }

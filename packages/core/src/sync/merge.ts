@@ -156,6 +156,15 @@ function mergeLibFile(texts: Texts, preferSecond: boolean): TextMerge {
   return { text: libToJson({ ...other, ...preferred, order, kids: Object.fromEntries(kids) }), conflicts: 0 };
 }
 
+const PRACTICE_LOG = /^[^/]+\/practice\/log-[^/]+\.jsonl$/;
+
+/** Every line that either side has added, without those that one has taken out. Their order says nothing. */
+function mergeLog(texts: Texts): string {
+  const [base, mine, theirs] = texts.map((text) => new Set(text.split(/\r?\n/).filter(Boolean))) as Set<string>[];
+  const stays = (line: string) => !base!.has(line) || (mine!.has(line) && theirs!.has(line));
+  return [...mine!.union(theirs!)].flatMap((line) => (stays(line) ? `${line}\n` : [])).join('');
+}
+
 function mergeSong([base, mine, theirs]: Texts, preferSecond: boolean): TextMerge {
   return (preferSecond ? mergeSongTexts(base, theirs, mine) : mergeSongTexts(base, mine, theirs)) ?? null;
 }
@@ -239,6 +248,7 @@ export function mergeSyncedFile(
     const merged = mergeChat([agreed, mine, theirs]);
     return merged === null ? null : encode(merged);
   }
+  if (PRACTICE_LOG.test(path)) return encode(mergeLog([agreed, mine, theirs]));
   if (!base && path !== LIB_FILE && !isSetFile(path) && !isMap(path))
     return theirs.startsWith(mine) ? second : mine.startsWith(theirs) ? first : null;
 

@@ -3,8 +3,9 @@ import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { TIME_GRAIN } from './files.ts';
 import type { LocalStat } from './local.ts';
+import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
-import { ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
+import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
 
@@ -229,19 +230,28 @@ export function replacedSides(entries: readonly Entry[]): Side[] {
   });
 }
 
+/** Files that the remote has in a later version. In a restored backup it may be the earlier one that is wanted. */
+export const outdated = (entries: readonly Entry[]): Entry[] =>
+  entries.filter(
+    ({ key, record, local, remote }) =>
+      record && local && remote && !local.changed && remote.changed && !isSetFile(key) && !hasOneWriter(key),
+  );
+
 /**
- * What to ask the user when a side would lose over half of its files, or of a copied library any at all. Files that only
- * move are not lost.
+ * What to ask the user when a side would lose over half of its files, or of a copied library any at all, be it to a later
+ * version. Files that only move are not lost.
  */
 export function guardFor(entries: readonly Entry[], plan: Plan, where: Side, isCopy = false): SyncGuard | null {
-  if (plan.deletions[where].length === 0) return null;
+  const replaced = isCopy && where === 'local' ? outdated(entries) : [];
+  if (plan.deletions[where].length + replaced.length === 0) return null;
   const other: Side = where === 'local' ? 'remote' : 'local';
   const counts = ({ key }: Entry) => !isConflictCopy(key) && !isShard(key);
   const likeness = (entry: Entry, side: Side) => `${entry[side]?.stat.size} ${baseName(entry.key)}`;
   const arriving = new Set(
     plan.copies.filter(({ entry }) => !entry.record && !entry[where]).map(({ entry }) => likeness(entry, other)),
   );
-  const lost = plan.deletions[where].filter((entry) => counts(entry) && !arriving.has(likeness(entry, where)));
+  const deleted = plan.deletions[where].filter((entry) => counts(entry) && !arriving.has(likeness(entry, where)));
+  const lost = [...deleted, ...replaced];
   const agreed = entries.filter((entry) => entry[where] && entry.record && counts(entry));
   const isAll = !agreed.some((entry) => entry[other]);
   const isMost = lost.length * 2 > agreed.length || !entries.some((entry) => entry[other]);
@@ -249,7 +259,8 @@ export function guardFor(entries: readonly Entry[], plan: Plan, where: Side, isC
 
   const sets = Map.groupBy(lost, ({ key }) => (key.includes('/') ? key.slice(0, key.indexOf('/')) : tx('书库')));
   const groups = Array.from(sets, ([name, { length }]) => ({ name, n: length })).sort((a, b) => b.n - a.n);
-  return { where, n: lost.length, total: entries.filter((entry) => entry[where]).length, groups };
+  const total = entries.filter((entry) => entry[where]).length;
+  return { where, n: lost.length, total, groups, ...(replaced.length > 0 && { replaced: replaced.length }) };
 }
 
 /**

@@ -61,7 +61,9 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     try {
       const result = await device.sync({ cut }).catch((error) => {
         if (!(error instanceof MassDeleteError)) throw error;
-        return device.sync({ cut, resolve: pick(['restore', 'delete'] as const), asked: error });
+        // Who puts an old version over a newer one gives up its words.
+        const resolve = error.replaced ? 'delete' : pick(['restore', 'delete'] as const);
+        return device.sync({ cut, resolve, asked: error });
       });
       log?.(`${people.findIndex((one) => one.device === device)} synced ${JSON.stringify(result)}`);
       return result.uploaded + result.changed.length + result.deletedRemote === 0;

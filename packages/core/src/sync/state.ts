@@ -56,25 +56,32 @@ export class MassDeleteError extends Error implements SyncGuard {
   readonly n: number;
   readonly total: number;
   readonly groups: SyncGuard['groups'];
+  readonly replaced: SyncGuard['replaced'];
 
-  constructor({ where, n, total, groups }: SyncGuard, isCopy = false) {
+  constructor({ where, n, total, groups, replaced }: SyncGuard, isCopy = false) {
     const side = where === 'local' ? tx('这台设备上') : tx('网盘上');
     super(
-      isCopy
-        ? tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。', {
-            where: side,
-            n,
-          })
-        : tx('这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。', {
-            where: side,
-            n,
-            total,
-          }),
+      replaced
+        ? tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在网盘上后来改过或者删掉了。留哪边的，等你决定。', { n })
+        : isCopy
+          ? tx('这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。', {
+              where: side,
+              n,
+            })
+          : tx(
+              '这次同步要删掉{where}的 {n} 个文件（共 {total} 个），太多了，先停下。检查一下网盘文件夹是不是选对了。',
+              {
+                where: side,
+                n,
+                total,
+              },
+            ),
     );
     this.where = where;
     this.n = n;
     this.total = total;
     this.groups = groups;
+    this.replaced = replaced;
   }
 }
 

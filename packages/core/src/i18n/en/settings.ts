@@ -78,6 +78,16 @@ export default {
   '把这台设备上的传回{remoteName}': 'Send them back to {remoteName}',
   '从{remoteName}取回这台设备': 'Fetch them from {remoteName}',
   照删: 'Delete them too',
+  留下这个书库里的: 'Keep what this library has',
+  '用{remoteName}上的': 'Use what {remoteName} has',
+  '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在{remoteName}上后来改过或者删掉了':
+    'This library is a copy or a restored backup: {n} of its files were changed or deleted on {remoteName} since',
+  '想找回备份里的内容，选「{restore}」；只是换了台电脑，选「{take}」。':
+    'To get back what the backup holds, choose “{restore}”. If you have only moved to another computer, choose “{take}”.',
+  '这台设备上的 {n} 个文件，换成{remoteName}上后来的样子？':
+    'Make {n} files on this device what they are on {remoteName} now?',
+  '换下来的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':
+    'What they replace moves to the library’s .sync/deleted folder and can be found there for 30 days.',
   '照{remoteName}删掉这台设备上的 {n} 个文件？': 'Delete the {n} {n|file|files} on this device, as on {remoteName}?',
   '删掉的会挪进书库的 .sync/deleted 文件夹，30 天内找得回来。':
     'They move to the library’s .sync/deleted folder and can be found there for 30 days.',

@@ -12,6 +12,8 @@ export default {
     'This sync would delete {n} of {total} files {where} — that’s too many, so it stopped. Check that the right cloud folder is selected.',
   '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件只有{where}还有。留下还是删掉，等你决定。':
     'This library is a copy or a restored backup: {n} {n|file is|files are} left only {where}. Keep or delete them? That is for you to say.',
+  '这个书库是拷来的，或者是恢复的备份：有 {n} 个文件在网盘上后来改过或者删掉了。留哪边的，等你决定。':
+    'This library is a copy or a restored backup: {n} of its files were changed or deleted on the cloud drive since. Choose which ones to keep.',
   这台设备上: 'on this device',
   网盘上: 'on the cloud drive',
   '另一台设备同时改了同一处：这里留的是你正在写的，那边的版本存进了冲突文件夹':

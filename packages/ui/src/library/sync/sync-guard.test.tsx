@@ -17,9 +17,11 @@ it.each([
 it.each([
   ['local', 8, '云盘上少了 9 个文件，这台设备上还有', ' 等。', '把这台设备上的传回云盘'],
   ['remote', 3, '这台设备上少了 9 个文件，云盘上还有', '个。', '从云盘取回这台设备'],
-] as const)('names the side that lacks files and what brings them back: %s', (where, count, title, end, restore) => {
+  ['backup', 3, '恢复的备份：有 9 个文件在云盘上后来改过或者删掉了', '个。', '留下这个书库里的'],
+] as const)('names the side that lacks files and what brings them back: %s', (kind, count, title, end, restore) => {
   const groups = Array.from({ length: count }, (_, index) => ({ name: `s${index}`, n: 1 }));
-  const guard = { where, n: 9, groups };
+  const guard =
+    kind === 'backup' ? ({ where: 'local', n: 9, groups, replaced: 4 } as const) : { where: kind, n: 9, groups };
   const text = renderToString(
     <SyncGuardNotice guard={guard} time={Date.now()} remoteName="云盘" onResolve={() => {}} />,
   ).replace(/<[^>]*>/g, '');
