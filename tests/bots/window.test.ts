@@ -42,6 +42,10 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
 
   await page.getByRole('button', { name: 'Settings' }).first().click();
   await page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();
+  await page.getByRole('button', { name: 'Add a memory' }).click();
+  await page.getByRole('textbox', { name: 'A memory' }).fill('The owner likes tea');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'The owner likes tea' }).waitFor();
   await page.getByRole('button', { name: 'Add a rule' }).last().click();
   await page.getByRole('textbox', { name: 'Rule' }).fill('You may say that you are done');
   await page.getByRole('button', { name: 'Save' }).click();

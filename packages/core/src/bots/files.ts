@@ -62,6 +62,8 @@ export interface BotMemory {
   botId: BotId;
   rev: number;
   entries: MemoryEntry[];
+  /** The hash of what somebody else has written and the owner has not confirmed yet. Told only of the shared one. */
+  unconfirmed?: string;
 }
 
 export type BotPermMode = 'auto' | 'ask' | 'bypass';

@@ -37,7 +37,9 @@ registerView('layer', {
 });
 
 registerSettingsPage({ id: 'bots', label: () => 'Bot', icon: Bot, order: 15 });
-for (const [order, id] of (['BotSettingsComputer', 'BotRules', 'BotHostSettings', 'BotComputers'] as const).entries())
+for (const [order, id] of (
+  ['BotSettingsComputer', 'BotRules', 'SharedMemory', 'BotHostSettings', 'BotComputers'] as const
+).entries())
   registerSettingsSection({
     page: 'bots',
     id,

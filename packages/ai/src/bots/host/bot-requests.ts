@@ -6,7 +6,7 @@ import { importBot, receiveBot, takeOver } from './arriving.ts';
 import { claimBot } from './claims.ts';
 import { changedConfig, saveBotConfig, unlockConfigs } from './config.ts';
 import { checkBotCard, createBot, deleteBot, setPrimary, updateBot } from './creating.ts';
-import { confirmEdit } from './definitions.ts';
+import { confirmEdit, editToShow } from './definitions.ts';
 import { botOf, currentLibrary, ownBotOf, type VaultState } from './engine.ts';
 import { handOver, packBot, releaseBot, takeBack } from './leaving.ts';
 import { changeMemory, readMemory } from './memories.ts';
@@ -75,9 +75,14 @@ export const botRequests: Handlers = {
     return library.defQ(() => takeBack(library, idOf(id), token, device));
   },
 
-  'memory.get'(host, { botId }) {
+  async 'memory.get'(host, { botId }) {
     const library = currentLibrary(host);
-    return readMemory(library, memoryOwner(library, botId));
+    const id = memoryOwner(library, botId);
+    const [memory, edit] = await Promise.all([
+      readMemory(library, id),
+      id === SHARED_MEMORY && editToShow(library, id),
+    ]);
+    return edit ? { ...memory, unconfirmed: edit.hash } : memory;
   },
 
   'memory.put'(host, { botId, entries, before }) {

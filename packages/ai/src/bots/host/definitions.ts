@@ -61,7 +61,7 @@ export const renameClaims = (library: VaultState): Promise<void> =>
   });
 
 /** The oldest edit from elsewhere that waits for the owner, with the hash of what the file holds now. */
-async function editToShow({ edits, defs }: VaultState, id: BotId): Promise<BotCard['externalEdit']> {
+export async function editToShow({ edits, defs }: VaultState, id: BotId): Promise<BotCard['externalEdit']> {
   const edit = edits.unconfirmed.find(({ botId }) => botId === id);
   return edit && { file: edit.file, at: edit.at, hash: hashOf(await defs.read(keyOf(id, edit.file))) };
 }

@@ -34,6 +34,8 @@ export default {
   '这个文件夹不能当 Bot 的工作文件夹': 'This folder can’t be a bot’s work folder',
   '不能让 Bot 读这个文件夹：{path}': 'Bots may not read this folder: {path}',
   职责说明在别处改过: 'Its duties were changed elsewhere',
+  '所有 Bot 共用的记忆': 'What all bots know',
+  '每个 Bot 都会读到这些。': 'Every bot reads this.',
   记忆在别处改过: 'Its memory was changed elsewhere',
   记忆太长了: 'The memory is too long',
   消息是空的: 'The message is empty',

@@ -1,12 +1,12 @@
 import type { UsageReport } from '@lumivane/ai/bots/usage';
-import { BOT_MAX, type BotListEntry, type MemoryEntry } from '@lumivane/core/bots';
+import { BOT_MAX, type BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { mergeTexts } from '@lumivane/core/text';
-import { ChevronRight, Plus, TriangleAlert, X } from 'lucide-react';
+import { ChevronRight, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { ExactText, spellOutHidden } from '../../agents/thread/index.ts';
 import { ApproversNote, keepSaving, useMayDo, useSaveOnLeaving } from '../../frame/app/index.ts';
-import { IconButton, isComposing } from '../../kit/controls/index.ts';
+import { MemoryList, type PutMemory } from '../MemoryList.tsx';
 import { money } from '../money.ts';
 import { askBots, botErrorText, botsState, tryBots, useBotsStore } from '../store/index.ts';
 import { ActivityList } from './Activity.tsx';
@@ -107,97 +107,16 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
   );
 }
 
-function MemoryRowEditor({ text, onDone }: { text: string; onDone: (text: string | null) => void }) {
-  const field = useRef<HTMLInputElement>(null);
-  const done = useRef(false);
-  const finish = (value: string | null) => {
-    if (done.current) return;
-    done.current = true;
-    onDone(value);
-  };
-  const typed = useSaveOnLeaving(() => field.current && finish(field.current.value));
-  return (
-    <input
-      ref={field}
-      className="text-input"
-      // biome-ignore lint/a11y/noAutofocus: the row was pressed to be edited
-      autoFocus
-      maxLength={BOT_MAX.memoryText}
-      aria-label={tx('一条记忆')}
-      defaultValue={text}
-      onInput={typed}
-      onBlur={({ currentTarget }) => finish(currentTarget.value)}
-      onKeyDown={(event) => {
-        if (isComposing(event)) return;
-        if (event.key === 'Enter') finish(event.currentTarget.value);
-        if (event.key !== 'Escape') return;
-        event.stopPropagation();
-        finish(null);
-      }}
-    />
-  );
-}
-
 function MemorySection({ entry: { bot }, readOnly }: PartProps) {
   const memory = useBotsStore((bots) => bots.memory[bot.id]);
-  /** The entry that is written, whose id is empty for a new one. */
-  const [editing, setEditing] = useState<{ id: string; text: string } | null>(null);
   useEffect(() => {
     askBots('memory.get', { botId: bot.id }).then(
       (loaded) => useBotsStore.setState(({ memory: all }) => ({ memory: { ...all, [bot.id]: loaded } })),
       () => {},
     );
   }, [bot.id]);
-  const entries = memory?.entries ?? [];
-  const put = (next: (Omit<MemoryEntry, 'id'> & { id?: string })[]) =>
-    tryBots('memory.put', { botId: bot.id, entries: next, before: entries });
-  const finish = async (id: string, text: string | null) => {
-    setEditing(null);
-    const words = text?.trim();
-    const old = entries.find((one) => one.id === id);
-    if (words === undefined || words === (old?.text ?? '')) return;
-    const written = { tier: 'core', at: '', by: 'owner', ...old, text: words } as const;
-    const next = old ? entries.map((one) => (one === old ? written : one)) : [...entries, written];
-    const isKept = await put(next.filter((one) => one.text));
-    // So that nobody has to write it again.
-    if (!isKept && words) setEditing({ id, text: words });
-  };
-  return (
-    <section className="bot-block">
-      <header>
-        <h3>{tx('记忆')}</h3>
-        {!readOnly && memory && (
-          <IconButton label={tx('记一条')} onClick={() => setEditing({ id: '', text: '' })}>
-            <Plus size={16} aria-hidden />
-          </IconButton>
-        )}
-      </header>
-      {editing?.id === '' && <MemoryRowEditor text={editing.text} onDone={(text) => void finish('', text)} />}
-      {entries.length === 0 && editing === null && <p className="note">{tx('还没有')}</p>}
-      <ul className="bot-memory">
-        {entries.map(({ id, text, tier, tainted }) => (
-          <li key={id}>
-            {editing?.id === id ? (
-              <MemoryRowEditor text={editing.text} onDone={(next) => void finish(id, next)} />
-            ) : (
-              <>
-                <button type="button" disabled={readOnly} onClick={() => setEditing({ id, text })}>
-                  <ExactText text={text} />
-                </button>
-                {tainted && <small className="chat-tag">{tx('读过网上的内容')}</small>}
-                {tier === 'archive' && <small className="chat-tag">{tx('存档')}</small>}
-                {!readOnly && (
-                  <IconButton label={tx('忘掉')} onClick={() => void put(entries.filter((one) => one.id !== id))}>
-                    <X size={13} aria-hidden />
-                  </IconButton>
-                )}
-              </>
-            )}
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
+  const put: PutMemory = (next, before) => tryBots('memory.put', { botId: bot.id, entries: next, before });
+  return <MemoryList title={tx('记忆')} entries={memory?.entries} readOnly={readOnly} put={put} />;
 }
 
 function BotSpend({ botId, runs }: { botId: string; runs: number }) {
