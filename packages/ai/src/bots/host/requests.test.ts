@@ -107,14 +107,17 @@ it('notices what others change in a bot’s files, also while it was away, until
   expect(await after.ask('memory.get', { botId })).toMatchObject({ entries: [{ text: 'Likes tea', by: 'owner' }] });
   const shared = () => after.ask('memory.get', { botId: SHARED_MEMORY }) as Promise<BotMemory>;
   expect(await shared()).toMatchObject({ entries: [] });
-  await after.ask('memory.put', { botId: SHARED_MEMORY, entries: [{ tier: 'core', text: 'Pays in euros' }] });
+  await after.ask('memory.put', {
+    botId: SHARED_MEMORY,
+    entries: [{ tier: 'core', text: 'Pays in euros', at: '', by: 'owner' }],
+  });
   const key = `.bots/${SHARED_MEMORY}/memory.md`;
   world.disk.files.set(key, world.disk.files.get(key)!.replace('euros', 'dollars'));
   after.die();
   const last = await world.start();
   const memory = (await last.ask('memory.get', { botId: SHARED_MEMORY })) as BotMemory;
   expect(memory).toMatchObject({ entries: [{ text: 'Pays in dollars' }], unconfirmed: expect.any(String) });
-  await last.ask('bots.confirmEdit', { id: SHARED_MEMORY, seen: { 'memory.md': memory.unconfirmed } });
+  await last.ask('bots.confirmEdit', { id: SHARED_MEMORY, seen: { 'memory.md': memory.unconfirmed! } });
   expect(await last.ask('memory.get', { botId: SHARED_MEMORY })).not.toHaveProperty('unconfirmed');
 });
 
