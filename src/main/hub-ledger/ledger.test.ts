@@ -37,6 +37,8 @@ it('knows the chats that were there first, and later only those that it was told
     for (const id of ['forged', 'fl1', 'other', '../x', '__proto__']) expect(await each.get(root, id)).toBeUndefined();
     expect([...(await each.projects(root))].sort()).toEqual(['/p/noted', '/p/one', '/p/two']);
   }
+  ledger.noteProject(root, '/p/built-in');
+  expect(await open().projects(root)).toContain('/p/built-in');
   ledger.note(root, '../x', '/p', 'codex');
   ledger.note(root, '__proto__', '/p/odd', 'codex');
   expect(await open().get(root, '__proto__')).toEqual({ project: '/p/odd', shell: 'codex' });

@@ -121,6 +121,13 @@ export function createKvrLedger(file: string, { save, setAside, heads }: LedgerP
       chats.set(id, { project, shell });
       store();
     },
+    /** Notes a folder in which a person has sent a message at this computer. */
+    noteProject(root: string, project: string): void {
+      const { projects } = libraryAt(root);
+      if (!project || projects.has(project)) return;
+      projects.add(project);
+      store();
+    },
     /** The folders in which the library's chats work. */
     async projects(root: string): Promise<Set<string>> {
       await warm(root);

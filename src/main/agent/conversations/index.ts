@@ -12,6 +12,8 @@ import { readChatTranscript } from '../../chat-list/index.ts';
 import { corvashIfLoaded, loadCorvash } from '../../corvash/index.ts';
 import { endDesktop } from '../../desktop/index.ts';
 import { configs, forgetTrust, isVibe, judgeMessage, permGuard, withinDelegation } from '../../guard/index.ts';
+import { kvrLedger } from '../../hub-ledger/index.ts';
+import { resolvedVaultRoot } from '../../library/index.ts';
 import { phones } from '../../phone-control/index.ts';
 import { allowProjectRoot } from '../../project-files/index.ts';
 import { forgetBrowserTrust } from '../browser/index.ts';
@@ -86,6 +88,9 @@ export function prompt(turn: Turn, request: Prompt, restricted: boolean): Promis
   const isAuto = startsAuto(sid, request.options);
   if (resume && !isAuto) throw new Error(tx('全自动没有打开，不能接着跑'));
   judgeMessage(sid, request.options.turn, { restricted, auto });
+  const { root } = configs.get(sid) ?? {};
+  // Phones may go on where a person works at this computer. A phone could name any folder, also in a chat's file.
+  if (root && isVibe(sid) && !auto && turn.window.role !== 'phone') kvrLedger().noteProject(resolvedVaultRoot(), root);
   checkpoints.begin(sid, request.options.turn);
   forgetWords(sid);
   newMusicTurn(sid);

@@ -57,7 +57,8 @@ export function createPermits(window: AppWindow, sid: string, bypass: () => bool
 
     async permitOnce(kind: Once, tool: string, title: string, detail: string, signal?: AbortSignal): Promise<void> {
       if (bypass() || granted.get(sid)?.has(kind)) return;
-      if ((await ask({ tool, title, detail }, signal)) === 'allowAll') remember(granted, sid, kind);
+      const card = { tool, title, detail, allLabel: tx('本次对话都允许') };
+      if ((await ask(card, signal)) === 'allowAll') remember(granted, sid, kind);
     },
 
     async permitRisky(tool: string, app: string, steps: string, blind: boolean, signal?: AbortSignal): Promise<void> {

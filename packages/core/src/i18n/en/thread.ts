@@ -13,6 +13,7 @@ export default {
   '还有 {v0} 个在等': '{v0} more waiting',
   下面还有: 'More below',
   允许本次对话里的一切: 'Allow everything in this chat',
+  本次对话都允许: 'Allow for this chat',
   以后都允许: 'Always allow',
   写下拒绝的原因: 'Reason for denying',
   '告诉它为什么（可选）': 'Tell it why (optional)',
