@@ -183,7 +183,8 @@ export type BotChatCard =
   | (CardBase & { kind: 'routine-proposal'; draft: RoutineDraft })
   | (CardBase & { kind: 'bot-update'; field: string; before: string; after: string })
   | (CardBase & { kind: 'skill-proposal'; name: string; description: string; body: string; before?: string })
-  | (CardBase & { kind: 'budget' })
+  /** Asks whether to go on beyond a limit. This version's bots have none; cards of others' come by sync. */
+  | (CardBase & { kind: 'budget'; scope?: string; unit?: string; used?: number })
   | (CardBase & { kind: 'uncertain'; tool: string; target?: string })
   | (CardBase & { kind: 'computer'; why: string; task: string; screenId: string; url?: string; host?: string })
   | (CardBase & {

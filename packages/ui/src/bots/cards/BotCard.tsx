@@ -17,6 +17,7 @@ import {
 } from '../../agents/thread/index.ts';
 import { isSendKey, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
+import { money } from '../money.ts';
 import { fileSize, openPanel } from '../panel/index.ts';
 import { MatchPills, RoutineTargets, RulesFullDialog } from '../settings/index.ts';
 import { botsState, openBotChat, selectBot, useBotsStore, useHostOfBot } from '../store/index.ts';
@@ -299,6 +300,36 @@ function Uncertain({ card, docked }: ViewProps<'uncertain'>) {
   );
 }
 
+function budgetLine({ scope = '', unit, used }: Extract<BotChatCard, { kind: 'budget' }>): string {
+  const scopes: Record<string, string> = {
+    run: tx('这次运行'),
+    'bot-day': tx('这个 Bot 今天'),
+    day: tx('今天全部'),
+  };
+  const amount = unit === 'usd' ? money(used) : [used, unit].filter((part) => part !== undefined).join(' ');
+  return `${scopes[scope] ?? tx('这个月')} ${amount}`.trim();
+}
+
+function Budget({ card, docked }: ViewProps<'budget'>) {
+  const [busy, answer] = useCardAnswer(card);
+  return (
+    <Waiting
+      card={card}
+      title={tx('已暂停')}
+      busy={busy}
+      docked={docked}
+      actions={
+        <>
+          <Plain label={tx('停止')} run={() => answer('stop')} />
+          <Main label={tx('继续')} run={() => answer('extend')} />
+        </>
+      }
+    >
+      <p>{budgetLine(card)}</p>
+    </Waiting>
+  );
+}
+
 function RoutineResult({ botId, card }: ViewProps<'routine'>) {
   const routine = useBotsStore(({ routines }) => routines[card.routineId]);
   const chatId = routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
@@ -354,6 +385,8 @@ function titleOf(card: BotChatCard): string {
       return card.name;
     case 'uncertain':
       return [toolLabel(card.tool), card.target].filter(Boolean).join(' · ');
+    case 'budget':
+      return budgetLine(card);
     case 'computer':
       return card.task;
     case 'secret':
@@ -438,6 +471,8 @@ export function BotCard({ botId, chatId, card, docked }: BotCardProps) {
       return <Proposal {...props} card={card} />;
     case 'uncertain':
       return <Uncertain {...props} card={card} />;
+    case 'budget':
+      return <Budget {...props} card={card} />;
     case 'draft':
       return <Draft {...props} card={card} />;
     case 'computer':
