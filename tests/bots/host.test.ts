@@ -57,6 +57,35 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
   expect(bot.id).toMatch(/^b_/);
 }, 120_000);
 
+it.each(['kill', 'quit'])(
+  'tells a bot which background command a %s has ended',
+  async (how) => {
+    const model = await startFakeModel(({ last, tools }) => {
+      if (tools.length === 0) return '{"decision":"allow"}';
+      if (last.includes('Start the server'))
+        return { tools: [{ name: 'bash', args: { command: 'sleep 600', background: true } }] };
+      return /restarted.*sleep 600/s.test(last) ? 'I will start it again' : 'It runs';
+    });
+    onTestFinished(model.close);
+    const application = await startApplication({ language: 'en', env: model.env });
+    const { config } = await rpc<{ config: { primaryChat: string } }>(application.page, 'bots.create', { name: 'Ada' });
+    const chatId = config.primaryChat;
+    const said = (page: Page, text: string) =>
+      until(async () => (await linesOf(page, chatId)).find((line) => line.text === text));
+    await rpc(application.page, 'chat.send', { chatId, text: 'Start the server' });
+    const card = await Promise.race([
+      said(application.page, 'It runs').then(() => undefined),
+      until(async () => (await linesOf(application.page, chatId)).find((line) => line.t === 'card')?.card),
+    ]);
+    if (card) await rpc(application.page, 'cards.answer', { cardId: card.id, choice: 'once' });
+    await said(application.page, 'It runs');
+    if (how === 'kill') application.process.kill('SIGKILL');
+    const again = await application.restart({ env: model.env, language: 'en' });
+    await said(again.page, 'I will start it again');
+  },
+  120_000,
+);
+
 it('shows a bot the pictures that no model takes as they are, and goes on after one that nobody can read', async () => {
   const model = await startFakeModel(({ last, body }) => {
     const sent = body.messages.flatMap(({ content }) => (typeof content === 'string' ? [] : (content ?? [])));

@@ -240,22 +240,27 @@ describe('a restore', () => {
     const [checkpoints, root] = [service(), projectWith('init; put a.txt one; put readme.md; put old/x; commit')];
     succeeded(await checkpoints.begin('chat', root));
     const spans: Span[] = [];
-    const work = (script: string) => {
+    const work = (script: string, names?: string) => {
       const start = Date.now();
       sh(root, `sleep 0.05; ${script}; sleep 0.05`);
-      spans.push([start, Date.now()]);
+      spans.push([start, Date.now(), names]);
     };
     work('put a.txt two; put made.txt; mv old new');
     sh(root, 'put during.txt');
-    work('put made.txt twice');
+    work('put made.txt twice; put beside.txt', '--- a/made.txt');
     succeeded(await checkpoints.end('chat', root, undefined, spans));
     const changed = (await checkpoints.turnDiff('chat', root, '1')).files;
-    expect(changed.flatMap(({ path, unsure }) => (unsure ? path : []))).toEqual(['during.txt']);
+    expect(changed.flatMap(({ path, unsure }) => (unsure ? path : []))).toEqual(['beside.txt', 'during.txt']);
     sh(root, 'put chapter.md; echo mine >> readme.md');
     const plan = succeeded(await checkpoints.plan('chat', root, '1'));
-    expect(plan).toMatchObject({ foreign: ['chapter.md', 'readme.md'], unsure: ['during.txt'] });
+    expect(plan).toMatchObject({ foreign: ['chapter.md', 'readme.md'], unsure: ['beside.txt', 'during.txt'] });
     const { undo } = succeeded(await checkpoints.restore('chat', root, plan.token));
-    const mine = { 'chapter.md': 'chapter.md\n', 'readme.md': 'readme.md\nmine\n', 'during.txt': 'during.txt\n' };
+    const mine = {
+      'chapter.md': 'chapter.md\n',
+      'readme.md': 'readme.md\nmine\n',
+      'during.txt': 'during.txt\n',
+      'beside.txt': 'beside.txt\n',
+    };
     expect(filesOf(root)).toEqual({ 'a.txt': 'one\n', 'old/x': 'old/x\n', ...mine });
     sh(root, 'put chapter.md longer');
     expect(await checkpoints.latest('chat', root)).toBe(undo);

@@ -17,11 +17,15 @@ it('knows when tools were at work that may change files', () => {
   // Told only when it was done.
   at(60, 'tool_start', 'late', 'edit_file');
   at(60, 'tool_end', 'late', 'edit_file');
+  at(70, 'tool_start', 'edit', 'edit_file');
+  times.note({ type: 'tool_result', id: 'edit', name: 'edit_file', diff: '--- a/src\\a.txt' });
+  at(75, 'tool_end', 'edit', 'edit_file');
   at(80, 'tool_start', 'open');
   vi.setSystemTime(90_000);
-  expect(times.spans().map((span) => span.map((time) => time / 1000))).toEqual([
+  expect(times.spans().map(([start, end, names]) => [start / 1000, end / 1000, ...(names ? [names] : [])])).toEqual([
     [29, 41],
     [39, 61],
+    [69, 76, '--- a/src/a.txt'],
     [79, 91],
   ]);
 });

@@ -68,8 +68,8 @@ export interface CaptureOptions {
   work?: { began: number; spans: Span[] };
 }
 
-/** From when to when, in milliseconds since 1970. */
-export type Span = readonly [number, number];
+/** From when to when, in milliseconds since 1970, and a text with the names of all files that it was about, if known. */
+export type Span = readonly [start: number, end: number, names?: string];
 
 const INDEX_SETTINGS = ['core.ignoreStat=false', 'index.sparse=false'];
 /** From this many files on, one pack is written several times faster than an object for each. */
@@ -158,7 +158,10 @@ async function headOf({ ctx, shadow }: Repo): Promise<Head | null> {
  */
 const changedAlone = (taken: Taken[], { began, spans }: NonNullable<CaptureOptions['work']>): string[] =>
   taken.flatMap(({ path, info: { ctimeMs } }) =>
-    ctimeMs > began && !spans.some(([start, end]) => ctimeMs >= start && ctimeMs <= end) ? path : [],
+    ctimeMs > began &&
+    !spans.some(([start, end, names]) => ctimeMs >= start && ctimeMs <= end && (names?.includes(path) ?? true))
+      ? path
+      : [],
   );
 
 /** What goes into the snapshot, and what its message says of the rest. */
