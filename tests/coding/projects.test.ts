@@ -106,6 +106,7 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
   await page.keyboard.press('Enter');
   await where('my-shed');
   await page.locator('.branch-label', { hasText: 'main' }).waitFor();
+  await page.locator('.chat-branch', { hasText: 'main' }).waitFor();
   await openPalette(page, 'New project', 'my shed');
   await page.locator('.palette-note', { hasText: /my-shed-2$/ }).waitFor();
   await page.keyboard.press('Escape');

@@ -24,6 +24,7 @@ import { ChatViews, useMinute } from '../../composer/index.ts';
 import { enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
+import { useBranches } from './branches.ts';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
 import { type ChatGroup, chatScopes, EVERYDAY, groupChats } from './groups.ts';
@@ -48,9 +49,10 @@ interface GroupProps {
   states: Map<string, RowState>;
   said: ReadonlyMap<string, string>;
   now: number;
+  branch: string | null | undefined;
 }
 
-function Group({ group: { id, kind, name, chats }, searching, active, states, said, now }: GroupProps) {
+function Group({ group: { id, kind, name, chats }, searching, active, states, said, now, branch }: GroupProps) {
   const allFolded = foldedGroups.use();
   const [rows, setRows] = useState(FIRST_ROWS);
   const folded = !searching && allFolded.includes(id);
@@ -86,6 +88,11 @@ function Group({ group: { id, kind, name, chats }, searching, active, states, sa
           <span className="vibe-row-title">{label}</span>
           {folded && chats.length > 0 && <span className="chat-status">{chats.length}</span>}
         </button>
+        {branch && (
+          <small className="chat-branch" title={tx('Git 分支：{branch}', { branch })}>
+            {branch}
+          </small>
+        )}
         {kind === 'project' && (
           <MenuButton label={tx('更多')} className="vibe-row-more" items={projectItems}>
             <Ellipsis size={15} aria-hidden />
@@ -151,6 +158,7 @@ export function ChatSidebar() {
     [chats, projects, query, said, scope],
   );
   const searching = query.trim() !== '';
+  const branches = useBranches(groups.flatMap(({ id, kind }) => (kind === 'project' ? id : [])));
 
   const scopeItem = (id: string, label: string, icon: ReactNode): MenuItem => ({
     ...{ id, label, icon, radio: true, checked: id === (scope ?? '') },
@@ -220,7 +228,7 @@ export function ChatSidebar() {
       )}
       <div className="chat-groups">
         {groups.map((group) => (
-          <Group key={group.id} {...{ group, searching, active, states, said, now }} />
+          <Group key={group.id} {...{ group, searching, active, states, said, now }} branch={branches[group.id]} />
         ))}
         {chatsLoaded && groups.length === 0 && (
           <p className="chat-none">{searching ? tx('没有找到这样的对话') : tx('对话会按项目列在这里')}</p>
