@@ -3,6 +3,7 @@ export { ChatMarkdown } from './ChatMarkdown.tsx';
 export { ChatThread, type ChatThreadProps } from './ChatThread.tsx';
 export { CardDetail, CardScroll } from './cards/CardDetail.tsx';
 export { CardBox } from './cards/CardFrame.tsx';
+export { DockPlace } from './cards/DockPlace.tsx';
 export { CHAT_SIZES, type ChatText, type ChatWidth, chatText, smoothStream, useChatLayoutStyle } from './chat-text.ts';
 export { compareTexts, countChanges } from './diff/compare.ts';
 export { DiffCounts, DiffFileView, DiffHunks } from './diff/DiffView.tsx';

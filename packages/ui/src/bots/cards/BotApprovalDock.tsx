@@ -2,7 +2,7 @@ import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useApprovalList } from '../../agents/chat/index.ts';
+import { DockPlace } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
@@ -20,7 +20,6 @@ export function BotApprovalDock() {
   const platform = useAppStore((app) => app.platform);
   const mode = useAppStore((app) => app.mode);
   const covered = useAppStore((app) => app.settingsOpen);
-  const agentsWait = useApprovalList(({ list, seen: shown }) => list.some(({ card }) => !shown[card.id]));
   const [ready, setReady] = useState('');
 
   useEffect(() => {
@@ -30,8 +29,13 @@ export function BotApprovalDock() {
   // Who works on the bot's screen finishes there.
   const isThere = ({ botId, card }: PendingCard) =>
     botId === watched && (card.kind === 'computer' || card.status === 'human');
-  const waiting = pending.filter((one) => !isThere(one) && (covered || !seen[one.card.id]));
-  const [front, ...others] = waiting;
+  // The bots' list shows who waits with a draft.
+  const isListed = ({ card }: PendingCard) => mode === 'bot' && !covered && card.kind === 'draft';
+  const waiting = pending.filter((one) => !isThere(one) && !isListed(one) && (covered || !seen[one.card.id]));
+  // A draft can wait longer than work that has stopped.
+  const [front, ...others] = waiting.toSorted(
+    (a, b) => Number(a.card.kind === 'draft') - Number(b.card.kind === 'draft'),
+  );
   const id = front?.card.id ?? '';
   useEffect(() => {
     const timer = setTimeout(() => setReady(id), DELAY_MS);
@@ -40,27 +44,26 @@ export function BotApprovalDock() {
 
   // On a phone it would lie over the list, whose rows say who waits.
   if (platform?.viaRemote) return null;
-  // The agents' own cards have this place before the bots'.
-  if (!front || ready !== id || agentsWait) return null;
+  if (!front || ready !== id) return null;
   const { botId, chatId, card } = front;
   const bot = bots[botId]?.bot;
-  // Its list shows who waits.
-  if (mode === 'bot' && !covered && card.kind === 'draft') return null;
   return (
-    <div className="approval-dock" role="alertdialog" aria-label={tx('Bot 等你确认')}>
-      <div className="approval-dock-origin">
-        <button
-          type="button"
-          className="chat-link bot-line"
-          title={tx('回到这段对话')}
-          onClick={() => openBotChat(botId, chatId)}
-        >
-          <BotAvatar avatar={bot?.avatar} size={16} />
-          {bot?.name ?? 'Bot'} · {chats[chatId]?.title || tx('对话')}
-        </button>
-        {others.length > 0 && <span>{tx('还有 {v0} 个在等', { v0: others.length })}</span>}
+    <DockPlace>
+      <div className="approval-dock" role="alertdialog" aria-label={tx('Bot 等你确认')}>
+        <div className="approval-dock-origin">
+          <button
+            type="button"
+            className="chat-link bot-line"
+            title={tx('回到这段对话')}
+            onClick={() => openBotChat(botId, chatId)}
+          >
+            <BotAvatar avatar={bot?.avatar} size={16} />
+            {bot?.name ?? 'Bot'} · {chats[chatId]?.title || tx('对话')}
+          </button>
+          {others.length > 0 && <span>{tx('还有 {v0} 个在等', { v0: others.length })}</span>}
+        </div>
+        <BotCard key={id} botId={botId} chatId={chatId} card={card} docked />
       </div>
-      <BotCard key={id} botId={botId} chatId={chatId} card={card} docked />
-    </div>
+    </DockPlace>
   );
 }

@@ -5,6 +5,7 @@ import { openChat, splitKey, useApprovalList, useSession, VIBE, type WaitingCard
 import { ChatPlaceContext, usePlaceOf } from '../place.ts';
 import '../thread.css';
 import { CardView } from './CardView.tsx';
+import { DockPlace } from './DockPlace.tsx';
 
 const DELAY_MS = 400;
 
@@ -57,5 +58,10 @@ export default function ApprovalDock() {
   // It would lie over the page until somebody else has answered.
   const mayAnswer = useMayDo('approve');
   const [front, ...others] = list.filter(({ card }) => covered || !seen[card.id]);
-  return mayAnswer && front && <DockedCard key={front.card.id} waiting={front} others={others.length} />;
+  if (!mayAnswer || !front) return null;
+  return (
+    <DockPlace>
+      <DockedCard key={front.card.id} waiting={front} others={others.length} />
+    </DockPlace>
+  );
 }
