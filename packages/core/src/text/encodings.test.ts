@@ -80,3 +80,7 @@ it.each([
 ])('knows %s', (_, bytes, name, text) => {
   expect([encodingOf(bytes).name, decodeText(bytes)]).toEqual([name, text]);
 });
+
+it.each(['1\r\n字幕\r\n', '渡口', '李明'])('is certain of a Chinese text as short as %j', (text) => {
+  expect(encodingOf(iconv.encode(text, 'gb18030'))).toMatchObject({ name: 'gb18030', isCertain: true });
+});

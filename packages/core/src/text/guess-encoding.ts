@@ -28,7 +28,7 @@ const WRITINGS: readonly Writing[] = [
     ],
   },
   {
-    encodings: { gb18030: 1 },
+    encodings: { gb18030: 2.5 },
     beside: 'both',
     everyday: { gb18030: [0xb0, 0xd7, 0xa1] },
     languages: [
