@@ -114,3 +114,18 @@ it('takes the lyrics in the box when the notes or another track are pressed', as
   await page.getByRole('option', { name: /^钢琴/ }).click();
   await expect.poll(words).toEqual(['代', '表', undefined, undefined]);
 });
+
+it('keeps the title and the length that are being typed when a key changes the mode', async () => {
+  const { page } = app;
+  for (const [label, text] of [
+    ['工程标题', 'A song that stays'],
+    ['总小节数', '40'],
+  ] as const) {
+    const field = page.getByRole('textbox', { name: label });
+    await field.fill(text);
+    await page.keyboard.press('Alt+2');
+    await field.waitFor({ state: 'detached' });
+    await page.keyboard.press('Alt+5');
+    await expect.poll(() => field.inputValue()).toBe(text);
+  }
+});

@@ -4,7 +4,7 @@ import { describeSchedule } from '@lumivane/ai/schedules';
 import type { BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useEffect, useId, useState } from 'react';
 import {
   CardDetail,
   CardScroll,
@@ -15,7 +15,7 @@ import {
   MessageBody,
   toolLabel,
 } from '../../agents/thread/index.ts';
-import { isSendKey, useMayDo, useTypedWords } from '../../frame/app/index.ts';
+import { forgetTypedWords, isSendKey, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { money } from '../money.ts';
 import { fileSize, openPanel } from '../panel/index.ts';
@@ -455,9 +455,13 @@ interface BotCardProps {
 
 /** A card in a bot's chat, or over the window while it waits there. */
 export function BotCard({ botId, chatId, card, docked }: BotCardProps) {
+  const isOpen = isOpenCard(card);
+  useEffect(() => {
+    if (!isOpen) forgetTypedWords(card.id);
+  }, [card.id, isOpen]);
   if (card.kind === 'routine') return <RoutineResult botId={botId} card={card} />;
   if (card.kind === 'file' || card.kind === 'page') return <HandedOver botId={botId} card={card} />;
-  if (!isOpenCard(card)) return <ClosedCard botId={botId} chatId={chatId} card={card} />;
+  if (!isOpen) return <ClosedCard botId={botId} chatId={chatId} card={card} />;
   const props = { botId, docked };
   switch (card.kind) {
     case 'approval':

@@ -11,7 +11,7 @@ import { CardFrame, type CardProps } from './CardFrame.tsx';
 import { DecidedCard, isQuestion } from './DecidedCard.tsx';
 import { noShells, onlyOnce } from './phone-limits.ts';
 import { PlanApprovalCard } from './plans.tsx';
-import { useTypedOn } from './typed.ts';
+import { useForgottenWhenAnswered, useTypedOn } from './typed.ts';
 
 function ToolCard(props: CardProps) {
   const { sessionKey, card } = props;
@@ -170,6 +170,7 @@ function CardForOthers(props: CardProps) {
 /** A card of any kind, waiting or decided. No key answers it unless the user has put the focus into it. */
 export const CardView = memo(function CardView(props: CardProps) {
   const { card } = props;
+  useForgottenWhenAnswered(card);
   const mayApprove = useMayDo('approve');
   const mayOperate = useMayDo('operate');
   // What a shell asks is no approval.
