@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { syncTrashPath, TIME_GRAIN } from '@lumivane/core/sync';
+import { syncTrashPath, TIME_GRAIN, UNREACHABLE } from '@lumivane/core/sync';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { noteDisk } from '../library/roots.ts';
 import { disk } from '../save/disk.ts';
@@ -57,6 +57,17 @@ it('neither lists nor writes what lies outside the library or belongs to this de
     await expect(local.write(path, bytes, null), path).rejects.toThrow(/路径越界|链接/);
   expect(await local.read('S/link/secret')).toBeNull();
   expect(readdirSync(join(home, 'outside'))).toEqual(['secret']);
+});
+
+it.runIf(process.platform === 'linux')('tells of files whose names it can’t use', async () => {
+  const { root, local } = library('S/a');
+  for (const name of ['Grüße.txt', 'Bücher/x'].map((name) => Buffer.from(`${root}/S/${name}`, 'latin1'))) {
+    if (name.includes('/x')) mkdirSync(name.subarray(0, -2));
+    writeFileSync(name, 'x');
+  }
+  const files = await local.walk();
+  expect([...files.keys()].sort()).toEqual(['S/B\ufffdcher', 'S/Gr\ufffd\ufffde.txt', 'S/a']);
+  expect([...files.values()].filter((stat) => stat === UNREACHABLE)).toHaveLength(2);
 });
 
 it('writes and deletes nothing through a link that takes a folder’s place while files arrive', async () => {

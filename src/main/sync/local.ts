@@ -4,7 +4,15 @@ import { link, lstat, readdir, rename, rm, rmdir, utimes } from 'node:fs/promise
 import { dirname, join } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { baseName, foldName, isSameName, joinPath, parentOf } from '@lumivane/core/library';
-import { ignored, isConfined, type Local, type LocalStat, StatusError, syncTrashPath } from '@lumivane/core/sync';
+import {
+  ignored,
+  isConfined,
+  type Local,
+  type LocalStat,
+  StatusError,
+  syncTrashPath,
+  UNREACHABLE,
+} from '@lumivane/core/sync';
 import { fromDiskName, toDiskPath } from '../disk-names/index.ts';
 import { requireFolder } from '../library/index.ts';
 import { patiently, readMany, WrittenMeanwhile } from '../regular-files/index.ts';
@@ -34,6 +42,7 @@ function statAt(place: string): Stats | undefined {
 async function listFiles(root: string, files: Map<string, LocalStat>, folders: string[], folder = ''): Promise<void> {
   const place = join(root, toDiskPath(folder));
   const found = await readdir(place, { withFileTypes: true }).catch((error) => {
+    if (folder.includes('\ufffd')) files.set(folder, UNREACHABLE);
     if (folder && isMissing(error)) return [];
     const values = { v0: folder || tx('书库'), v1: reasonOf(error) };
     throw new Error(tx('读不了本机的文件夹「{v0}」（{v1}），这次先不同步', values));
@@ -52,7 +61,9 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
     try {
       files.set(rel, localStat(await lstat(join(place, entry.name))));
     } catch (error) {
-      if (!isMissing(error))
+      // Node can't find a file by a name that is not in UTF-8.
+      if (isMissing(error) && entry.name.includes('\ufffd')) files.set(rel, UNREACHABLE);
+      else if (!isMissing(error))
         throw new Error(tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel, v1: reasonOf(error) }));
     }
   };

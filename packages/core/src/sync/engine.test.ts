@@ -326,7 +326,8 @@ it('brings a restored backup to all devices if the user wants that, also when th
     for (const device of [one, other, one]) await device.sync();
     one.restore(backup);
     await expect(one.sync()).rejects.toMatchObject({ where: 'local', n: 2, replaced: 2 });
-    const answer = { resolve: 'restore', asked: { where: 'local', n: 2 } } as const;
+    await expect(one.sync({ resolve: 'restore', asked: { where: 'remote', n: 2 } })).rejects.toMatchObject({ n: 2 });
+    const answer = { resolve: 'restore', asked: { where: 'local', n: 2, replaced: 2 } } as const;
     await one.sync({ ...answer, cut: { after, by: 'kill' } }).catch(() => {});
     await one.sync(answer);
     await other.sync();

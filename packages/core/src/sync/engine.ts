@@ -36,7 +36,7 @@ export interface SyncOptions extends Omit<FilePorts, 'known' | 'now' | 'makeRoom
   /** The user's answer to the guard. */
   resolve?: SyncResolve;
   /** What the user was asked. Consent to these deletions is none to more, or to those of the other side. */
-  asked?: Pick<SyncGuard, 'where' | 'n'>;
+  asked?: Pick<SyncGuard, 'where' | 'n' | 'replaced'>;
   onProgress?(progress: SyncProgress): void;
   onCheckpoint?(state: SyncState): Promise<void>;
   /**
@@ -324,10 +324,13 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     const ready = entries.filter((entry) => !mustWait(entry));
     const plan = planFor(entries);
     const guards = SIDES.flatMap((side) => guardFor(entries, plan, side, isCopy) ?? []);
+    const older = isCopy ? guards.find(({ replaced }) => replaced) : undefined;
+    // Who wants deleted files back has not said that old versions are to replace newer ones.
+    if (older && resolve === 'restore' && !asked?.replaced) throw new MassDeleteError(older, true);
     if (resolve === 'restore') {
       const sides = new Set(asked ? [asked, ...guards].map(({ where }) => where) : SIDES);
       for (const side of sides) plan.deletions[side].forEach(forget);
-      if (isCopy && sides.has('local')) outdated(ready).forEach(keepOwn);
+      if (older) outdated(ready).forEach(keepOwn);
       isCopy = undefined;
       await settleDeletions(ready);
       // Else a run that is cut after half of the files would leave the rest to be deleted without a question.
@@ -386,7 +389,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     for (const [path, { size, mtime }] of await local.walk()) {
       const [set, known] = [setOf(path).toLowerCase(), listed.get(path)];
       const isAsListed = known?.size === size && known.mtime === mtime;
-      if (going.has(set) && !isAsListed && !isSetFile(path) && !isShard(path)) found.add(set);
+      if (going.has(set) && size >= 0 && !isAsListed && !isSetFile(path) && !isShard(path)) found.add(set);
     }
     return found;
   }

@@ -7,6 +7,9 @@ export interface LocalStat {
   mtime: number;
 }
 
+/** Of a file that is there and can't be reached by its name. */
+export const UNREACHABLE: LocalStat = { size: -1, mtime: 0 };
+
 /** The last agreed versions of files that can be merged. One that is lost only costs a conflict copy. */
 export interface Bases {
   get(hash: string): Promise<Uint8Array | null>;
@@ -31,7 +34,7 @@ export interface Memory {
  * file that is no longer so is left alone.
  */
 export interface Local {
-  /** Every regular file that is not ignored. Fails rather than leave one out. */
+  /** Every regular file that is not ignored, also one that is `UNREACHABLE`. Fails rather than leave one out. */
   walk(): Promise<Map<string, LocalStat>>;
   /** Null for any failure. */
   read(path: string): Promise<Uint8Array | null>;

@@ -2,7 +2,7 @@ import type { SyncGuard } from '../channels/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { TIME_GRAIN } from './files.ts';
-import type { LocalStat } from './local.ts';
+import { type LocalStat, UNREACHABLE } from './local.ts';
 import { isSetFile } from './merge.ts';
 import { setOf, within } from './namesakes.ts';
 import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
@@ -89,6 +89,10 @@ export function joinTrees(
   }
 
   for (const [path, stat] of local) {
+    if (stat === UNREACHABLE) {
+      unusable.push(path);
+      continue;
+    }
     const entry = entryOf(path, 'local', local);
     if (!entry) continue;
     entry.local = { path, stat, changed: entry.record?.size !== stat.size || entry.record.mtime !== stat.mtime };
