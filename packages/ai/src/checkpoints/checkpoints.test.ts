@@ -71,6 +71,12 @@ it.each([
   ['returns to the oldest of the turns, however they are named', 't1 a=1, t2 a=2, t3 a=3, undo t3 t1', 'a=0 | '],
   ['spares what an earlier turn found', 't1 a=1, t2 a=2, t3 a=3, undo t2, t4 a=4, undo t4', 'a=1 | t1'],
   ['leaves alone what the user has changed since', 't1 a=1, t1 b=1, me a=9, undo t1', 'a=9 | t1'],
+  [
+    'leaves alone what the user has written between two edits of a turn',
+    't1 a=1, me a=9, t1 a=91, undo t1',
+    'a=91 | t1',
+  ],
+  ['takes its own edit back after one that came to nothing', 't1 a=1, t2 a=2, t2 a=1, undo t1', 'a=0 | '],
   ['takes that too when it is told to', 't1 a=1, me a=9, undo t1 +a', 'a=0 | '],
   ['can be taken back, and done again', 't1 a=1, t2 a=2, undo t1 t2, restart, redo, undo t2', 'a=1 | t1'],
   ['gives back what the user had written', 't1 a=1, me a=9, undo t1 +a, me b=9, t2 c=1, redo', 'a=9 b=9 c=1 | t1 t2'],

@@ -29,6 +29,8 @@ interface Trace {
   left: string;
   /** The turns that found it changed by somebody else. */
   found: string[];
+  /** Those that found it so after a change of their own. Former versions noted none. */
+  foundAgain?: string[];
   /** Hash of what each turn left in it. Former versions noted none. */
   leftBy?: Record<string, string>;
 }
@@ -85,6 +87,8 @@ export function createCheckpoints(ports: CheckpointPorts) {
   const { load, save, readFile, writeFile } = ports;
   const currentTurns = new Map<string, string>();
   const cache = new Map<string, TurnRecord>();
+  /** By conversation, the files that are being changed, once for each change. */
+  const changing = new Map<string, string[]>();
   const queues = new Map<string, Promise<unknown>>();
   const keyOf = (sid: string, turn: string) => JSON.stringify([sid, turn]);
 
@@ -116,12 +120,19 @@ export function createCheckpoints(ports: CheckpointPorts) {
 
   async function capture(sid: string, turn: string, path: string): Promise<void> {
     const record = await recordOf(sid, turn);
-    if (Object.hasOwn(record, path)) return;
+    const isKept = Object.hasOwn(record, path);
+    // What a change beside this one has written is not somebody else's.
+    if (isKept && changing.get(sid)?.includes(path)) return;
     const state = await readFile(path).catch(() => undefined);
     if (!state || (state.content?.length ?? 0) * 0.75 > MAX_CHECKPOINT_BYTES) return;
     const { turns, files } = await journalOf(sid);
     const trace = files[path];
     const isFound = trace !== undefined && trace.left !== hashOf(state);
+    if (isKept) {
+      const foundAgain = [...new Set([...(trace?.foundAgain ?? []), turn])];
+      if (isFound) await ports.saveJournal(sid, { turns, files: { ...files, [path]: { ...trace, foundAgain } } });
+      return;
+    }
     if (isFound) files[path] = { ...trace, found: [...trace.found, turn] };
     const isNew = !turns.includes(turn);
     if (isNew || isFound) await ports.saveJournal(sid, { turns: isNew ? [...turns, turn] : turns, files });
@@ -131,16 +142,22 @@ export function createCheckpoints(ports: CheckpointPorts) {
   }
 
   async function settle(sid: string, turn: string, path: string): Promise<void> {
+    const open = changing.get(sid) ?? [];
+    const at = open.indexOf(path);
+    if (at >= 0) changing.set(sid, open.toSpliced(at, 1));
     const { [path]: before, ...others } = await recordOf(sid, turn);
     if (before === undefined) return;
     const state = await readFile(path);
-    if (state.content === before.content) return save(sid, turn, remember(sid, turn, others));
     const { turns, files } = await journalOf(sid);
-    const { found = [], leftBy } = files[path] ?? {};
+    const trace = files[path];
+    const isAsBefore = state.content === before.content;
+    if (isAsBefore) await save(sid, turn, remember(sid, turn, others));
+    if (isAsBefore && !trace) return;
     const left = hashOf(state);
+    const { found = [], foundAgain, leftBy } = trace ?? {};
     await ports.saveJournal(sid, {
       turns,
-      files: { ...files, [path]: { found, left, leftBy: { ...leftBy, [turn]: left } } },
+      files: { ...files, [path]: { found, foundAgain, left, leftBy: { ...leftBy, [turn]: left } } },
     });
   }
 
@@ -158,8 +175,9 @@ export function createCheckpoints(ports: CheckpointPorts) {
     const { turns: all, files } = await journalOf(sid);
     const paths: string[] = [];
     for (const [path, { state, at }] of await originsOf(sid, turns, all)) {
-      const { left, found } = files[path] ?? { found: [] };
-      const isFound = found.some((turn) => all.indexOf(turn) > at);
+      const { left, found = [], foundAgain = [] } = files[path] ?? {};
+      const isFound =
+        found.some((turn) => all.indexOf(turn) > at) || foundAgain.some((turn) => all.indexOf(turn) >= at);
       const present = await readFile(path).then(hashOf, () => '');
       // Who brings a missing file back takes nothing away.
       if (present !== MISSING && present !== hashOf(state) && (isFound || present !== left)) paths.push(path);
@@ -236,8 +254,17 @@ export function createCheckpoints(ports: CheckpointPorts) {
       await save(sid, turn, remember(sid, turn, kept)).catch(() => {});
     }
     const traces = [...origins].map(([path, { state, at }]) => {
-      const { found = [], leftBy } = files[path] ?? {};
-      return [path, { left: hashOf(state), found: found.filter((turn) => all.indexOf(turn) <= at), leftBy }] as const;
+      const { found = [], foundAgain = [], leftBy } = files[path] ?? {};
+      const isEarlier = (turn: string) => all.indexOf(turn) < at;
+      return [
+        path,
+        {
+          left: hashOf(state),
+          found: found.filter((turn) => turn === all[at] || isEarlier(turn)),
+          foundAgain: foundAgain.filter(isEarlier),
+          leftBy,
+        },
+      ] as const;
     });
     await ports.saveJournal(sid, { turns: all, files: { ...files, ...Object.fromEntries(traces) } }).catch(() => {});
     return changedFiles([...origins].map(([path, { state }]) => [path, state]));
@@ -293,11 +320,16 @@ export function createCheckpoints(ports: CheckpointPorts) {
       if (!turn) return;
       checkIds(turn);
       currentTurns.set(sid, turn);
+      changing.delete(sid);
     },
     /** Await it before changing the file, and leave the file alone when it fails. */
     async capture(sid: string, path: string): Promise<void> {
       const turn = currentTurns.get(sid);
-      if (turn) await inOrder(sid, [turn], () => capture(sid, turn, path));
+      if (!turn) return;
+      await inOrder(sid, [turn], async () => {
+        await capture(sid, turn, path);
+        changing.set(sid, [...(changing.get(sid) ?? []), path]);
+      });
     },
     /** After the change, also one that failed: a file that is as it was does not count as changed. */
     async settle(sid: string, path: string): Promise<void> {
