@@ -54,6 +54,8 @@ export interface GroupTurn {
   chatId: string;
   /** What the owner has said to the member; nothing when another member has called on it. */
   said: string[];
+  /** The id of that message, where its sender gave one. */
+  message?: string;
   /** The owner's device. */
   from?: string;
   /** The member that called on this one. */

@@ -99,12 +99,14 @@ it('answers the owner once for each member, wherever the application dies', asyn
     const { world, start, process: first, chatId } = await createGroup((name) => `${name} is here`, ['Ada', 'Ben']);
     const before = world.writes();
     world.dieAt('', deadly);
-    const sent = first.answer('chat.send', { chatId, text: 'Hello @Ada and @Ben' });
+    const message = { chatId, id: 'hello', text: 'Hello @Ada and @Ben' };
+    void first.answer('chat.send', message);
     await settle();
     await settle();
     const writes = world.writes() - before;
     const process = first.isDead() ? await start() : first;
-    const isSent = await Promise.race([sent.then(({ ok }) => ok), settle().then(() => false)]);
+    // Its page has heard no answer, and sends it again.
+    await process.ask('chat.send', message);
     for (let round = 0; round < 3; round++) {
       const { events } = await process.ask('chats.tail', { chatId });
       const runs = new Map(events.flatMap((line) => (line.t === 'run' ? [[line.runId, line.status]] : [])));
@@ -115,7 +117,7 @@ it('answers the owner once for each member, wherever the application dies', asyn
     const lines = await talk(process, chatId);
     const faults = [];
     const owner = lines.filter((line) => line.startsWith('owner: Hello')).length;
-    if (owner > 1 || (isSent && owner !== 1)) faults.push(`the owner's words stand there ${owner} times`);
+    if (owner !== 1) faults.push(`the owner's words stand there ${owner} times`);
     if (owner === 1)
       for (const name of ['Ada', 'Ben'])
         if (!lines.includes(`${name}: ${name} is here`)) faults.push(`${name} never answered`);

@@ -108,7 +108,8 @@ export async function groupSend(
   const asked = inbox.filter(isTurnIn(chatId)).filter(({ by }) => by);
   const at = host.ports.clock.now();
   const turns = members.map((botId): GroupTurn => {
-    return { id: `t${host.ports.newId()}`, kind: 'turn', botId, chatId, said: [text], from: device, count: 0, at };
+    const turn = { id: `t${host.ports.newId()}`, kind: 'turn', botId, chatId, count: 0, at } as const;
+    return { ...turn, said: [text], ...(id && { message: id }), from: device };
   });
   // Nothing else is written in between, so that a turn without its line tells of a crash.
   await live.q(async () => {
@@ -135,11 +136,16 @@ export async function restoreGroups(library: VaultState): Promise<void> {
     const turns = kind === 'group' ? library.inbox.filter(isTurnIn(id)) : [];
     if (turns.length === 0) continue;
     live.botTurns = Math.max(...turns.map(({ count }) => count));
-    for (const { said, from, at } of turns) {
+    for (const { said, message, from, at } of turns) {
       const lines = await library.vs.chats.events(GROUP_OWNER, id, { limit: LINES });
       for (const text of said)
         if (!lines.some((line) => line.t === 'user' && line.text === text && line.at >= at))
-          await emitLine(library, GROUP_OWNER, id, { t: 'user', text, ...(from && { from }) });
+          await emitLine(library, GROUP_OWNER, id, {
+            t: 'user',
+            text,
+            ...(message && { id: message }),
+            ...(from && { from }),
+          });
     }
   }
 }

@@ -43,6 +43,32 @@ it('has what is written to a busy bot wait with the host, and tells the bot once
   expect(lines).toEqual(['user a', 'text One.', 'user b', 'text Two.', 'user c', 'text Three.']);
 });
 
+it('hears a message once that comes again, wherever the application died when it first came', async () => {
+  async function play(deadly: number, isBusy: boolean) {
+    world = createWorld();
+    const first = await world.start({ replies: [later('').step] });
+    const { chatId } = await newBot(first);
+    if (isBusy) await first.ask('chat.send', { chatId, id: 'a', text: 'a', mode: 'free' });
+    await settle();
+    const before = world.writes();
+    world.dieAt('', deadly);
+    const message = { chatId, id: 'b', text: 'b', mode: 'free' };
+    void first.answer('chat.send', message);
+    await settle();
+    const writes = world.writes() - before;
+    first.die();
+    const second = await world.start({ replies: Array.from({ length: 9 }, () => says('Yes.')) });
+    await second.ask('chat.send', message);
+    await settle();
+    const said = (await linesOf(second, chatId)).filter((line) => line === 'user b').length;
+    return { said: said + (await queueOf(second)).length, writes };
+  }
+  for (const isBusy of [false, true]) {
+    const { writes } = await play(0, isBusy);
+    for (let at = 1; at <= writes; at++) expect([isBusy, at, (await play(at, isBusy)).said]).toEqual([isBusy, at, 1]);
+  }
+});
+
 it('holds the queue after a stop, also over a crash, until its owner has it go on', async () => {
   const before = await world.start({ replies: [later('').step] });
   const { chatId } = await newBot(before);
