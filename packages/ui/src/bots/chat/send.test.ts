@@ -53,6 +53,16 @@ it('gives a refused message back, and keeps those after it in their order', asyn
   expect([page.box(), page.toast()]).toEqual(['one', 'The disk is full']);
 });
 
+it('gives a message back that may have reached a host which could take it for another one', async () => {
+  const page = await openPage(async () => {
+    throw new Error('unsure: ');
+  });
+  page.type('Feed the cat');
+  page.sendFromComposer('b', 'c');
+  await vi.waitUntil(() => page.toast());
+  expect([page.box(), page.sent().length]).toEqual(['Feed the cat', 1]);
+});
+
 it('hands over what an earlier version has kept in the page', async () => {
   localStorage.setItem('kq:bots-queue', '{"c":[{"id":1.5,"text":"Later","images":[],"files":[]}]}');
   const page = await openPage(async () => ({}));

@@ -158,8 +158,7 @@ function deliver(message: Outgoing, draft: Draft, isNew: boolean): void {
       keep(message);
       await tellHost(message);
     } catch (error) {
-      // It may have arrived at a host that would take it for another one.
-      if (botErrorCode(error) !== 'unsure') returnDraft(key, draft);
+      returnDraft(key, draft);
       useAppStore.getState().showToast(botErrorText(error));
     }
     forget(message);

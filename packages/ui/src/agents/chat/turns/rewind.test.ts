@@ -52,6 +52,9 @@ it('brings the files, the conversation and the model’s history back when it is
   host.agent.undoRewind.mockRejectedValueOnce(new Error('changed'));
   await expect(undo.run()).rejects.toThrow('changed');
   expect(page.texts()).toEqual([]);
+  host.agent.load.mockRejectedValueOnce(new Error('offline'));
+  await expect(undo.run()).rejects.toThrow('offline');
+  host.agent.undoRewind.mockRejectedValueOnce(new Error('gone'));
   await undo.run();
   expect([page.texts(), host.state.history]).toEqual([['one', 'first'], before]);
   expect((await host.file()).messages).toEqual(SAVED.messages);

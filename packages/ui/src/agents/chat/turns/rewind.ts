@@ -149,9 +149,12 @@ export async function rewindChat(
       onReturned?.();
     }
     await saveChat(key);
+    let areFilesBack = paths.length === 0;
     const undo = () =>
       whileRewinding(key, async () => {
-        if (paths.length > 0) await platform().agent.undoRewind(key);
+        // What follows may fail, and is tried again without them.
+        if (!areFilesBack) await platform().agent.undoRewind(key);
+        areFilesBack = true;
         if (bringBack) {
           await bringBack();
           patchSession(key, { messages, sideBase, restore: undefined, restoreAttachments: undefined });
