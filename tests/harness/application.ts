@@ -10,6 +10,7 @@ import { buildApplication } from './build.ts';
 import { launch, type Program, type ProgramOptions, setMainProcess } from './program.ts';
 import { browserGone, createSandbox, type Files, type Sandbox } from './sandbox.ts';
 import { currentScope } from './scope.ts';
+import { giveWarmCache } from './warm-cache.ts';
 
 declare global {
   interface Window {
@@ -108,6 +109,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const sandbox = options.sandbox ?? createSandbox();
   sandbox.write({ ...files, 'answers.json': JSON.stringify(answers) });
   sandbox.install(programs);
+  giveWarmCache(sandbox.data);
   const port = await freePort();
   const env = { LANGUAGE: language, KQ_DEBUG_PORT: String(port), KQ_DIALOG_ANSWERS: sandbox.path('answers.json') };
   const program = launch(sandbox, { ...options, env: { ...env, ...options.env } });

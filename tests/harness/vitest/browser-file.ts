@@ -1,11 +1,14 @@
 // Closes what a test or a test file has opened, and fails it for an uncaught error in any of its pages.
+import { flushCompileCache } from 'node:module';
 import { afterAll, afterEach, aroundEach, inject } from 'vitest';
 import { setPageServer } from '../pages.ts';
 import { setMainProcess } from '../program.ts';
 import { currentScope, outerScope, Scope, testScopes } from '../scope.ts';
+import { setWarmCache } from '../warm-cache.ts';
 
 setPageServer(inject('pageServer'));
 setMainProcess(inject('mainProcess'));
+setWarmCache(inject('warmCache'));
 
 aroundEach((runTest) => testScopes.run(new Scope(), runTest));
 
@@ -21,3 +24,5 @@ afterEach(async ({ task: { result } }) => {
 });
 
 afterAll(() => outerScope.close());
+// Workers are ended without warning, and the next one would compile the same packages again.
+afterAll(() => flushCompileCache());
