@@ -2,6 +2,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
+import { sharedApplication } from '../harness/vitest/shared.ts';
 import { boxInSight, fixture, openSource, startWith } from './steps.ts';
 
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 15_000 });
@@ -29,8 +30,19 @@ function changed(name: string, entries: Record<string, (text: string) => string>
 
 const LAST = '傍晚他又坐船回来';
 
+const SHEETS = ['xlsx', 'xls', 'ods', 'csv'];
+const startWithAll = sharedApplication(() =>
+  startWith({
+    'new.docx': fixture('ferry.docx'),
+    'old.docx': fixture('ferry.doc'),
+    'paper.docx': fixture('paper.docx'),
+    'talk.ppt': fixture('talk.ppt'),
+    ...Object.fromEntries(SHEETS.map((kind) => [`${kind}-fares.${kind}`, fixture(`fares.${kind}`)])),
+  }),
+);
+
 it('shows Word files with their structure', async () => {
-  const { page } = await startWith({ 'new.docx': fixture('ferry.docx'), 'old.docx': fixture('ferry.doc') });
+  const { page } = await startWithAll();
   const table = [
     ['A', '', 'C'],
     ['', 'one two', ''],
@@ -57,7 +69,7 @@ it('shows Word files with their structure', async () => {
 });
 
 it('shows the automatic numbers of a Word file, which are no part of its text', async () => {
-  const { page } = await startWith({ 'paper.docx': fixture('paper.docx') });
+  const { page } = await startWithAll();
   await openSource(page, 'paper');
   const numbered = () =>
     page.evaluate(() =>
@@ -89,11 +101,8 @@ it('shows the automatic numbers of a Word file, which are no part of its text', 
 });
 
 it('shows the sheets of every format, and the markup in a cell as text', async () => {
-  const formats = ['xlsx', 'xls', 'ods', 'csv'];
-  const { page } = await startWith(
-    Object.fromEntries(formats.map((kind) => [`${kind}-fares.${kind}`, fixture(`fares.${kind}`)])),
-  );
-  for (const kind of formats) {
+  const { page } = await startWithAll();
+  for (const kind of SHEETS) {
     const shown = await page.evaluateHandle(() => document.querySelector('.doc-section'));
     await openSource(page, `${kind}-fares`);
     await page.waitForFunction((former) => !former?.isConnected, shown);
@@ -108,7 +117,7 @@ it('shows the sheets of every format, and the markup in a cell as text', async (
 });
 
 it('shows the texts of an old deck slide by slide', async () => {
-  const { page } = await startWith({ 'talk.ppt': fixture('talk.ppt') });
+  const { page } = await startWithAll();
   await openSource(page, 'talk');
   await soon(() => page.locator('.doc-section').count()).toBe(11);
   const first = await texts(page, '[data-section="0"] :is(h2, li, p)');
