@@ -54,12 +54,14 @@ const contentsOf = (item: Item): string[] =>
  * of: then it shows that, and fails.
  */
 export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]): Promise<void> {
-  const deleted = patches.filter((patch) => patch.kind !== 'source' && patch.before && !patch.after);
+  const deleted = patches.flatMap((patch) =>
+    (patch.kind === 'card' || patch.kind === 'map') && patch.before && !patch.after ? [patch] : [],
+  );
   if (!vault.mergeOnWrite || deleted.length === 0) return;
   const seen = vault.seq;
   const changed = await Promise.all(
     deleted.map(async (patch) => {
-      const ref = itemOf(patch.kind as 'card' | 'map', patch.key);
+      const ref = itemOf(patch.kind, patch.key);
       const before = itemsLike(vault, ref).get(ref.key);
       await vault.turns.take(ref.path, () => look(vault, ref));
       const now = itemsLike(vault, ref).get(ref.key);
@@ -122,6 +124,14 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const step = from.at(-1);
   if (!step) return undefined;
   const asked = redo ? step.patches : turned(step.patches);
+  const isOfSet = ({ kind }: VaultPatch) => kind === 'card' || kind === 'map';
+  const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(patch.key.split('/')[0]!));
+  if (lost) {
+    // Others have deleted the set. What is written there would be in no collection.
+    from.pop();
+    vault.announce();
+    throw new VaultError(tx('集合不存在：{set}', { set: lost.key.split('/')[0]! }));
+  }
   await requireSeen(vault, asked);
   const patches = fromNow(vault, asked, !redo);
   const written: Written = new Map();

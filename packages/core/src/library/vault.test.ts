@@ -210,6 +210,16 @@ describe('beside another window', () => {
     }
   });
 
+  test('undo writes nothing into a set that others have deleted', async () => {
+    await vault.edit('Add', hangUp('Sage'));
+    await vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'));
+    await (await openAgain()).deleteSet('Reading');
+    const files = new Map(fs.files);
+    await vault.reloadPaths(['Reading']);
+    await expect(vault.undo()).rejects.toThrow('Reading');
+    expect([fs.files, vault.undoStack.length]).toEqual([files, 1]);
+  });
+
   test('bringing a deleted card back leaves it the words that others gave it meanwhile', async () => {
     const card = cardKey(await vault.edit('Add', hangUp('Sage')));
     const other = await openAgain();
