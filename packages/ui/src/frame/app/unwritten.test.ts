@@ -6,9 +6,9 @@ import { followUnwritten } from './unwritten.ts';
 
 /** A page's library, over files that may lie behind a line which is down. */
 async function open(files: MemoryFS, isCut = false) {
-  const vault = new Vault(files, true);
+  const never = () => new Promise<never>(() => {});
+  const vault = new Vault(isCut ? Object.assign(Object.create(files), { writeText: never }) : files, true);
   await vault.load();
-  if (isCut) vault.fs.writeText = () => new Promise(() => {});
   return vault;
 }
 
@@ -20,7 +20,6 @@ it('makes a phone’s changes again that were on their way when its page was end
   const [known, gone] = await first.edit('', (overlay) =>
     ['Known', 'Gone'].map((title) => cardKey(createCard(overlay, { set, kind: 'topic', title }))),
   );
-  const writeText = files.writeText.bind(files);
   const phone = await open(files, true);
   const end = followUnwritten(phone, '/library', async () => {});
   for (const [key, title] of [
@@ -31,7 +30,6 @@ it('makes a phone’s changes again that were on their way when its page was end
   void phone.editOptimistically('', (overlay) => overlay.putMap({ ...overlay.map(map)!, title: 'Mine' }));
   end();
 
-  files.writeText = writeText;
   const computer = await open(files);
   await computer.edit('', (overlay) => overlay.putCard({ ...overlay.card(known!)!, note: 'Written meanwhile' }));
   await computer.edit('', (overlay) => overlay.deleteCard(gone!));
@@ -45,7 +43,8 @@ it('makes a phone’s changes again that were on their way when its page was end
     expect(page.cards.get(known!)).toMatchObject({ title: 'Known better', note: 'Written meanwhile' }),
   );
   expect(page.map(map)?.title).toBe('Mine');
-  expect((await import('./unsaved.ts')).unsavedText()).toBe('Words for nobody');
+  const own = await import('./unsaved.ts');
+  await vi.waitFor(() => expect(own.unsavedText()).toBe('Words for nobody'));
   expect([unsavedText(), Object.keys(localStorage).filter((name) => name.startsWith('kq:unwritten'))]).toEqual([
     '',
     [],
