@@ -142,7 +142,7 @@ export interface VaultState {
   answering: Set<string>;
   /** Messages of the owner's that are being taken in, by chat and id: the same may come twice over a bad line. */
   receiving: Map<string, Promise<{ runId?: RunId }>>;
-  /** Messages in the inbox of which the run at work is just being told. */
+  /** Messages in the inbox that a run is just taking. */
   steering: Set<string>;
   sends: Map<string, { botId: BotId; done: Promise<void> }>;
   /** Who last answered a run's card. */

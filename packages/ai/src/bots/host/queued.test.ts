@@ -104,3 +104,24 @@ it('gives a waiting message back, or tells the bot at once', async () => {
   const lines = (await linesOf(process, chatId)).filter((line) => !line.startsWith('run'));
   expect(lines).toEqual(['user a', 'user c', 'text One.', 'text Two.']);
 });
+
+it('either gives a waiting message back or tells the bot, also when that is just getting free', async () => {
+  const outcomes = new Set<string>();
+  for (let wait = 0; wait < 400; wait += 10) {
+    world = createWorld();
+    const first = later('One.');
+    const process = await world.start({ replies: [first.step, says('Two.')] });
+    const { chatId } = await newBot(process);
+    for (const text of ['a', 'b']) {
+      await process.ask('chat.send', { chatId, id: text, text, mode: 'free' });
+      await settle();
+    }
+    first.come();
+    for (let tick = 0; tick < wait; tick++) await null;
+    const { ok } = await process.answer('chat.queue', { chatId, id: 'b', change: 'take' });
+    await settle();
+    const isSaid = (await linesOf(process, chatId)).includes('user b');
+    outcomes.add(`${ok ? 'given back' : 'kept'}, ${isSaid ? 'told' : 'not told'}`);
+  }
+  expect([...outcomes].sort()).toEqual(['given back, not told', 'kept, told']);
+});

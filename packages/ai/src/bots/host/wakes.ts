@@ -189,12 +189,18 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
 
   if (first.kind === 'message') {
     const { from, images = [], files = [] } = first;
-    // A crash may have kept it here after the bot had heard it.
-    if (await isSaid(library, live, first.id)) {
-      await leaveInbox(library, new Set([first.id]));
-      return noteChat(library, live);
+    // From here on nobody can take it back.
+    library.steering.add(first.id);
+    try {
+      // A crash may have kept it here after the bot had heard it.
+      if (await isSaid(library, live, first.id)) {
+        await leaveInbox(library, new Set([first.id]));
+        return noteChat(library, live);
+      }
+      await startOwnerRun(library, live, from, { ...first, images, files }, first.id);
+    } finally {
+      library.steering.delete(first.id);
     }
-    await startOwnerRun(library, live, from, { ...first, images, files }, first.id);
     return;
   }
   const start = await startOf(library, live, entry, items);
