@@ -403,10 +403,11 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     const namesOf = (entries: readonly Entry[]) =>
       new Set(entries.filter((entry) => failures.has(entry) || overtaken.has(entry)).map(nameOfSet));
     async function eraseFiles(files: readonly Entry[]): Promise<void> {
-      await deleting(files, async (file) => {
-        sets.noteDeleted(file);
-        await erase(file);
-      });
+      if (files.length === 0) return;
+      files.forEach(sets.noteDeleted);
+      // Without it a run that is cut off would leave the rest of the set to be taken for new.
+      await checkpoint();
+      await deleting(files, erase);
     }
     const written = await writtenSince(deletions);
     for (const entry of deletions) if (written.has(nameOfSet(entry))) overtaken.add(entry);
