@@ -120,8 +120,8 @@ export function withText(file: TextFile, text: string): Uint8Array {
   const before = file.text.split(lineEnd);
   const after = text.split(lineEnd);
   if (!isDeepStrictEqual(before, after)) requireCertain(encoding);
-  const stated = statedEncoding(text);
-  // Whoever changes what the file says of its encoding wants it written so, or others would misread all of it.
+  const stated = encoding.name.startsWith('utf-') ? undefined : statedEncoding(text);
+  // Whoever changes what an old file says of its encoding wants it written so, or others would misread all of it.
   if (stated && stated !== encoding.name && stated !== statedEncoding(file.text)) {
     const changed = { name: stated, mark: 0, isCertain: true };
     return withText(textFile(encode(file.text, changed), changed), text);

@@ -33,6 +33,12 @@ it.each([
     ['\\usepackage[utf8]{inputenc}\r\nGröße\r\n'],
   ],
   [
+    'UTF-8, whatever it says',
+    ['<title>Größe</title>'],
+    (text: string) => `${text}<meta charset="gbk">é`,
+    ['<title>Größe</title><meta charset="gbk">é'],
+  ],
+  [
     'Shift-JIS that is damaged',
     [shiftJis('これは古いファイルです。'), [0xff], shiftJis('文字\n次の行\n')],
     (text: string) => text.replace('文字', '文字と絵').replace('次', '前'),

@@ -30,7 +30,7 @@ const EXAMINED = 2 ** 20;
 /** Where a text was cut or joined, half a character may be left, which must not garble all the others. */
 function isDamagedUtf8(bytes: Uint8Array): boolean {
   const start = bytes.findIndex((byte) => byte >= 0x80);
-  const text = new TextDecoder().decode(bytes.subarray(start, start + EXAMINED), { stream: true });
+  const text = new TextDecoder().decode(bytes.subarray(start, start + EXAMINED));
   const fine = count(text, /[^\0-\x7f\ufffd]/gu);
   return fine > 0 && fine >= FINE_FOR_DAMAGED * count(text, /\ufffd+/g);
 }
@@ -38,10 +38,24 @@ function isDamagedUtf8(bytes: Uint8Array): boolean {
 /** How much of a text is searched for what it says about itself. */
 const HEAD = 2 ** 15;
 
-const NAMED = [
-  /<(?:meta|\?xml)[^<>]+(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i,
-  /^[^%\n]*\\usepackage\s*\[(?:[^\]]*,)?\s*([\w-]+)\s*\]\s*\{inputenc\}/m,
-  /^(?:[^\n]*\n)?[ \t]*(?:#|%|\/\/|;)[^\n]*coding\s*[:=]\s*([\w-]+)/,
+/**
+ * How each kind of file begins, and where it says its encoding. The same words in a program's text or in notes say nothing
+ * about their own.
+ */
+const STATEMENTS = [
+  {
+    kind: /^\s*<(?:!|\?xml|html|head|meta|title)/i,
+    stated: /<(?:meta|\?xml)[^<>]+(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i,
+  },
+  {
+    kind: /^(?:\s|%[^\n]*\n)*\\/,
+    stated: /^[^%\n]*\\usepackage\s*\[(?:[^\]]*,)?\s*([\w-]+)\s*\]\s*\{inputenc\}/m,
+  },
+  {
+    kind: /^(?:[^\n]*\n)?[ \t]*(?:#|%|\/\/|;)/,
+    stated:
+      /^(?:[^\n]*\n)?[ \t]*(?:#|%|\/\/|;)+[ \t]*(?:-\*-[^\n]*|![Tt][Ee][Xx] +|vim?:[^\n]*)?(?:file)?(?:en)?coding\s*[:=]\s*([\w-]+)/,
+  },
 ];
 
 /** What TeX and Python call encodings that decoders know by other names. */
@@ -57,7 +71,7 @@ const ALIASES: Record<string, string> = {
 /** The encoding that a page, a TeX source or a script says it is written in. */
 export function statedEncoding(text: string): string | undefined {
   const head = text.slice(0, HEAD);
-  const named = NAMED.map((pattern) => pattern.exec(head)?.[1]?.toLowerCase()).find(Boolean);
+  const named = STATEMENTS.map(({ kind, stated }) => kind.test(head) && stated.exec(head)?.[1]?.toLowerCase()).find(Boolean);
   const label = named && (ALIASES[named] ?? named);
   if (!label || /ascii/.test(label) || !hasDecoder(label)) return undefined;
   const { encoding } = new TextDecoder(label);

@@ -23,10 +23,12 @@ it.each([
   ['ru', 'windows-1251'],
   ['ru', 'koi8-r'],
   ['ru', 'ibm866'],
+  ['ru', 'iso-8859-5'],
   ['uk', 'windows-1251'],
   ['bg', 'windows-1251'],
   ['de', 'windows-1252'],
   ['fr', 'windows-1252'],
+  ['fr', 'macintosh'],
   ['es', 'windows-1252'],
   ['pt', 'windows-1252'],
   ['sv', 'windows-1252'],
@@ -83,4 +85,22 @@ it.each([
 
 it.each(['1\r\n字幕\r\n', '渡口', '李明'])('is certain of a Chinese text as short as %j', (text) => {
   expect(encodingOf(iconv.encode(text, 'gb18030'))).toMatchObject({ name: 'gb18030', isCertain: true });
+});
+
+it.each([
+  ['DOS', 'Größe der Straße; Müller', 'cp850'],
+  ['DOS', 'Où est la clé ? Je ne sais pas où il est allé', 'cp850'],
+  ['a single word', 'Ёлка\n'.repeat(3), 'koi8-r'],
+  ['a few signs', '5 ℃\n'.repeat(3), 'gb18030'],
+  ['half-width letters', 'ﾃｽﾄ', 'shift_jis'],
+])('is not certain of %s', (_, text, encoding) => {
+  expect(encodingOf(iconv.encode(text, encoding)).isCertain).toBe(false);
+});
+
+it.each([
+  'const page = `<meta charset="gbk">`;',
+  '# Notes\n\n\\usepackage[latin1]{inputenc}',
+  '# Encoding: Big5',
+])('takes no example for what a file says of itself: %s', (text) => {
+  expect(encodingOf(Buffer.from(text)).name).toBe('utf-8');
 });

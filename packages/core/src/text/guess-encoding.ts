@@ -10,9 +10,14 @@ interface Writing {
   everyday?: Readonly<Record<string, readonly [number, number, number]>>;
 }
 
+/** Decoders don't know it, but whoever takes it for another damages it. */
+const DOS = 'ibm850';
+const DOS_SIGNS =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\xad±‗¾¶§÷¸°¨·¹³²■\xa0';
+
 const WRITINGS: readonly Writing[] = [
   {
-    encodings: { 'windows-1252': 0 },
+    encodings: { 'windows-1252': 0, macintosh: -5, [DOS]: -5 },
     beside: 'ascii',
     languages: [
       'üäöß',
@@ -41,7 +46,7 @@ const WRITINGS: readonly Writing[] = [
     languages: ['łżąęśćóńź', 'íáěřčéýžšůúťňďó', 'áíýčťéúžľšóňôäďĺ', 'áéíóőöüúű', 'ăâîşţ', 'čšžćđ'],
   },
   {
-    encodings: { 'windows-1251': -3, 'koi8-u': -4, ibm866: -6 },
+    encodings: { 'windows-1251': -3, 'koi8-u': -4, ibm866: -6, 'iso-8859-5': -7, 'x-mac-cyrillic': -7 },
     beside: 'own',
     languages: [
       'оеаинтрслвпкдмуязыьбйчжгюцфхшщэёъ',
@@ -180,7 +185,10 @@ function signsOf(text: string, beside: Writing['beside']): Sign[] {
 
 /** How well the bytes read in an encoding, in the language that fits best. */
 function readAs({ encoding, rarity, beside, languages }: Reader, bytes: Uint8Array) {
-  const whole = new TextDecoder(encoding).decode(bytes);
+  const whole =
+    encoding === DOS
+      ? Array.from(bytes, (byte) => DOS_SIGNS[byte - 0x80] ?? String.fromCharCode(byte)).join('')
+      : new TextDecoder(encoding).decode(bytes);
   // The last character may be cut.
   const text = whole.replace(/\ufffd$/, '');
   const signs = signsOf(text, beside);
@@ -206,9 +214,10 @@ const CERTAIN_AGAINST_WORD = 30;
 const FINE_FOR_STRANGE = 8;
 const SAMPLE_BYTES = 1000;
 
-/** The words with bytes beyond ASCII, from the file's beginning and its end. No encoding has a blank inside a character. */
+/** The words with bytes beyond ASCII, each once, from the file's beginning and its end. No encoding has a blank inside a character. */
 function sampleOf(bytes: Uint8Array): Uint8Array {
   const sample: number[] = [];
+  const known = new Set<string>();
   const isBlank = (byte: number) => byte <= 0x20;
   const wordAt = (at: number) => bytes.subarray(0, at).findLastIndex(isBlank) + 1;
   function take(from: number, most: number): number {
@@ -217,7 +226,9 @@ function sampleOf(bytes: Uint8Array): Uint8Array {
       const length = bytes.subarray(at).findIndex(isBlank);
       const end = length < 0 ? bytes.length : at + length;
       const word = bytes.subarray(at, Math.min(end, at + SAMPLE_BYTES));
-      if (word.some((byte) => byte >= 0x80)) sample.push(...word, 0x20);
+      const name = word.join();
+      if (!known.has(name) && word.some((byte) => byte >= 0x80)) sample.push(...word, 0x20);
+      known.add(name);
       at = end + 1;
     }
     return at;
@@ -232,7 +243,7 @@ export function guessEncoding(bytes: Uint8Array, named?: string): { name: string
   readers ??= makeReaders();
   const sample = sampleOf(bytes);
   const readings = readers.map((reader) => readAs(reader, sample));
-  const best = readings.reduce((one, other) => (other.likelihood > one.likelihood ? other : one));
+  const best = readings.filter(({ encoding }) => encoding !== DOS).reduce((one, other) => (other.likelihood > one.likelihood ? other : one));
   if (named) {
     const reading = readings.find(({ encoding }) => encoding === named);
     if (!reading || best.likelihood - reading.likelihood < CERTAIN_AGAINST_WORD)
