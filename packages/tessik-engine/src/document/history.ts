@@ -114,6 +114,11 @@ export class History {
     return this.done.at(-1) ?? null;
   }
 
+  /** The step that undo or redo would take. */
+  next(way: 'undo' | 'redo'): Step | undefined {
+    return (way === 'undo' ? this.done : this.undone).at(-1);
+  }
+
   /** How many steps lead to where the song was at a step; undefined when they are no longer known. */
   countTo(step: Step | null): number | undefined {
     if (step === null) return this.trimmed ? undefined : 0;

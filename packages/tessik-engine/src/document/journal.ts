@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** Stands before the entries that its file lacks. */
@@ -17,6 +17,8 @@ export class Journal<Entry extends object> {
   /** The hash of the song's file from which the entries go on. */
   private base = '';
   private isPaused = false;
+  /** Whether the disk holds all lines, so that more can follow: a full disk or a kill may have cut one. */
+  private isWhole = false;
 
   constructor(path: string, log: (line: string) => void) {
     this.path = path;
@@ -53,32 +55,44 @@ export class Journal<Entry extends object> {
     if (this.isPaused) return;
     const line = JSON.stringify(entry);
     this.lines.push(line);
-    this.attempt(() => {
-      if (this.lines.length === 1) this.writeAll();
-      else appendFileSync(this.path, `${line}\n`);
-    });
+    this.attempt(() => (this.isWhole ? this.append(line) : this.writeAll()));
   }
 
   /** Before a file with this hash takes the former one's place: it will hold all entries up to here. */
   mark(file: string): void {
-    if (this.lines.length > 0) this.attempt(() => appendFileSync(this.path, `${JSON.stringify({ file })}\n`));
+    if (this.lines.length === 0) return;
+    this.attempt(() => {
+      if (!this.isWhole) this.writeAll();
+      this.append(JSON.stringify({ file } satisfies Mark));
+    });
   }
 
   /** The song's file is this one now, and holds the first `count` entries. */
   goOn(file: string, count: number): void {
     this.base = file;
-    if (this.lines.splice(0, count).length === 0) return;
+    this.lines.splice(0, count);
     this.attempt(() => {
-      if (this.lines.length > 0) this.writeAll();
+      if (this.lines.length > 0) return this.writeAll();
+      this.isWhole = false;
       // The song may come to be as its file was before.
-      else rmSync(this.path, { force: true });
+      rmSync(this.path, { force: true });
     });
   }
 
+  private append(line: string): void {
+    this.isWhole = false;
+    appendFileSync(this.path, `${line}\n`);
+    this.isWhole = true;
+  }
+
   private writeAll(): void {
+    this.isWhole = false;
     mkdirSync(dirname(this.path), { recursive: true });
     const mark: Mark = { file: this.base };
-    writeFileSync(this.path, `${[JSON.stringify(mark), ...this.lines].join('\n')}\n`);
+    const beside = `${this.path}.new`;
+    writeFileSync(beside, `${[JSON.stringify(mark), ...this.lines].join('\n')}\n`);
+    renameSync(beside, this.path);
+    this.isWhole = true;
   }
 
   /** The song itself is saved in a moment, so a full disk is told of there. */

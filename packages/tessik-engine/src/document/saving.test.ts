@@ -250,20 +250,24 @@ test('after a crash between the song and its history, undo goes on from what was
   expect(again.tables.project._.metadata.title).toBe('Song');
 });
 
+/** As after a kill: nothing of the former engine is written any more, and its last line may be cut. */
+async function afterDeathOf(songs: OpenSongs): Promise<OpenSongs> {
+  const [journal] = await readdir(join(cache, 'unsaved'));
+  const text = await readFile(join(cache, 'unsaved', journal), 'utf8');
+  full = true;
+  await songs.shutdown();
+  full = false;
+  await writeFile(join(cache, 'unsaved', journal), `${text}{"kind":"ed`);
+  return openSongs();
+}
+
 test('an engine that dies before it has saved takes no edit along', async () => {
   let songs = openSongs();
   const made = await songs.create({ path, new: wanted });
   made.transact(titled('Saved'));
   await songs.save(made.id);
   const dieAndOpen = async () => {
-    // As after a kill: nothing of the former engine is written any more, and its last line may be cut.
-    const [journal] = await readdir(join(cache, 'unsaved'));
-    const text = await readFile(join(cache, 'unsaved', journal), 'utf8');
-    full = true;
-    await songs.shutdown();
-    full = false;
-    await writeFile(join(cache, 'unsaved', journal), `${text}{"kind":"ed`);
-    songs = openSongs();
+    songs = await afterDeathOf(songs);
     return songs.open(path);
   };
   made.transact([{ cmd: 'addTrack', track: { id: 'a', kind: 'audio' } }], { label: 'New track' });
@@ -288,6 +292,36 @@ test('an engine that dies before it has saved takes no edit along', async () => 
   expect([Object.keys(last.tables.tracks), last.tables.project._.metadata.title]).toEqual([['a', 'b'], 'Two']);
   await songs.close(last.id);
   expect(await readdir(join(cache, 'unsaved'))).toEqual([]);
+  await songs.shutdown();
+});
+
+test('an engine that dies again at once takes no edit along, whoever else has written the file', async () => {
+  let songs = openSongs();
+  let song = await songs.create({ path, new: wanted });
+  song.transact(titled('Two'));
+  await songs.save(song.id);
+  const writeElsewhere = async (id: string) => {
+    const file = JSON.parse(await readFile(path, 'utf8'));
+    file.tables.tracks[id] = { id, kind: 'audio', name: id };
+    await writeFile(path, JSON.stringify(file));
+  };
+  await writeElsewhere('a');
+  await vi.waitFor(() => expect(Object.keys(song.tables.tracks)).toEqual(['a']), { timeout: 5000 });
+  // The steps that are stored belong to another file now.
+  song.undo();
+  for (const id of ['b', 'c']) {
+    songs = await afterDeathOf(songs);
+    song = await songs.open(path);
+    expect(song.tables.project._.metadata.title).toBe('Song');
+    song.transact([{ cmd: 'addTrack', track: { id, kind: 'audio' } }]);
+  }
+  await writeElsewhere('d');
+  full = true;
+  await expect(songs.save(song.id)).rejects.toMatchObject({ code: 'disk.full' });
+  songs = await afterDeathOf(songs);
+  song = await songs.open(path);
+  expect(Object.keys(song.tables.tracks).sort()).toEqual(['a', 'b', 'c', 'd']);
+  expect(song.tables.project._.metadata.title).toBe('Song');
   await songs.shutdown();
 });
 

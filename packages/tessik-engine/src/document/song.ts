@@ -12,6 +12,7 @@ import {
   REFUSALS,
   type Rows,
   type SongFile,
+  sameValue,
   TABLES,
   type TableName,
   type Tables,
@@ -33,6 +34,7 @@ import { apply, History, type Step, type StoredHistory } from './history.ts';
 import { withOwnPaths } from './paths.ts';
 import { settle } from './settle.ts';
 import { patchesOf, type RowChange, Store } from './store.ts';
+import { isUsable } from './stored-rows.ts';
 
 type Output = Commit['outputs'][number];
 
@@ -209,16 +211,28 @@ export class OpenSong implements Song {
     return { foreign: merged.song.foreign, isWhole: !isOwn || merged.conflicts === 0 };
   }
 
-  /** Does anew what was done before an engine died. */
+  /** Does anew what was done before an engine died. Throws, and changes nothing, when that would leave no song. */
   redoDone({ kind, patches, label, actor }: Done): void {
-    if (kind !== 'edit') return void this.travel(kind, actor);
-    for (const [key, row] of apply(patches, (table, id) => this.store.get(table, id))) {
+    if (kind !== 'edit') {
+      const step = this.history.next(kind);
+      const changes = step?.changes.map((change) => this.withoutListening(change, kind));
+      // The file may have come from elsewhere, without the steps that led there.
+      if (changes && sameValue(patchesOf(changes, kind), patches)) return void this.travel(kind, actor);
+    }
+    const rowOf = (table: TableName, id: string) => this.store.get(table, id);
+    for (const [key, row] of apply(patches, rowOf)) {
       const [table, id] = [key.slice(0, key.indexOf('/')) as TableName, key.slice(key.indexOf('/') + 1)];
       if (row) this.store.put(table, id, row as Rows[typeof table]);
       else this.store.remove(table, id);
     }
+    const broken = patches.find(({ table, id }) => !isUsable(table, id, rowOf(table, id), rowOf));
+    if (broken) {
+      this.store.rollBack();
+      throw new Error(`${kind} breaks ${broken.table}/${broken.id}`);
+    }
     const changes = this.store.takeChanges();
-    this.history.add({ label, actor, time: Date.now(), changes }, (table, id) => this.store.get(table, id));
+    const name = kind === 'edit' ? label : this.defaultLabel();
+    this.history.add({ label: name, actor, time: Date.now(), changes }, rowOf);
     this.announce(changes, 'redo', 'edit', actor);
   }
 
