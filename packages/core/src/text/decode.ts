@@ -71,7 +71,9 @@ const ALIASES: Record<string, string> = {
 /** The encoding that a page, a TeX source or a script says it is written in. */
 export function statedEncoding(text: string): string | undefined {
   const head = text.slice(0, HEAD);
-  const named = STATEMENTS.map(({ kind, stated }) => kind.test(head) && stated.exec(head)?.[1]?.toLowerCase()).find(Boolean);
+  const named = STATEMENTS.map(({ kind, stated }) => kind.test(head) && stated.exec(head)?.[1]?.toLowerCase()).find(
+    Boolean,
+  );
   const label = named && (ALIASES[named] ?? named);
   if (!label || /ascii/.test(label) || !hasDecoder(label)) return undefined;
   const { encoding } = new TextDecoder(label);

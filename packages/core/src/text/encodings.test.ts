@@ -97,10 +97,9 @@ it.each([
   expect(encodingOf(iconv.encode(text, encoding)).isCertain).toBe(false);
 });
 
-it.each([
-  'const page = `<meta charset="gbk">`;',
-  '# Notes\n\n\\usepackage[latin1]{inputenc}',
-  '# Encoding: Big5',
-])('takes no example for what a file says of itself: %s', (text) => {
-  expect(encodingOf(Buffer.from(text)).name).toBe('utf-8');
-});
+it.each(['const page = `<meta charset="gbk">`;', '# Notes\n\n\\usepackage[latin1]{inputenc}', '# Encoding: Big5'])(
+  'takes no example for what a file says of itself: %s',
+  (text) => {
+    expect(encodingOf(Buffer.from(text)).name).toBe('utf-8');
+  },
+);

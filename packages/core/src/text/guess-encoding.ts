@@ -243,7 +243,9 @@ export function guessEncoding(bytes: Uint8Array, named?: string): { name: string
   readers ??= makeReaders();
   const sample = sampleOf(bytes);
   const readings = readers.map((reader) => readAs(reader, sample));
-  const best = readings.filter(({ encoding }) => encoding !== DOS).reduce((one, other) => (other.likelihood > one.likelihood ? other : one));
+  const best = readings
+    .filter(({ encoding }) => encoding !== DOS)
+    .reduce((one, other) => (other.likelihood > one.likelihood ? other : one));
   if (named) {
     const reading = readings.find(({ encoding }) => encoding === named);
     if (!reading || best.likelihood - reading.likelihood < CERTAIN_AGAINST_WORD)
