@@ -187,3 +187,35 @@ test('cards that only another set shows any more belong to that one, unless thei
   expect((await vault.undo())?.label).toBe('Paste');
   expect([shown('Herbs'), shown('Trees'), vault.card('Trees/free')]).toEqual([keys, [], undefined]);
 });
+
+test('a move that is undone and done again keeps what another window has written and cut since', async () => {
+  await add('own', { source: dill, note: 'old' });
+  const { path } = await move();
+  const other = new Vault(fs, true);
+  await other.load();
+  const write = (key: string, note: string) =>
+    other.edit('Write', (overlay) => overlay.putCard({ ...overlay.card(key)!, note }));
+  await write('Trees/own', 'old and new');
+  const late = { set: 'Trees', id: 'late', kind: 'excerpt', excerpt: 'late', source: path } as const;
+  await other.edit('Cut', (overlay) => void createCard(overlay, late));
+  await vault.reloadPaths(['Trees/cards/own.md', 'Trees/cards/late.md']);
+  const cards = () =>
+    vault.allCards().flatMap(({ source, set, id, note }) => (source ? [[set, id, source, note]] : []));
+
+  expect(vault.undoConflicts()).toEqual([]);
+  await vault.undo();
+  expect(cards().sort()).toEqual([
+    ['Herbs', 'late', dill, ''],
+    ['Herbs', 'own', dill, 'old and new'],
+  ]);
+  await other.load();
+  // This window has yet to hear of it.
+  await write('Herbs/own', 'old and newer');
+  await vault.redo();
+  expect(cards().sort()).toEqual([
+    ['Trees', 'late', path, ''],
+    ['Trees', 'own', path, 'old and newer'],
+  ]);
+  await vault.undo();
+  expect(cards()).toContainEqual(['Herbs', 'own', dill, 'old and newer']);
+});

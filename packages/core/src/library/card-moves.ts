@@ -1,11 +1,12 @@
 import { type Card, type CardPart, cardKey, cardPath, cardToMarkdown, type MindMap, newId } from '../formats/index.ts';
 import { withMovedSources } from './citations.ts';
-import { record } from './history.ts';
+import { record, revert } from './history.ts';
 import { cardsShown, changeNodes } from './map-tree.ts';
 import { EditOverlay } from './overlay.ts';
 import { bringPictures } from './pictures.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
+import { writePatches } from './writing.ts';
 
 /** Where cards went, by their former keys. */
 export type MovedCards = ReadonlyMap<string, string>;
@@ -100,6 +101,23 @@ export async function cardsFollowing(vault: Vault, from: Place, to: Place): Prom
       overlay.putCard({ ...rest, origin: { set: to.set, source: to.path, ...(anchor && { anchor }) } });
   }
   return [...overlay.toPatches(), ...(await companionsOf(vault, from.set, to.set, moved, sources))];
+}
+
+function placeOf(file: string): Place {
+  const end = file.indexOf('/');
+  return { set: file.slice(0, end), path: file.slice(end + 1) };
+}
+
+/** Undo or redo, with the cards that others have cut since then from a source that moves. */
+export async function revertWithCards(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+  const step = await revert(vault, redo);
+  for (const { kind, before, after } of step?.patches ?? []) {
+    if (kind !== 'move') continue;
+    const [from, to] = (redo ? [before, after] : [after, before]).map((file) => placeOf(file as string));
+    await writePatches(vault, await cardsFollowing(vault, from!, to!));
+    vault.announce();
+  }
+  return step;
 }
 
 const companions = new Set<Companions>();

@@ -1,8 +1,9 @@
-import type { Card, MindMap } from '../formats/index.ts';
+import { type Card, cardPath, type MindMap } from '../formats/index.ts';
 import { mt, tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
 import { type Item, itemOf, itemsLike, look } from './items.ts';
 import { cardsShown } from './map-tree.ts';
+import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
 import { baseName } from './paths.ts';
@@ -118,6 +119,21 @@ const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
     })
     .reverse();
 
+type CardPatch = Extract<VaultPatch, { kind: 'card' }>;
+
+/** For cards that these patches move to another set: what takes each away, by the key that it gets. */
+function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<string, CardPatch> {
+  const leaving = patches.filter((patch) => patch.kind === 'card' && patch.before && !patch.after) as CardPatch[];
+  const byKey = new Map(leaving.map((patch) => [patch.key, patch]));
+  const byNewKey = new Map(leaving.map((patch) => [vault.movedCards.get(patch.key), patch]));
+  const departures = new Map<string, CardPatch>();
+  for (const { kind, key, before } of patches) {
+    const found = byNewKey.get(key) ?? byKey.get(vault.movedCards.get(key) ?? '');
+    if (kind === 'card' && !before && found) departures.set(key, found);
+  }
+  return departures;
+}
+
 /** Takes the next step back, or does it again, and moves it onto the other stack. */
 export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
   const [from, to] = redo ? [vault.redoStack, vault.undoStack] : [vault.undoStack, vault.redoStack];
@@ -132,8 +148,10 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
     vault.announce();
     throw new VaultError(tx('集合不存在：{set}', { set: lost.key.split('/')[0]! }));
   }
+  const departures = departuresOf(vault, asked);
+  await vault.reloadPaths([...departures.values()].map(({ before }) => cardPath(before!)));
   await requireSeen(vault, asked);
-  const patches = fromNow(vault, asked, !redo);
+  const patches = fromNow(vault, asked, !redo, departures);
   const written: Written = new Map();
   try {
     await writePatches(vault, patches, {
@@ -159,8 +177,16 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   return step;
 }
 
-/** The patches as they begin from what is there now; of a map, the nodes that others added stay. */
-function fromNow(vault: Vault, patches: readonly VaultPatch[], undoing: boolean): VaultPatch[] {
+/**
+ * The patches as they begin from what is there now; of a map, the nodes that others added stay, and of a card that goes to
+ * another set, the words that were written since.
+ */
+function fromNow(
+  vault: Vault,
+  patches: readonly VaultPatch[],
+  undoing: boolean,
+  departures: ReadonlyMap<string, CardPatch>,
+): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((patch) => {
     if (patch.kind === 'source' || patch.kind === 'move') return { ...patch };
@@ -175,6 +201,10 @@ function fromNow(vault: Vault, patches: readonly VaultPatch[], undoing: boolean)
       if (next.kind === 'map' && next.after && current)
         next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after, undoing);
     }
+    const departure = next.kind === 'card' && next.after ? departures.get(key) : undefined;
+    const leaving = departure && vault.cards.get(departure.key);
+    if (leaving && leaving !== departure.before)
+      next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
     now.set(id, next.after);
     return next;
   });
@@ -185,8 +215,12 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
   const step = (redo ? vault.redoStack : vault.undoStack).at(-1);
   if (!step) return [];
   const writtenAt = vault.stepAt.get(step) ?? 0;
+  const kept = new Set(
+    [...departuresOf(vault, redo ? step.patches : turned(step.patches)).values()].map(({ key }) => key),
+  );
   const changed = step.patches.filter(
-    (patch) => (patch.kind === 'card' || patch.kind === 'map') && (vault.touchedAt.get(patch.key) ?? 0) > writtenAt,
+    ({ kind, key }) =>
+      (kind === 'card' || kind === 'map') && !kept.has(key) && (vault.touchedAt.get(key) ?? 0) > writtenAt,
   );
   return [...new Set(changed.map((patch) => nameOf(vault, patch)))];
 }

@@ -1,7 +1,7 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
-import { adoptCards } from './card-moves.ts';
+import { adoptCards, revertWithCards } from './card-moves.ts';
 import { followToSet, type Seat } from './crossing.ts';
-import { conflictsOf, edit, record, revert } from './history.ts';
+import { conflictsOf, edit, record } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
 import { cardsShown } from './map-tree.ts';
 import { OptimisticEdits, type RepeatableChange } from './optimistic-edits.ts';
@@ -254,11 +254,11 @@ export class Vault {
 
   /** The step that was undone, if there was one. */
   undo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => revert(this, false));
+    return this.takeTurn(() => revertWithCards(this, false));
   }
 
   redo(): Promise<UndoStep | undefined> {
-    return this.takeTurn(() => revert(this, true));
+    return this.takeTurn(() => revertWithCards(this, true));
   }
 
   /** Names what the next undo (or redo) would overwrite although it was changed elsewhere since. */
