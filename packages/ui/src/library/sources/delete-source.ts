@@ -47,8 +47,7 @@ export async function deleteSourceWithUndo(set: string, path: string, name: stri
   const entry = await remove(vault, set, path, name);
   restored.length = 0;
   showToast(tx('已删除「{name}」', { name }), async () => {
-    const at = deleted.indexOf(entry);
-    if (at >= 0) await putBack(deleted.splice(at, 1)[0]!);
+    if (deleted.includes(entry)) await carryOut(deleted, entry, putBack);
   });
 }
 
@@ -60,13 +59,23 @@ async function putBack({ vault, set, path, name, trash }: Deleted): Promise<void
 
 const labelOf = (entry?: Deletion) => entry && tx('删除原文「{name}」', { name: entry.name });
 
+/** When it fails, it can be tried again. */
+async function carryOut<Entry>(entries: Entry[], entry: Entry, work: (entry: Entry) => Promise<unknown>) {
+  const at = entries.indexOf(entry);
+  entries.splice(at, 1);
+  await work(entry).catch((error) => {
+    entries.splice(at, 0, entry);
+    throw error;
+  });
+}
+
 async function run<Entry extends Deletion>(
   entries: Entry[],
   work: (entry: Entry) => Promise<unknown>,
 ): Promise<string> {
-  const entry = entries.pop();
+  const entry = entries.at(-1);
   if (!entry) return '';
-  await work(entry);
+  await carryOut(entries, entry, work);
   return labelOf(entry) ?? '';
 }
 

@@ -100,6 +100,6 @@ export async function undoFromToast(undo: () => Promise<unknown>): Promise<void>
   const { patch, showToast } = useAppStore.getState();
   patch({ toast: null });
   await running;
-  await undo().catch((error) => showToast(cleanErrorText(error)));
+  await undo().catch((error) => showToast(cleanErrorText(error), undo));
   refreshUndo();
 }

@@ -1,6 +1,6 @@
 import { LIB_FILE, parseLib } from '@lumivane/core/formats';
 import { MemoryFS, Vault } from '@lumivane/core/library';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { runUndo, useAppStore } from '../../../frame/app/index.ts';
 import { undoFromToast } from '../../../frame/app/undo/run-undo.ts';
 import { deleteSourceWithUndo, installSourceDeleteUndo } from '../../sources/delete-source.ts';
@@ -69,6 +69,16 @@ it('can be taken back from its notice in any place, as long as nobody has done s
   await deleteSetWithUndo(vault, 'b');
   const bringSetBack = notice()!;
   useAppStore.setState({ mode: 'music', screen: 'library' });
+  // The disk may be full, and have room again a moment later.
+  for (const [work, bringBack] of [
+    ['restoreSet', bringSetBack],
+    ['restoreSource', bringSourceBack],
+  ] as const) {
+    const failing = vi.spyOn(vault, work).mockRejectedValueOnce(new Error('disk full'));
+    await undoFromToast(bringBack);
+    expect([useAppStore.getState().toast?.text, notice()]).toEqual(['disk full', bringBack]);
+    failing.mockRestore();
+  }
   await undoFromToast(bringSetBack);
   expect([vault.sets.has('b'), notice()]).toEqual([true, undefined]);
   await bringSourceBack();

@@ -13,22 +13,30 @@ function can(redo: boolean): boolean {
   return step !== undefined && isShelfShown() && step.order > latestSourceDeletion(redo);
 }
 
-async function run(redo: boolean): Promise<string> {
+/** Takes a deletion back, or does it again. When that fails, it can be tried again. */
+async function carryOut(step: DeletionStep, redo: boolean): Promise<void> {
   const [from, to] = redo ? (['redo', 'undo'] as const) : (['undo', 'redo'] as const);
-  const step = setDeletions[from].pop();
-  if (!step) return '';
-  await step[from]();
+  const at = setDeletions[from].indexOf(step);
+  setDeletions[from].splice(at, 1);
+  try {
+    await step[from]();
+  } catch (error) {
+    setDeletions[from].splice(at, 0, step);
+    throw error;
+  }
   setDeletions[to].push({ ...step, order: nextDeletion() });
+}
+
+async function run(redo: boolean): Promise<string> {
+  const step = setDeletions[redo ? 'redo' : 'undo'].at(-1);
+  if (!step) return '';
+  await carryOut(step, redo);
   return step.label;
 }
 
 /** Brings back what this step has deleted, unless that was done already. */
 export async function undoDeletion(step: DeletionStep): Promise<void> {
-  const at = setDeletions.undo.indexOf(step);
-  if (at < 0) return;
-  setDeletions.undo.splice(at, 1);
-  await step.undo();
-  setDeletions.redo.push({ ...step, order: nextDeletion() });
+  if (setDeletions.undo.includes(step)) await carryOut(step, false);
 }
 
 /** `offerSetDeleteUndo` for as long as a component shows. */
