@@ -219,3 +219,23 @@ test('a move that is undone and done again keeps what another window has written
   await vault.undo();
   expect(cards()).toContainEqual(['Herbs', 'own', dill, 'old and newer']);
 });
+
+test('what another window undoes finds the cards where they are by now', async () => {
+  await add('own', { source: dill });
+  const other = new Vault(fs, true);
+  await other.load();
+  await other.edit('Write', (overlay) => overlay.putCard({ ...overlay.card('Herbs/own')!, note: 'typed' }));
+  const map = other.mapsOf('Herbs')[0]!;
+  await other.edit('Rename', (overlay) => overlay.putMap({ ...map, title: 'New' }));
+  const before = new Map(fs.files);
+  await vault.reloadPaths([...before.keys()]);
+  const { path } = await move();
+  await other.reloadPaths([...new Set([...before.keys(), ...fs.files.keys()])]);
+  await other.undo();
+  await other.undo();
+  const next = new Vault(fs, true);
+  await next.load();
+  const cards = next.allCards().filter(({ source }) => source);
+  expect(cards.map((card) => [cardKey(card), card.source, card.note])).toEqual([['Trees/own', path, '']]);
+  expect(next.mapsOf('Herbs')[0]?.root.children.map(({ card }) => card)).toEqual(['Trees/own']);
+});

@@ -1,9 +1,12 @@
 import { type Card, type CardPart, cardKey, cardPath, cardToMarkdown, type MindMap, newId } from '../formats/index.ts';
+import { tx } from '../i18n/index.ts';
 import { withMovedSources } from './citations.ts';
+import { VaultError } from './errors.ts';
 import { record, revert } from './history.ts';
 import { cardsShown, changeNodes } from './map-tree.ts';
 import { EditOverlay } from './overlay.ts';
 import { bringPictures } from './pictures.ts';
+import { isGone } from './reading.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
 import type { Vault } from './vault.ts';
 import { writePatches } from './writing.ts';
@@ -108,8 +111,17 @@ function placeOf(file: string): Place {
   return { set: file.slice(0, end), path: file.slice(end + 1) };
 }
 
-/** Undo or redo, with the cards that others have cut since then from a source that moves. */
+/**
+ * Undo or redo, with the cards that others have cut since then from a source that moves. Where others have moved it on, it
+ * stays there with its cards.
+ */
 export async function revertWithCards(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
+  for (const { kind, before, after } of (redo ? vault.redoStack : vault.undoStack).at(-1)?.patches ?? []) {
+    const path = (redo ? before : after) as string;
+    if (kind !== 'move' || !(await isGone(vault.fs, path))) continue;
+    vault.skipStep(redo);
+    throw new VaultError(tx('找不到原文：{path}', { path }));
+  }
   const step = await revert(vault, redo);
   for (const { kind, before, after } of step?.patches ?? []) {
     if (kind !== 'move') continue;

@@ -120,6 +120,7 @@ const turned = (patches: readonly VaultPatch[]): VaultPatch[] =>
     .reverse();
 
 type CardPatch = Extract<VaultPatch, { kind: 'card' }>;
+type ItemPatch = Extract<VaultPatch, { kind: 'card' | 'map' }>;
 
 /** For cards that these patches move to another set: what takes each away, by the key that it gets. */
 function departuresOf(vault: Vault, patches: readonly VaultPatch[]): Map<string, CardPatch> {
@@ -177,6 +178,15 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   return step;
 }
 
+/** What was done to a card that has gone to another set since then is done to it there. */
+function afterCard(vault: Vault, patch: ItemPatch): ItemPatch {
+  if (patch.kind !== 'card' || !patch.before || vault.cards.has(patch.key)) return patch;
+  const key = vault.presentCard(patch.key);
+  const card = vault.cards.get(key);
+  if (!card) return patch;
+  return { ...patch, key, before: card, after: patch.after && mergeFields(patch.before, card, patch.after) };
+}
+
 /**
  * The patches as they begin from what is there now; of a map, the nodes that others added stay, and of a card that goes to
  * another set, the words that were written since.
@@ -188,8 +198,9 @@ function fromNow(
   departures: ReadonlyMap<string, CardPatch>,
 ): VaultPatch[] {
   const now = new Map<string, Card | MindMap | null>();
-  return patches.map((patch) => {
-    if (patch.kind === 'source' || patch.kind === 'move') return { ...patch };
+  return patches.map((asked) => {
+    if (asked.kind === 'source' || asked.kind === 'move') return { ...asked };
+    const patch = now.has(`card ${asked.key}`) ? asked : afterCard(vault, asked);
     const { kind, key, before } = patch;
     const id = `${kind} ${key}`;
     const current = now.has(id)
@@ -205,6 +216,8 @@ function fromNow(
     const leaving = departure && vault.cards.get(departure.key);
     if (leaving && leaving !== departure.before)
       next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
+    // Somebody has brought it back already, and may have written in it.
+    if (next.kind === 'card' && !before && next.after && current) next.after = current as Card;
     now.set(id, next.after);
     return next;
   });

@@ -114,7 +114,11 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
     vault.missed.delete(ref.path);
     const before = vault.maps.get(ref.key);
     const text = await look(vault, ref);
-    if (text !== null) return ref.kind === 'map' && before ? keepWritten(vault, ref, before, text) : undefined;
+    if (text !== null) {
+      if (!before) return;
+      noteMovedCards(vault, before, vault.maps.get(ref.key));
+      return keepWritten(vault, ref, before, text);
+    }
     const known = itemsLike(vault, ref).get(ref.key) ?? vault.buried.get(ref.path);
     if (!(await isGone(vault.fs, ref.path))) {
       vault.missed.add(ref.path);
@@ -127,16 +131,24 @@ export function reloadItem(vault: Vault, ref: ItemRef): Promise<void> {
   });
 }
 
+/** Another window may have put cards into another set, under their ids. */
+function noteMovedCards(vault: Vault, before: MindMap, now: MindMap | undefined): void {
+  if (!now || now === before) return;
+  const [was, is] = [cardsShown(before), cardsShown(now)];
+  const left = new Map([...was.difference(is)].map((key) => [baseName(key), key]));
+  for (const key of left.size > 0 ? is.difference(was) : []) {
+    const former = left.get(baseName(key));
+    if (former !== undefined) vault.noteMovedCard(former, key);
+  }
+}
+
 /** A card stays where it was while somebody writes in it here, or the words would have no place. */
 async function keepWritten(vault: Vault, ref: ItemRef, before: MindMap, text: string): Promise<void> {
   const now = vault.maps.get(ref.key);
   if (!now || now === before || vault.beingWritten.size === 0) return;
   const shown = new Set(vault.allMaps().flatMap((map) => [...cardsShown(map)]));
   const lost = cardsShown(before).intersection(vault.beingWritten).difference(shown);
-  // Another window may have put the card into another set, under its id.
-  for (const key of cardsShown(now).difference(cardsShown(before)))
-    for (const former of lost)
-      if (baseName(former) === baseName(key) && lost.delete(former)) vault.noteMovedCard(former, key);
+  for (const key of lost) if (shown.has(vault.movedCards.get(key) ?? '')) lost.delete(key);
   const whole = withNodesOf(before, now, ({ card }) => lost.has(card));
   if (whole === now) return;
   vault.maps.set(ref.key, whole);

@@ -1,5 +1,5 @@
 import type { FloatNode, MapNode, MindMap } from '../formats/index.ts';
-import { type FoundNode, walkMapNodes, withFloats } from './map-tree.ts';
+import { changeNodes, type FoundNode, walkMapNodes, withFloats } from './map-tree.ts';
 
 type Places = Map<string, FoundNode>;
 
@@ -24,14 +24,24 @@ type Home = { parent: MapNode; index: number } | FloatNode;
 /** Below each other when several trees come to stand in one place. */
 const TREE_GAP = 110;
 
+/** My map with the cards that its nodes were given on disk since `base`, as they are when cards go to another set. */
+const followCards = (before: Places, there: Places, mine: MindMap): MindMap =>
+  changeNodes(mine, (node) => {
+    const [was, is] = [before, there].map((places) => places.get(node.node)?.node.card);
+    return is !== undefined && is !== was && node.card === was ? { ...node, card: is } : node;
+  });
+
 /**
- * My map with the nodes that were added and deleted on disk since `base`. Everything else is mine. What still lives
+ * My map with the nodes that were added and deleted on disk since `base`, and the cards that they show there. Everything
+ * else is mine. What still lives
  * below a node deleted on disk goes to its place there, or up into the deleted node's place when only I have it.
  * Without a `base` nothing counts as deleted. What others hung below a node that I removed goes with it, or with
  * `lift` into its place.
  */
-export function mergeMap3(base: MindMap | null, disk: MindMap, mine: MindMap, lift = false): MindMap {
-  const [before, there, here] = [placesOf(base), placesOf(disk), placesOf(mine)];
+export function mergeMap3(base: MindMap | null, disk: MindMap, own: MindMap, lift = false): MindMap {
+  const [before, there] = [placesOf(base), placesOf(disk)];
+  const mine = followCards(before, there, own);
+  const here = placesOf(mine);
   const added = new Set([...there.keys()].filter((id) => !before.has(id) && !here.has(id)));
   const deleted = new Set([...before.keys()].filter((id) => !there.has(id) && here.has(id) && id !== mine.root.node));
   if (added.size === 0 && deleted.size === 0) return mine;
