@@ -239,3 +239,19 @@ test('what another window undoes finds the cards where they are by now', async (
   expect(cards.map((card) => [cardKey(card), card.source, card.note])).toEqual([['Trees/own', path, '']]);
   expect(next.mapsOf('Herbs')[0]?.root.children.map(({ card }) => card)).toEqual(['Trees/own']);
 });
+
+test('a source that another window has moved on stays there with its cards', async () => {
+  await vault.createSet('Roots');
+  await add('own', { source: dill, note: 'old' });
+  const { path } = await move();
+  const other = new Vault(fs, true);
+  await other.load();
+  await other.edit('Write', (overlay) => overlay.putCard({ ...overlay.card('Trees/own')!, note: 'old and new' }));
+  const before = [...fs.files.keys()];
+  await other.moveSourceToSet('Trees', path, 'Roots');
+  await vault.reloadPaths([...new Set([...before, ...fs.files.keys()])]);
+  await expect(vault.undo()).rejects.toThrow('找不到原文');
+  const cards = vault.allCards().filter(({ source }) => source);
+  expect(cards.map((card) => [cardKey(card), card.source, card.note])).toEqual([['Roots/own', path, 'old and new']]);
+  expect(vault.lastChange?.label).not.toContain('移动');
+});

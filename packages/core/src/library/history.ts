@@ -213,7 +213,7 @@ function fromNow(
         next.after = mergeMap3(before as MindMap | null, current as MindMap, next.after, undoing);
     }
     const departure = next.kind === 'card' && next.after ? departures.get(key) : undefined;
-    const leaving = departure && vault.cards.get(departure.key);
+    const leaving = departure && vault.cards.get(vault.presentCard(departure.key));
     if (leaving && leaving !== departure.before)
       next.after = mergeFields(departure.before as Card, leaving, next.after as Card);
     // Somebody has brought it back already, and may have written in it.
