@@ -90,7 +90,10 @@ it.each(['1\r\n字幕\r\n', '渡口', '李明'])('is certain of a Chinese text a
 it.each([
   ['DOS', 'Größe der Straße; Müller', 'cp850'],
   ['DOS', 'Où est la clé ? Je ne sais pas où il est allé', 'cp850'],
-  ['a single word', 'Ёлка\n'.repeat(3), 'koi8-r'],
+  ['a single word', 'ВНИМАНИЕ\n'.repeat(3), 'koi8-r'],
+  ['a Russian word that could be Chinese', 'Ёлка', 'koi8-r'],
+  ['a Thai one', 'สวัสดี', 'windows-874'],
+  ['a Japanese one', '音楽', 'euc-jp'],
   ['a few signs', '5 ℃\n'.repeat(3), 'gb18030'],
   ['half-width letters', 'ﾃｽﾄ', 'shift_jis'],
 ])('is not certain of %s', (_, text, encoding) => {

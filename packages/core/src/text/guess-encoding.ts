@@ -195,16 +195,21 @@ function readAs({ encoding, rarity, beside, languages }: Reader, bytes: Uint8Arr
   const tried = languages.map((costs) => {
     let likelihood = rarity + (whole === text ? 0 : STRANGE);
     let strange = 0;
+    let rare = 0;
     for (const { lower, isAscii, isStrange, otherwise, place } of signs) {
       const own = isAscii ? ASCII : costs.get(lower);
       likelihood += place + (own ?? otherwise);
       if (own === undefined && isStrange) strange++;
+      if (own === EVERYDAY) rare++;
     }
-    return { likelihood, strange };
+    return { likelihood, strange, rare };
   });
   const best = tried.reduce((one, other) => (other.likelihood > one.likelihood ? other : one));
   const beyondAscii = signs.filter(({ isAscii }) => !isAscii).length;
-  return { encoding, text, likelihood: best.likelihood, isText: best.strange * FINE_FOR_STRANGE <= beyondAscii };
+  const isText = best.strange * FINE_FOR_STRANGE <= beyondAscii;
+  // Misread words are often made of characters that few texts have.
+  const isUsual = isText && best.rare * FINE_FOR_RARE <= beyondAscii;
+  return { encoding, text, likelihood: best.likelihood, isText, isUsual };
 }
 
 /** So many times likelier than any other reading, as a logarithm, must one be that is certain. */
@@ -212,6 +217,7 @@ const CERTAIN = 6;
 /** How much likelier another reading must be for a file to be wrong about itself. */
 const CERTAIN_AGAINST_WORD = 30;
 const FINE_FOR_STRANGE = 8;
+const FINE_FOR_RARE = 2.5;
 const SAMPLE_BYTES = 1000;
 
 /** The words with bytes beyond ASCII, each once, from the file's beginning and its end. No encoding has a blank inside a character. */
@@ -254,5 +260,5 @@ export function guessEncoding(bytes: Uint8Array, named?: string): { name: string
   const isCertain = readings.every(
     ({ text, likelihood }) => text === best.text || best.likelihood - likelihood >= CERTAIN,
   );
-  return { name: best.encoding, isCertain: isCertain && best.isText };
+  return { name: best.encoding, isCertain: isCertain && best.isUsual };
 }
