@@ -255,3 +255,22 @@ test('a source that another window has moved on stays there with its cards', asy
   expect(cards.map((card) => [cardKey(card), card.source, card.note])).toEqual([['Roots/own', path, 'old and new']]);
   expect(vault.lastChange?.label).not.toContain('移动');
 });
+
+test('undoing a move that failed after the file had gone goes on with the cards', async () => {
+  await add('own', { source: dill });
+  await move();
+  const writeText = fs.writeText.bind(fs);
+  const rename = fs.rename.bind(fs);
+  fs.rename = async (...names) => {
+    await rename(...names);
+    fs.writeText = () => Promise.reject(new Error('disk full'));
+  };
+  await expect(vault.undo()).rejects.toThrow('disk full');
+  Object.assign(fs, { rename, writeText });
+  await vault.undo();
+  expect([vault.card('Herbs/own')?.source, vault.card('Trees/own'), shown('Herbs')]).toEqual([
+    dill,
+    undefined,
+    ['Herbs/own'],
+  ]);
+});

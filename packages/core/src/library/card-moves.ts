@@ -116,7 +116,9 @@ function placeOf(file: string): Place {
  * stays there with its cards.
  */
 export async function revertWithCards(vault: Vault, redo: boolean): Promise<UndoStep | undefined> {
-  for (const { kind, before, after } of (redo ? vault.redoStack : vault.undoStack).at(-1)?.patches ?? []) {
+  const next = (redo ? vault.redoStack : vault.undoStack).at(-1);
+  // One that has failed on the way may have moved the source already.
+  for (const { kind, before, after } of (next && !vault.halfway.has(next) && next.patches) || []) {
     const path = (redo ? before : after) as string;
     if (kind !== 'move' || !(await isGone(vault.fs, path))) continue;
     vault.skipStep(redo);

@@ -200,7 +200,9 @@ function fromNow(
   const now = new Map<string, Card | MindMap | null>();
   return patches.map((asked) => {
     if (asked.kind === 'source' || asked.kind === 'move') return { ...asked };
-    const patch = now.has(`card ${asked.key}`) ? asked : afterCard(vault, asked);
+    const moved = now.has(`card ${asked.key}`) ? asked : afterCard(vault, asked);
+    // What this very step brings back must not go again.
+    const patch = departures.has(moved.key) ? asked : moved;
     const { kind, key, before } = patch;
     const id = `${kind} ${key}`;
     const current = now.has(id)
