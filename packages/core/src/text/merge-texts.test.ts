@@ -30,6 +30,11 @@ it.each([
   ['lines of which one begins the other', 'a', 'a\nmilk', 'a\nmilk chocolate', 'a\nmilk\nmilk chocolate'],
   ['last lines', 'a\n', 'a\n5', 'a\n250', 'a\n5\n250'],
   ['words that stand in others by chance', 'So', 'So no', 'So I know', 'So no I know'],
+  ['a number and its unit', 'Take 10 mg daily', 'Take 10 ml daily', 'Take 20 mg daily', 'Take 10 ml 20 mg daily'],
+  ['two numbers of one', '+49 30 1234567', '+49 30 7654321', '+49 40 1234567', '+49 30 7654321 40 1234567'],
+  ['both halves of a product', '3*4 = 12', '3*5 = 12', '2*4 = 12', '3*5 2*4 = 12'],
+  ['joined pictures', '👨‍👩‍👧 trip', '👨‍👩‍👦 trip', '👩‍👩‍👧 trip', '👨‍👩‍👦 👩‍👩‍👧 trip'],
+  ['flags', '🇦🇹!', '🇦🇺!', '🇮🇹!', '🇦🇺 🇮🇹!'],
   ['what parts two numbers', '5 . 7', '5. 7', '5 .7', '5. 7'],
 ])('merges changes of %s', (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs)).toBe(merged);

@@ -32,8 +32,11 @@ const THOUSANDS = `(?<=\\p{Nd})[ \\u00a0\\u202f]\\p{Nd}{3}(?!${SIGN})`;
 /** A word or number with all that belongs to it, such as `don't`, `9:30`, `-1,500.00`, `€5`, `10%`, `三百` and addresses. */
 const WORD = `https?://[^\\s<>()"]+|(?:[-+−]?\\p{Sc}?(?=\\p{Nd}))?${SIGN}+(?:[.:'’/@_–-]${SIGN}+|(?<=\\p{Nd}),(?=\\p{Nd})${SIGN}+|${THOUSANDS})*%?`;
 const WORDS = new RegExp(WORD, 'gu');
+const PICTURE = '\\p{Extended_Pictographic}[\\p{M}\\p{Emoji_Modifier}]*';
+/** A flag, or pictures that are joined to one. */
+const EMOJI = `\\p{RI}{2}|${PICTURE}(?:\\u200d${PICTURE})*`;
 /** Words, and what stands between them. */
-const TOKENS = new RegExp(`${WORD}|(?:(?![${NUMERALS}])[${UNSPACED}])+|[\\s\\S]`, 'gu');
+const TOKENS = new RegExp(`${WORD}|(?:(?![${NUMERALS}])[${UNSPACED}])+|${EMOJI}|[\\s\\S]`, 'gu');
 const IS_UNSPACED = new RegExp(`^(?![${NUMERALS}])[${UNSPACED}]`, 'u');
 let segmenter: Intl.Segmenter | undefined;
 
@@ -116,6 +119,20 @@ function sideBySide(first: string, second: string, areLines: boolean): string {
   return first + (areApart ? gapBetween(first, second) : gapBetween(first, second, areLines ? '\n' : ' ')) + second;
 }
 
+/** What joins a number and the word or number beside it into one quantity or formula, such as `10 mg` or `3*4`. */
+const JOINS = /^[ \u00a0\u202f]?[-+−*×/÷^]?[ \u00a0\u202f]?$/;
+const STARTS_WITH_NUMBER = /^[-+−]?\p{Sc}?\p{Nd}/u;
+
+/** Whether two sides have each replaced one half of a quantity: put together, they would say what nobody wrote. */
+function isOneQuantity(base: string, first: Change, second: Change): boolean {
+  const isReplaced = [first, second].every(({ from, to, insert }) => from < to && insert.trim() !== '');
+  return (
+    isReplaced &&
+    JOINS.test(base.slice(first.to, second.from)) &&
+    STARTS_WITH_NUMBER.test(base.slice(first.from, first.to))
+  );
+}
+
 /**
  * Three-way merge of what two sides made of a text at the same time. Nothing that either has written gets lost: where
  * both changed the same words, both versions stand side by side. No word or number is put together from both.
@@ -129,7 +146,9 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
   const groups: { from: number; to: number; members: typeof changes }[] = [];
   for (const change of changes) {
     const last = groups.at(-1);
-    if (last && (change.from < last.to || change.to === last.from)) {
+    const before = last?.members.at(-1);
+    const isPart = before && before.side !== change.side && isOneQuantity(base, before, change);
+    if (last && (change.from < last.to || change.to === last.from || isPart)) {
       last.to = Math.max(last.to, change.to);
       last.members.push(change);
     } else groups.push({ from: change.from, to: change.to, members: [change] });
