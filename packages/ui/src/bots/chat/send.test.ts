@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 type Ask = (method: string, params: Record<string, unknown>) => Promise<unknown>;
 
@@ -39,6 +39,33 @@ it('sends what no host has answered again from the next page, as the same messag
   await vi.waitUntil(() => localStorage.length === 0);
   expect(second.sent()).toEqual(first.sent());
   expect(first.sent()).toMatchObject([{ chatId: 'c', text: 'Feed the cat', mode: 'free', id: expect.any(String) }]);
+});
+
+it('goes on in one of the windows that open after a crash', async () => {
+  const held: { name: string }[] = [];
+  let last: Promise<unknown> = Promise.resolve();
+  const request = (name: string, job: () => Promise<unknown>) => {
+    if (name.startsWith('kq:page:')) held.push({ name });
+    else last = last.then(job);
+    return last;
+  };
+  vi.stubGlobal('navigator', { ...navigator, locks: { request, query: async () => ({ held }) } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const message = {
+    id: 'm',
+    botId: 'b',
+    chatId: 'c',
+    text: 'Once',
+    images: [],
+    files: [],
+    at: Date.now(),
+    page: 'gone',
+  };
+  localStorage.setItem('kq:bots-outgoing:m', JSON.stringify(message));
+  const pages = [await openPage(() => new Promise(() => {})), await openPage(() => new Promise(() => {}))];
+  await Promise.all(pages.map(({ resumeOutgoing }) => resumeOutgoing()));
+  await vi.waitUntil(() => pages.some(({ sent }) => sent().length > 0));
+  expect(pages.flatMap(({ sent }) => sent())).toHaveLength(1);
 });
 
 it('gives a refused message back, and keeps those after it in their order', async () => {

@@ -198,25 +198,32 @@ function takeFormerQueue(): void {
 /** Whoever sent it so long ago may not want it any more. */
 const TOO_OLD = 3_600_000;
 
-/** Goes on with what pages have left behind that are gone: a phone ends those that it doesn't show. */
-export async function resumeOutgoing(): Promise<void> {
-  await Promise.all([connectBots(), connectOthers()]);
-  takeFormerQueue();
+function resume(open: ReadonlySet<string | undefined>): void {
   const page = lockOfThisPage();
-  const open = await openPages();
   for (const message of allKept()) {
     if (message.page === page || open.has(message.page)) continue;
     const { botId, chatId, text, images, files, at, isAttaching } = message;
     const draft = { text, attachments: attachmentsOf({ images, files }) };
     if (!isAttaching && Date.now() - at < TOO_OLD) {
-      keep({ ...message, page });
-      deliver(message, draft, false);
+      const own = { ...message, page };
+      keep(own);
+      deliver(own, draft, false);
       continue;
     }
     returnDraft(draftKey(botId, chatId), draft);
     forget(message);
     useAppStore.getState().showToast(tx('有一条消息没能送到电脑，已经放回输入框'));
   }
+}
+
+/** Goes on with what pages have left behind that are gone: a phone ends those that it doesn't show. */
+export async function resumeOutgoing(): Promise<void> {
+  await Promise.all([connectBots(), connectOthers()]);
+  takeFormerQueue();
+  const { locks } = navigator;
+  const take = async () => resume(await openPages());
+  // After a crash several windows open at once.
+  await (locks ? locks.request(PREFIX, take) : take());
 }
 
 const attachmentsOf = ({ images = [], files = [] }: Pick<QueuedWords, 'images' | 'files'>) =>
