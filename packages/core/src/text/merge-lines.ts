@@ -7,8 +7,52 @@ export interface Hunk {
   lines: string[];
 }
 
-/** Texts that differ in more lines count as different altogether, so that comparing stays quick. */
+/** In texts that differ in more lines only those that stand there once are looked for, so that comparing stays quick. */
 const MOST_EDITS = 2000;
+
+/** The longest row of lines that stand once in each text. */
+function matchSingleLines(one: readonly string[], other: readonly string[]): [number, number][] {
+  function placesIn(lines: readonly string[]): Map<string, number> {
+    const places = new Map<string, number>();
+    for (const [at, line] of lines.entries()) places.set(line, places.has(line) ? -1 : at);
+    return places;
+  }
+  interface Row {
+    pair: [number, number];
+    before?: Row;
+  }
+  /** By its length, the row that ends earliest in `other`. */
+  const rows: Row[] = [];
+  const there = placesIn(other);
+  for (const [line, x] of placesIn(one)) {
+    const y = there.get(line) ?? -1;
+    if (x < 0 || y < 0) continue;
+    let [low, high] = [0, rows.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (rows[middle]!.pair[1] < y) low = middle + 1;
+      else high = middle;
+    }
+    rows[low] = { pair: [x, y], before: rows[low - 1] };
+  }
+  const pairs: [number, number][] = [];
+  for (let row = rows.at(-1); row; row = row.before) pairs.push(row.pair);
+  return pairs.reverse();
+}
+
+/** Lines that stand once in each text, and those that follow or precede them in both. Few are there by chance. */
+function matchRoughly(one: readonly string[], other: readonly string[]): [number, number][] {
+  const pairs: [number, number][] = [];
+  let [x, y] = [0, 0];
+  for (const [nextX, nextY] of [...matchSingleLines(one, other), [one.length, other.length] as const]) {
+    const [head, tail] = sharedEnds(one.slice(x, nextX), other.slice(y, nextY));
+    for (let n = 0; n < head; n++) pairs.push([x + n, y + n]);
+    for (let n = tail; n > 0; n--) pairs.push([nextX - n, nextY - n]);
+    if (nextX < one.length) pairs.push([nextX, nextY]);
+    [x, y] = [nextX + 1, nextY + 1];
+  }
+  return pairs.length * 2 > Math.min(one.length, other.length) ? pairs : [];
+}
 
 /** Index pairs of the longest row of lines that two texts have in common, found along the shortest way of edits. */
 export function matchLines(one: readonly string[], other: readonly string[]): [number, number][] {
@@ -30,7 +74,7 @@ export function matchLines(one: readonly string[], other: readonly string[]): [n
       if (x >= one.length && x - k >= other.length) return wayBack(d);
     }
   }
-  return [];
+  return matchRoughly(one, other);
 
   function wayBack(edits: number): [number, number][] {
     const pairs: [number, number][] = [];

@@ -40,6 +40,15 @@ it.each([
   expect(mergeTexts(base, mine, theirs)).toBe(merged);
 });
 
+it.each([
+  ['lines', '\n'],
+  ['words', ' '],
+])('merges a change with thousands of others among the %s of a long text', (_, gap) => {
+  const text = (mark: string, changed?: string) =>
+    Array.from({ length: 12_000 }, (_, n) => (n === 6001 ? (changed ?? `w${n}`) : n % 4 ? `w${n}` : mark)).join(gap);
+  expect(mergeTexts(text('old'), text('new'), text('old', 'mine'))).toBe(text('new', 'mine'));
+});
+
 const SEEDS = Number(process.env.SEEDS ?? 300);
 const FROM = Number(process.env.FROM ?? 1);
 
