@@ -13,6 +13,8 @@ export interface Disk {
   gitIsMisled?(folder: string): boolean;
   /** All files that the repository there keeps, as absolute paths; null when that cannot be told. */
   trackedFiles?(folder: string): string[] | null;
+  /** The names in a folder that may be folders themselves. */
+  folders?(folder: string): string[] | null;
 }
 
 /** Where a path leads. */
@@ -186,12 +188,13 @@ export function createPlaces({ root: projectRoot, home: homeFolder, windows, dis
     const folders = [top];
     let seen = 0;
     for (const folder of folders) {
+      const inner = disk?.folders && new Set(disk.folders(folder));
       for (const name of list(folder) ?? []) {
         if (++seen > MAX_SEEN) return undefined;
         if (skipped.test(name)) continue;
         const path = `${folder}/${name}`;
         if (isMeant(path.slice(top.length + 1)) && list(path) === null) return path;
-        if (!/.\.\w+$/.test(name)) folders.push(path);
+        if (inner?.has(name) ?? true) folders.push(path);
       }
     }
     return undefined;

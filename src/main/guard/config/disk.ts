@@ -17,6 +17,12 @@ export const disk: Disk = {
     orNull(() => (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null)),
   ownName: realOf,
   list: (folder) => orNull(() => readdirSync(folder)),
+  folders: (folder) =>
+    orNull(() =>
+      readdirSync(folder, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
+        .map(({ name }) => name),
+    ),
   gitIsMisled,
   trackedFiles,
 };

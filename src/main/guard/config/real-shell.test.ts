@@ -501,6 +501,14 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(verdict(line, 'bypass', { deny: ['Read(other.env)'] })).toBe('allow');
   });
 
+  test('finds a banned file in a folder whose name has a dot', () => {
+    execFileSync('bash', ['-ec', 'mkdir -p shop.example/a; echo SECRET > shop.example/a/key.txt'], { cwd: root, env });
+    const verdicts = [['Read(**/key.txt)'], ['Read(**/other.txt)']].map((deny) =>
+      verdict('grep -r SEC', 'bypass', { deny }),
+    );
+    expect([run('grep -r SEC').leaked, verdicts]).toEqual([true, ['deny', 'allow']]);
+  });
+
   test('finds a banned file that is named whole wherever it lies', () => {
     execFileSync('bash', ['-ec', 'mkdir -p node_modules/a; echo SECRET > node_modules/a/key'], { cwd: root, env });
     const rules = ['Read(node_modules/a/key)', 'Read(node_modules/b/key)'].map((rule) => ({ deny: [rule] }));
