@@ -7,7 +7,7 @@ import type { Send } from '../adapter/index.ts';
 import { DeniedWithReason } from '../guards/index.ts';
 import { asksItself, isReadTool } from '../mcp/index.ts';
 import { mcpAllowOf } from '../mcp-allow/index.ts';
-import { LUMIVANE_MCP_SERVER } from '../mcp-name/index.ts';
+import { LUMIVANE_MCP_SERVER, unqualifiedTool } from '../mcp-name/index.ts';
 import type { CodexChange } from '../output/index.ts';
 import { codexCommandToPerm, codexFileChangeToPerms, type Gated } from '../permissions/index.ts';
 import { answerTexts, egressOrWithhold } from '../privacy/index.ts';
@@ -147,7 +147,8 @@ export function createApprovals(conn: Conn, ports: ApprovalPorts): ServerRequest
       if (isReadTool(tool) || asksItself(tool)) return 'accept';
       if (normalizePerm(deps.getPerm(sid)) === 'plan') return 'decline';
     }
-    const rule = deps.ruled(sid, { tool: `mcp__${server}__${tool}`, input });
+    const name = `mcp__${server}__${tool}`;
+    const rule = deps.ruled(sid, { tool: name, alias: unqualifiedTool(name), input });
     if (rule === 'deny') return 'decline';
     if (!rule && (deps.getPerm(sid) === 'bypass' || allowed.has(sid, key))) return 'accept';
     const answers = await asks.ask(sid, req, send, signal);

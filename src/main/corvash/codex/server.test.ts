@@ -144,6 +144,19 @@ describe('a server’s requests', { timeout: 120_000, concurrent: true }, () => 
     ]);
   });
 
+  it('holds a rule about one of our tools, whose server has another name at every start', async (test) => {
+    const { server, begin } = await open(test, { level: 'bypass', rules: { deny: ['app_delete_card'] } });
+    await begin('Hello');
+    const use = (tool_name: string) =>
+      server.request('mcpServer/elicitation/request', {
+        ...{ serverName: LUMIVANE_MCP_SERVER, _meta: { codex_approval_kind: 'mcp_tool_call', tool_name } },
+      });
+    expect([await use('app_update_card'), await use('app_delete_card')]).toMatchObject([
+      { action: 'accept' },
+      { action: 'decline' },
+    ]);
+  });
+
   it('declines our tools’ name on a foreign server, withholds a secret answer, and remembers a tool', async (test) => {
     const { server, chat, begin } = await open(test, { rules: { deny: ['mcp__mail__delete_all'] } });
     const { sid } = chat.target();
