@@ -31,7 +31,7 @@ export const AROUND = String.raw`
         counts.of.set(element, { text, times: known?.text === text ? known.times + 1 : 0 });
       }
     }).observe(document, { characterData: true, childList: true, subtree: true });
-    for (const act of ['pointerdown', 'keydown']) addEventListener(act, () => void (counts.of = new WeakMap()), true);
+    for (const act of ['pointerdown', 'keydown', 'input', 'change']) addEventListener(act, () => void (counts.of = new WeakMap()), true);
     return counts;
   }
   const isCounting = (element) => memory.counts.of.get(element)?.times > 1;
@@ -107,7 +107,7 @@ export const AROUND = String.raw`
       if (value === undefined || (!element.checkVisibility() && !value.includes('@') && !element.labels?.length)) continue;
       const secret = isSecret(element);
       const shown = value.length > ${LONGEST_VALUE} ? value.slice(0, ${LONGEST_VALUE}).toWellFormed() + '… (' + value.length + ')' : value;
-      fields.push({ name: nameOf(element), value: secret ? markOf(element, value) : shown.trim(), secret: secret || undefined, own: element === pressed || undefined });
+      fields.push({ name: nameOf(element), value: secret ? markOf(element, value) : shown.trim(), secret: secret || undefined, chosen: !(isTextBox(element) || isEditor(element) || /^(file|hidden)$/.test(element.type)) || undefined, own: element === pressed || undefined });
       if (fields.length >= ${MOST_FIELDS}) break;
     }
     return fields;

@@ -10,6 +10,9 @@ const SHARED = String.raw`
     '[contenteditable]:not([contenteditable=false]), ' +
     'button link checkbox radio switch tab menuitem menuitemcheckbox menuitemradio option combobox textbox searchbox slider treeitem'
       .split(' ').map((role) => '[role=' + role + ']').join();
+  /** Its page's script sends something in place of following it. */
+  const ACTING_LINK = 'a:is([data-method], [data-turbo-method], [hx-post], [hx-put], [hx-patch], [hx-delete], ' +
+    '[onclick*="return false"], [onclick*=preventDefault]):not([data-method=get i], [data-turbo-method=get i])';
   const memory = (globalThis[Symbol.for('jx')] ??= {
     ids: new WeakMap(), secrets: new WeakSet(), marks: new WeakMap(), read: new WeakMap(),
   });
@@ -126,6 +129,7 @@ const SHARED = String.raw`
       language: attribute(above(pressed, '[lang]') ?? document.documentElement, 'lang') || undefined,
       searches: isSearch(pressed) || (submit && [...everything(form)].some(isSearch)) || undefined,
       opens: pressed.matches('summary, [aria-expanded], [aria-haspopup]:not([aria-haspopup=false])') || undefined,
+      acts: pressed.matches(ACTING_LINK) || undefined,
       around: aroundOf(pressed),
       read: memory.read.get(element),
     };

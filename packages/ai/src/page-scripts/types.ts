@@ -43,8 +43,11 @@ export interface Snap {
 /** Words and fields of the block that a press is about. */
 interface BlockAround {
   words: string[];
-  /** Of a secret one the value is only a mark that changes with it. `own`: the element itself. */
-  fields: { name: string; value: string; secret?: boolean; own?: boolean }[];
+  /**
+   * Of a secret one the value is only a mark that changes with it. `chosen`: from what the page offers. `own`: the element
+   * itself.
+   */
+  fields: { name: string; value: string; secret?: boolean; chosen?: boolean; own?: boolean }[];
   /** Lines whose numbers change by themselves, with U+E000 in place of each. */
   counters?: string[];
 }
@@ -70,6 +73,8 @@ export interface AroundInfo extends BlockAround {
 }
 
 export interface ElementInfo {
+  /** A link that a script sends in place of following it. */
+  acts?: boolean;
   /** Tells it from others that look the same, for as long as its document lives. */
   identity?: string;
   name: string;

@@ -1,4 +1,4 @@
-import { anywhere, either, exactly, normLabel, wholeWords, withoutBrackets } from './words.ts';
+import { anywhere, either, exactly, normLabel, wholeWords } from './words.ts';
 
 const DEAL_FIRST = either(`
   book, reserve, order(?! (?:by|history|details?|status|number)), rent, hire, renew, upgrade, redeem, invest, sell, trade, swap, stake
@@ -44,8 +44,11 @@ const ONWARD = exactly(
     (?:レジ|ご?購入手続き)[にへ]進む`),
 );
 
+/** How many things are in the basket, or what they cost together. */
+const COUNT = /\s*[(（][^()（）\p{L}]*(?:items?|artikel|articles?|art[íi]culos?|itens|件|点|點)?[)）]$/iu;
+
 /** It only leads to the next page of an order. */
-export const isOnwardLabel = (label?: string): boolean => ONWARD.test(withoutBrackets(normLabel(label)));
+export const isOnwardLabel = (label?: string): boolean => ONWARD.test(normLabel(label).replace(COUNT, ''));
 
 const CART = exactly('в корзину');
 

@@ -182,9 +182,10 @@ export function isLoudLabel(label?: string): boolean {
  * The same, or something is replaced, shared, approved or signed. Such buttons stand in many windows, so they count only for
  * whoever presses them.
  */
-export const isCommitLabel = (label?: string): boolean =>
-  Boolean(label) &&
-  (isLoudLabel(label) || CHANGES.test(normLabel(label).replace(TOOLS, ' ').trim()) || isActLabel(label));
+export const isCommitLabel = (label?: string): boolean => Boolean(label) && (isFirmLabel(label) || isActLabel(label));
+
+const isFirmLabel = (label?: string): boolean =>
+  isLoudLabel(label) || CHANGES.test(normLabel(label).replace(TOOLS, ' ').trim());
 
 const LICENCE = '(?:协议|協議|合同|合約|合约|书(?!签)|書(?!籤|簽)|许可|許可|证书|證書|文件|檔案|条款|條款)';
 const LICENCES = new RegExp(
@@ -240,6 +241,10 @@ const SECURITY = anywhere(
 /** Somebody could lose an account, or let others into it. */
 export const isSecurityLabel = (label?: string): boolean =>
   Boolean(label) && SECURITY.test(normLabel(label).replace(LICENCES, ' '));
+
+/** It starts or agrees to something, as "Deploy" does, and neither pays, sends, deletes nor opens an account to others. */
+export const isMereActLabel = (label?: string): boolean =>
+  isActLabel(label) && !isFirmLabel(label) && !isSecurityLabel(label);
 
 const STRONG_CJK = anywhere(
   [

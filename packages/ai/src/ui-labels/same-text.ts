@@ -1,6 +1,17 @@
+import { either } from './words.ts';
+
+const SIGN = '[$¢-¥฿\u20a0-\u20cf\ufdfc＄￡￥￦]';
+const CODE = either(`
+  CNY, RMB, USD, EUR, GBP, JPY, CHF, AUD, CAD, NZD, HKD, TWD, SGD, KRW, INR, BRL, MXN, RUB, UAH, PLN, CZK, HUF, SEK, NOK, DKK
+  ILS, AED, SAR, EGP, ZAR, THB, VND, IDR, MYR, BTC, ETH, USDT, USDC, kr`);
+const BEHIND = either(`
+  ${SIGN}, [万萬亿億만억]?\\s*[元円원], (?:${CODE}|euros?|dollars?|reais|lei|TL)\\b, zł, Kč, руб, р(?![а-яё]), грн`);
+
 /** Money, as shops and banks write it. */
-export const AMOUNT =
-  /[¥￥$＄€£₩₽₹]\s*\d|\d\s*[元円원€₽₹]|\d\s*(?:CNY|RMB|USD|EUR|GBP|JPY|CHF)\b|\b(?:CNY|RMB|USD|EUR|GBP|JPY|CHF)\s*\d/i;
+export const AMOUNT = new RegExp(
+  `(?:${SIGN}|\\b(?:${CODE}|Rs|RM|Rp)\\.?)\\s*\\d|\\d(?:[.,:]?[-–—])?\\s*(?:${BEHIND})`,
+  'i',
+);
 
 /** Also the number in "59 s left" or "15 min". */
 const CLOCK = /\d+(?::\d{2}){1,2}|\d+(?=\s*(?:秒|分钟|(?:s|secs?|seconds?|mins?|minutes?)(?![a-z])))/gi;

@@ -65,6 +65,26 @@ it.each<[string, PageAct, object, Situation, string]>([
     { element: link('https://shop.example/deploy', 'Deploy') },
     'browser_interact medium',
   ],
+  ...['Agree and pay', 'Accept terms and send', 'Disable two-factor authentication'].map(
+    (name): [string, PageAct, object, Situation, string] => [
+      `a link "${name}"`,
+      'click',
+      {},
+      { element: link('https://shop.example/next', name) },
+      name.startsWith('Agree')
+        ? 'payment floor'
+        : name.startsWith('Accept')
+          ? 'browser_commit high'
+          : 'security_setting floor',
+    ],
+  ),
+  [
+    'a link that a script sends',
+    'click',
+    {},
+    { element: { ...link('https://shop.example/deploy', 'Deploy'), acts: true } },
+    'browser_commit high',
+  ],
   [
     'a link that starts it',
     'click',
@@ -100,6 +120,46 @@ it.each<[string, PageAct, object, Situation, string]>([
     { element: { ...button, name: 'Proceed to checkout' } },
     'browser_interact medium',
   ],
+  [
+    'a way that pays in brackets',
+    'click',
+    {},
+    { element: { ...button, name: 'Continue to payment (pay £50 now)' } },
+    'payment floor',
+  ],
+  [
+    'a way that a script takes, with an address',
+    'click',
+    {},
+    {
+      element: {
+        ...{ ...button, name: 'Continue to payment' },
+        around: { at: 0, words: [], fields: [{ name: 'Street', value: 'High Street 1' }] },
+      },
+    },
+    'browser_commit high',
+  ],
+  [
+    'a way that takes only choices along',
+    'click',
+    {},
+    {
+      element: {
+        ...{ ...button, name: 'Proceed to checkout (3 items)', submit: true, post: true },
+        around: { at: 0, words: [], fields: [{ name: 'Size', value: 'Medium', chosen: true }] },
+      },
+    },
+    'browser_interact medium',
+  ],
+  ...['5 000 руб.', '499 kr', '499,- zł', '₺50', '50 Euro', 'AED 50'].map(
+    (price): [string, PageAct, object, Situation, string] => [
+      `a booking for ${price}`,
+      'click',
+      {},
+      { element: { ...button, name: 'Reserve', around: { at: 0, words: [price], fields: [] } } },
+      'payment floor',
+    ],
+  ),
   [
     'a way that takes an address along',
     'click',

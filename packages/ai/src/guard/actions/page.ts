@@ -10,11 +10,11 @@ import {
 } from '../../page-scripts/index.ts';
 import {
   AMOUNT,
-  isActLabel,
   isBasketLabel,
   isCartLabel,
   isDealLabel,
   isDismissLabel,
+  isMereActLabel,
   isMessageLabel,
   isOkLabel,
   isOnwardLabel,
@@ -136,8 +136,9 @@ const offersDeal = (element: Partial<ElementInfo>) =>
   (element.editable ? [element.defaultButton] : namesOf(element)).some(isDealLabel);
 
 /** A link or a tab that is called "Deploy" leads to where that is done, and a box only says what will be. */
-const onlyLeads = ({ tag, role = '', href = '', submit }: Partial<ElementInfo>): boolean =>
+const onlyLeads = ({ tag, role = '', href = '', submit, acts }: Partial<ElementInfo>): boolean =>
   !submit &&
+  !acts &&
   (/^(?:tab|checkbox|radio)$/.test(role) ||
     (tag === 'A' && role === 'link' && hostOf(href) !== null && !/[?#]/.test(href)));
 
@@ -151,7 +152,9 @@ function labelsOf({ element, submits, presses, types, option }: Press): (string 
   const own = types || presses ? namesOf(element) : [];
   const names = own.filter(
     (name) =>
-      !isOnwardLabel(name) && !(isCartLabel(name) && hasPrice(element)) && !(isActLabel(name) && onlyLeads(element)),
+      !isOnwardLabel(name) &&
+      !(isCartLabel(name) && hasPrice(element)) &&
+      !(isMereActLabel(name) && onlyLeads(element)),
   );
   const answers = presses && !editable && !names.some(isDismissLabel);
   return [...names, ...(submits ? [defaultButton] : []), ...(answers ? [around?.question] : [])];
@@ -194,13 +197,17 @@ function isUnreadable({ element, submits }: Press): boolean {
   return names.some((name) => name && !isReadable(name, language) && !isDismissLabel(name) && !isPlainLabel(name));
 }
 
+/** The way to an order takes what somebody has typed there along, such as an address. */
+const takesAlong = ({ name, href, submit, around }: Partial<ElementInfo>): boolean =>
+  isOnwardLabel(name) &&
+  (submit || !hostOf(href)) &&
+  (around?.fields.some(({ value, chosen }) => !chosen && !/^\d{0,3}$/.test(value)) ?? false);
+
 /** A step of an order that can be taken back, and hands over nothing that somebody has typed. */
 function onlyPrepares({ page, element, submits }: Press): boolean {
   const { name, action, around, editable } = element;
   if (!submits || editable || (hostOf(action) ?? page.host) !== page.host) return false;
-  if (isBasketLabel(name)) return true;
-  const isChosen = ({ value }: { value: string }) => /^(?:✓|\d{0,3})$/.test(value);
-  return isOnwardLabel(name) && (around?.fields.every(isChosen) ?? false);
+  return isBasketLabel(name) || (isOnwardLabel(name) && around !== undefined && !takesAlong(element));
 }
 
 function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classification {
@@ -233,6 +240,7 @@ function judge(press: Press, context: Pick<ClassifyContext, 'okHosts'>): Classif
     presses &&
     (meaning === 'commit' ||
       (submits && posts && !onlyAsks && !onlyPrepares(press)) ||
+      takesAlong(element) ||
       sends ||
       opaque ||
       isUnreadable(press));
