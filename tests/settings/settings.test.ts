@@ -69,12 +69,26 @@ it('goes back to the shelf, and keeps what is deleted there until the trash is e
   await page.getByRole('heading', { name: '代数' }).waitFor();
   await page.keyboard.press('Alt+ArrowLeft');
   await page.getByRole('main').getByText('代数').first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '删除…' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await page.getByRole('menuitem', { name: '重命名' }).click();
+  await page.getByRole('textbox').last().fill('几何');
+  await page.keyboard.press('Enter');
+  const renamed = page.getByRole('main').getByText('几何').first();
+  const remove = async () => {
+    await renamed.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '删除…' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+    await renamed.waitFor({ state: 'detached' });
+    await page.keyboard.press('Control+Comma');
+  };
 
-  await page.keyboard.press('Control+Comma');
+  await remove();
   await pressByKeys(page, '书库');
-  await settings(page).getByRole('listitem').filter({ hasText: '代数' }).waitFor();
+  const trashed = settings(page).getByRole('listitem').filter({ hasText: '几何' });
+  await trashed.getByRole('button', { name: '放回去' }).click();
+  await trashed.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+  await remove();
+  await trashed.waitFor();
   await pressByKeys(page, '清空回收库');
   await page.getByText('永久删除回收库里的 1 项？').waitFor();
   await page.keyboard.press('Enter');

@@ -37,6 +37,7 @@ export default {
   '删完马上可以撤销（⌘Z 或工具栏的撤销）。': 'You can undo this right away (⌘Z or the undo button).',
   '删除「{name}」': 'Delete “{name}”',
   '已删除「{name}」': 'Deleted “{name}”',
+  放回去: 'Put back',
 
   '未归入子集合的 1 个文件': '1 file outside the collections in here',
   '未归入子集合的 {n} 个文件': '{n} {n|file|files} outside the collections in here',

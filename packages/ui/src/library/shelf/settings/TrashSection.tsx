@@ -1,5 +1,6 @@
+import { parseSetMeta, SET_FILE } from '@lumivane/core/formats';
 import { langTag, tx } from '@lumivane/core/i18n';
-import type { VaultFS } from '@lumivane/core/library';
+import type { Vault, VaultFS } from '@lumivane/core/library';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog, Section } from '../../../kit/controls/index.ts';
@@ -7,12 +8,40 @@ import { ConfirmDialog, Section } from '../../../kit/controls/index.ts';
 const TRASH = '.trash';
 const SHOWN = 12;
 
-/** The name of what was deleted, with the moment at its end written for people. */
-const readable = (name: string): string =>
-  name.replace(/(^| )(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z$/, (_, before, hour, minute, second) => {
-    const time = new Date(`${hour}:${minute}:${second}Z`);
-    return `${before && ' · '}${time.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' })}`;
-  });
+/** What was deleted at one moment. */
+interface Trashed {
+  /** Its folder in the trash. */
+  folder: string;
+  label: string;
+  /** Absent for what nobody knows how to put back. */
+  restore?: () => Promise<unknown>;
+}
+
+/** The set's folder, a word for documents, and the moment. */
+const PARTS = /^(.*?)( 原文)? ?(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z$/;
+
+async function trashedIn(vault: Vault, folder: string): Promise<Trashed> {
+  const [, set = '', isSource, hour, minute, second] = PARTS.exec(folder) ?? [];
+  if (!hour) return { folder, label: folder };
+  const moment = new Date(`${hour}:${minute}:${second}Z`);
+  const time = moment.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' });
+  const labelled = (...names: string[]) => [...names, time].filter(Boolean).join(' · ');
+  const place = `${TRASH}/${folder}`;
+  if (!isSource) {
+    const meta = parseSetMeta((await vault.fs.readText(`${place}/${SET_FILE}`)) ?? '', set);
+    if (!meta) return { folder, label: labelled(set) };
+    return { folder, label: labelled(meta.name || set), restore: () => vault.restoreSet(folder, set) };
+  }
+  const names = (await vault.fs.list(place)).filter(({ dir }) => !dir).map(({ name }) => name);
+  const home = vault.sets.get(set)?.meta.name || set;
+  return {
+    folder,
+    label: labelled(names.join(tx('、')), home),
+    restore: async () => {
+      for (const name of names) await vault.restoreSource(set, `${place}/${name}`, `sources/${name}`);
+    },
+  };
+}
 
 /** Removes a folder with everything in it, also from a store in the browser, which knows single entries only. */
 async function removeFolder(fs: VaultFS, path: string): Promise<void> {
@@ -28,12 +57,15 @@ async function removeFolder(fs: VaultFS, path: string): Promise<void> {
 export function TrashSection() {
   const vault = useAppStore((app) => app.vault);
   const showToast = useAppStore((app) => app.showToast);
-  const [names, setNames] = useState<string[] | null>(null);
+  const [items, setItems] = useState<Trashed[] | null>(null);
+  const [isWhole, setWhole] = useState(false);
   const [asking, setAsking] = useState(false);
   const [emptying, setEmptying] = useState(false);
   const read = useCallback(async () => {
-    const entries = await Promise.resolve(vault?.fs.list(TRASH)).catch(() => []);
-    setNames((entries ?? []).map(({ name }) => name));
+    const entries = (await Promise.resolve(vault?.fs.list(TRASH)).catch(() => [])) ?? [];
+    const label = ({ name }: { name: string }) =>
+      trashedIn(vault!, name).catch((): Trashed => ({ folder: name, label: name }));
+    setItems(await Promise.all(entries.map(label)));
   }, [vault]);
   useEffect(() => void read(), [read]);
 
@@ -49,17 +81,35 @@ export function TrashSection() {
     await read();
   };
 
-  const count = names?.length ?? 0;
+  const putBack = async (restore: () => Promise<unknown>) => {
+    await restore().catch((error) => showToast(cleanErrorText(error)));
+    await read();
+  };
+
+  const count = items?.length ?? 0;
   return (
     <Section title={tx('回收库')}>
       <div className="trash">
-        {count === 0 && <p className="note">{names === null ? tx('正在读取…') : tx('回收库是空的。')}</p>}
+        {count === 0 && <p className="note">{items === null ? tx('正在读取…') : tx('回收库是空的。')}</p>}
         {count > 0 && (
           <ul>
-            {names?.slice(0, SHOWN).map((name) => (
-              <li key={name}>{readable(name)}</li>
+            {items?.slice(0, isWhole ? count : SHOWN).map(({ folder, label, restore }) => (
+              <li key={folder}>
+                <span>{label}</span>
+                {restore && (
+                  <button type="button" className="btn s" onClick={() => void putBack(restore)}>
+                    {tx('放回去')}
+                  </button>
+                )}
+              </li>
             ))}
-            {count > SHOWN && <li className="note">{tx('还有 {v0} 项', { v0: count - SHOWN })}</li>}
+            {count > SHOWN && !isWhole && (
+              <li>
+                <button type="button" className="chat-link" onClick={() => setWhole(true)}>
+                  {tx('还有 {v0} 项', { v0: count - SHOWN })}
+                </button>
+              </li>
+            )}
           </ul>
         )}
         <button type="button" className="btn s red" disabled={emptying || count === 0} onClick={() => setAsking(true)}>
