@@ -52,7 +52,7 @@ it('hears a message once that comes again, wherever the application died when it
     await settle();
     const before = world.writes();
     world.dieAt('', deadly);
-    const message = { chatId, id: 'b', text: 'b', mode: 'free' };
+    const message = { chatId, id: 'b', text: 'b', mode: 'free' as const };
     void first.answer('chat.send', message);
     await settle();
     const writes = world.writes() - before;
