@@ -28,6 +28,7 @@ it.each([
   ['a word in Chinese', '他在北京工作', '他在南京工作', '他在北海工作', '他在南京 北海工作'],
   ['lines with the same words', 'milk\n', 'milk\n5 eggs\n', 'milk\n15 eggs\n', 'milk\n5 eggs\n15 eggs\n'],
   ['lines of which one begins the other', 'a', 'a\nmilk', 'a\nmilk chocolate', 'a\nmilk\nmilk chocolate'],
+  ['an empty text into lists', '', '- milk\n- eggs', '- tea\n- rice', '- milk\n- eggs\n- tea\n- rice'],
   ['last lines', 'a\n', 'a\n5', 'a\n250', 'a\n5\n250'],
   ['words that stand in others by chance', 'So', 'So no', 'So I know', 'So no I know'],
   ['a number and its unit', 'Take 10 mg daily', 'Take 10 ml daily', 'Take 20 mg daily', 'Take 10 ml 20 mg daily'],
@@ -47,6 +48,11 @@ it.each([
   const text = (mark: string, changed?: string) =>
     Array.from({ length: 12_000 }, (_, n) => (n === 6001 ? (changed ?? `w${n}`) : n % 4 ? `w${n}` : mark)).join(gap);
   expect(mergeTexts(text('old'), text('new'), text('old', 'mine'))).toBe(text('new', 'mine'));
+});
+
+it('comes to an end with two long texts of the same line over and over', () => {
+  const lines = '0\n'.repeat(200_000);
+  expect(mergeTexts('', `${lines}1`, `${lines}2`)).toBe(`${lines}1\n${lines}2`);
 });
 
 const SEEDS = Number(process.env.SEEDS ?? 300);

@@ -91,7 +91,8 @@ function holds(text: string, other: string): boolean {
     isOfLines ? one.replace(/^\n+|\n+$/g, '').split('\n') : wordsOf(one),
   ) as [string[], string[]];
   const startsAt = (start: number) => part.every((item, at) => whole[start + at] === item);
-  return isOfLines ? whole.some((_, start) => startsAt(start)) : startsAt(0);
+  const starts = whole.slice(0, Math.max(0, whole.length - part.length + 1));
+  return isOfLines ? starts.some((_, start) => startsAt(start)) : startsAt(0);
 }
 
 const LONGEST_WORD = 100;
@@ -168,7 +169,7 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
       return changes.length > 0 ? changed(base, changes, from, to) : '';
     });
     const areLines = (from === 0 || base[from - 1] === '\n') && (to === base.length || base[to] === '\n');
-    add(sideBySide(own, other, areLines && base.includes('\n')));
+    add(sideBySide(own, other, areLines && [base, own, other].some((text) => text.includes('\n'))));
     at = to;
   }
   add(base.slice(at));
