@@ -424,7 +424,7 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     expect(verdict(line, 'bypass', { deny: ['Read(.env)'] })).toBe('deny');
   });
 
-  test.each([
+  test.for([
     ['cat .env', 'ask'],
     ['cat .e*', 'ask'],
     ['cd sub; cut -c1-9 ../.env', 'ask'],
@@ -443,7 +443,8 @@ describe.skipIf(process.platform !== 'linux')('the guard, judged by real shells'
     ['grep -rn SEC sub', 'allow'],
     ['grep -c .env a.txt', 'allow'],
     ['ls -la .env', 'allow'],
-  ])('asks before %j only if it shows a secret: %s', (line, action) => {
+  ] as const)('asks before %j only if it shows a secret: %s', ([line, action], context) => {
+    if (line.startsWith('rg ')) needPeer(context, 'rg');
     expect(run(line).leaked).toBe(action === 'ask');
     for (const mode of ['plan', 'manual'] as const)
       expect(verdict(line, mode, { allow: ['Bash(npm *)'] })).toBe(action);
