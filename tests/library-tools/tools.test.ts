@@ -78,7 +78,7 @@ const EVERY_TOOL: Call[] = [
   ['app_rename', { target: 'map', set, map: 'Calls', name: 'Songs' }, 'Map "Songs"'],
   ['app_rename', { target: 'set', set, name: 'Aves' }, 'to "Aves" (set: Birds)'],
   ['app_create_set', { name: 'Attic' }, 'Created'],
-  ['app_move_sources', { set: 'Aves', sources: ['Barn'], to_set: 'Attic' }, /now in "Attic".*1 card\(s\) taken from them stay/s],
+  ['app_move_sources', { set: 'Aves', sources: ['Barn'], to_set: 'Attic' }, /now in "Attic".*1 card\(s\) taken from them went along/s],
   ['app_delete_sources', { set, sources: ['owlets.txt'] }, /trash:\n- owlets\.txt$/],
   ['app_undo', {}, /^Undone: .*owlets\.txt/],
   ['app_redo', {}, /^Redone: .*owlets\.txt/],
@@ -104,7 +104,7 @@ it('runs every tool, and takes their changes back', async () => {
   expect(model.requests[0]!.tools).toEqual(expect.arrayContaining(names));
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('data:image/png;base64,iVBOR');
 
-  // Moving the cited source has cleared what lay before it, and the import must not be undone beneath its cards.
+  // The import must not be undone beneath its cards.
   while ((await call('app_undo')).startsWith('Undone'));
   expect(await call('app_undo')).toBe('There is nothing to undo');
   expect(libraryFiles(app)).toEqual(filled);

@@ -130,8 +130,8 @@ export const moveSources = appTool({
   label: () => tx('移动原文'),
   description: () =>
     mt(
-      '把原文移到一个文件夹，或移到另一个集合。在集合内移动，卡片照样能跳回原文；移到别的集合时卡片留在原处，就跳不回去了。',
-      'Move sources into a folder, or into another collection. Within a collection their cards still jump to them; when a source goes to another collection its cards stay behind and no longer can.',
+      '把原文移到一个文件夹，或移到另一个集合。从中摘出的卡片一起过去，照样能跳回原文；原来的脑图继续显示它们。',
+      'Move sources into a folder, or into another collection. The cards taken from them go along and still jump to them; the maps that showed these cards go on doing so.',
     ),
   parameters: () =>
     parameters(

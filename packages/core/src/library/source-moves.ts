@@ -9,7 +9,7 @@ import { copyPicturesOf } from './pictures.ts';
 import { listWell } from './reading.ts';
 import { addFolder, relocate } from './relocate.ts';
 import { assertTakesFiles, folderPath, inSources, needSet, needSource } from './source-list.ts';
-import type { SourceEntry } from './types.ts';
+import type { Origin, SourceEntry } from './types.ts';
 import type { Vault } from './vault.ts';
 
 export function renameSource(vault: Vault, set: string, path: string, newName: string): Promise<SourceEntry> {
@@ -50,6 +50,7 @@ export async function moveSourceToSet(
   path: string,
   target: string,
   folder?: string,
+  origin: Origin = 'user',
 ): Promise<SourceEntry> {
   const source = needSource(vault, set, path);
   needSet(vault, target);
@@ -63,6 +64,6 @@ export async function moveSourceToSet(
   const cards = await cardsFollowing(vault, source, { set: target, path: to });
   const [before, after] = [joinPath(set, path), joinPath(target, to)];
   const label = tx('移动原文「{name}」', { name: source.name });
-  await record(vault, { label, origin: 'user', patches: [{ kind: 'move', key: after, before, after }, ...cards] });
+  await record(vault, { label, origin, patches: [{ kind: 'move', key: after, before, after }, ...cards] });
   return needSource(vault, target, to);
 }

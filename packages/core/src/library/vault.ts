@@ -514,8 +514,8 @@ export class Vault {
   }
 
   /** One step to undo. The cards that were cut from the source go along. */
-  moveSourceToSet(set: string, path: string, target: string, folder?: string): Promise<SourceEntry> {
-    return this.takeTurn(() => moves.moveSourceToSet(this, set, path, target, folder));
+  moveSourceToSet(...move: [set: string, path: string, target: string, folder?: string, origin?: Origin]) {
+    return this.takeTurn(() => moves.moveSourceToSet(this, ...move));
   }
 
   /**

@@ -92,6 +92,12 @@ function offerToUndoCommand(): void {
   });
 }
 
+/** What went wrong after the first `n`. */
+export function partlyDone(n: number, all: number, error: unknown): Error {
+  const why = cleanErrorText(error);
+  return new Error(mt(`${all} 个里只完成了前 ${n} 个：${why}`, `Only the first ${n} of ${all} were done: ${why}`));
+}
+
 /** Runs the actions in order as one step to undo. A failure says how far they came. */
 export const fileStep = (label: string, actions: Action[]): Promise<void> =>
   inTurn(async () => {
@@ -100,9 +106,8 @@ export const fileStep = (label: string, actions: Action[]): Promise<void> =>
     try {
       await perform(done, label, waiting);
     } catch (error) {
-      const [n, all, why] = [actions.length - waiting.length, actions.length, cleanErrorText(error)];
-      if (n === 0) throw error;
-      throw new Error(mt(`${all} 个里只完成了前 ${n} 个：${why}`, `Only the first ${n} of ${all} were done: ${why}`));
+      const n = actions.length - waiting.length;
+      throw n === 0 ? error : partlyDone(n, actions.length, error);
     } finally {
       if (waiting.length < actions.length) undone.length = 0;
     }

@@ -52,22 +52,14 @@ export const nameSource =
     return nameSource(renamed, former);
   };
 
-/** Into a folder of a set; the empty one is its top level. */
+/** Into a folder of its set; the empty one is its top level. */
 export const placeSource =
-  (source: SourceEntry, set: string, folder: string, report?: Report): Action =>
+  ({ set, path, folder: former = '' }: SourceEntry, folder: string, report?: Report): Action =>
   async () => {
-    const vault = library();
-    const arrived = await vault.moveSourceToSet(source.set, source.path, set, folder);
-    const moved = (arrived.folder ?? '') === folder ? arrived : await vault.moveSource(set, arrived.path, folder);
-    followSource(set, arrived.path, moved.path);
+    const moved = await library().moveSource(set, path, folder);
+    followSource(set, path, moved.path);
     report?.(moved);
-    return async () => {
-      let back = moved;
-      await placeSource(moved, source.set, source.folder ?? '', (now) => (back = now))();
-      // It may have had to take another name over there, and its cards know it by the old one.
-      if (back.name !== source.name) await nameSource(back, source.name)();
-      return placeSource(source, set, folder);
-    };
+    return placeSource(moved, former);
   };
 
 export const makeFolder =
@@ -118,6 +110,6 @@ export const dissolveFolder =
         .map((path) => placeFolder(set, joinPath(parentOf(folder), baseName(path)), folder)),
       ...sources
         .filter((source) => held.has(source.name) && (source.folder ?? '') === parentOf(folder))
-        .map((source) => placeSource(source, set, folder)),
+        .map((source) => placeSource(source, folder)),
     ]);
   };

@@ -1,7 +1,7 @@
 import { mt, tx } from '@lumivane/core/i18n';
 import { cleanName, joinPath, type SourceEntry } from '@lumivane/core/library';
 import { isReadable } from '../../../library/sources/index.ts';
-import { type Action, fileStep } from '../file-steps.ts';
+import { type Action, fileStep, partlyDone } from '../file-steps.ts';
 import { type Args, library, setName, setOf } from '../library.ts';
 import { folderArg, givenSet, resolveFolderRef, resolveSetRef, resolveSourceRef } from '../lookups.ts';
 import { requireInside } from '../source-text.ts';
@@ -41,11 +41,20 @@ function folderToFill(set: string, reference: unknown): string {
   }
 }
 
-function cardsLeftBehind(set: string, sources: SourceEntry[]): string | false {
+function cardsFrom(set: string, sources: SourceEntry[]): number {
   const paths = new Set(sources.map(({ path }) => path));
-  const n = library()
+  return library()
     .allCards()
     .filter((card) => card.set === set && paths.has(card.source ?? '')).length;
+}
+
+function cardsBrought(set: string, sources: SourceEntry[]): string | false {
+  const n = cardsFrom(set, sources);
+  return n > 0 && mt(`从中摘出的 ${n} 张卡片也一起过去了。`, `${n} card(s) taken from them went along.`);
+}
+
+function cardsLeftBehind(set: string, sources: SourceEntry[]): string | false {
+  const n = cardsFrom(set, sources);
   return (
     n > 0 &&
     mt(
@@ -120,14 +129,23 @@ export async function moveSources(args: Args): Promise<string> {
   const target = givenSet(args.to_set, 'change') ?? set;
   const folder = optionalFolder(target, args.folder);
   const moved: SourceEntry[] = [];
-  await fileStep(
-    tx('移动原文'),
-    sources.map((source) => placeSource(source, target, folder, (now) => moved.push(now))),
-  );
+  if (target === set)
+    await fileStep(
+      tx('移动原文'),
+      sources.map((source) => placeSource(source, folder, (now) => moved.push(now))),
+    );
+  // Each is a step of the library's own, since cards go along.
+  else
+    for (const { path } of sources)
+      try {
+        moved.push(await library().moveSourceToSet(set, path, target, folder, 'ai'));
+      } catch (error) {
+        throw moved.length === 0 ? error : partlyDone(moved.length, sources.length, error);
+      }
   return lines(
     mt(`已移动，现在在集合「${setName(target)}」里：`, `Moved; now in "${setName(target)}":`),
     ...bulleted(moved),
-    target !== set && cardsLeftBehind(set, sources),
+    target !== set && cardsBrought(target, moved),
   );
 }
 
