@@ -4,8 +4,7 @@ import { setSwitches } from '@lumivane/runtime/launch';
 import { begin } from '../../src/main/beginning/index.ts';
 
 process.argv.splice(1, 1);
-// A test that ends one of the browser's processes needs them apart.
-setSwitches({ fewProcesses: !process.env.KQ_ALL_PROCESSES });
+setSwitches({ fewProcesses: true });
 // The application says itself what has failed there.
 await begin().catch(() => {});
 // Before any handler is registered.

@@ -69,7 +69,7 @@ it('builds a song from tracks and clips, plays it and takes steps back', async (
 });
 
 it('keeps what an agent changes on the ruler, shows where it worked, and takes in recordings at their speed', async () => {
-  await using app = await startMusic({ env: { KQ_ALL_PROCESSES: '1' } });
+  await using app = await startMusic();
   const { page, sandbox } = app;
   await addTrack(page, '钢琴');
   const { tables, asAgent } = await listen(await app.newWindow());
