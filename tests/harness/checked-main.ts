@@ -1,10 +1,8 @@
 // Runs the application's main process as `npm start` does, with a check of what its windows ask. The first argument is the
 // main process's own file, as which it knows itself.
-import { setSwitches } from '@lumivane/runtime/launch';
 import { begin } from '../../src/main/beginning/index.ts';
 
 process.argv.splice(1, 1);
-setSwitches({ fewProcesses: true });
 // The application says itself what has failed there.
 await begin().catch(() => {});
 // Before any handler is registered.

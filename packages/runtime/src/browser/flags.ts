@@ -5,8 +5,6 @@ export interface Switches {
   hostRules?: string;
   /** Of this computer, such as `127.0.0.1:8000`, which alone count as public for pages kept from it, in tests. */
   publicAddresses?: string;
-  /** Lets the off-screen browser do in one process what it can, for tests: each further one takes half a second to start. */
-  fewProcesses?: boolean;
 }
 
 /** Every host name that the browser finds at the loopback server. */
@@ -47,7 +45,6 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
   const rules = hostPatterns.map((pattern) => `MAP ${pattern} 127.0.0.1:${port}`);
   for (const host of ownHosts) rules.push(`MAP ${host} ~NOTFOUND`);
   if (switches.hostRules) rules.push(switches.hostRules);
-  const few = offScreen && switches.fewProcesses;
   return [
     '--remote-debugging-pipe',
     '--enable-unsafe-extension-debugging',
@@ -59,13 +56,13 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--no-first-run',
     '--no-default-browser-check',
     // The last one holds back what answers a press until the frame after the next.
-    `--disable-features=${few ? 'SpareRendererForSitePerProcess,' : ''}FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch,DeferRendererTasksAfterInput`,
+    '--disable-features=FedCm,MediaRouter,OptimizationHints,BackgroundResourceFetch,DeferRendererTasksAfterInput',
     '--disable-blink-features=AutomationControlled',
     // A framed page, such as a widget, could otherwise take the keys that are typed into the window around it; and nobody
     // would hear that the other end of a message port was closed.
     '--enable-blink-features=BlockingFocusWithoutUserActivation,MessagePortCloseEvent',
     // A stuck widget would otherwise hold up all others, in the process that they share.
-    `--enable-features=${few ? 'NetworkServiceInProcess2,' : ''}IsolateSandboxedIframes:grouping/per-document`,
+    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
     ...(language ? [`--accept-lang=${language}`] : []),
     // Nothing here calls out to the network by itself.
     '--disable-background-networking',
@@ -88,7 +85,6 @@ export function browserFlags(options: LaunchOptions, root = process.getuid?.() =
     '--autoplay-policy=no-user-gesture-required',
     `--host-resolver-rules=${rules.join(', ')}`,
     ...(offScreen ? ['--headless=new', '--screen-info={1920x1200}', '--mute-audio'] : []),
-    ...(few ? ['--in-process-gpu', '--no-unsandboxed-zygote'] : []),
     // Chromium refuses to run as root with its sandbox; nobody else goes without.
     ...(root ? ['--no-sandbox'] : []),
     ...(main && switches.debugPort ? [`--remote-debugging-port=${switches.debugPort}`] : []),
