@@ -74,10 +74,8 @@ export function createBackups(ports: BackupPorts) {
     return { enabled: true, everyHours: 24, keep: 10, ...usable(stored), dir };
   }
   /** Where the last backup went, also after a change of language. */
-  async function folderIn(dir: string): Promise<string> {
-    const [last] = await backupsOf(ports.library(), dir);
-    return last ? dirname(last.file) : join(dir, tx('lumivane 书库备份'));
-  }
+  const folderIn = (dir: string, [last]: BackupEntry[]) =>
+    last ? dirname(last.file) : join(dir, tx('lumivane 书库备份'));
   const store = (change: object) => ports.store({ ...(ports.stored() as object), ...change });
 
   function library(): string {
@@ -99,7 +97,7 @@ export function createBackups(ports: BackupPorts) {
   async function write(dir: string, signal: AbortSignal, report: (share: number) => void): Promise<string> {
     const root = library();
     await checkLocation(dir);
-    const folder = await folderIn(dir);
+    const folder = folderIn(dir, await backupsOf(root, dir));
     const { isDisk } = ports.stored() as { isDisk?: true };
     if (isDisk && !isMounted(dir)) throw missing(dir);
     if (!isDisk && isMounted(dir)) store({ isDisk: true });
@@ -152,8 +150,8 @@ export function createBackups(ports: BackupPorts) {
 
   async function status(): Promise<BackupStatus> {
     const now = settings();
-    const folder = now.dir ? await folderIn(now.dir) : null;
     const list = now.dir ? await backupsOf(ports.library(), now.dir) : [];
+    const folder = now.dir ? folderIn(now.dir, list) : null;
     const progress = running?.progress ?? 0;
     return { ...now, folder, count: list.length, last: list[0] ?? null, running: !!running, progress, lastError };
   }

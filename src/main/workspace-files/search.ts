@@ -272,7 +272,7 @@ export async function grepTool(pattern: string, root: string, options: GrepOptio
   const shown = hits.slice(0, MAX_HITS).map(async ({ file, line }) => {
     const path = below ? `./${below}${file.slice(1)}` : file;
     if (options.filesOnly || line === undefined) return path;
-    return `${path}:${textOf(line, /[^\0-\x7f]/.test(line) ? await encodingIn(file) : undefined)}`;
+    return `${path}:${textOf(line, isUtf8(Buffer.from(line, 'latin1')) ? undefined : await encodingIn(file))}`;
   });
   const text = (await Promise.all(shown)).join('\n');
   const notes = [

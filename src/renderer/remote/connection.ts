@@ -44,7 +44,6 @@ interface PendingCall {
   text: string;
   isTurn: boolean;
   isRepeatable: boolean;
-  isWriting: boolean;
   resolve(value: unknown): void;
   reject(error: Error): void;
   timer?: ReturnType<typeof setTimeout>;
@@ -172,7 +171,7 @@ export function createConnection(ports: ConnectionPorts) {
   }
 
   /** Whether something that was done here is in no file yet. */
-  const holdsWork = () => unsaved || [...pending.values()].some(({ isWriting }) => isWriting);
+  const holdsWork = () => unsaved || [...pending.values()].some(({ channel }) => WRITING.test(channel));
 
   /** Starts the page anew once the interface has saved what it holds, as before a window closes. */
   async function startAnew(): Promise<void> {
@@ -370,7 +369,6 @@ export function createConnection(ports: ConnectionPorts) {
           text,
           isTurn,
           isRepeatable: isRepeatable(ch, a),
-          isWriting: WRITING.test(ch),
           resolve,
           reject,
         };

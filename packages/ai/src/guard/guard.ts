@@ -187,6 +187,12 @@ export function createPermGuard(ports: GuardPorts) {
     await checkAgain();
   }
 
+  /** What one of the user's rules says against the call. */
+  function rulingOn(sid: string, call: PermCall, root?: string) {
+    const verdict = permDecide(questionFor(sid, call, root));
+    return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict : undefined;
+  }
+
   return {
     check,
     /** For tools that ask in their own way: fails when a deny rule or plan mode forbids the call, and never asks. */
@@ -194,15 +200,9 @@ export function createPermGuard(ports: GuardPorts) {
       decide(sid, questionFor(sid, call, root));
     },
     /** The user's rule that forbids the call or wants it asked about, for work in which nobody can be asked. */
-    ruleAgainst(sid: string, call: PermCall, root?: string): string | undefined {
-      const verdict = permDecide(questionFor(sid, call, root));
-      return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict.rule : undefined;
-    },
+    ruleAgainst: (sid: string, call: PermCall, root?: string): string | undefined => rulingOn(sid, call, root)?.rule,
     /** Whether the user's rules forbid the call or want it asked about, for calls that are asked about in another way. */
-    ruled(sid: string, call: PermCall): 'deny' | 'ask' | undefined {
-      const verdict = permDecide(questionFor(sid, call));
-      return verdict.action !== 'allow' && verdict.reason === 'rule' ? verdict.action : undefined;
-    },
+    ruled: (sid: string, call: PermCall): 'deny' | 'ask' | undefined => rulingOn(sid, call)?.action,
     /** Tells which files' contents an admitted search must leave out. */
     withheld: (sid: string, call: PermCall, root?: string) => withheldFrom(questionFor(sid, call, root)),
     /** The user's words of a turn, from which the review learns what was asked for. */

@@ -4,7 +4,7 @@ export { cardToMarkdown, parseCard, withOwnLineEnds } from './card-file.ts';
 export { writeFrontMatter } from './front-matter.ts';
 export * from './id.ts';
 export { isInnerPath } from './inner-path.ts';
-export { isRecord, type JsonRecord, parseJson } from './json.ts';
+export { isRecord, type JsonRecord, parseJson, toJsonFile } from './json.ts';
 export {
   groupKey,
   isUnreadableLib,

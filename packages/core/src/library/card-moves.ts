@@ -37,7 +37,7 @@ function renameCards(overlay: EditOverlay, moved: MovedCards): void {
 }
 
 /** Gives cards another set, each as `cards` has it there by its former key. Maps go on showing them. */
-function placeCards(overlay: EditOverlay, cards: ReadonlyMap<string, Card>): MovedCards {
+function placeCards(vault: Vault, overlay: EditOverlay, cards: ReadonlyMap<string, Card>): MovedCards {
   const moved = new Map<string, string>();
   for (const [former, card] of cards) {
     const there = overlay.card(cardKey(card));
@@ -49,6 +49,7 @@ function placeCards(overlay: EditOverlay, cards: ReadonlyMap<string, Card>): Mov
     moved.set(former, cardKey(placed));
   }
   renameCards(overlay, moved);
+  for (const [from, to] of moved) vault.noteMovedCard(from, to);
   return moved;
 }
 
@@ -94,8 +95,7 @@ export async function cardsFollowing(vault: Vault, from: Place, to: Place): Prom
   const sources = new Map([[from.path, to.path]]);
   const there = await cardsThere(vault, own, to.set, sources);
   const overlay = new EditOverlay(vault);
-  const moved = placeCards(overlay, there);
-  for (const [from, to] of moved) vault.noteMovedCard(from, to);
+  const moved = placeCards(vault, overlay, there);
   for (const card of overlay.allCards()) {
     const { source, anchor, origin, ...rest } = card;
     if (origin?.set === from.set && origin.source === from.path)
@@ -170,8 +170,7 @@ export async function adoptCards(vault: Vault, keys: Iterable<string>, target: s
   if (cards.length === 0 || vault.lastChange !== after) return;
   const there = await cardsThere(vault, cards, target);
   const overlay = new EditOverlay(vault);
-  const moved = placeCards(overlay, there);
-  for (const [from, to] of moved) vault.noteMovedCard(from, to);
+  const moved = placeCards(vault, overlay, there);
   const patches = overlay.toPatches();
   for (const set of new Set(cards.map((card) => card.set)))
     patches.push(...(await companionsOf(vault, set, target, moved)));

@@ -13,8 +13,10 @@ import type { Vault } from './vault.ts';
 export async function readSourceText(vault: Vault, set: string, path: string, toEdit = false): Promise<string | null> {
   const bytes = await readSource(vault, set, path);
   if (bytes && toEdit) requireCertain(encodingOf(bytes));
-  return bytes && decodeText(bytes).replace(/\r\n?/g, '\n');
+  return bytes && editorText(bytes);
 }
+
+const editorText = (bytes: Uint8Array): string => decodeText(bytes).replace(/\r\n?/g, '\n');
 
 /** Writes a source's text while it still reads as `former`, null for no file; false when it doesn't. */
 export function replaceSourceText(
@@ -31,7 +33,7 @@ export function replaceSourceText(
     const found = await readSource(vault, set, path);
     const encoding = found && encodingOf(found);
     if (encoding) requireCertain(encoding);
-    if ((await readSourceText(vault, set, path)) !== former) return false;
+    if ((found && editorText(found)) !== former) return false;
     if (encoding && encoding.name !== 'utf-8')
       throw new VaultError(tx('这个文件的编码是 {name}，在这里不能修改', { name: encoding.name }));
     await fs.writeText(file, text);

@@ -1,4 +1,4 @@
-import { isRecord, newId, parseJson } from '../formats/index.ts';
+import { isRecord, newId, parseJson, toJsonFile } from '../formats/index.ts';
 import { baseName, type Companions, type VaultPatch } from '../library/index.ts';
 import { itemsFolder, linesOf, practiceFolder, readBatches, readLogs } from './files.ts';
 
@@ -11,7 +11,6 @@ const entriesIn = (text: string | null): unknown[] => {
   const found = parseJson(text ?? '[]');
   return Array.isArray(found) ? found : [];
 };
-const batchText = (entries: readonly unknown[]) => `${JSON.stringify(entries, null, 2)}\n`;
 
 const change = (key: string, apply: (text: string | null) => string, revert: (text: string | null) => string) =>
   ({
@@ -41,16 +40,16 @@ export const practiceOfMovedCards: Companions = async ({ fs }, set, target, { ca
     for (const entry of own) leaving.set(entry.id, entry);
     const ids = new Set(own.map(({ id }) => id));
     const others = (now: string | null) => entriesIn(now).filter((entry) => !isEntry(entry) || !ids.has(entry.id));
-    const leave = (now: string | null) => batchText(others(now));
-    patches.push(change(path, leave, (now) => batchText([...others(now), ...own])));
+    const leave = (now: string | null) => toJsonFile(others(now));
+    patches.push(change(path, leave, (now) => toJsonFile([...others(now), ...own])));
   }
   if (leaving.size > 0) {
-    const text = batchText([...leaving.values()].map(follow));
+    const text = toJsonFile([...leaving.values()].map(follow));
     patches.push(
       change(
         `${itemsFolder(target)}/${newId()}.json`,
         () => text,
-        () => batchText([]),
+        () => toJsonFile([]),
       ),
     );
   }

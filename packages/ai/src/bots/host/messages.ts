@@ -1,4 +1,4 @@
-import { LOCAL_DEVICE, type OwnerMessage, type RunId } from '@lumivane/core/bots';
+import { LOCAL_DEVICE, type OwnerMessage, type QueuedWords, type RunId } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { isActiveRun } from '../lines/index.ts';
 import { isDiskFull } from '../texts/index.ts';
@@ -8,7 +8,7 @@ import { unlockConfigs } from './config.ts';
 import { chatOf, type LiveChat, ownBotOf, type VaultState } from './engine.ts';
 import { groupSend } from './groups.ts';
 import { addToInbox, leaveInbox, queuedIn } from './inbox.ts';
-import { filesNote, type OwnerWords, readImages, startOwnerRun } from './owner-runs.ts';
+import { filesNote, readImages, startOwnerRun } from './owner-runs.ts';
 import { isSaid } from './owner-words.ts';
 import { HostError, idOf, type Params, textOf, textsOf } from './params.ts';
 import { setStopped } from './stop-chat.ts';
@@ -21,7 +21,7 @@ async function steer(
   library: VaultState,
   { chat }: LiveChat,
   device: string,
-  { id, text, images, files }: OwnerWords,
+  { id, text, images = [], files = [] }: QueuedWords,
 ): Promise<RunId | undefined> {
   const runId = library.liveRun.get(chat.id);
   if (!runId || !isActiveRun(library.runs.get(runId)?.status ?? 'done')) return undefined;
@@ -36,7 +36,8 @@ async function steer(
 }
 
 async function deliver(library: VaultState, live: LiveChat, client: HostClient, params: Params) {
-  const message: OwnerWords = {
+  const message: QueuedWords = {
+    // Empty where the sender gave none.
     id: idOf(params.id),
     text: textOf(params.text, TEXT).trim(),
     images: textsOf(params.images, ATTACHMENTS, 1000),
@@ -92,11 +93,10 @@ export async function sendMessage(library: VaultState, client: HostClient, param
 
 /** It stays in the inbox until the run has it. */
 async function steerQueued(library: VaultState, live: LiveChat, item: OwnerMessage): Promise<void> {
-  const { id, from, images = [], files = [] } = item;
-  const message = { ...item, images, files };
+  const { id, from } = item;
   library.steering.add(id);
   try {
-    if (!(await steer(library, live, from, message))) await startOwnerRun(library, live, from, message, id);
+    if (!(await steer(library, live, from, item))) await startOwnerRun(library, live, from, item, id);
   } finally {
     library.steering.delete(id);
   }

@@ -1,4 +1,4 @@
-import type { RunId } from '@lumivane/core/bots';
+import type { QueuedWords, RunId } from '@lumivane/core/bots';
 import { mt, tx } from '@lumivane/core/i18n';
 import type { ImageBlock } from '../../messages/index.ts';
 import { base64Of } from '../texts/index.ts';
@@ -14,14 +14,6 @@ import { setStopped } from './stop-chat.ts';
 import { takeHeld } from './wakes.ts';
 
 const IMAGE_BYTES = 20 * 1024 * 1024;
-
-export interface OwnerWords {
-  /** Empty where the sender gave none. */
-  id: string;
-  text: string;
-  images: string[];
-  files: string[];
-}
 
 /** The pictures that the owner attached, which lie in the bot's folder. */
 export const readImages = ({ host }: VaultState, { bot }: BotEntry, paths: string[]): Promise<ImageBlock[]> =>
@@ -50,7 +42,7 @@ export async function startOwnerRun(
   library: VaultState,
   live: LiveChat,
   device: string,
-  { id, text, images, files }: OwnerWords,
+  { id, text, images = [], files = [] }: QueuedWords,
   queued?: string,
 ): Promise<RunId> {
   const { chat } = live;

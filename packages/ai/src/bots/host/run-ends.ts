@@ -1,5 +1,5 @@
 import { type BotId, type RunId, type RunStatus, sessionKey } from '@lumivane/core/bots';
-import { tx } from '@lumivane/core/i18n';
+import { noModel } from '@lumivane/core/failures';
 import { isActiveRun, isFinalRun } from '../lines/index.ts';
 import type { RunEnd, StartedRun } from '../runs/index.ts';
 import { endBotPhone } from '../tools/index.ts';
@@ -67,7 +67,7 @@ export async function runEnded(library: VaultState, end: RunEnd): Promise<void> 
   const attempt = (tag: string, step: Promise<unknown>) =>
     step.catch((error) => log(tag, end.runId, String(error).slice(0, 300)));
   if (end.reason === 'no-model') {
-    const message = tx('还没有可用的模型：请在设置里登录或填写 API key');
+    const { message } = noModel();
     await emitLine(library, end.botId, end.chatId, { t: 'error', message, runId: end.runId });
   }
   if (live.chat.routineId) await attempt('bot-routine-end', routineRunEnded(library, live, end));

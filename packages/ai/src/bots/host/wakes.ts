@@ -188,7 +188,6 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
   }
 
   if (first.kind === 'message') {
-    const { from, images = [], files = [] } = first;
     // From here on nobody can take it back.
     library.steering.add(first.id);
     try {
@@ -197,7 +196,7 @@ async function startNext(library: VaultState, chatId: string, together: InboxIte
         await leaveInbox(library, new Set([first.id]));
         return noteChat(library, live);
       }
-      await startOwnerRun(library, live, from, { ...first, images, files }, first.id);
+      await startOwnerRun(library, live, first.from, first, first.id);
     } finally {
       library.steering.delete(first.id);
     }

@@ -17,7 +17,7 @@ export const placeCell =
   (cell: NotebookCell, index: number): NotebookEdit =>
   (notebook) => ({ ...notebook, cells: notebook.cells.filter(({ id }) => id !== cell.id).toSpliced(index, 0, cell) });
 
-export const removeCell =
+const removeCell =
   (id: string): NotebookEdit =>
   (notebook) => ({ ...notebook, cells: notebook.cells.filter((cell) => cell.id !== id) });
 

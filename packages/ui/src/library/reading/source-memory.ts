@@ -50,15 +50,9 @@ export const sourcePasswords = {
   remember: (set: string, path: string, password: string): void => void passwords.set(key(set, path), password),
 };
 
-interface SourcePath {
-  set: string;
-  path: string;
-}
-
-/** Lets what is remembered of a source go with it to another name, folder or set. */
-export function moveSourceMemory(from: SourcePath, to: SourcePath): void {
-  for (const places of [pdfPlaces, documentPlaces, mediaPlaces])
-    places.move(key(from.set, from.path), key(to.set, to.path));
-  const password = sourcePasswords.find(from.set, from.path);
-  if (password !== undefined) sourcePasswords.remember(to.set, to.path, password);
+/** Lets what is remembered of a source go with it to another name, folder or set. Both are paths in the library. */
+export function moveSourceMemory(from: string, to: string): void {
+  for (const places of [pdfPlaces, documentPlaces, mediaPlaces]) places.move(from, to);
+  const password = passwords.get(from);
+  if (password !== undefined) passwords.set(to, password);
 }

@@ -5,7 +5,7 @@ import { moveSourceMemory, useSplitStore } from '../reading/index.ts';
 /** Keeps the readers on a source whose path has changed. */
 export function followSource(set: string, from: string, to: string): void {
   if (from === to) return;
-  moveSourceMemory({ set, path: from }, { set, path: to });
+  moveSourceMemory(`${set}/${from}`, `${set}/${to}`);
   useSplitStore.setState(({ panes, set: shown }) => ({
     panes: panes.map((pane) => (shown === set && pane.source === from ? { ...pane, source: to } : pane)),
   }));

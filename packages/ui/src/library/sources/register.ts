@@ -7,16 +7,7 @@ import { followSource } from './follow-source.ts';
 import { SourcesSidebar } from './SourcesSidebar.tsx';
 
 registerStartStep('start', () => installSourceDeleteUndo());
-registerStartStep('start', () => {
-  function follow(from: string, to: string): void {
-    const [before, now] = [from, to].map((file) => {
-      const end = file.indexOf('/');
-      return { set: file.slice(0, end), path: file.slice(end + 1) };
-    });
-    moveSourceMemory(before!, now!);
-  }
-  return useAppStore.subscribe(({ vault }) => void vault?.onSourceMoved.add(follow));
-});
+registerStartStep('start', () => useAppStore.subscribe(({ vault }) => void vault?.onSourceMoved.add(moveSourceMemory)));
 // A view that stayed on the old path would write there, and over whatever has that name by then.
 registerStartStep('start', ({ onSourceMoved }) =>
   onSourceMoved?.((set, from, to, target) => {

@@ -1,5 +1,6 @@
 import type { BranchMessage, BranchTree, Requests } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
+import { folderName } from '@lumivane/core/projects';
 import {
   type ChatMessage,
   cutTranscript,
@@ -210,7 +211,7 @@ export async function switchBranch(key: string, tip: string): Promise<void> {
     const turns = sessionOf(key).messages.flatMap(({ role, cp }) => (role === 'user' && cp ? cp : []));
     const differing = await platform().agent.differingFiles(key, turns);
     noteRestoredFiles(key, differing);
-    const files = differing.map((path) => path.replace(/^.*[\\/]/s, '')).join(tx('、'));
+    const files = differing.map(folderName).join(tx('、'));
     if (files) toast(tx('切换分支不会改文件。这些文件现在和这个分支留下的不一样：{files}', { files }));
   });
 }

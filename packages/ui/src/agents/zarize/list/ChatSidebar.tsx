@@ -24,11 +24,10 @@ import { ChatViews, useMinute } from '../../composer/index.ts';
 import { enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
 import { MenuButton } from '../MenuButton.tsx';
-import { useBranches } from './branches.ts';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
+import { useBranches, useMissingFolders } from './folder-facts.ts';
 import { type ChatGroup, chatScopes, EVERYDAY, groupChats } from './groups.ts';
-import { useMissingFolders } from './missing-folders.ts';
 import { askForNewChat, openProjectPalette } from './new-chat.ts';
 import { useChatSearch, useSaid } from './search.ts';
 import { type RowState, useChatRowStatuses } from './statuses.ts';
@@ -148,7 +147,9 @@ export function ChatSidebar() {
   const states = useChatRowStatuses();
   const now = useMinute();
   const scopes = useMemo(() => chatScopes(chats, projects), [chats, projects]);
-  const missing = useMissingFolders([...scopes.keys()].filter((id) => id !== EVERYDAY));
+  const folders = [...scopes.keys()].filter((id) => id !== EVERYDAY);
+  const missing = useMissingFolders(folders);
+  const branches = useBranches(folders);
   const chosen = chosenScope.use();
   const scope = scopes.has(chosen) ? chosen : undefined;
   const [query, setQuery] = useState('');
@@ -158,7 +159,6 @@ export function ChatSidebar() {
     [chats, projects, query, said, scope],
   );
   const searching = query.trim() !== '';
-  const branches = useBranches(groups.flatMap(({ id, kind }) => (kind === 'project' ? id : [])));
 
   const scopeItem = (id: string, label: string, icon: ReactNode): MenuItem => ({
     ...{ id, label, icon, radio: true, checked: id === (scope ?? '') },

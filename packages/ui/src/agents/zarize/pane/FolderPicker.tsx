@@ -5,8 +5,8 @@ import { setChatOptions, useSession } from '../../chat/index.ts';
 import { attempt, Dial, DialItem } from '../../composer/index.ts';
 import { chooseFolderFor, openFolder } from '../actions.ts';
 import { useVibeStore } from '../list/chat-list.ts';
+import { useMissingFolders } from '../list/folder-facts.ts';
 import { groupChats } from '../list/groups.ts';
-import { useMissingFolders } from '../list/missing-folders.ts';
 import { chosenProject } from '../list/projects.ts';
 
 export function useProjectName(key: string): string | undefined {

@@ -29,7 +29,7 @@ import {
 } from '../../composer/index.ts';
 import { BgTaskBar, openContextInspector } from '../../thread/index.ts';
 import { chooseFolderFor } from '../actions.ts';
-import { useMissingFolders } from '../list/missing-folders.ts';
+import { useMissingFolders } from '../list/folder-facts.ts';
 import { commandsFor } from './commands.ts';
 import { FolderPicker } from './FolderPicker.tsx';
 import { sendDraft } from './send.ts';
