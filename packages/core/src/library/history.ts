@@ -1,13 +1,11 @@
 import { type Card, cardPath, type MindMap } from '../formats/index.ts';
-import { mt, tx } from '../i18n/index.ts';
+import { tx } from '../i18n/index.ts';
 import { VaultError } from './errors.ts';
-import { type Item, itemOf, itemsLike, look } from './items.ts';
-import { cardsShown } from './map-tree.ts';
 import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
-import { baseName } from './paths.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
+import { nameOf, requireSeen } from './unseen.ts';
 import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
 
@@ -40,43 +38,6 @@ export async function edit<Result>(
   await requireSeen(vault, patches);
   await record(vault, { label, origin, patches }, mergeWith);
   return result;
-}
-
-/** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
-const contentsOf = (item: Item): string[] =>
-  'root' in item
-    ? [...cardsShown(item)]
-    : [item.title, item.excerpt, item.note, item.image, ...(item.parts ?? []).map(({ excerpt }) => excerpt)].flatMap(
-        (text) => text || [],
-      );
-
-/**
- * Looks at the files of all that is about to be deleted. Others may have written in them what this window has yet to hear
- * of: then it shows that, and fails.
- */
-export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]): Promise<void> {
-  const deleted = patches.flatMap((patch) =>
-    (patch.kind === 'card' || patch.kind === 'map') && patch.before && !patch.after ? [patch] : [],
-  );
-  if (!vault.mergeOnWrite || deleted.length === 0) return;
-  const seen = vault.seq;
-  const changed = await Promise.all(
-    deleted.map(async (patch) => {
-      const ref = itemOf(patch.kind, patch.key);
-      const before = itemsLike(vault, ref).get(ref.key);
-      await vault.turns.take(ref.path, () => look(vault, ref));
-      const now = itemsLike(vault, ref).get(ref.key);
-      if (!before || !now || now === before) return [];
-      const known = contentsOf(before);
-      return contentsOf(now).every((text) => known.includes(text)) ? [] : nameOf(vault, patch);
-    }),
-  );
-  if (vault.seq !== seen) vault.announce();
-  const names = changed.flat();
-  if (names.length > 0)
-    throw new VaultError(
-      tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(mt('、', ', ')) }),
-    );
 }
 
 /** Writes the step's patches and puts it on top of the history, or into the step there when that may take it in. */
@@ -244,19 +205,4 @@ export function conflictsOf(vault: Vault, redo: boolean): string[] {
 export function subjectOf(vault: Vault, { patches }: UndoStep): { name: string; set: string } | undefined {
   const patch = patches.find(({ kind }) => kind === 'card') ?? patches[0];
   return patch && { name: nameOf(vault, patch), set: patch.key.slice(0, patch.key.indexOf('/')) };
-}
-
-function nameOf(vault: Vault, patch: VaultPatch): string {
-  if (patch.kind === 'source' || patch.kind === 'move') return tx('原文「{v0}」', { v0: baseName(patch.key) });
-  if (patch.kind === 'map') {
-    const map = vault.map(patch.key) ?? patch.after ?? patch.before;
-    return tx('脑图「{v0}」', { v0: map?.title ?? '' });
-  }
-  const card = vault.card(patch.key) ?? patch.after ?? patch.before;
-  const t = (card?.title || card?.excerpt || '')
-    .replace(/\\([*_`#>$])|[*_`#>$\\]/g, '$1')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 24);
-  return t ? tx('卡片「{t}」', { t }) : tx('一张卡片');
 }

@@ -42,4 +42,5 @@ export { renamedIn } from './set-meta.ts';
 export { type SourceKind, sourceExtensions, sourceKindOf } from './source-kinds.ts';
 export { scanSources } from './source-scan.ts';
 export type { ListEntry, Origin, SetEntry, SourceEntry, UndoStep, VaultFS, VaultPatch } from './types.ts';
+export type { SetContents } from './unseen.ts';
 export { Vault } from './vault.ts';

@@ -1,6 +1,7 @@
-import { record, requireSeen } from './history.ts';
+import { record } from './history.ts';
 import { EditOverlay } from './overlay.ts';
 import type { UndoStep, VaultPatch } from './types.ts';
+import { requireSeen } from './unseen.ts';
 import type { Vault } from './vault.ts';
 
 /** Changes the library, and does the same whenever it is called again: ids and times are made outside of it. */

@@ -13,6 +13,7 @@ import { isThere, listWell } from './reading.ts';
 import { changeMeta, readSetMeta, setFilePath } from './set-meta.ts';
 import { needSet } from './source-list.ts';
 import type { SetEntry } from './types.ts';
+import { requireSetSeen, type SetContents } from './unseen.ts';
 import type { Vault } from './vault.ts';
 
 /** Makes a set with an empty overview map. */
@@ -39,8 +40,9 @@ export async function createSet(vault: Vault, name: string, more: Partial<SetMet
   return entry;
 }
 
-export async function deleteSet(vault: Vault, set: string): Promise<string | undefined> {
+export async function deleteSet(vault: Vault, set: string, seen: SetContents): Promise<string | undefined> {
   if (!vault.sets.has(set)) return undefined;
+  await requireSetSeen(vault, set, seen);
   const trashName = nameWithEnding(set, ` ${timeName()}`);
   await vault.fs.mkdir('.trash');
   await move(vault.fs, set, joinPath('.trash', trashName));

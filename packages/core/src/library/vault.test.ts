@@ -322,6 +322,22 @@ describe('sets', () => {
     await expect(vault.restoreSet(trashName, 'Reading')).rejects.toThrow('回收站里找不到这个集合');
   });
 
+  test.each<[string, (other: Vault) => Promise<unknown>]>([
+    ['卡片「new」', (other) => other.edit('Add', hangUp('new'))],
+    [
+      '一张卡片',
+      (other) => other.edit('Write', (o) => void o.putCard({ ...o.card(map.root.card)!, title: '', note: 'x' })),
+    ],
+    ['原文「a.md」', (other) => other.importSource('Reading', 'a.md', new Uint8Array([35]))],
+  ])('stay when they hold something that their window has yet to show: %s', async (name, change) => {
+    const seen = vault.contentsOfSet('Reading');
+    await change(await openAgain());
+    await expect(vault.deleteSet('Reading', seen)).rejects.toThrow(name);
+    expect(vault.sets.has('Reading')).toBe(true);
+    // Now it shows that.
+    expect(await vault.deleteSet('Reading')).toBeDefined();
+  });
+
   test('keep covers, pictures and card width', async () => {
     const bytes = new Uint8Array([1, 2]);
     await vault.setCover('Reading', bytes, 'jpg');

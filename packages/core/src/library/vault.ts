@@ -29,6 +29,7 @@ import type {
   VaultFS,
   VaultPatch,
 } from './types.ts';
+import { contentsOfSet, type SetContents } from './unseen.ts';
 import { writeMerged, writePatches } from './writing.ts';
 
 /** The turn of edits, undo, redo and the operations that rewrite cards. */
@@ -297,9 +298,17 @@ export class Vault {
     return sets.createSet(this, name, more);
   }
 
-  /** Moves the set into the trash and gives its name there; undefined for a set that doesn't exist. */
-  deleteSet(set: string): Promise<string | undefined> {
-    return this.takeTurn(() => sets.deleteSet(this, set));
+  /** What this window shows of the set now, for a later `deleteSet`. */
+  contentsOfSet(set: string): SetContents {
+    return contentsOfSet(this, set);
+  }
+
+  /**
+   * Moves the set into the trash and gives its name there; undefined for a set that doesn't exist. Fails when the set
+   * holds more than whoever deletes it has `seen`.
+   */
+  deleteSet(set: string, seen = this.contentsOfSet(set)): Promise<string | undefined> {
+    return this.takeTurn(() => sets.deleteSet(this, set, seen));
   }
 
   restoreSet(trashName: string, set: string): Promise<SetEntry> {

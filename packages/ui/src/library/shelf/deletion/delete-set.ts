@@ -1,6 +1,6 @@
 import { buildSetTree } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import type { Vault } from '@lumivane/core/library';
+import type { SetContents, Vault } from '@lumivane/core/library';
 import { refreshUndo, useAppStore } from '../../../frame/app/index.ts';
 import { nextDeletion } from '../../sources/index.ts';
 import { changeLib, setsByAge } from '../lib-file/change.ts';
@@ -30,11 +30,11 @@ function libRemoval(vault: Vault, set: string) {
   };
 }
 
-/** Moves a set into the trash; the shelf's undo brings it back to its place. */
-export async function deleteSetWithUndo(vault: Vault, set: string): Promise<void> {
+/** Moves a set into the trash, unless more has come into it; the shelf's undo brings it back to its place. */
+export async function deleteSetWithUndo(vault: Vault, set: string, seen?: SetContents): Promise<void> {
   const name = vault.sets.get(set)?.meta.name || set;
   const removal = libRemoval(vault, set);
-  let trash = await vault.deleteSet(set);
+  let trash = await vault.deleteSet(set, seen);
   if (trash === undefined) return;
   setDeletions.redo = [];
   const step: DeletionStep = {

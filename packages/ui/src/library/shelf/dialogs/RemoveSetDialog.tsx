@@ -1,6 +1,7 @@
 import { type Card, cardKey, type MindMap } from '@lumivane/core/formats';
 import { glyphShortcuts, mt, tx } from '@lumivane/core/i18n';
 import { cardsShown } from '@lumivane/core/library';
+import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog } from '../../../kit/controls/index.ts';
 import { deleteSetWithUndo } from '../deletion/delete-set.ts';
@@ -10,6 +11,7 @@ import type { Shelf } from '../tree/use-shelf.ts';
 
 /** Asks before a set is moved into the trash. */
 export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf: Shelf; set: string }) {
+  const [seen] = useState(() => vault.contentsOfSet(set));
   const borrows = (map: MindMap) => map.set !== set && [...cardsShown(map)].some((card) => card.startsWith(`${set}/`));
   const own = new Set(vault.mapsOf(set).flatMap((map) => [...cardsShown(map)]));
   const isShownHere = (card: string) => own.has(card);
@@ -40,7 +42,7 @@ export function RemoveSetDialog({ shelf: { vault, tree, nameOf }, set }: { shelf
       onDone={(confirmed) => {
         closeShelfDialog();
         if (!confirmed) return;
-        deleteSetWithUndo(vault, set).catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
+        deleteSetWithUndo(vault, set, seen).catch((error) => useAppStore.getState().showToast(cleanErrorText(error)));
       }}
     />
   );

@@ -1,0 +1,102 @@
+import { mt, tx } from '../i18n/index.ts';
+import { VaultError } from './errors.ts';
+import { type Item, itemOf, itemsLike, look } from './items.ts';
+import { loadSet } from './loading.ts';
+import { cardsShown } from './map-tree.ts';
+import { baseName, joinPath } from './paths.ts';
+import { readSetMeta } from './set-meta.ts';
+import type { VaultPatch } from './types.ts';
+import type { Vault } from './vault.ts';
+
+/** The words of a card, or the cards of a map: what nobody may delete who has not seen it. */
+const contentsOf = (item: Item): string[] =>
+  'root' in item
+    ? [...cardsShown(item)]
+    : [item.title, item.excerpt, item.note, item.image, ...(item.parts ?? []).map(({ excerpt }) => excerpt)].flatMap(
+        (text) => text || [],
+      );
+
+function holdsNews(now: Item, before: Item | undefined): boolean {
+  if (now === before) return false;
+  const known = before ? contentsOf(before) : [];
+  return !contentsOf(now).every((text) => known.includes(text));
+}
+
+function requireNone(names: string[]): void {
+  if (names.length === 0) return;
+  throw new VaultError(
+    tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(mt('、', ', ')) }),
+  );
+}
+
+/**
+ * Looks at the files of all that is about to be deleted. Others may have written in them what this window has yet to hear
+ * of: then it shows that, and fails.
+ */
+export async function requireSeen(vault: Vault, patches: readonly VaultPatch[]): Promise<void> {
+  const deleted = patches.flatMap((patch) =>
+    (patch.kind === 'card' || patch.kind === 'map') && patch.before && !patch.after ? [patch] : [],
+  );
+  if (!vault.mergeOnWrite || deleted.length === 0) return;
+  const seen = vault.seq;
+  const changed = await Promise.all(
+    deleted.map(async (patch) => {
+      const ref = itemOf(patch.kind, patch.key);
+      const before = itemsLike(vault, ref).get(ref.key);
+      await vault.turns.take(ref.path, () => look(vault, ref));
+      const now = itemsLike(vault, ref).get(ref.key);
+      return before && now && holdsNews(now, before) ? nameOf(vault, patch) : [];
+    }),
+  );
+  if (vault.seq !== seen) vault.announce();
+  requireNone(changed.flat());
+}
+
+/** What a window shows of a set at one moment. */
+export interface SetContents {
+  cards: ReadonlyMap<string, Item>;
+  maps: ReadonlyMap<string, Item>;
+  /** Their library paths. */
+  sources: ReadonlySet<string>;
+}
+
+export function contentsOfSet(vault: Vault, set: string): SetContents {
+  const own = (items: ReadonlyMap<string, Item>) => new Map([...items].filter(([, item]) => item.set === set));
+  const sources = (vault.sets.get(set)?.sources ?? []).map(({ path }) => joinPath(set, path));
+  return { cards: own(vault.cards), maps: own(vault.maps), sources: new Set(sources) };
+}
+
+/** The same for a whole set: its folder takes along whatever has come into it. */
+export async function requireSetSeen(vault: Vault, set: string, seen: SetContents): Promise<void> {
+  if (!vault.mergeOnWrite) return;
+  const meta = await readSetMeta(vault, set);
+  if (!meta) return;
+  await loadSet(vault, set, meta);
+  vault.announce();
+  const now = contentsOfSet(vault, set);
+  const newIn = (kind: 'card' | 'map', items: ReadonlyMap<string, Item>, known: ReadonlyMap<string, Item>) =>
+    [...items]
+      .filter(([key, item]) => holdsNews(item, known.get(key)))
+      .map(([key, item]) => nameOf(vault, { kind, key, before: null, after: item } as VaultPatch));
+  const cards = newIn('card', now.cards, seen.cards);
+  const sources = [...now.sources.difference(seen.sources)].map((key) =>
+    nameOf(vault, { kind: 'move', key, before: null, after: null }),
+  );
+  // A map that shows new cards says no more than these.
+  requireNone([...cards, ...sources, ...(cards.length > 0 ? [] : newIn('map', now.maps, seen.maps))]);
+}
+
+export function nameOf(vault: Vault, patch: VaultPatch): string {
+  if (patch.kind === 'source' || patch.kind === 'move') return tx('原文「{v0}」', { v0: baseName(patch.key) });
+  if (patch.kind === 'map') {
+    const map = vault.map(patch.key) ?? patch.after ?? patch.before;
+    return tx('脑图「{v0}」', { v0: map?.title ?? '' });
+  }
+  const card = vault.card(patch.key) ?? patch.after ?? patch.before;
+  const t = (card?.title || card?.excerpt || '')
+    .replace(/\\([*_`#>$])|[*_`#>$\\]/g, '$1')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 24);
+  return t ? tx('卡片「{t}」', { t }) : tx('一张卡片');
+}
