@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { englishFaults } from './english.mjs';
 
 /** Texts that two dictionary files translate: one would silently win. */
 async function doubledTexts() {
@@ -27,7 +28,7 @@ function guideFaults() {
   });
 }
 
-/** Texts without their English, and translations that name other placeholders. */
+/** Texts without their English, translations that name other placeholders, and English that isn't ours. */
 export async function dictionaryFaults(sources) {
   const { english } = await import(new URL('../../packages/core/src/i18n/en/index.ts', import.meta.url).href);
   const faults = [...guideFaults(), ...(await doubledTexts())];
@@ -52,6 +53,7 @@ export async function dictionaryFaults(sources) {
   for (const [key, value] of Object.entries(english)) {
     const [wanted, given] = [key, value].map((text) => [...new Set(names(text).split(','))].join());
     if (wanted !== given) faults.push(`dictionary: "${key}" and its English name other placeholders`);
+    faults.push(...englishFaults(value).map((fault) => `dictionary: in "${value}", ${fault}`));
   }
   return faults;
 }

@@ -134,7 +134,7 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
   await page.locator('.chat-group', { hasText: 'my-shed' }).waitFor();
 
   await page.keyboard.press('Control+Comma');
-  await page.getByRole('button', { name: 'Workspace & Tools' }).click();
+  await page.getByRole('button', { name: 'Workspace & tools' }).click();
   await page.getByTitle(sandbox.path('home/Lumivane Projects')).waitFor();
   await page.getByText('Installed (').waitFor();
 });

@@ -11,7 +11,7 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 
 async function openServers(page: Page): Promise<void> {
   await say(page, '/permissions');
-  await press(page, 'Workspace & Tools');
+  await press(page, 'Workspace & tools');
 }
 
 it('adds servers, calls their tools behind a card, and stays signed in', async () => {

@@ -119,7 +119,7 @@ it('runs a task only in the library where it was made, until it is moved', async
   expect(model.requests.map(({ last }) => last)).toEqual(['Read the news']);
 
   await openZarize(page);
-  await page.getByRole('button', { name: 'Scheduled Tasks', exact: true }).click();
+  await page.getByRole('button', { name: 'Scheduled tasks', exact: true }).click();
   await page.locator('.schedule-row', { hasText: 'Waits for its library' }).click();
   const runNow = page.getByRole('button', { name: 'Run now' });
   await runNow.click();
@@ -145,7 +145,7 @@ it('makes a task from a chat after its card, edits and deletes it, and keeps an 
   expect(readFileSync(join(app.sandbox.data, 'schedules.json.broken'), 'utf8')).toBe('{"tasks":[{"id"');
 
   const edit = async () => {
-    await page.getByRole('button', { name: 'Scheduled Tasks', exact: true }).click();
+    await page.getByRole('button', { name: 'Scheduled tasks', exact: true }).click();
     await page.locator('.schedule-row').click();
   };
   await edit();

@@ -350,7 +350,7 @@ it('notes in the user’s language that the catalog can’t be fetched', async (
   onTestFinished(() => setLang('zh'));
   setLang('en');
   await service({ modelCache: { load: () => null, save() {} } }).syncModels();
-  expect(warn).toHaveBeenCalledWith('[models] The public catalog could not be fetched:', 'offline');
+  expect(warn).toHaveBeenCalledWith('[models] The public catalogue could not be fetched:', 'offline');
 });
 
 it('keeps lists and catalog fresh through failures and restarts', async () => {

@@ -113,7 +113,7 @@ export const engineOf =
       isWithBytes(answer) ? { ok: true, ...answer } : { ok: true, result: answer };
 
     function refused(error: unknown, method: string, signal: AbortSignal): Reply {
-      const cancelled = refusal(REFUSALS.cancelled, '已取消', 'Canceled');
+      const cancelled = refusal(REFUSALS.cancelled, '已取消', 'Cancelled');
       const record = errorRecord(signal.aborted ? cancelled : error, lang);
       if (record.code === 'engine.failed')
         ports.log(`${method}: ${error instanceof Error ? error.stack : String(error)}`);

@@ -1,8 +1,8 @@
 export default {
-  '不是有效的对话或消息编号：{id}': 'Not a valid conversation or message id: {id}',
+  '不是有效的对话或消息编号：{id}': 'Not a valid chat or message id: {id}',
   '这些文件没能恢复：{files}': 'These files could not be restored: {files}',
   '选择 AI 工作区': 'Choose the AI workspace',
-  用作工作区: 'Use as Workspace',
+  用作工作区: 'Use as workspace',
   '[一张图片的数据损坏，已省略]': '[An image’s data was corrupted and has been omitted]',
   '[一张空图片，已省略]': '[An empty image was omitted]',
   '[一张{v0}格式的图片模型不支持，也无法转换，已省略]':
@@ -39,7 +39,7 @@ export default {
   展开压缩内容: 'Expand compressed content',
   检索上下文: 'Search context',
   上下文概况: 'Context overview',
-  '对话太长时，把较早的部分压缩成摘要': 'Summarise the older part of a long conversation',
+  '对话太长时，把较早的部分压缩成摘要': 'Summarise the older part of a long chat',
   查看使用说明: 'Read user guide',
   '查 Lumivane 自己的功能和快捷键': 'Look up Lumivane’s own features and shortcuts',
   在沙箱外运行命令: 'Run command outside the sandbox',

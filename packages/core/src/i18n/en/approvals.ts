@@ -1,6 +1,6 @@
 export default {
   方案好了: 'Plan ready',
-  不认识的回答: 'Unrecognized answer',
+  不认识的回答: 'Unrecognised answer',
   权限规则的格式不对: 'These are not valid permission rules',
 
   '你的规则 {rule} 要求先询问': 'Your rule {rule} says to ask first',

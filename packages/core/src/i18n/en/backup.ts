@@ -3,7 +3,7 @@ export default {
   选择备份位置: 'Choose backup location',
   '书库备份会放在这里的「lumivane 书库备份」文件夹里。建议选 iCloud 云盘或移动硬盘。':
     'Backups go into a “Lumivane Library Backup” folder here. iCloud Drive or an external drive is a good choice.',
-  备份到这里: 'Back Up Here',
+  备份到这里: 'Back up here',
   请选择书库以外的备份位置: 'Choose a backup location outside the library',
   还没有选备份位置: 'No backup location chosen yet',
   正在备份: 'Backing up',

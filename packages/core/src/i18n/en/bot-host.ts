@@ -48,8 +48,8 @@ export default {
   '这次运行还没结束，先停下它再撤回': 'This run has not ended. Stop it before you take it back',
   这台电脑上没有书库工具: 'This computer has no library tools',
 
-  '你接手了它交给 Zarize 的对话': 'You took over the conversation that it gave to Zarize',
-  '你把 Zarize 的对话交还给了它': 'You gave the Zarize conversation back to it',
+  '你接手了它交给 Zarize 的对话': 'You took over the chat that it gave to Zarize',
+  '你把 Zarize 的对话交还给了它': 'You gave the Zarize chat back to it',
   '新建 Bot': 'Create a bot',
   '新建了 Bot「{name}」': 'Created the bot “{name}”',
 

@@ -8,12 +8,12 @@ export default {
   '设置没有生效：{why}': 'The setting didn’t take effect: {why}',
   找不到这段会话: 'Can’t find this session',
   '{title}（另一台设备）': '{title} (other device)',
-  '这段对话在别处又接着聊了，所以原样保留': 'This conversation has gone on elsewhere, so it was left whole',
+  '这段对话在别处又接着聊了，所以原样保留': 'This chat has gone on elsewhere, so it was left whole',
   '另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话':
-    'Another device went on with “{title}” too. What was said there is now a conversation of its own',
+    'Another device went on with “{title}” too. What was said there is now a chat of its own',
   '这段对话的文件被别的程序改坏了，已另存为 {kept}':
-    'Another program damaged this conversation’s file. The damaged one is kept as {kept}',
-  '这段对话的文件读不出来，已原样保留：{path}': 'This conversation’s file can’t be read. It was left as it is: {path}',
+    'Another program damaged this chat’s file. The damaged one is kept as {kept}',
+  '这段对话的文件读不出来，已原样保留：{path}': 'This chat’s file can’t be read. It was left as it is: {path}',
   '恢复文件时中断了，可能只恢复了一部分。请再回退一次。':
     'Restoring the files was interrupted, so perhaps only some are back. Please rewind again.',
   '这一轮被中断了，没有做完。可以点重试。': 'This turn was interrupted before it finished. You can try again.',

@@ -15,7 +15,7 @@ export default {
   'VS Code 服务已退出（{v0}）': 'VS Code server exited ({v0})',
   '没有找到 VS Code。请先安装 VS Code（code.visualstudio.com）':
     'VS Code wasn’t found. Install VS Code first (code.visualstudio.com)',
-  '需要先同意 VS Code 服务端许可条款': 'You need to accept the VS Code Server license terms first',
+  '需要先同意 VS Code 服务端许可条款': 'You need to accept the VS Code Server licence terms first',
   '没有找到 VS Code': 'VS Code not found',
   在项目文件夹里运行命令: 'Run commands in the project’s folder',
   在编辑器里打开项目: 'Open the project in the editor',
@@ -30,8 +30,8 @@ export default {
   'Coding 模式会在本机运行你安装的 VS Code 的网页版服务（':
     'Coding mode runs the web server of your installed VS Code on this computer (',
   '），只监听本机地址，并用一次性口令连接。首次启动时，VS Code 会从微软下载与你桌面版同一版本的服务端组件（解压后约 600 MB，存在 VS Code 自己的缓存目录里），这需要同意 VS Code 服务端的许可条款。':
-    '). It listens on this computer only and is reached with a one-time token. On the first start VS Code downloads from Microsoft the server that matches your desktop version (about 600 MB unpacked, kept in VS Code’s own cache), for which you need to accept the VS Code Server license terms.',
-  查看许可条款: 'Read the license terms',
+    '). It listens on this computer only and is reached with a one-time token. On the first start VS Code downloads from Microsoft the server that matches your desktop version (about 600 MB unpacked, kept in VS Code’s own cache), for which you need to accept the VS Code Server licence terms.',
+  查看许可条款: 'Read the licence terms',
   同意并启动: 'Accept and start',
   '下载 VS Code': 'Download VS Code',
   'VS Code 已停止': 'VS Code has stopped',

@@ -71,7 +71,7 @@ export default {
   '在「{app}」里': 'In “{app}”',
   '让 AI 读取、操作「{app}」': 'Let the AI read and control “{app}”',
   '这一步：{what}\n\n选「这个应用都允许」后，这段对话里读取、操作「{app}」不再询问（提交、发送、删除这类仍然每次问）。':
-    'This step: {what}\n\nIf you choose “Allow for this app”, reading and controlling “{app}” won’t ask again in this conversation (submitting, sending, deleting and the like still ask every time).',
+    'This step: {what}\n\nIf you choose “Allow for this app”, reading and controlling “{app}” won’t ask again in this chat (submitting, sending, deleting and the like still ask every time).',
   这个应用都允许: 'Allow for this app',
   打开这个应用: 'Open this app',
   读取界面: 'Read the UI',
@@ -121,7 +121,7 @@ export default {
     'The virtual display is mirroring another screen: in Windows Settings › System › Display, set multiple displays to “Extend these displays”',
   '读不到 Windows 的屏幕排列：{e}': 'Couldn’t read the Windows display layout: {e}',
   '电脑操作组件找不到这块虚拟屏，重启电脑后再试（{e}）':
-    'The Computer Control component can’t find this virtual display; restart the computer and try again ({e})',
+    'The computer control component can’t find this virtual display; restart the computer and try again ({e})',
   安装虚拟屏驱动: 'Install virtual display driver',
   虚拟屏驱动: 'Virtual display driver',
   先装好下面的虚拟屏驱动: 'Install the virtual display driver below first',

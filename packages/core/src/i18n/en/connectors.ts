@@ -1,7 +1,7 @@
 export default {
   '去 {name} 生成访问令牌': 'Create an access token at {name}',
   粘贴访问令牌: 'Paste the access token',
-  工作区与工具: 'Workspace & Tools',
+  工作区与工具: 'Workspace & tools',
   '名字只能用英文字母、数字、- _ .': 'A name may hold only English letters, digits and - _ .',
   '不是合法的 JSON': 'This is not valid JSON',
   '没认出服务器：要有 command（本地命令）或 url（网址）':
@@ -16,9 +16,9 @@ export default {
   '找不到命令：{command}': 'Command not found: {command}',
   '不是有效的网址：{url}': 'Not a valid web address: {url}',
   '需要重新填写访问令牌：到 设置 → 工作区与工具 → 连接器':
-    'It needs a new access token: go to Settings → Workspace & Tools → Connectors',
+    'It needs a new access token: go to Settings → Workspace & tools → Connectors',
   '需要登录：到 设置 → 工作区与工具 里点「登录」':
-    'It needs a sign-in: click “Sign in” in Settings → Workspace & Tools',
+    'It needs a sign-in: click “Sign in” in Settings → Workspace & tools',
   '{url} 没有响应（对方的服务没在运行？）': '{url} does not respond (is the service running?)',
   '服务器的输出太多，已把它停掉': 'The server wrote too much and was stopped',
   '连接失败，原因请在电脑上看': 'Could not connect; the computer says why',

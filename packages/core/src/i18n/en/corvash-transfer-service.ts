@@ -9,10 +9,10 @@ export default {
     'Contains sensitive content and "Block on match" is on, so it was not handed over',
   '写入后核对没通过，已删除这份转接文件': 'The check after writing failed, so the transferred file was deleted',
   找不到这次转接的记录: "Can't find the record of this transfer",
-  这次转接属于另一段对话: 'This handoff belongs to another conversation',
+  这次转接属于另一段对话: 'This handoff belongs to another chat',
   这次转接没有可撤销的文件: 'This transfer has no file to undo',
   '这个文件不在外壳的会话目录里，不能撤销': "This file is not in the shell's session folder, so it can't be undone",
   '转接出来的会话已经被目标外壳续写过，撤销会连同新对话一起删掉':
-    'The transferred session has been continued in the target shell. Undoing will delete the new conversation too',
-  '这段对话还没有可读的历史记录。': 'This conversation has no readable history yet.',
+    'The transferred session has been continued in the target shell. Undoing will delete the new chat too',
+  '这段对话还没有可读的历史记录。': 'This chat has no readable history yet.',
 };

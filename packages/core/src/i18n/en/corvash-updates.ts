@@ -28,7 +28,7 @@ export default {
   诊断: 'Diagnostics',
   复制诊断信息: 'Copy diagnostics',
   '外壳的版本、路径和最近的报错，不含令牌、对话内容和邮箱地址':
-    'The shells’ versions, paths and latest errors, without tokens, conversations or e-mail addresses',
+    'The shells’ versions, paths and latest errors, without tokens, chats or e-mail addresses',
   诊断日志: 'Diagnostics log',
   '把外壳的启动和报错记在数据文件夹的 corvash/diag 里，保留 14 天，不会上传':
     'Records the shells’ starts and errors in corvash/diag in the data folder, for 14 days. It is never uploaded',

@@ -3,7 +3,7 @@ export default {
   'Dudor 内核意外退出了': 'The Dudor engine exited unexpectedly',
   'Dudor 超时被停止了': 'Dudor timed out and was stopped',
   'Dudor 出错了': 'Dudor failed',
-  '不是有效的对话：{sid}': 'Not a valid conversation: {sid}',
+  '不是有效的对话：{sid}': 'Not a valid chat: {sid}',
   '项目文件夹不在了：{path}': 'The project folder is gone: {path}',
   '连不上本地模型的引擎：{e}': 'Can’t reach the local model’s engine: {e}',
   'Anthropic 把这次请求算作第三方应用，走 Extra usage，不占订阅额度，现在余额不够。到 claude.ai/settings/usage 添加额度，或者换别家的模型、用 Claude API key。':

@@ -25,7 +25,7 @@ export default {
   'LM Studio 加载失败': 'LM Studio failed to load the model',
   '正在加载 {name}（LM Studio，上下文 {k}K）…': 'Loading {name} (LM Studio, {k}K context)…',
   'MLX 模型只能在 Apple 芯片的 Mac 上运行': 'MLX models only run on Macs with Apple silicon',
-  '先在设置的「本地模型」里安装 MLX 引擎': 'Install the MLX engine first in Settings → Local Models',
+  '先在设置的「本地模型」里安装 MLX 引擎': 'Install the MLX engine first in Settings → Local models',
   '安装失败（{cmd} 退出码 {code}）': 'Installation failed ({cmd} exit code {code})',
   '没有找到 Python 3.10 以上的版本：先装一个（例如 brew install python）':
     'Python 3.10 or later not found. Install it first (e.g. brew install python)',
@@ -34,7 +34,7 @@ export default {
   找不到空闲的端口: 'No free port available',
   '本地引擎没能启动，详情见 {file}': 'The local engine failed to start. See {file}',
   本地引擎启动超时: 'The local engine timed out while starting',
-  选择模型文件夹: 'Choose Models Folder',
+  选择模型文件夹: 'Choose models folder',
   '{path} 在模型库里变了：请取消这次下载，再重新下载':
     '{path} has changed on the model hub. Cancel this download and start it again',
   '下载 {path} 失败：HTTP {status}': 'Failed to download {path}: HTTP {status}',
@@ -70,7 +70,7 @@ export default {
   已下载: 'Downloaded',
   能看图: 'Reads pictures',
   '{n} 次下载': '{n} {n|download|downloads}',
-  '许可：{name}': 'License: {name}',
+  '许可：{name}': 'Licence: {name}',
   '这个模型要先在模型库申请权限，不能在这里下载。请换一个别人发布的版本':
     "Access to this model must be requested on the hub, so it can't be downloaded here. Choose a version from another publisher",
   这里没有能运行的模型文件: 'There are no model files here that can be run',

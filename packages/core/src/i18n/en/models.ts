@@ -48,8 +48,8 @@ export default {
   '还没有可用的模型：请在设置里登录或填写 API key': 'No model available yet. Sign in or enter an API key in Settings.',
   模型不存在: 'There is no such model',
   '[models] 取列表失败：': '[models] The list of models could not be fetched:',
-  '[models] 取公开目录失败：': '[models] The public catalog could not be fetched:',
-  已取消: 'Canceled',
+  '[models] 取公开目录失败：': '[models] The public catalogue could not be fetched:',
+  已取消: 'Cancelled',
   '系统钥匙串锁着或拒绝了访问。请解锁后重试；已保存的 key 和登录都没有动':
     'The system keychain is locked or refused access. Unlock it and try again; your saved keys and sign-ins are untouched',
   '找不到系统钥匙串，已保存的 key 和登录要靠它才能读出。请启动钥匙串服务后重试；它们都没有动':

@@ -29,12 +29,11 @@ export default {
     'Full auto takes no messages while it works, so yours is back in the text box. Turn Full auto off to take over',
   全自动进行中: 'Full auto is at work',
   全自动进行时不收消息: 'Full auto takes no messages while it works',
-  '这段对话不再属于这首歌，全自动停下了': 'This conversation no longer belongs to the song, so full auto has stopped',
+  '这段对话不再属于这首歌，全自动停下了': 'This chat no longer belongs to the song, so full auto has stopped',
   '权限是「计划」时只看不改，不能全自动。换一个权限再接着来':
     'At the permission level “Plan” nothing is changed, so full auto can’t run. Choose another level and go on',
   '你的权限规则 {rule} 不许直接用「{tool}」，全自动又不能问你。改了规则再接着来':
     'Your permission rule {rule} doesn’t let “{tool}” run unasked, and full auto can’t ask you. Change the rule and go on',
-  '另一段对话正在全自动做这首歌。先在那里停下它':
-    'Another conversation is making this song on full auto. Stop it there first',
+  '另一段对话正在全自动做这首歌。先在那里停下它': 'Another chat is making this song on full auto. Stop it there first',
   模型太久没有回答: 'The model took too long to answer',
 };

@@ -6,7 +6,7 @@ export default {
   'tessik mirror：订阅回调出错': 'tessik mirror: a listener has failed',
   '导出 MIDI': 'Export MIDI',
   '{name} 已存在，要替换吗？': '{name} already exists. Replace it?',
-  '这不是音乐工程文件（{ext}）': 'This is not a music project file ({ext})',
+  '这不是音乐工程文件（{ext}）': 'This is not a song file ({ext})',
   选声码器文件夹: 'Choose vocoder folder',
   选放素材的文件夹: 'Choose the folder with the samples',
   选音色模型文件夹: 'Choose voice model folder',

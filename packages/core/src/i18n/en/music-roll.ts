@@ -1,5 +1,5 @@
 export default {
-  钢琴卷帘: 'Piano Roll',
+  钢琴卷帘: 'Piano roll',
   '选一条乐器轨或人声轨，这里就是它的音符。': 'Select an instrument or vocal track to see its notes here.',
   先在轨道上画一个片段: 'Draw a clip on the track first',
   音符: 'Notes',

@@ -21,9 +21,9 @@ export default {
   '数据库「{title}」的行没取到：{error}': 'The rows of the database “{title}” could not be fetched: {error}',
   导入停止时还没轮到它: 'The import was stopped before it',
   'Notion 还没连接：到 设置 → 工作区与工具 → 连接器 里连接':
-    'Notion is not connected yet: connect it in Settings → Workspace & Tools → Connectors',
+    'Notion is not connected yet: connect it in Settings → Workspace & tools → Connectors',
   'Notion 连接器连不上：到 设置 → 工作区与工具 → 连接器 里看看':
-    'The Notion connector can’t be reached: see Settings → Workspace & Tools → Connectors',
+    'The Notion connector can’t be reached: see Settings → Workspace & tools → Connectors',
   '已经有一个 Notion 导入在进行': 'An import from Notion is running already',
   没有选要导入的页面: 'No page was chosen',
   '正在读取 Notion…': 'Reading Notion…',

@@ -12,7 +12,7 @@ export default {
   '要在手机的 Lumivane App 里打开「允许连着的电脑操作这台手机」':
     'Switch on “Let the connected computer operate this phone” in the Lumivane app on the phone',
   操作哪台手机: 'Phone to operate',
-  '对话里一直允许的 App': 'Apps allowed for whole conversations',
+  '对话里一直允许的 App': 'Apps allowed for whole chats',
   都重新问: 'Ask again',
   'AI 在手机上能做什么': 'What AI can do on the phone',
   可以操作连着的手机: 'May operate the connected phone',

@@ -80,7 +80,7 @@ export default {
 <p class="remote-error" role="alert"></p>
 <button type="submit" disabled>Pair</button>`,
   导入本机文件: 'importing a file from this computer',
-  认不出的工具: 'an unrecognized tool',
+  认不出的工具: 'an unrecognised tool',
   外部工具的写操作: 'a write action by an external tool',
   外壳或信任配置: 'shell or trust settings',
   看不出要运行什么: 'can’t tell what would run',

@@ -11,7 +11,7 @@ export default {
   前进: 'Forward',
   '后退（⌘[）': 'Back (⌘[)',
   '前进（⌘]）': 'Forward (⌘])',
-  对话概览: 'Conversation overview',
+  对话概览: 'Chat overview',
   地址栏: 'Address bar',
   新标签页: 'New tab',
   重新打开关掉的标签页: 'Reopen the closed tab',

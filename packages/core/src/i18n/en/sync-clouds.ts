@@ -3,18 +3,18 @@ export default {
   不认识的网盘: 'Unknown cloud drive',
   '还没有 {name} 的应用 ID': 'No {name} app ID yet',
   '还没有 {name} 的客户端密钥': 'No {name} client secret yet',
-  '等了 10 分钟还没有授权完成': 'Authorization didn’t finish within 10 minutes',
+  '等了 10 分钟还没有授权完成': 'Authorisation didn’t finish within 10 minutes',
   '可以关掉这个页面，回到 Lumivane 了（连接结果在 Lumivane 的同步设置里）。':
     'You can close this page and return to Lumivane (the result is shown in Lumivane’s sync settings).',
   '端口 {CLOUD_PORT} 被占用了，关掉占用它的程序再试':
     'Port {CLOUD_PORT} is in use. Close the program using it and try again.',
   '打不开浏览器：{message}': 'Can’t open the browser: {message}',
-  已授权: 'Authorized',
-  没有完成授权: 'Authorization not completed',
+  已授权: 'Authorised',
+  没有完成授权: 'Authorisation not completed',
   没有同意授权: 'Access was not granted',
   '这个页面不属于正在进行的那次授权，请回到 Lumivane 再试':
     'This page does not belong to the sign-in that is under way. Return to Lumivane and try again.',
-  '{name} 授权失效了，请在设置里重新连接': '{name} authorization expired. Reconnect in Settings.',
+  '{name} 授权失效了，请在设置里重新连接': '{name} authorisation expired. Reconnect in Settings.',
   '{name} 登录失败：{v1}': '{name} sign-in failed: {v1}',
   '{name} 没有给长期授权（refresh token），请重新连接':
     '{name} didn’t grant long-term access (refresh token). Please reconnect.',

@@ -51,7 +51,7 @@ export default {
   '连接 {name}': 'Connect {name}',
   '请在浏览器里完成授权…': 'Finish signing in in your browser…',
   '已连接：{account}': 'Connected: {account}',
-  '授权到 {time} 为止': 'Authorized until {time}',
+  '授权到 {time} 为止': 'Authorised until {time}',
   '应用 ID': 'App ID',
   客户端密钥: 'Client secret',
   留空就用自带的: 'Leave empty for the built-in one',
@@ -60,7 +60,7 @@ export default {
   '新建一个 App folder 类型的应用，在 Permissions 里勾上 files.content.read 和 files.content.write，把 {redirect} 加进 Redirect URIs。App key 就是应用 ID。':
     'Create an app of the type “App folder”, tick files.content.read and files.content.write under Permissions, and add {redirect} to its Redirect URIs. Its App key is the app ID.',
   '新建项目并启用 Google Drive API，再建一个「桌面应用」类型的 OAuth 客户端，把它的 ID 和密钥填在这里。应用在「测试」状态时，授权只管七天。':
-    'Create a project, enable the Google Drive API, create an OAuth client of the type “Desktop app”, and enter its ID and secret here. While the app’s status is “Testing”, an authorization lasts only seven days.',
+    'Create a project, enable the Google Drive API, create an OAuth client of the type “Desktop app”, and enter its ID and secret here. While the app’s status is “Testing”, an authorisation lasts only seven days.',
   '在「应用注册」里新建一个应用，帐户类型选包括个人帐户的那一项，平台选「移动和桌面应用程序」，重定向 URI 填 {redirect}。「应用程序(客户端) ID」就是应用 ID。':
     'Under App registrations, add an app whose account types include personal accounts, with the platform “Mobile and desktop applications” and the redirect URI {redirect}. Its “Application (client) ID” is the app ID.',
 } satisfies Record<string, string>;

@@ -9,7 +9,7 @@ export default {
   '{h} 小时 {m} 分': '{h} h {m} min',
   新对话: 'New chat',
   'AI 等你确认': 'The AI is waiting for you',
-  回到这段对话: 'Go to this conversation',
+  回到这段对话: 'Go to this chat',
   '还有 {v0} 个在等': '{v0} more waiting',
   下面还有: 'More below',
   允许本次对话里的一切: 'Allow everything in this chat',
@@ -39,7 +39,7 @@ export default {
   技能: 'Skills',
   '子 agent': 'Subagent',
   组件: 'Widget',
-  电脑操作: 'Computer Control',
+  电脑操作: 'Computer control',
   手机操作: 'Phone control',
   '文件、命令与网页': 'Files, commands and the web',
   系统: 'System',
@@ -208,7 +208,7 @@ export default {
     'These files were changed after the restore, so nothing was undone: {files}',
   '没有可以恢复的文件。': 'There are no files to restore.',
   回到这条消息之前: 'Rewind to before this message',
-  回退对话: 'Rewind the conversation',
+  回退对话: 'Rewind the chat',
   '删除这条消息和它之后的对话，把这条消息放回输入框。':
     'Removes this message and everything after it, and puts it back into the input box.',
   '把这条消息放回输入框。它和它之后的对话留作一个分支，可以切回去。':

@@ -14,11 +14,11 @@ export default {
   '停止（Esc）': 'Stop (Esc)',
   '排队，这一轮结束后发送': 'Queue: send when this turn ends',
   发送: 'Send',
-  这段对话一共: 'This conversation in all',
+  这段对话一共: 'This chat in all',
   '上下文 {p}%（{used} / {win}）': 'Context {p}% ({used} / {win})',
   '上下文 {used}': 'Context {used}',
   '对话接近上限时会被压缩。上限越低，每次请求越便宜。':
-    'The conversation is compacted near the limit. A lower limit makes each request cheaper.',
+    'The chat is compacted near the limit. A lower limit makes each request cheaper.',
   上下文上限: 'Context limit',
   分层压缩: 'Tiered compaction',
   '把较早的内容一层层折成摘要。原文都还在，模型可以检索和展开。':
@@ -77,9 +77,9 @@ export default {
   '导出为 Markdown': 'Export as Markdown',
   '删除「{title}」？': 'Delete “{title}”?',
   '这段对话的记录会被删除，不能恢复。它生成的文件会移到系统的废纸篓。':
-    'This conversation will be deleted for good. The files it made go to the system’s trash.',
+    'This chat will be deleted for good. The files it made go to the system’s trash.',
   '这段对话的记录会被删除，不能恢复。项目文件夹里的文件不受影响。':
-    'This conversation will be deleted for good. The files in the project folder stay as they are.',
+    'This chat will be deleted for good. The files in the project folder stay as they are.',
   对话列表: 'Chats',
   'AI 工作区': 'AI workspace',
   这个对话文件读不出来: 'This chat file can’t be read',
@@ -150,7 +150,7 @@ export default {
   '先出方案，批准后再动手：/plan 要做的事': 'Plan first, act after your approval: /plan the task',
   审查还没提交的改动: 'Review the uncommitted changes',
   '在旁边问一句，不打扰主对话：/side 问题': 'Ask on the side, unseen by this chat: /side the question',
-  '把前面的对话压缩成摘要，腾出上下文': 'Summarise the conversation to free up context',
+  '把前面的对话压缩成摘要，腾出上下文': 'Summarise the chat to free up context',
   看看模型现在读到了什么: 'See what the model gets to read',
   '给这段对话改名：/rename 新名字': 'Rename this chat: /rename the new name',
   '哪些操作总是允许、询问或禁止': 'What is always allowed, asked about or denied',
@@ -172,9 +172,9 @@ export default {
   操作手机: 'Phone control',
   交互组件: 'Widgets',
   '模型只收到这里的提示词、勾选的工具和对话本身：每次请求先带约 {bare} 个 token，Revazez 约 {full} 个。':
-    'The model gets only this prompt, the ticked tools and the conversation: about {bare} tokens ahead of each request, against {full} with Revazez.',
+    'The model gets only this prompt, the ticked tools and the chat: about {bare} tokens ahead of each request, against {full} with Revazez.',
   工具: 'Tools',
-  对话: 'Conversation',
+  对话: 'Chat',
   宽度: 'Width',
   宽: 'Wide',
   铺满: 'Full',
