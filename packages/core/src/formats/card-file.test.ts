@@ -107,6 +107,16 @@ describe('parseCard', () => {
     expect(read?.extra).toEqual({ phone: '12345678901234567890' });
   });
 
+  it.each(['Sleep: a summary', 'Why:', '[draft] plan', '*now*', '"Sleep" and more', '@home', "it: can't # be"])(
+    'takes the unquoted title %s as it stands',
+    (title) => {
+      const written = `kind: topic\ntitle: ${title}\ntags: [a, b]\nmood: so: so\nattrs:\n  x: 1\n`;
+      const read = parseCard(file(written, 'line'), 'S');
+      expect(read).toEqual(card({ title, tags: ['a', 'b'], attrs: { x: 1 }, extra: { mood: 'so: so' }, note: 'line' }));
+      expect(parseCard(cardToMarkdown(read!), 'S')).toEqual(read);
+    },
+  );
+
   it('reads a head in which only some lines end as on Windows', () => {
     const card = { id: 'k1', excerpt: 'said', parts: [{ excerpt: 'more' }], note: 'mine' };
     const own = file('kind: topic\nparts:\n  - {}\n', '> said\n\n<!-- part 1 -->\n> more\n\nmine');
@@ -129,7 +139,7 @@ describe('parseCard', () => {
     '---\nid: k1\nkind: topic',
     '---\nkind: topic\n---\n',
     '---\nid: ../../other\nkind: topic\n---\n',
-    '---\nid: k1\ntitle: a: b: c\n---\n',
+    '---\nid: k1\nanchor: {type: doc\n---\n',
     '---\n- a list\n---\n',
   ])('finds no card in %j', (text) => {
     expect(parseCard(text, 'S')).toBeNull();

@@ -51,6 +51,7 @@ export const cardToMarkdown = (card: Card): string =>
 
 const KNOWN = new Set<string>(CARD_KEYS);
 const TEXT_KEYS = new Set(['id', 'kind', 'title', 'color', 'source', 'image', 'rel', 'created', 'updated']);
+const STRUCTURED_KEYS = KNOWN.difference(TEXT_KEYS);
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 const items = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
@@ -137,7 +138,7 @@ export const withOwnLineEnds = (file: string): string => {
 /** The card in a file's text, or null for a text that is no card. */
 export function parseCard(file: string, set: string): Card | null {
   const split = splitFile(withOwnLineEnds(file));
-  const record = split && readFrontMatter(split.yaml, TEXT_KEYS);
+  const record = split && readFrontMatter(split.yaml, TEXT_KEYS, STRUCTURED_KEYS);
   const card = record ? cardOf(record, set) : null;
   if (card && split) readBody(split.body, card);
   return card;

@@ -79,11 +79,31 @@ export function readAnyYaml(yaml: string, textKeys: ReadonlySet<string>): JsonRe
   }
 }
 
-export function readFrontMatter(yaml: string, textKeys: ReadonlySet<string>): JsonRecord | undefined {
+function readStrictly(yaml: string, textKeys: ReadonlySet<string>): JsonRecord | undefined {
   const record = readPlainYaml(yaml);
   for (const key of textKeys) {
     if (!record) break;
     if (key in record && typeof record[key] !== 'string') return readAnyYaml(yaml, textKeys);
   }
   return record ?? readAnyYaml(yaml, textKeys);
+}
+
+/** An entry of one line; what is indented below it would belong to it. */
+const ENTRY = /^([^\s:#"'[\]{},-][^\s:]*):[ \t]+(\S.*?)[ \t]*$(?!\n[ \t]+\S)/gm;
+
+/**
+ * A record's YAML. A text that somebody wrote without the quotes it needs, such as `title: Sleep: a summary`, is taken as
+ * it stands, unless its key is among the structured ones.
+ */
+export function readFrontMatter(
+  yaml: string,
+  textKeys: ReadonlySet<string>,
+  structuredKeys: ReadonlySet<string>,
+): JsonRecord | undefined {
+  const record = readStrictly(yaml, textKeys);
+  if (record) return record;
+  const quoted = yaml.replace(ENTRY, (line, key, text) =>
+    structuredKeys.has(key) || readStrictly(line, textKeys) ? line : `${key}: ${JSON.stringify(text)}`,
+  );
+  return quoted === yaml ? undefined : readStrictly(quoted, textKeys);
 }
