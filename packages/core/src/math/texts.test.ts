@@ -43,6 +43,7 @@ test.each([
   ['能量 E = mc², 其中 c 是光速', '能量 $E = mc^{2}$, 其中 c 是光速'],
   ['The sum α + β is a constant.', 'The sum $\\alpha + \\beta$ is a constant.'],
   ['1. x² = 1', '1. $x^{2} = 1$'],
+  ['Table 3 α, sin θ and i ∈ S; ¹See • ∗', 'Table 3 $\\alpha, \\sin \\theta$ and $i \\in S$; ¹See • ∗'],
   ['已有 $\\alpha$ 和 `x²`', '已有 $\\alpha$ 和 `x²`'],
   ['打开 C:\\Users 或点 文件 → 打开', '打开 C:\\Users 或点 文件 → 打开'],
 ])('of %s only the formula is marked', (text, marked) => {

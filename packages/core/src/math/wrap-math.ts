@@ -19,9 +19,9 @@ const knownNames = new RegExp(`\\\\[A-Za-z]+|(?:${[...functionNames.keys()].join
 
 function kindOf(token: string): Kind {
   if (/^\s*$/.test(token)) return 'blank';
-  if (/^[A-Za-z]:\\|^\\\\|[\u0370-\u03ff\u1f00-\u1fff]{3}/.test(token)) return 'word';
+  if (/^[A-Za-z]:\\|^\\\\|[\u0370-\u03ff\u1f00-\u1fff]{3}|[•‘“”"]/.test(token)) return 'word';
   const letters = token.replace(knownNames, ' ');
-  if (/[A-Za-z]{4}|['’][a-z]/.test(letters)) return 'word';
+  if (/[A-Za-z]{3}|['’][a-z]|⟨[^⟩]*$|^[^⟨]*⟩/.test(letters)) return 'word';
   if (hasMath(token)) return 'strong';
   return /\p{L}{2}/u.test(letters) ? 'word' : 'joining';
 }
@@ -29,10 +29,21 @@ function kindOf(token: string): Kind {
 /** An article, or the number of a list item. */
 const startsProse = /^\s*(?:(?:An?|a|I)\s+[a-z]{2,}|\(?(?:\d{1,2}|[A-Za-z])[.)]\s)/;
 
+/** "Table 3 α" is no product: a number or letter beside another one, with nothing between them, belongs to the sentence. */
+function isBeside(tokens: string[], kinds: Kind[], at: number): boolean {
+  const isFree = (token: string) => /^[\p{L}\p{N}.]+$/u.test(token) && !functionNames.has(token);
+  const neighbour = (other: number) => (kinds[other] === 'word' ? '' : (tokens[other] ?? ''));
+  const before = neighbour(at - 2);
+  if (!isFree(tokens[at]!)) return false;
+  return /^[\p{L}\p{N}(√]/u.test(neighbour(at + 2)) || (/[\p{L}\p{N})]$/u.test(before) && !functionNames.has(before));
+}
+
 function wrapRun(run: string): string {
   if (!hasMath(run)) return run;
   const tokens = run.split(/(\s+)/).filter(Boolean);
-  const kinds = tokens.map(kindOf);
+  const kinds = tokens
+    .map(kindOf)
+    .map((kind, at, all): Kind => (kind === 'joining' && isBeside(tokens, all, at) ? 'word' : kind));
   if (startsProse.test(run)) kinds[kinds.findIndex((kind) => kind !== 'blank')] = 'word';
 
   let out = '';
@@ -44,7 +55,8 @@ function wrapRun(run: string): string {
     const word = kinds.indexOf('word', at);
     const next = word < 0 ? tokens.length : word;
     const group = tokens.slice(at, next).join('');
-    out += kinds.slice(at, next).includes('strong') ? wrapGroup(group) : group;
+    // A sign by itself is as good as text.
+    out += kinds.slice(at, next).includes('strong') && /[\p{L}\p{N}]/u.test(group) ? wrapGroup(group) : group;
     at = next;
   }
   return out;

@@ -23,10 +23,14 @@ export const MARKER_COLORS = ['c:yellow', 'c:green', 'c:teal', 'c:pink', 'c:oran
 export const isPlainColor = (color: unknown): color is string =>
   typeof color === 'string' && /^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl|oklch|oklab)a?\([\w\s.,%/-]*\))$/i.test(color);
 
+/** The lightness that keeps an ink legible on dark paper. */
+const LEGIBLE = 0.65;
+
 /** A stroke's colour for pictures and exports, which know the paper under it. */
 export function inkColor(color: string, onDark = false): string {
   const ink = inkOf(color) ?? (isPlainColor(color) ? undefined : INKS.black);
-  return ink ? ink[onDark ? 1 : 0] : color;
+  if (ink) return ink[onDark ? 1 : 0];
+  return onDark ? `oklch(from ${color} max(l, ${LEGIBLE}) c h)` : color;
 }
 
 /** A stroke's colour on the screen, where it follows the `color-scheme` of its paper. */

@@ -3,7 +3,7 @@ import { layPages } from '../pages/layout.ts';
 import { pagePieces } from '../pages/pieces.ts';
 import { boxSegments } from './area.ts';
 import { nearestRun, type RunBox } from './nearest-text.ts';
-import { cleanSelectedText } from './selected-text.ts';
+import { cleanSelectedText, runningMarkdown } from './selected-text.ts';
 
 it.each([
   ['an exam-\nple of well-known  words', 'an example of well-known words'],
@@ -12,6 +12,14 @@ it.each([
   [' \u0000\n', ''],
 ])('joins the lines of %j', (selected, text) => {
   expect(cleanSelectedText(selected)).toBe(text);
+});
+
+it.each([
+  ['设 x² ≤ α，见图', '设 $x^{2} \\leq \\alpha$，见图'],
+  ['It costs $5 and x ∈ {1, 2} ± 3%, or $10', 'It costs \\$5 and $x \\in \\{1, 2\\} \\pm 3\\%$, or \\$10'],
+  ['the command \\alpha and `code`', 'the command \\alpha and \\`code\\`'],
+])('writes %j as markdown', (text, markdown) => {
+  expect(runningMarkdown(text)).toBe(markdown);
 });
 
 it('takes the text that is meant beside it', () => {

@@ -1,7 +1,6 @@
 import type { PdfAnchor } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { escapeMarkdown } from '../../../text/markdown/index.ts';
 import { addExcerptCard } from '../../cards/index.ts';
 import type { AskSubject } from '../../reading/index.ts';
 import { lastColor, writeNote } from '../../reading-tools/index.ts';
@@ -11,7 +10,7 @@ import type { PageRects } from '../quotes/in-pdf.ts';
 import { readAreaText, rereadText } from '../recognition.ts';
 import type { AreaPopupState, Segment, SelectionPopupState } from '../state/excerpt.ts';
 import type { Reader } from '../state/reader.ts';
-import { cleanSelectedText } from './selected-text.ts';
+import { cleanSelectedText, runningMarkdown } from './selected-text.ts';
 
 const QUOTE = 200;
 
@@ -71,7 +70,7 @@ export async function excerptArea(reader: Reader, area: AreaPopupState, recognis
     const texts = recognise ? segments.map(({ page, rect }) => textInRect(opened, page, rect)) : [];
     // The document's own text stands in until the picture was read.
     const text = cleanSelectedText((await Promise.all(texts)).join('\n'));
-    const excerpt = escapeMarkdown(text) || undefined;
+    const excerpt = runningMarkdown(text) || undefined;
     const added = await addExcerptCard({ set: reader.set, source: reader.path, color, image, excerpt, anchor });
     if (added && recognise) await readAreaText(added.card, image, text);
   } catch {

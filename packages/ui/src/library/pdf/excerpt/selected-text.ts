@@ -1,3 +1,4 @@
+import { wrapMathRuns } from '@lumivane/core/math';
 import { escapeMarkdown, fencedCode } from '../../../text/markdown/index.ts';
 import type { SelectedLine, SelectedPiece } from './selected-lines.ts';
 
@@ -42,9 +43,26 @@ function codeOf(lines: readonly Line[]): string {
   return asTyped(rows.join('\n').replace(/[\u0000-\u0008\u000b-\u001f]/g, '')).trimEnd();
 }
 
+/** What means something else in a formula than on the page; it is hidden while the formulas are looked for. */
+const TEX_SIGNS = '\\$`{}%#&~';
+const HIDDEN_SIGNS = /[\ufdd0-\ufdef]/g;
+const signOf = (hidden: string): string => TEX_SIGNS[hidden.charCodeAt(0) - 0xfdd0]!;
+const TEX_OF: Record<string, string> = { '\\': '\\backslash ', '`': "'", '~': '\\sim ' };
+
+/** Running text as markdown, with the formulas that the document writes in Unicode signs between dollar signs. */
+export const runningMarkdown = (text: string): string =>
+  wrapMathRuns(text.replace(/[\\$`{}%#&~]/g, (sign) => String.fromCharCode(0xfdd0 + TEX_SIGNS.indexOf(sign))))
+    .split(/(\$[^$]*\$)/)
+    .map((part, index) =>
+      index % 2
+        ? part.replace(HIDDEN_SIGNS, (hidden) => TEX_OF[signOf(hidden)] ?? `\\${signOf(hidden)}`)
+        : escapeMarkdown(part.replace(HIDDEN_SIGNS, signOf)),
+    )
+    .join('');
+
 /** The markdown of selected lines: code keeps its lines, all else becomes running text. */
 export function selectedMarkdown(lines: readonly Line[]): string {
-  if (lines.length < 2) return escapeMarkdown(cleanSelectedText(plainText(lines)));
+  if (lines.length < 2) return runningMarkdown(cleanSelectedText(plainText(lines)));
   const blocks: Line[][] = [];
   for (const line of lines) {
     const open = blocks.at(-1);
@@ -53,7 +71,7 @@ export function selectedMarkdown(lines: readonly Line[]): string {
   }
   return blocks
     .map((block) =>
-      block[0]!.isCode ? fencedCode(codeOf(block)) : escapeMarkdown(cleanSelectedText(plainText(block))),
+      block[0]!.isCode ? fencedCode(codeOf(block)) : runningMarkdown(cleanSelectedText(plainText(block))),
     )
     .filter(Boolean)
     .join('\n\n');
