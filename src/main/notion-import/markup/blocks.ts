@@ -78,6 +78,11 @@ function textBlock(text: string, children: string, resolver: Resolver): string {
 
 function convert(lines: Line[], resolver: Resolver): string {
   const markup = lines.map(({ text, verbatim }) => (verbatim ? '' : text));
+  /** Of what a child encloses, only its first line may stand deeper. */
+  const endOfBlock = (at: number) => {
+    const name = CONTAINER.exec(markup[at] ?? '')?.[1];
+    return name ? collectBlock(markup, at, name).last : at;
+  };
   let result = '';
   let afterItem = false;
   for (let at = 0; at < lines.length; at++) {
@@ -89,7 +94,7 @@ function convert(lines: Line[], resolver: Resolver): string {
       at = collectBlock(markup, first, opening[1] ?? '').last;
       block = container(opening, lines.slice(first, at + 1), resolver);
     } else if (!verbatim) {
-      while ((lines[at + 1]?.depth ?? -1) > depth) at++;
+      while ((lines[at + 1]?.depth ?? -1) > depth) at = endOfBlock(at + 1);
       block = textBlock(text, convert(lines.slice(first + 1, at + 1), resolver), resolver);
     }
     if (!block) continue;

@@ -42,6 +42,10 @@ it.each([
     '| a\\|b c |   |\n| --- | --- |\n|   | `\\|` |',
   ],
   [
+    '- **A**\n\t<table header-row="true">\n<tr>\n<td>1</td>\n<td>2</td>\n</tr>\n</table>\n\tb\n▶## T\n\t<table>\n<tr>\n<td>3</td>\n</tr>\n</table>\nend',
+    '- **A**\n\n  | 1 | 2 |\n  | --- | --- |\n\n  b\n\n## T\n\n| 3 |\n| --- |\n\nend',
+  ],
+  [
     '<image source="{{p}}">Cat</image>\n<pdf src="d"/>\n![x](https://a.example/x.png)',
     '![Cat](../assets/a%20%281%29.png)\n\n[[a.pdf]]\n\n![x](https://a.example/x.png)',
   ],
