@@ -135,9 +135,32 @@ def bundle(value):
     return data
 
 
-def display(*values, **_):
+def display(*values, raw=False, **_):
     for value in values:
-        send("display_data", data=bundle(value))
+        send("display_data", data=value if raw else bundle(value))
+
+
+class IPythonDisplay:
+    """Puts our `display` in the place of IPython's, which only prints outside of its own shell."""
+
+    MODULES = ("IPython.core.display_functions", "IPython.core.display")
+
+    def find_spec(self, name, path, target=None):
+        if name not in self.MODULES:
+            return None
+        finders = (finder for finder in sys.meta_path if finder is not self and hasattr(finder, "find_spec"))
+        spec = next(filter(None, (finder.find_spec(name, path, target) for finder in finders)), None)
+        if spec is None or spec.loader is None:
+            return spec
+        load = spec.loader.exec_module
+
+        def load_with_ours(module):
+            load(module)
+            if "display" in vars(module):
+                module.display = display
+
+        spec.loader.exec_module = load_with_ours
+        return spec
 
 
 def flush_figures(*_, **__):
@@ -229,6 +252,7 @@ def main():
     signal.signal(signal.SIGINT, interrupt)
     threading.Thread(target=forward_printed, daemon=True).start()
     prepare_plots()
+    sys.meta_path.insert(0, IPythonDisplay())
 
     # Cells import what lies beside the notebook, and what they define can be pickled.
     sys.path[:] = [os.getcwd(), *(path for path in sys.path if path != os.path.dirname(os.path.realpath(__file__)))]

@@ -10,7 +10,12 @@ import { firstPython } from './python.ts';
 
 function start(test: TestContext) {
   needPeer(test, 'python3');
-  const folder = folderWith({ 'notes/neighbour.py': 'answer = 42' });
+  const folder = folderWith({
+    'notes/neighbour.py': 'answer = 42',
+    // Built as the real one is, which few computers have.
+    'notes/IPython/core/display_functions.py': 'def display(*values): print("outside a shell")',
+    'notes/IPython/display.py': 'from IPython.core.display_functions import *',
+  });
   const heard: KernelMessage[] = [];
   const kernels = createKernels({
     place: (key) => join(folder, 'notes', key),
@@ -48,6 +53,11 @@ it('runs the cells of a notebook in one namespace, beside its file', async (test
       { count: 2 },
     ],
   });
+  const { printed, others } = await run(
+    'from IPython.display import display\ndisplay(x)\ndisplay({"a/b": "1"}, raw=True)',
+  );
+  expect(printed).toBe('');
+  expect(others).toMatchObject([{ type: 'display_data', data: { 'text/html': '<b>' } }, { data: { 'a/b': '1' } }, {}]);
   expect((await run('x', 'b.ipynb')).others[0]).toMatchObject({ ename: 'NameError' });
   kernels.move('a.ipynb', 'c.ipynb');
   expect((await run('print(neighbour.answer)', 'c.ipynb')).printed).toBe('42\n');
