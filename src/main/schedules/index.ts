@@ -13,8 +13,14 @@ import { taskFile } from './task-file.ts';
 import { createChatTimers } from './timers.ts';
 
 const HAND_OVER_DELAY_MS = 500;
+const ZONE_CHECK_MS = 30_000;
 
 const isReal = (window: AppWindow | null): window is AppWindow => window?.role === 'library';
+
+/** Node asks the system for its time zone once, and again when the variable for it is touched. */
+function readTimeZone(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ;
+}
 
 export function registerSchedules(): void {
   const folder = getFolder('userData');
@@ -119,5 +125,6 @@ export function registerSchedules(): void {
     timerCount,
   });
   onLibraryChosen(trayRowsChanged);
+  setInterval(readTimeZone, ZONE_CHECK_MS).unref();
   scheduler.start();
 }

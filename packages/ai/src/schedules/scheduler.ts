@@ -1,7 +1,7 @@
 import type { RunOutcome, ScheduledTask } from '@lumivane/core/channels';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { nextRunAt } from './spec.ts';
+import { nextInZone, nextRunAt } from './spec.ts';
 
 export interface SchedulerStore {
   /** Fails when the tasks can't be read just now. It is asked again then, and nothing saved before. */
@@ -30,6 +30,11 @@ function withoutDelay(task: ScheduledTask, now: number): ScheduledTask {
   const soonest = nextRunAt(task.spec, now);
   const isDelayed = (task.next ?? 0) > Math.max(soonest, nextRunAt(task.spec, soonest));
   return task.enabled && isDelayed ? { ...task, next: soonest } : task;
+}
+
+function inZone(task: ScheduledTask, now: number): ScheduledTask {
+  const next = nextInZone(task.spec, task.next ?? 0, now);
+  return next === (task.next ?? 0) ? task : { ...task, next };
 }
 
 /** Knows when tasks are due and how their runs ended. What a task does is up to whoever it is dispatched to. */
@@ -75,11 +80,12 @@ export function createScheduler(store: SchedulerStore) {
   const tick = () =>
     inOrder(async () => {
       const now = Date.now();
-      const list = tasks.map((task) =>
-        task.enabled && task.next && task.next <= now && store.dispatch(task)
+      const list = tasks.map((stored) => {
+        const task = inZone(stored, now);
+        return task.enabled && task.next && task.next <= now && store.dispatch(task)
           ? withNext(running(task, now), nextRunAt(task.spec, now))
-          : withoutDelay(task, now),
-      );
+          : withoutDelay(task, now);
+      });
       if (list.some((task, index) => task !== tasks[index])) await record(list);
     });
 

@@ -20,6 +20,12 @@ export function nextRunAt(spec: ScheduleSpec, now: number): number {
   return 0;
 }
 
+/** When a run that was planned in another time zone is due here: a daily one keeps its hour on a journey. */
+export function nextInZone(spec: ScheduleSpec, next: number, now: number): number {
+  if (spec.kind !== 'daily' || next <= 0 || nextRunAt(spec, next - 1) === next) return next;
+  return nextRunAt(spec, Math.min(next - 1, now));
+}
+
 /** `Date` alone would take a date without a time as UTC, and let 31 February overflow into March. */
 function timeOf(at: unknown): number {
   if (typeof at === 'number') return at;

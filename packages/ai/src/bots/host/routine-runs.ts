@@ -2,7 +2,7 @@ import { BOT_MS, type BotRoutine, type BotRoutineRun, LOCAL_DEVICE, type RunId }
 import { tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { type Message, textOf } from '../../messages/index.ts';
-import { nextRunAt } from '../../schedules/index.ts';
+import { nextInZone, nextRunAt } from '../../schedules/index.ts';
 import { isFinalRun } from '../lines/index.ts';
 import { routineDue, routineOutcome, routinePrompt, routineReportOf, routineStatus } from '../routines/index.ts';
 import type { RunEnd } from '../runs/index.ts';
@@ -218,8 +218,9 @@ export async function settleRoutineRuns(library: VaultState): Promise<void> {
   }
 }
 
-/** A time that a clock, set back since, has put too far off. What has run already doesn't run again. */
-function soonestNext({ spec, next, runs }: BotRoutine, now: number): number {
+/** A time that a clock, set back since, or a journey has moved. What has run already doesn't run again. */
+function soonestNext({ spec, next: planned, runs }: BotRoutine, now: number): number {
+  const next = nextInZone(spec, planned, now);
   const done = new Set(runs.map(({ scheduledAt }) => scheduledAt));
   let soonest = nextRunAt(spec, now);
   while (soonest > 0 && soonest < next && done.has(soonest)) soonest = nextRunAt(spec, soonest);
