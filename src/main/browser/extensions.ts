@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
@@ -117,7 +118,10 @@ export function createExtensions({ folder, session, fetch }: ExtensionPorts) {
     async loadUnpacked(dir: string): Promise<ExtensionInfo> {
       if (!existsSync(join(dir, 'manifest.json'))) throw new Error(tx('这个文件夹里没有 manifest.json'));
       await session();
-      return inTurn(() => add(`local-${Buffer.from(dir).toString('hex').slice(-12)}`, dir));
+      return inTurn(async () => {
+        const known = Object.entries(await readState()).find(([, entry]) => entry.dir === dir);
+        return add(known?.[0] ?? `local-${createHash('sha256').update(dir).digest('hex').slice(0, 12)}`, dir);
+      });
     },
 
     async toggle(given: string, enabled: boolean): Promise<void> {

@@ -45,8 +45,9 @@ const map = (root: MapNode): MindMap => ({ id: 'm', set: 'S', title: '', root })
 const never = () => 0;
 
 describe('scheduling a card', () => {
+  /** Each answer comes when the card is due. */
   const run = (...scores: number[]) =>
-    scores.reduce<CardSchedule | undefined>((card, score) => scheduleCard(card, score, 1000), undefined)!;
+    scores.reduce<CardSchedule | undefined>((card, score) => scheduleCard(card, score, card?.due ?? 1000), undefined)!;
 
   it('spaces right answers out and starts over after a miss', () => {
     expect([run(0.8), run(0.8, 1), run(0.8, 1, 0.75)].map((card) => [card.ease, card.interval])).toEqual([
@@ -54,9 +55,15 @@ describe('scheduling a card', () => {
       [2.6, 3],
       [2.6, 8],
     ]);
-    expect(run(0.8, 1).due).toBe(1000 + 3 * DAY);
-    expect(run(0.8, 1, 0.3)).toMatchObject({ ease: 2.6, interval: 0, reps: 0, lapses: 1, due: 601_000 });
+    expect(run(0.8, 1).due).toBe(1000 + 4 * DAY);
+    expect(run(0.8, 1, 0.3)).toMatchObject({ ease: 2.6, interval: 0, reps: 0, lapses: 1, due: 601_000 + 4 * DAY });
     expect(run(...Array(20).fill(0.6)).ease).toBe(1.3);
+  });
+
+  it('puts a card that is asked about again and again no further off', () => {
+    const card = run(0.8, 1);
+    expect(scheduleCard(card, 1, card.due - 1)).toEqual({ ...card, last: card.due - 1 });
+    expect(scheduleCard(card, 0, card.due - 1)).toMatchObject({ reps: 0, lapses: 1 });
   });
 });
 
@@ -75,7 +82,7 @@ it('holds no card back that was answered while the clock was years ahead', () =>
   const events = [answer(90 * DAY, 'a', 0.5), answer(5000 * DAY, 'a', 0.8), answer(5001 * DAY, 'b', 0.2)];
   const later = [...events, answer(95 * DAY, 'b', 0.8)];
   const { mastery, weak, items } = foldPracticeLog(later, undefined, now);
-  expect(mastery.get('S/a')).toMatchObject({ due: 93 * DAY, reps: 2 });
+  expect(mastery.get('S/a')).toMatchObject({ due: 91 * DAY, reps: 1 });
   expect(mastery.get('S/b')).toMatchObject({ due: 96 * DAY, lapses: 1 });
   expect([weak.size, items.get('b')?.last]).toEqual([0, 95 * DAY]);
 });

@@ -24,7 +24,7 @@ function quality(score: number): number {
   return score > 0 ? 2 : 0;
 }
 
-/** A card's schedule after an answer (a variant of SM-2). */
+/** A card's schedule after an answer (a variant of SM-2). Right answers before it is due don't put it off further. */
 export function scheduleCard(
   previous: CardSchedule | undefined,
   score: number,
@@ -34,6 +34,7 @@ export function scheduleCard(
   const answer = { last: now, lastR: score };
   const q = quality(score);
   if (q < 3) return { ...card, ...answer, reps: 0, interval: 0, due: now + RETRY, lapses: card.lapses + 1 };
+  if (now < card.due) return { ...card, ...answer };
   const ease = Math.max(MIN_EASE, card.ease + 0.1 - (5 - q) * (0.08 + (5 - q) * 0.02));
   const interval = [1, 3][card.reps] ?? Math.round(card.interval * ease);
   return { ...card, ...answer, ease, interval, due: now + interval * DAY, reps: card.reps + 1 };
