@@ -69,6 +69,7 @@ export function registerSync(): void {
     const folder = join(resolvedVaultRoot(), (await import('@lumivane/core/sync')).CONFLICTS);
     if (existsSync(folder)) await openPath(folder);
   });
+  handle('sync:removed', async () => (await import('./folders.ts')).removedFiles(resolvedVaultRoot()));
 
   askBeforeChoosing(async (window, folder) => {
     if (!loading && !loadConfig().sync) return true;

@@ -45,7 +45,7 @@ export const capabilities = {
   },
   sync: {
     ...requests('sync', 'status', 'configure', 'test', 'now', 'cancel', 'disconnect'),
-    ...requests('sync', 'revealConflicts', 'cloudConnect', 'cloudCancel'),
+    ...requests('sync', 'revealConflicts', 'removed', 'cloudConnect', 'cloudCancel'),
     onChanged: event('sync:changed'),
   },
   extensions: {

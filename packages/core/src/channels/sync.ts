@@ -90,6 +90,17 @@ export interface SyncStatus extends Required<SyncSettings> {
   conflictCount: number;
 }
 
+/** A file that a run has deleted or replaced here. */
+export interface RemovedFile {
+  /** Where it lay. */
+  path: string;
+  /** Where it is kept for some weeks. */
+  kept: string;
+  time: number;
+  /** Nothing lies in its place now. */
+  isGone: boolean;
+}
+
 export interface SyncRequests {
   'sync:status': () => SyncStatus;
   'sync:configure': (change: SyncSettingsChange) => SyncStatus;
@@ -102,6 +113,8 @@ export interface SyncRequests {
   /** Forgets the remote's secret and state; no file on either side is touched. */
   'sync:disconnect': () => SyncStatus;
   'sync:revealConflicts': () => void;
+  /** The latest first. */
+  'sync:removed': () => RemovedFile[];
   'sync:cloudConnect': (cloud: CloudId, client?: { clientId?: string; clientSecret?: string }) => SyncStatus;
   'sync:cloudCancel': () => void;
 }
@@ -114,6 +127,7 @@ export const rights: Rights<SyncRequests> = {
   'sync:cancel': 'operate',
   'sync:disconnect': 'operate',
   'sync:revealConflicts': 'operate',
+  'sync:removed': 'view',
   'sync:cloudConnect': 'operate',
   'sync:cloudCancel': 'operate',
 };

@@ -51,11 +51,13 @@ export const itemsLike = (vault: Vault, { kind }: ItemRef): Map<string, Item> =>
 export const textOf = ({ kind }: ItemRef, item: Item): string =>
   kind === 'card' ? cardToMarkdown(item as Card) : mapToJson(item as MindMap);
 
-function parse({ kind, set, id }: ItemRef, text: string): Item | null {
-  const item = kind === 'card' ? parseCard(text, set) : parseMapJson(text, set);
-  // The file's name decides, so that a copied file is an item of its own.
-  return item && item.id !== id ? { ...item, id } : item;
-}
+const asWritten = ({ kind, set }: ItemRef, text: string): Item | null =>
+  kind === 'card' ? parseCard(text, set) : parseMapJson(text, set);
+
+/** The file's name decides, so that a copied file is an item of its own. */
+const named = ({ id }: ItemRef, item: Item | null): Item | null => (item && item.id !== id ? { ...item, id } : item);
+
+const parse = (ref: ItemRef, text: string): Item | null => named(ref, asWritten(ref, text));
 
 /** The card in the text of its file. */
 export function cardIn(path: string, text: string): Card | null {
@@ -83,9 +85,12 @@ export function knownText(vault: Vault, ref: ItemRef): string | undefined {
  */
 export async function look(vault: Vault, ref: ItemRef): Promise<string | null> {
   const text = await vault.read(ref.path);
-  const found = text === null || knownText(vault, ref) === text ? undefined : parse(ref, text);
+  const written = text === null || knownText(vault, ref) === text ? undefined : asWritten(ref, text);
+  const found = written && named(ref, written);
   vault.noteReadable(ref.path, found !== null);
   if (text === null || !found || !vault.sets.has(ref.set)) return text;
+  vault.copyOf.delete(ref.path);
+  if (found !== written) vault.copyOf.set(ref.path, itemOf(ref.kind, `${ref.set}/${written.id}`).path);
   const items = itemsLike(vault, ref);
   const known = items.get(ref.key);
   if (!known || textOf(ref, known) !== textOf(ref, found)) {
@@ -106,6 +111,7 @@ export function forget(vault: Vault, ref: ItemRef): void {
   if (item) vault.buried.set(ref.path, item);
   items.delete(ref.key);
   vault.mapDisk.delete(ref.key);
+  vault.copyOf.delete(ref.path);
 }
 
 /** Follows a change that was made elsewhere to the item's file. */

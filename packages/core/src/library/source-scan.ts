@@ -1,4 +1,5 @@
 import type { SetMeta } from '../formats/index.ts';
+import { copiesAmong, type FileCopy } from './copies.ts';
 import { baseName, joinPath } from './paths.ts';
 import { listWell } from './reading.ts';
 import { sourceKindOf } from './source-kinds.ts';
@@ -39,12 +40,16 @@ export async function scanSources(
   fs: Pick<VaultFS, 'list'>,
   set: string,
   meta: Pick<SetMeta, 'sourceFolders'>,
-): Promise<Pick<SetEntry, 'sources' | 'folders'>> {
+): Promise<Pick<SetEntry, 'sources' | 'folders' | 'copies'>> {
   const sources: SourceEntry[] = [];
+  const copies: FileCopy[] = [];
   const folders = [...(meta.sourceFolders ?? [])];
   const walk = async (folder: string, depth: number): Promise<void> => {
     const inner: string[] = [];
-    for (const { name, dir } of await listWell(fs, joinPath(set, 'sources', folder))) {
+    const entries = await listWell(fs, joinPath(set, 'sources', folder));
+    const files = entries.filter(({ dir }) => !dir).map(({ name }) => name);
+    copies.push(...copiesAmong(joinPath(set, 'sources', folder), files));
+    for (const { name, dir } of entries) {
       if (name.startsWith('.')) continue;
       const path = joinPath(folder, name);
       const source = dir ? undefined : sourceAt(set, joinPath('sources', path));
@@ -55,5 +60,5 @@ export async function scanSources(
     await Promise.all(inner.map((path) => walk(path, depth + 1)));
   };
   await walk('', 0);
-  return { sources: sortedSources(sources), folders: sortedFolders(folders) };
+  return { sources: sortedSources(sources), folders: sortedFolders(folders), copies };
 }

@@ -1,4 +1,5 @@
 import type { Card, MindMap, SetMeta } from '../formats/index.ts';
+import type { FileCopy } from './copies.ts';
 import type { SourceKind } from './source-kinds.ts';
 
 /** One entry of a library folder; `mtime` (milliseconds) only when times were asked for. */
@@ -59,6 +60,8 @@ export interface SetEntry {
   sources: SourceEntry[];
   /** Every source folder's path below `sources`. */
   folders: string[];
+  /** Further versions of sources, or of what is written over them. */
+  copies?: FileCopy[];
 }
 
 interface Change<Kind extends string, Item> {

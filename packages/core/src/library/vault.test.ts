@@ -291,6 +291,26 @@ describe('reloading', () => {
   });
 });
 
+test('files that other programs put beside the own ones are versions of these, whatever their names, until they are in use', async () => {
+  const card = cardKey(await vault.edit('Add', hangUp('Sage')));
+  const id = card.slice('Reading/'.length);
+  const text = fs.files.get(`Reading/cards/${id}.md`) as string;
+  const names = [`${id} (Ann's conflicted copy 2026-12-01)`, `${id}-DESKTOP-7F3`, `${id} 2`, 'x'];
+  for (const name of names) await fs.writeText(`Reading/cards/${name}.md`, text);
+  await fs.writeText('Reading/cards/other.md', text.replace(id, 'gone'));
+  await fs.writeText('Reading/maps/copy.map.json', fs.files.get(`Reading/maps/${map.id}.map.json`) as string);
+  for (const name of ['p.md', 'p.sync-conflict-1.md', 'p 2.md', '.p.md.ink', '.p.md (1).ink', '.pq.md.ink'])
+    await fs.writeText(`Reading/sources/${name}`, '{}');
+  const other = await openAgain();
+  const found = () => other.copies.map(({ path }) => path.slice('Reading/'.length)).sort();
+  const documents = ['sources/.p.md (1).ink', 'sources/p.sync-conflict-1.md'];
+  const cards = names.map((name) => `cards/${name}.md`).sort();
+  expect(found()).toEqual([...cards, 'maps/copy.map.json', ...documents]);
+  expect(other.copies.find(({ path }) => path.endsWith('(1).ink'))?.of).toBe('Reading/sources/.p.md.ink');
+  await other.edit('Hang', (overlay) => void addChildNode(overlay, key, map.root.node, 'Reading/x'));
+  expect(found()).not.toContain('cards/x.md');
+});
+
 describe('sets', () => {
   test.each([
     ['a/b', 'a-b'],

@@ -1,5 +1,6 @@
 import { type Card, isFromAgent, isInnerPath, type MindMap, type SetMeta } from '../formats/index.ts';
 import { adoptCards, revertWithCards } from './card-moves.ts';
+import { copiesIn, type FileCopy } from './copies.ts';
 import { followToSet, type Seat } from './crossing.ts';
 import { conflictsOf, edit, record } from './history.ts';
 import { load, loadSet, reloadPaths } from './loading.ts';
@@ -76,6 +77,8 @@ export class Vault {
   readonly missed = new Set<string>();
   /** Set files, maps and cards that are there and can't be read as such, by their paths. */
   readonly unreadable = new Set<string>();
+  /** Cards and maps in whose files the id of another one stands, by their paths, with the path of that one. */
+  readonly copyOf = new Map<string, string>();
   /** The keys of cards with words that this window has yet to save. */
   readonly beingWritten = new Set<string>();
   /** What is on its way to the disk. */
@@ -149,6 +152,11 @@ export class Vault {
       this.shown = { rev: this.rev, cards };
     }
     return this.shown.cards;
+  }
+
+  /** The files that other programs have put beside the library's own, as further versions of these. */
+  get copies(): FileCopy[] {
+    return copiesIn(this);
   }
 
   /** Calls back after each change; returns the function that ends it. */

@@ -162,6 +162,7 @@ function writeItem(vault: Vault, patch: ItemPatch, undoing = false): Promise<Ite
     if (patch.after) {
       items.set(ref.key, patch.after);
       vault.buried.delete(ref.path);
+      vault.copyOf.delete(ref.path);
       if (ref.kind === 'map' && vault.mergeOnWrite) vault.mapDisk.set(ref.key, textOf(ref, patch.after));
     } else forget(vault, ref);
     return found === asked.before ? undefined : found;

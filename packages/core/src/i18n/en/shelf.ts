@@ -1,4 +1,26 @@
 export default {
+  // Other versions
+  '这种文件在这里看不了内容。': 'The content of such files can’t be shown here.',
+  现在的版本: 'Present version',
+  另一个版本: 'Other version',
+  较早的版本: 'Earlier version',
+  留这个: 'Keep this one',
+  换回这个: 'Go back to this one',
+  两个都留: 'Keep both',
+  两个版本都留着: 'Keep both versions',
+  '{title}（另一个版本）': '{title} (other version)',
+  '换下来的版本在「设置 → 书库 → 回收库」里。': 'The version that you don’t keep stays in Settings → Library → Trash.',
+  看看两个版本: 'Compare versions',
+  '脑图：{title}': 'Mind map: {title}',
+  '「{name}」上的手写和标注': 'Handwriting and marks on “{name}”',
+  '同步书库文件夹的程序（比如 Dropbox、OneDrive）在这些文件旁边留下了另一个版本，多半是别的电脑上写的。':
+    'A program that syncs the library’s folder, such as Dropbox or OneDrive, has left another version beside each of these files. It was probably written on another computer.',
+  同步删掉或换下来的: 'Deleted or replaced by sync',
+  '别的设备删了或改了，这台电脑也照做时，原来的留在这里 30 天。':
+    'When this computer follows what another device has deleted or changed, the former version stays here for 30 days.',
+  '较早的版本：{n} 个': 'Earlier versions: {n}',
+  '放回「{name}」': 'Put back “{name}”',
+
   集合库: 'Library',
   最近打开: 'Recently opened',
   新建集合: 'New collection',

@@ -72,8 +72,6 @@ export default {
   '「{path}」是一个链接，同步不会经过它读写文件': '“{path}” is a link, and sync neither reads nor writes through links',
 
   // WebDAV
-  打开卡片: 'Open card',
-  显示另一个版本: 'Show other version',
   网络超时: 'Network timeout',
   '连不上网盘：{v0}': 'Can’t reach the cloud drive: {v0}',
   '连不上网盘（{status}），检查一下地址': 'Can’t reach the cloud drive ({status}). Check the address.',

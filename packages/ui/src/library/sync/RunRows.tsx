@@ -2,7 +2,7 @@ import type { SyncProgress, SyncResolve, SyncRun, SyncStatus } from '@lumivane/c
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../frame/app/index.ts';
 import { Row } from '../../kit/controls/index.ts';
-import { ConflictCopies } from './ConflictCopies.tsx';
+import { ConflictCopies } from '../versions/index.ts';
 import { CLOUD_NAMES, type Sync } from './connections.tsx';
 import { SyncGuardNotice } from './SyncGuardNotice.tsx';
 import { formatSyncTime } from './sync-time.ts';

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { UnreadableFiles, useUnreadable } from '../../reading/index.ts';
+import { CopiesNotice } from '../../versions/index.ts';
 import { useSetDeleteUndo } from '../deletion/undo-scope.ts';
 import { FirstStart } from '../first-start/FirstStart.tsx';
 import { OrphanFilesButton } from '../orphans/OrphanFilesButton.tsx';
@@ -47,6 +48,7 @@ export function ShelfScreen() {
     <div className="shelf" ref={box} {...waits}>
       <ShelfHeader shelf={shelf} at={at} filter={filter} onFilter={setFilter} />
       <UnreadableFiles paths={unreadable} />
+      {at === null && !wanted && <CopiesNotice />}
       {at !== null && !wanted && <OrphanFilesButton set={at} />}
       {tiles.length === 0 ? (
         <div className="empty shelf-none">

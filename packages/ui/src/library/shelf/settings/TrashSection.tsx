@@ -4,6 +4,7 @@ import type { Vault, VaultFS } from '@lumivane/core/library';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog, Section } from '../../../kit/controls/index.ts';
+import { RemovedBySync } from '../../versions/index.ts';
 
 const TRASH = '.trash';
 const SHOWN = 12;
@@ -57,7 +58,9 @@ async function removeFolder(fs: VaultFS, path: string): Promise<void> {
 export function TrashSection() {
   const vault = useAppStore((app) => app.vault);
   const showToast = useAppStore((app) => app.showToast);
+  /** Only those in sight are read. */
   const [items, setItems] = useState<Trashed[] | null>(null);
+  const [count, setCount] = useState(0);
   const [isWhole, setWhole] = useState(false);
   const [asking, setAsking] = useState(false);
   const [emptying, setEmptying] = useState(false);
@@ -65,8 +68,9 @@ export function TrashSection() {
     const entries = (await Promise.resolve(vault?.fs.list(TRASH)).catch(() => [])) ?? [];
     const label = ({ name }: { name: string }) =>
       trashedIn(vault!, name).catch((): Trashed => ({ folder: name, label: name }));
-    setItems(await Promise.all(entries.map(label)));
-  }, [vault]);
+    setItems(await Promise.all(entries.slice(0, isWhole ? undefined : SHOWN).map(label)));
+    setCount(entries.length);
+  }, [vault, isWhole]);
   useEffect(() => void read(), [read]);
 
   const empty = async () => {
@@ -86,14 +90,13 @@ export function TrashSection() {
     await read();
   };
 
-  const count = items?.length ?? 0;
   return (
     <Section title={tx('回收库')}>
       <div className="trash">
         {count === 0 && <p className="note">{items === null ? tx('正在读取…') : tx('回收库是空的。')}</p>}
         {count > 0 && (
           <ul>
-            {items?.slice(0, isWhole ? count : SHOWN).map(({ folder, label, restore }) => (
+            {items?.map(({ folder, label, restore }) => (
               <li key={folder}>
                 <span>{label}</span>
                 {restore && (
@@ -105,7 +108,7 @@ export function TrashSection() {
             ))}
             {count > SHOWN && !isWhole && (
               <li>
-                <button type="button" className="chat-link" onClick={() => setWhole(true)}>
+                <button type="button" className="btn s" onClick={() => setWhole(true)}>
                   {tx('还有 {v0} 项', { v0: count - SHOWN })}
                 </button>
               </li>
@@ -115,6 +118,7 @@ export function TrashSection() {
         <button type="button" className="btn s red" disabled={emptying || count === 0} onClick={() => setAsking(true)}>
           {emptying ? tx('正在清空…') : tx('清空回收库')}
         </button>
+        <RemovedBySync />
       </div>
       {asking && (
         <ConfirmDialog

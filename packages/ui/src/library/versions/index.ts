@@ -1,0 +1,4 @@
+import './versions.css';
+
+export { ConflictCopies, CopiesNotice } from './ConflictCopies.tsx';
+export { RemovedBySync } from './RemovedBySync.tsx';

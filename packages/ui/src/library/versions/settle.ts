@@ -1,0 +1,71 @@
+import { cardKey, mapKey, newId, parseMapJson } from '@lumivane/core/formats';
+import { tx } from '@lumivane/core/i18n';
+import { addChildNode, cardIn, type FileCopy, type Vault, walkMapNodes } from '@lumivane/core/library';
+import { syncTrashPath } from '@lumivane/core/sync';
+
+const isItem = (path: string): boolean => /\/(?:cards|maps)\//.test(path);
+const partsOf = (path: string): [set: string, inner: string] => {
+  const at = path.indexOf('/');
+  return [path.slice(0, at), path.slice(at + 1)];
+};
+
+/** Keeps a version among those that the sync has replaced, as one of the file at `of`. */
+const putBy = (vault: Vault, { path, of }: FileCopy) => vault.fs.rename(path, syncTrashPath(of, Date.now()));
+
+/** Gives up the other version, which stays to be found for some weeks. */
+export async function keepPresent(vault: Vault, copy: FileCopy): Promise<void> {
+  await putBy(vault, copy);
+  await vault.reloadPaths([copy.path]);
+}
+
+/** Puts the other version in the place of the present one, which stays to be found for some weeks. */
+export async function keepOther(vault: Vault, { path, of }: FileCopy): Promise<void> {
+  const kept = syncTrashPath(of, Date.now());
+  const present = isItem(of) ? await vault.fs.readText(of) : null;
+  // A card or map that were gone for a moment would be brought back by windows that show it.
+  if (present !== null) await vault.fs.writeText(kept, present);
+  else await vault.fs.rename(of, kept);
+  try {
+    await vault.fs.rename(path, of);
+  } catch (error) {
+    if (present === null) await vault.fs.rename(kept, of);
+    throw error;
+  }
+  await vault.reloadPaths([path, of]);
+}
+
+/** Whether both versions can stand side by side as what they are. */
+export const canKeepBoth = ({ of }: FileCopy): boolean => isItem(of);
+
+/** Makes the other version a card or map of its own; a card hangs beside the present one. */
+export async function keepBoth(vault: Vault, copy: FileCopy): Promise<void> {
+  const [set] = partsOf(copy.of);
+  const text = (await vault.fs.readText(copy.path)) ?? '';
+  const card = cardIn(copy.of, text);
+  const map = card ? null : parseMapJson(text, set);
+  await vault.edit(tx('两个版本都留着'), (overlay) => {
+    if (map) overlay.putMap({ ...map, id: newId(), title: tx('{title}（另一个版本）', { title: map.title }) });
+    if (!card) return;
+    const own = { ...card, id: newId() };
+    overlay.putCard(own);
+    hangUp(vault, cardKey(card), (key, parent) => addChildNode(overlay, key, parent, cardKey(own)));
+  });
+  await keepPresent(vault, copy);
+}
+
+/** Calls back with a map and the node there to which something belongs that is to stand beside the card. */
+export function hangUp(vault: Vault, card: string, hang: (map: string, parent: string) => void): void {
+  const [set] = partsOf(card);
+  const maps = [...vault.mapsOf(set), ...vault.allMaps().filter((map) => map.set !== set)];
+  for (const map of maps) {
+    let parent: string | undefined;
+    walkMapNodes(map, ({ card: shown }, place) => {
+      if (shown === card) parent ??= place.parent?.node ?? map.root.node;
+    });
+    if (parent === undefined) continue;
+    hang(mapKey(map), parent);
+    return;
+  }
+  const [first] = maps;
+  if (first) hang(mapKey(first), first.root.node);
+}

@@ -1,0 +1,72 @@
+import type { RemovedFile } from '@lumivane/core/channels';
+import { type Card, cardKey, cardPath, mapKey } from '@lumivane/core/formats';
+import { addChildNode, cardsShown, createCard, deleteNode, MemoryFS, Vault } from '@lumivane/core/library';
+import { beforeEach, expect, it } from 'vitest';
+import { removedThings, replacedFiles } from './removed.ts';
+import { keepBoth, keepOther, keepPresent } from './settle.ts';
+
+let fs: MemoryFS;
+let vault: Vault;
+let card: Card;
+const map = () => vault.allMaps()[0]!;
+const KEPT = '.sync/deleted/2026-12-28T10-00-00-000Z';
+const keptFiles = (): RemovedFile[] =>
+  [...fs.files.keys()]
+    .filter((path) => path.startsWith('.sync/deleted/'))
+    .map((kept) => {
+      const path = kept.split('/').slice(3).join('/');
+      return { path, kept, time: 5, isGone: !fs.files.has(path) };
+    });
+
+beforeEach(async () => {
+  fs = new MemoryFS();
+  vault = new Vault(fs, true);
+  await vault.createSet('Herbs');
+  card = await vault.edit('Add', (overlay) => {
+    const parent = createCard(overlay, { set: 'Herbs', kind: 'topic', title: 'Spices' });
+    const made = createCard(overlay, { set: 'Herbs', kind: 'topic', title: 'Sage', note: 'mine' });
+    addChildNode(overlay, mapKey(map()), map().root.node, cardKey(parent), undefined, 'p');
+    addChildNode(overlay, mapKey(map()), 'p', cardKey(made), undefined, 'n');
+    return made;
+  });
+});
+
+it.each([
+  [keepPresent, ['mine'], ['theirs']],
+  [keepOther, ['theirs'], ['mine']],
+  [keepBoth, ['mine', 'theirs'], ['theirs']],
+] as const)('%o keeps what was chosen in sight, and the other version in the trash', async (settle, notes, kept) => {
+  const path = `Herbs/cards/${card.id}-DESKTOP.md`;
+  await fs.writeText(path, (fs.files.get(cardPath(card)) as string).replace('mine', 'theirs'));
+  await vault.reloadPaths([path]);
+  await settle(vault, vault.copies[0]!);
+  expect(vault.copies).toEqual([]);
+  const shown = [...cardsShown(map())].map((key) => vault.card(key)!.note).filter(Boolean);
+  expect(shown.sort()).toEqual(notes);
+  expect(replacedFiles(keptFiles()).map(({ kept }) => /mine|theirs/.exec(fs.files.get(kept) as string)?.[0])).toEqual(
+    kept,
+  );
+});
+
+it('puts back what the sync has deleted: cards where they hung, and collections with all they held', async () => {
+  const own = `Herbs/maps/${map().id}.map.json`;
+  await fs.writeText(`${KEPT}/${own}`, fs.files.get(own) as string);
+  await fs.writeText(`${KEPT}/${cardPath(card)}`, fs.files.get(cardPath(card)) as string);
+  await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(map()), 'n'));
+  await vault.createSet('Trees');
+  await vault.importSource('Trees', 'oak.md', new Uint8Array([35]));
+  const before = new Map([...fs.files].filter(([path]) => path.startsWith('Trees/')));
+  for (const path of before.keys()) await fs.rename(path, `${KEPT}/${path}`);
+  await vault.reloadPaths(['Trees']);
+
+  const things = await removedThings(vault, keptFiles());
+  expect(things.map(({ name, set }) => [name, set]).sort()).toEqual([
+    ['Sage', 'Herbs'],
+    ['Trees', undefined],
+  ]);
+  for (const { restore } of things) await restore();
+  expect(map().root.children[0]!.children.map((node) => node.card)).toEqual([cardKey(card)]);
+  expect(new Map([...fs.files].filter(([path]) => path.startsWith('Trees/')))).toEqual(before);
+  expect(vault.sets.get('Trees')?.sources.length).toBe(1);
+  expect(await removedThings(vault, keptFiles())).toEqual([]);
+});
