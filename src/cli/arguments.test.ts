@@ -55,12 +55,17 @@ it('reads the options of a task', () => {
     expect(() => agentOptions(line!.split(' '))).toThrow(error);
 });
 
-it('starts only an installed application, and none for an isolated instance', () => {
+it('starts the application that it belongs to, and none for an isolated instance', () => {
   const bundled = '/Applications/Lumivane.app/Contents/MacOS/Helper.app/Contents/MacOS/Lumivane';
   expect(appToLaunch({}, bundled, 'darwin')).toEqual({ program: 'open', args: ['-g', '/Applications/Lumivane.app'] });
   expect(appToLaunch({}, '/opt/lumivane', 'linux')).toEqual({ program: '/opt/lumivane', args: [] });
   expect(appToLaunch({}, '/opt/lumivane', 'darwin')).toBeUndefined();
-  expect(appToLaunch({}, '/clone/node_modules/node/bin/node', 'linux')).toBeUndefined();
+  const node = '/clone/node_modules/node/bin/node';
+  expect(appToLaunch({}, node, 'linux', resolve('dist/cli/index.cjs'))).toEqual({
+    program: node,
+    args: [resolve('scripts/start.mjs')],
+  });
+  expect(appToLaunch({}, node, 'linux', '/elsewhere/dist/cli/index.cjs')).toBeUndefined();
   for (const name of ['KQ_USER_DATA', 'LUMIVANE_SOCKET', 'LUMIVANE_NO_LAUNCH'])
     expect(appToLaunch({ [name]: '1' }, '/opt/lumivane', 'linux')).toBeUndefined();
 });

@@ -73,11 +73,10 @@ export class Link {
     const running = await reach(path);
     if (running) return new Link(running);
     const app = launch && appToLaunch();
-    if (!app)
+    if (!app || !(await launchApp(app)))
       throw new CliError(
         t('Lumivane 没有在运行：先打开 app 再试', 'Lumivane is not running: open the app and try again'),
       );
-    await launchApp(app);
     for (let tries = 0; tries < LAUNCH_TRIES; tries++) {
       await new Promise((resolve) => setTimeout(resolve, LAUNCH_PAUSE));
       const started = await reach(path);

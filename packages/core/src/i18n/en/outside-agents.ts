@@ -8,8 +8,6 @@ export default {
   '上次连接：{time}': 'Last connected: {time}',
   '命令行和外部 agent 现在连不上': 'The command line and external agents cannot connect',
   命令行: 'Command line',
-  'Lumivane 正从源码运行：命令不会替你启动它，用的时候要开着。':
-    'Lumivane runs from its sources, so the command cannot start it: keep it open.',
   '{name} 还没有准备好，稍后再试': '{name} is not ready yet; try again shortly',
   '命令行任务不用完全权限：这个对话改成了「自动」，可以在窗口里改回去':
     'Command-line tasks never have Full access: this chat is now on Auto; you can change it back in the window',

@@ -62,10 +62,7 @@ export default function OutsideAgentsSettings() {
           />
         </Section>
       )}
-      <Section
-        title={tx('命令行')}
-        note={cli.dev ? tx('Lumivane 正从源码运行：命令不会替你启动它，用的时候要开着。') : undefined}
-      >
+      <Section title={tx('命令行')}>
         <Row label={<Code text="lumivane" />} note={commandNote(cli)}>
           <span className="ext-buttons">
             {path && <Button text={tx('在文件夹里显示')} onClick={() => send(ext.reveal())} />}
