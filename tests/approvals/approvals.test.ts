@@ -66,6 +66,7 @@ it('refuses changes until the plan is approved, and then lets the review decide'
   model.reply(
     bash('touch early'),
     { tools: [{ name: 'exit_plan_mode', args: { plan: '先种玫瑰' } }] },
+    { tools: [{ name: 'exit_plan_mode', args: { plan: '先松土' } }] },
     bash('env touch reviewed'),
     '{"verdict": "allow"}',
     bash('env touch doubted'),
@@ -73,12 +74,16 @@ it('refuses changes until the plan is approved, and then lets the review decide'
     '做完了',
   );
   await say(page, '规划一下花园');
-  await page.getByRole('button', { name: '批准，用自动模式做' }).click();
+  const card = (plan: string) => page.getByRole('region', { name: '方案好了' }).filter({ hasText: plan });
+  await card('先种玫瑰').getByRole('textbox').fill('先松土');
+  await card('先种玫瑰').getByRole('button', { name: '继续规划' }).click();
+  await card('先松土').getByRole('button', { name: '批准，用自动模式做' }).click();
   await page.locator('.approval-note', { hasText: '自动审查：没有要求这样做' }).waitFor();
   await press(page, '拒绝');
   await answered(page, '做完了');
   expect(['early', 'reviewed', 'doubted'].map(exists)).toEqual([false, true, false]);
-  expect((await model.request(3)).last).toMatch(/规划一下花园.*env touch reviewed/s);
+  expect((await model.request(2)).last).toContain('They said: 先松土');
+  expect((await model.request(4)).last).toMatch(/规划一下花园.*env touch reviewed/s);
 });
 
 it('shows at the permission menu that everything is allowed, until a level is chosen, be it the same', async () => {

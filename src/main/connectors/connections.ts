@@ -25,12 +25,18 @@ export interface Listing {
    * until it has answered.
    */
   patience?: number;
+  /** Also tries servers again that have failed within the last minute. */
+  retry?: boolean;
+  /** Told which servers have failed, now or within that minute. */
+  onFailed?(servers: string[]): void;
   /** Told after a moment which servers the listing waits for; what it returns is told which of all are left out. */
   onWait?(servers: string[]): (leftOut: string[]) => void;
 }
 
 /** A shorter wait needs no word. */
 const NOTICE_MS = 1000;
+/** A broken server would otherwise hold up every answer. */
+const REST_MS = 60_000;
 
 export interface ConnectionPorts {
   definitions: Definitions;
@@ -48,6 +54,7 @@ interface Attempt {
   overdue?: boolean;
   outcome: Promise<Conn>;
   settled?: Conn;
+  settledAt?: number;
   dropped: AbortController;
   /** The conversations that have called over it. */
   users: Set<string>;
@@ -143,7 +150,10 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const outcome = Promise.all([import('./client.ts'), dropLine(line)])
       .then(([{ connect }]) => connect(setup))
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
-      .then((conn) => (attempt.settled = conn));
+      .then((conn) => {
+        attempt.settledAt = Date.now();
+        return (attempt.settled = conn);
+      });
     const overdue = known?.definition === definition && known.overdue;
     const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped, users: new Set() };
     conns.set(line, attempt);
@@ -159,6 +169,13 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     const conn = await Promise.race([outcome, sleep(left, undefined, { ref: false })]);
     attempt.overdue = !conn;
     return conn;
+  }
+
+  /** The failure of a server that is not to be tried again yet. */
+  function recentFailure(key: string, def: ServerDef): Failure | undefined {
+    const { settled, settledAt = 0, definition } = conns.get(key) ?? {};
+    const isRecent = definition === JSON.stringify(def) && Date.now() - settledAt < REST_MS;
+    return isRecent && settled && hasFailed(settled) ? settled : undefined;
   }
 
   async function candidatesOf({ root, ask, only }: Listing): Promise<Map<string, ServerDef>> {
@@ -259,6 +276,7 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     async mcpTools(listing: Listing = {}): Promise<McpTool[]> {
       const pending = await candidatesOf(listing);
       const leftOut: string[] = [];
+      const failed: string[] = [];
       const nameOf = (key: string, { label = key }: ServerDef) => label;
       let endWait: ReturnType<NonNullable<Listing['onWait']>> | undefined;
       const notice = setTimeout(() => {
@@ -266,14 +284,17 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       }, NOTICE_MS);
       const found = await Promise.all(
         [...pending].map(async ([key, def]) => {
-          const conn = await connectWithin(key, def, listing.patience);
+          const rests = listing.retry ? undefined : recentFailure(key, def);
+          const conn = rests ?? (await connectWithin(key, def, listing.patience));
           pending.delete(key);
           if (!conn) leftOut.push(nameOf(key, def));
+          else if (hasFailed(conn)) failed.push(nameOf(key, def));
           return conn;
         }),
       );
       clearTimeout(notice);
       endWait?.(leftOut);
+      listing.onFailed?.(failed);
       return found.flatMap((conn) => (conn && !hasFailed(conn) ? conn.tools : []));
     },
 

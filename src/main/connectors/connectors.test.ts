@@ -176,6 +176,22 @@ it('waits once for a server that does not answer, and says so', async () => {
   expect([Date.now() - startedAt < 2500, onWait.mock.calls.length]).toEqual([true, 1]);
 });
 
+it('tries a broken server again only after a minute, or when the user looks', async () => {
+  const { mcp, sandbox } = await setUp({});
+  const script = `require('fs').appendFileSync('tries', '.'); process.exit(1)`;
+  await mcp.save('broken', { command: process.execPath, args: ['-e', script], cwd: sandbox.home });
+  const tries = () => readFileSync(sandbox.path('home/tries'), 'utf8').length;
+  const onFailed = vi.fn();
+  for (const _ of [1, 2]) await mcp.mcpTools({ onFailed });
+  expect([tries(), onFailed.mock.calls]).toEqual([1, [[['broken']], [['broken']]]]);
+  await mcp.list(true);
+  expect(tries()).toBe(2);
+  vi.useFakeTimers({ now: Date.now() + 61_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await mcp.mcpTools();
+  expect(tries()).toBe(3);
+});
+
 describe('a server on the network', () => {
   it('is connected anew after its restart, and fails a call in which it goes away', async () => {
     const server = await startMcpServer({

@@ -32,7 +32,7 @@ export function createConnectors(ports: ServicePorts) {
   }
 
   async function list(probe = false): Promise<McpRow[]> {
-    if (probe) await calls.mcpTools({ patience: PROBE_MS });
+    if (probe) await calls.mcpTools({ patience: PROBE_MS, retry: true });
     const servers = [...definitions.servers()];
     const off = definitions.disabled();
     // With a locked keychain the servers are still listed; those that need it say why they fail.

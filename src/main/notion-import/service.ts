@@ -14,7 +14,7 @@ async function notionIO(root: string): Promise<NotionIO> {
   const key = connectorServer('notion', 'mcp.notion.com');
   if (!key) throw new Error(tx('Notion 还没连接：到 设置 → 工作区与工具 → 连接器 里连接'));
   const { mcpTools, callMcp } = await connectors();
-  const tools = await mcpTools({ only: [key] });
+  const tools = await mcpTools({ only: [key], retry: true });
   if (tools.length === 0) throw new Error(tx('Notion 连接器连不上：到 设置 → 工作区与工具 → 连接器 里看看'));
   return {
     ...libraryIO(root, markOwn),

@@ -51,7 +51,7 @@ export interface Approval {
   widening?: Record<string, 'computer' | 'approve'>;
   /** The user types a text. */
   input?: { initial?: string; placeholder?: string };
-  /** Id of the plan block that this card approves. */
+  /** The card approves a plan: the id of its block, or the name of the tool that handed in the one in `detail`. */
   plan?: string;
   /** Another page runs the turn and keeps its conversation; this one only lets the user answer. */
   elsewhere?: boolean;

@@ -10,7 +10,7 @@ import { forgetSeenFiles } from '../seen-files/index.ts';
 import { forgetEndedWork } from '../work-beside/index.ts';
 import { delegatedScope, limitedTools } from './delegated.ts';
 import { groups } from './groups.ts';
-import { mcpLazySids } from './mcp.ts';
+import { mcpLazySids, toldFailed } from './mcp.ts';
 import type { Asker, ToolOccasion } from './tool.ts';
 
 export { todosOf } from './progress.ts';
@@ -55,4 +55,5 @@ export function forgetTools(sid: string): void {
   forgetEndedWork(sid);
   forgetSeenFiles(sid);
   mcpLazySids.delete(sid);
+  toldFailed.delete(sid);
 }

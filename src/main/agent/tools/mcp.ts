@@ -102,6 +102,17 @@ const noteWait = (sid: string) => (servers: string[]) => {
   };
 };
 
+/** By conversation, the servers that it lacks, as its user was told. */
+export const toldFailed = new Map<string, string[]>();
+
+const noteFailed = (sid: string) => (servers: string[]) => {
+  const told = toldFailed.get(sid) ?? [];
+  const names = servers.filter((name) => !told.includes(name)).join(tx('、'));
+  toldFailed.set(sid, servers);
+  const text = tx('MCP 服务器 {names} 连不上，先不用它的工具。原因见 设置 → 工作区与工具', { names });
+  if (names) turnOf(sid)?.emit({ type: 'ext_notify', text });
+};
+
 /** The tools of the user's servers, and in Zarize those of the project's. */
 export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   const { sid, history = [], preview, others } = scope;
@@ -112,8 +123,8 @@ export async function mcpAgentTools(scope: ToolScope): Promise<AgentTool[]> {
   const { mcpTools, callMcp } = await connectors();
   const startedAt = Date.now();
   const ask = preview || delegated ? undefined : projectQuestion(scope);
-  const onWait = preview ? undefined : noteWait(sid);
-  const list = await mcpTools({ root, ask, only, patience: PATIENCE_MS, onWait }).catch((error) => {
+  const news = preview ? {} : { onWait: noteWait(sid), onFailed: noteFailed(sid) };
+  const list = await mcpTools({ root, ask, only, patience: PATIENCE_MS, ...news }).catch((error) => {
     alog(sid, 'mcp-failed', error.message);
     return [];
   });

@@ -1,6 +1,6 @@
 import type { AgentTool } from '@earendil-works/pi-agent-core';
 import { normalizePerm } from '@lumivane/ai/guard';
-import { planToolDecl } from '@lumivane/ai/plan';
+import { PLAN_TOOL, planToolDecl } from '@lumivane/ai/plan';
 import { tx } from '@lumivane/core/i18n';
 import { sendTo } from '../../channels/index.ts';
 import { askQuestion, configs } from '../../guard/index.ts';
@@ -12,8 +12,11 @@ export function planTools({ window, sid }: Pick<ToolScope, 'window' | 'sid'>): A
   if (normalizePerm(configs.get(sid)?.perm) !== 'plan') return [];
   return [
     planToolDecl({
-      ask: (plan, options, signal) =>
-        askQuestion(window, sid, { title: tx('方案好了'), detail: plan, options }, signal),
+      ask(plan, options, signal) {
+        const input = { placeholder: tx('对方案的意见（可选）') };
+        const card = { title: tx('方案好了'), detail: plan, plan: PLAN_TOOL, options, input };
+        return askQuestion(window, sid, card, signal);
+      },
       setMode(perm) {
         configs.patch(sid, { perm });
         sendTo(orAnotherWindow(window), 'agent:event', sid, { type: 'perm', perm });

@@ -46,6 +46,8 @@ export default {
   '替换了原来的：{names}': 'Replaced the former: {names}',
   '没有加：{names}（名字只能用英文字母、数字、- _ .，还要有 command 或 url）':
     'Left out: {names} (a name may only have English letters, digits, - _ ., and a server needs a command or a url)',
+  'MCP 服务器 {names} 连不上，先不用它的工具。原因见 设置 → 工作区与工具':
+    'MCP servers that cannot be reached: {names}. Going on without their tools. Settings → Workspace & tools says why',
   'MCP 服务器 {names} 没有回应，先不用它的工具': 'No answer from MCP servers: {names}. Going on without their tools',
   '粘贴 MCP 配置': 'Paste an MCP configuration',
   '这一行少了「{sign}」：{line}': 'This line lacks a “{sign}”: {line}',

@@ -67,6 +67,8 @@ export default {
   命令: 'Commands',
   '读不了 {name}：它是文件夹，或者已经被移走、改过。去掉它再发':
     'Cannot read {name}: it is a folder, or has been moved or changed. Remove it and send again.',
+  '{card}。按 ↑ 再按 Tab 去回答': '{card}. Press ↑ then Tab to answer',
+  回答好了: 'The answer is done',
   '按 ↑ 再按 Tab 去回答，或者接着说': 'Press ↑ then Tab to answer the card, or keep typing',
   '图片 {name} 不在了，去掉它再发': 'The picture {name} is gone. Remove it and send again.',
   打开文件夹: 'Open folder',

@@ -72,28 +72,20 @@ export function useFileDrop(key: string) {
   };
 }
 
-/** Takes the keyboard to the conversation's waiting card, and back when that is answered. */
-function useWayToCard(key: string, field: RefObject<HTMLTextAreaElement | null>) {
-  const approval = useApprovalList(({ list }) => list.find(({ k }) => k === key)?.card.id);
-  const question = useSession(
-    key,
-    ({ messages }) => messages.at(-1)?.asks?.find(({ status }) => status === 'wait')?.id,
-  );
-  const card = approval ?? question;
+/** Takes the keyboard to the waiting card, and back when that is answered. */
+export function useWayToCard(card: string | number | undefined, field: RefObject<HTMLTextAreaElement | null>) {
   const visited = useRef<typeof card>(undefined);
   useEffect(() => {
     if (visited.current === undefined || visited.current === card) return;
     visited.current = undefined;
     if (document.activeElement === document.body) field.current?.focus();
   }, [card, field]);
-  return {
-    asking: card !== undefined,
-    toCard() {
-      const boxes = [...document.querySelectorAll<HTMLElement>(`.ask-card[data-card="${CSS.escape(String(card))}"]`)];
-      visited.current = card;
-      // The box, not one of its buttons: an Enter that follows by habit answers nothing.
-      boxes.find((box) => box.checkVisibility())?.focus();
-    },
+  if (card === undefined) return undefined;
+  return () => {
+    const boxes = [...document.querySelectorAll<HTMLElement>(`.ask-card[data-card="${CSS.escape(String(card))}"]`)];
+    visited.current = card;
+    // The box, not one of its buttons: an Enter that follows by habit answers nothing.
+    boxes.find((box) => box.checkVisibility())?.focus();
   };
 }
 
@@ -117,7 +109,12 @@ function WritingBox(props: ComposerBoxProps) {
   const restoring = useSession(sessionKey, (session) => session.restore !== undefined);
   const wantsFocus = useFocusRequest(({ key }) => key === sessionKey);
   const [attaching, setAttaching] = useState(false);
-  const { asking, toCard } = useWayToCard(sessionKey, field);
+  const approval = useApprovalList(({ list }) => list.find(({ k }) => k === sessionKey)?.card.id);
+  const question = useSession(
+    sessionKey,
+    ({ messages }) => messages.at(-1)?.asks?.find(({ status }) => status === 'wait')?.id,
+  );
+  const toCard = useWayToCard(approval ?? question, field);
 
   useEffect(() => {
     returnUnsent(sessionKey).catch(console.warn);
@@ -140,7 +137,7 @@ function WritingBox(props: ComposerBoxProps) {
     <WritingField
       sessionKey={sessionKey}
       field={field}
-      placeholder={asking && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
+      placeholder={toCard && !isPhoneShell() ? tx('按 ↑ 再按 Tab 去回答，或者接着说') : placeholder}
       running={running}
       blank={blank}
       suggestions={attaching ? [] : suggestions}
@@ -155,9 +152,9 @@ function WritingBox(props: ComposerBoxProps) {
       keys={{
         cyclePerm: () => cyclePerm(sessionKey),
         backspace: isEmpty ? onDropSkill : undefined,
-        toCard: asking && isEmpty ? toCard : undefined,
+        toCard,
       }}
-      onKey={props.onKey && ((event, hasMenu) => props.onKey!(event, hasMenu || asking))}
+      onKey={props.onKey && ((event, hasMenu) => props.onKey!(event, hasMenu || toCard !== undefined))}
       chips={chips}
       start={
         <>

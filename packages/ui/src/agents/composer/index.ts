@@ -5,7 +5,7 @@ export { AttachmentStrip } from './AttachmentStrip.tsx';
 export { attachFiles, removeChatPictures, shrinkAttachedImage, storePictures, uploadFiles } from './attachments.ts';
 export { attempt, sendInOrder } from './attempt.ts';
 export { ChatViews } from './ChatViews.tsx';
-export { ComposerBox, LookingOnly, useFileDrop } from './ComposerBox.tsx';
+export { ComposerBox, LookingOnly, useFileDrop, useWayToCard } from './ComposerBox.tsx';
 export { ContextRing } from './ContextRing.tsx';
 export { shortSpan, timeAgo, useMinute } from './clock.ts';
 export { Dial, DialItem } from './Dial.tsx';

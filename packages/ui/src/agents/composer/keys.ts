@@ -13,11 +13,29 @@ export interface ComposerKeys {
   send(mode: SendMode): void;
   escape(): void;
   backspace?: () => void;
-  /** Given while a card waits above an empty composer, from which Shift+Tab does not lead back. */
+  /** Given while a card waits above the composer, from which Shift+Tab may not lead back. */
   toCard?: () => void;
 }
 
-function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): (() => void) | undefined {
+/** Whether the caret stands in the first line that the user sees: the box wraps long ones. */
+function isInFirstLine(box: HTMLTextAreaElement): boolean {
+  const { value, selectionStart, clientWidth } = box;
+  // A word that doesn't fit stands whole in the next line.
+  const restOfWord = /^[!-~\u00c0-\u024f]*/.exec(value.slice(selectionStart))![0];
+  const before = value.slice(0, selectionStart) + restOfWord;
+  if (before.includes('\n')) return false;
+  const pen = before === '' ? null : document.createElement('canvas').getContext('2d');
+  if (!pen) return true;
+  const { font, paddingLeft, paddingRight } = getComputedStyle(box);
+  pen.font = font;
+  const width = clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  return pen.measureText(before).width <= width;
+}
+
+function actionOf(
+  event: KeyboardEvent<HTMLTextAreaElement>,
+  { menu, ...composer }: ComposerKeys,
+): (() => void) | undefined {
   const { key, shiftKey, altKey } = event;
   if (isComposing(event)) return undefined;
   if (key === 'Tab' && shiftKey) return composer.cyclePerm;
@@ -29,7 +47,7 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
     if (key === 'Escape') return menu.close;
   }
   if (key === 'Escape') return composer.escape;
-  if (key === 'ArrowUp') return composer.toCard;
+  if (key === 'ArrowUp' && !shiftKey && composer.toCard && isInFirstLine(event.currentTarget)) return composer.toCard;
   if (key === 'Backspace') return composer.backspace;
   if (isSendKey(event)) return () => composer.send('followUp');
   if (key === 'Enter' && altKey && !shiftKey) return () => composer.send('steer');
@@ -37,7 +55,7 @@ function actionOf(event: KeyboardEvent, { menu, ...composer }: ComposerKeys): ((
 }
 
 /** What the composer has no use for reaches the page only as a shortcut of the application. */
-export function composerKeyDown(event: KeyboardEvent, composer: ComposerKeys): void {
+export function composerKeyDown(event: KeyboardEvent<HTMLTextAreaElement>, composer: ComposerKeys): void {
   const action = actionOf(event, composer);
   if (!action) return void keepTyping(event);
   event.stopPropagation();

@@ -3,11 +3,12 @@ import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { Droplet } from '../../kit/glass/index.ts';
-import { sessionOf, useSession } from '../chat/index.ts';
+import { sessionOf, useApprovalList, useSession } from '../chat/index.ts';
 import { useChatLayoutStyle } from './chat-text.ts';
 import { MessageList } from './MessageList.tsx';
 import { ChatPlaceContext, usePlaceOf } from './place.ts';
 import { startScrolling, type ThreadScrolling } from './scrolling.ts';
+import { useSpokenThread } from './spoken.ts';
 import './thread.css';
 
 export interface ChatThreadProps {
@@ -18,6 +19,20 @@ export interface ChatThreadProps {
   head?: ReactNode;
 }
 
+function useSpoken(key: string, running: boolean): void {
+  const approval = useApprovalList(({ list }) => list.find(({ k }) => k === key)?.card);
+  const ask = useSession(key, ({ messages }) => messages.at(-1)?.asks?.find(({ status }) => status === 'wait'));
+  const question = ask && { id: ask.id, title: ask.title ?? tx('想问你'), detail: ask.questions[0]?.question };
+  useSpokenThread({
+    running,
+    answer() {
+      const last = sessionOf(key).messages.at(-1);
+      return last?.role === 'assistant' && !last.error ? last.text : null;
+    },
+    card: approval ?? question,
+  });
+}
+
 function Thread({ sessionKey, empty, head }: ChatThreadProps) {
   const place = usePlaceOf(sessionKey);
   const count = useSession(sessionKey, ({ messages }) => messages.length);
@@ -26,6 +41,7 @@ function Thread({ sessionKey, empty, head }: ChatThreadProps) {
   const view = useRef<HTMLDivElement>(null);
   const [scrolling, setScrolling] = useState<ThreadScrolling>();
   const [away, setAway] = useState(false);
+  useSpoken(sessionKey, running);
 
   useLayoutEffect(() => {
     const started = startScrolling(sessionKey, view.current!, setAway);

@@ -61,6 +61,7 @@ export {
   registerToolView,
   type ToolViewProps,
 } from './slots.ts';
+export { useSpokenDock, useSpokenThread } from './spoken.ts';
 export { ThreadEnd } from './ThreadEnd.tsx';
 export { CommandOutput } from './tools/CommandOutput.tsx';
 export { allCalls, chatFileTouches, diffOfCall, messageDigest, type TouchedFile } from './tools/digest.ts';

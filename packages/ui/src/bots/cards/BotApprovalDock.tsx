@@ -2,13 +2,13 @@ import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { DockPlace } from '../../agents/thread/index.ts';
+import { DockPlace, useSpokenDock } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
 import { useScreenView } from '../watching.ts';
 import { useSeenCards } from './answering.ts';
-import { BotCard } from './BotCard.tsx';
+import { BotCard, titleOf } from './BotCard.tsx';
 
 const DELAY_MS = 400;
 
@@ -42,9 +42,10 @@ export function BotApprovalDock() {
     return () => clearTimeout(timer);
   }, [id]);
 
+  const isShown = !platform?.viaRemote && front !== undefined && ready === id;
+  useSpokenDock(isShown ? { id, title: titleOf(front.card) } : undefined, tx('Bot 等你确认'));
   // On a phone it would lie over the list, whose rows say who waits.
-  if (platform?.viaRemote) return null;
-  if (!front || ready !== id) return null;
+  if (!isShown) return null;
   const { botId, chatId, card } = front;
   const bot = bots[botId]?.bot;
   return (

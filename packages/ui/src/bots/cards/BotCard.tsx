@@ -371,7 +371,8 @@ function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
   );
 }
 
-function titleOf(card: BotChatCard): string {
+/** What a card is about, in a line. */
+export function titleOf(card: BotChatCard): string {
   switch (card.kind) {
     case 'approval':
       return card.title;

@@ -1,2 +1,2 @@
 export { BotApprovalDock } from './BotApprovalDock.tsx';
-export { BotCard } from './BotCard.tsx';
+export { BotCard, titleOf } from './BotCard.tsx';

@@ -12,6 +12,7 @@ import {
   setDraftText,
   Underway,
   useDraft,
+  useWayToCard,
   WritingField,
 } from '../../agents/composer/index.ts';
 import { isPhoneShell } from '../../agents/thread/index.ts';
@@ -57,6 +58,10 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
   const blank = useDraft(key, isBlank);
   const begun = useDraft(key, ({ text }) => NAME.exec(text)?.[1]?.toLowerCase());
   const isGroup = botId === GROUP_OWNER;
+  const toCard = useWayToCard(
+    useBotsStore(({ pending }) => pending.find((one) => one.chatId === chatId)?.card.id),
+    field,
+  );
   const attach = (files: Iterable<File>) =>
     addAttachments(
       key,
@@ -87,6 +92,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
       onPick={({ name }) => setDraftText(key, draftOf(key).text.replace(NAME, `@${name} `))}
       onSend={(mode) => sendFromComposer(botId, chatId, mode === 'steer')}
       onStop={() => chatId && void tryBots('chat.stop', { chatId })}
+      keys={{ toCard }}
       {...(!isGroup && {
         onFiles: attach,
         start: (

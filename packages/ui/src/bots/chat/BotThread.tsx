@@ -33,12 +33,13 @@ import {
   type ThreadScrolling,
   TodoList,
   useChatLayoutStyle,
+  useSpokenThread,
   type WidgetKeeper,
 } from '../../agents/thread/index.ts';
 import { switchMode, useMayDo } from '../../frame/app/index.ts';
 import { ErrorBoundary, IconButton } from '../../kit/controls/index.ts';
 import { CopyButton } from '../../text/markdown/index.ts';
-import { BotCard } from '../cards/index.ts';
+import { BotCard, titleOf } from '../cards/index.ts';
 import { BotAvatar } from '../list/index.ts';
 import {
   askBots,
@@ -52,7 +53,7 @@ import {
   tryBots,
   useBotsStore,
 } from '../store/index.ts';
-import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, toolCall } from './lines.ts';
+import { blocksOf, botRunStatus, handoffHeader, isOnlyReports, isRunning, toolCall } from './lines.ts';
 import { draftKey } from './send.ts';
 
 const BLOCK = 40;
@@ -318,6 +319,13 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
     show().catch(() => {});
   }, [sought, isWithin, chatId, place]);
   const messages = view?.messages ?? [];
+  const last = messages.findLast((message) => message.role === 'assistant');
+  const card = last?.cards?.find(isOpenCard);
+  useSpokenThread({
+    running: isRunning(messages),
+    answer: () => (last && !last.error ? stripWidgetMarkers(last.text) : null),
+    card: card && { id: card.id, title: titleOf(card) },
+  });
   const first = Math.max(0, messages.length - most);
   const showOlder = async () => {
     if (first === 0) await loadOlder(chatId);

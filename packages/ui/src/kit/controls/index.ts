@@ -26,3 +26,4 @@ export { clampMenu, fitPopover, installMenuClamp, installMenuFitting } from './p
 export { QrView } from './QrView.tsx';
 export { RangeSlider, type RangeSliderProps } from './RangeSlider.tsx';
 export { panelWidth, ResizableEdge } from './ResizableEdge.tsx';
+export { speak } from './speak.ts';

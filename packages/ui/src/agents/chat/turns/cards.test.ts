@@ -98,3 +98,15 @@ it('answers every call of a page tool, also one that fails or does not exist', a
   expect(host.agent.toolResult).toHaveBeenCalledWith(1, { ok: false, error: 'No such card' });
   expect(host.agent.toolResult).toHaveBeenCalledWith(2, { ok: false, error: expect.stringContaining('unknown') });
 });
+
+it('takes words typed below a plan for a comment on it, and never for its approval', async () => {
+  const host = fakeHost();
+  const page = await host.openChat();
+  await host.begin(page);
+  page.showCard(1, { tool: 'question', plan: 'exit_plan_mode', options: ['Approve', 'Keep planning'] });
+  page.steerOrQueue(KEY, 'Approve');
+  page.steerOrQueue(KEY, 'Smaller steps');
+  await vi.waitUntil(() => host.agent.approve.mock.calls.length > 0);
+  expect(host.agent.approve).toHaveBeenCalledExactlyOnceWith(1, 'allow', 'Smaller steps');
+  expect(page.session().queued).toMatchObject([{ text: 'Approve' }]);
+});

@@ -1,7 +1,7 @@
 import type { Approval, AskAnswers, Decision } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
-import { cleanErrorText } from '../../../frame/app/index.ts';
+import { cleanErrorText, mayDo } from '../../../frame/app/index.ts';
 import {
   type ApprovalCard,
   type AskEntry,
@@ -224,13 +224,17 @@ export function answerQuestion(key: string, text: string): Promise<boolean> | un
   return question?.other ? answerAsk(key, ask!.id, { [question.key]: question.multi ? [text] : text }) : undefined;
 }
 
-/** The same for any waiting card that takes text: a question, or a plan. */
+/**
+ * The same for any waiting card that takes text: a question, or a plan. Words only comment on a plan: they may come from
+ * the command line, and what approves it is a button.
+ */
 export function answerWithText(key: string, text: string): Promise<boolean> | undefined {
   const asked = answerQuestion(key, text);
   if (asked) return asked;
   const { approvals } = sessionOf(key).messages.at(-1) ?? {};
   const card = approvals?.find(({ status, plan }) => status === 'wait' && plan);
-  return card && answerApproval(key, card.id, 'allow', text).then(() => true);
+  if (!card || card.options?.includes(text) || !mayDo('approve')) return undefined;
+  return answerApproval(key, card.id, 'allow', text).then(() => true);
 }
 
 /** Approve the plan and work at that permission level, or go on planning. */

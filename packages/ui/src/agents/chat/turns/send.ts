@@ -260,7 +260,7 @@ export function steerOrQueue(
   const session = sessionOf(key);
   const { auto, images, attach = {}, display = text } = options;
   const isPlain = !auto && !images && display.trim() === text.trim() && Object.keys(attach).length === 0;
-  const answering = isHubChat(session) && session.running && isPlain && text.trim() && answerWithText(key, text.trim());
+  const answering = session.running && isPlain && text.trim() && answerWithText(key, text.trim());
   if (answering)
     void answering.then((taken) => {
       if (done) done(taken);

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { switchMode, useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { openChat, splitKey, useApprovalList, useSession, VIBE, type WaitingCard } from '../../chat/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../place.ts';
+import { useSpokenDock } from '../spoken.ts';
 import '../thread.css';
 import { CardView } from './CardView.tsx';
 import { DockPlace } from './DockPlace.tsx';
@@ -30,6 +31,7 @@ function DockedCard({ waiting: { k, card }, others }: { waiting: WaitingCard; ot
     collection === VIBE ? 'Zarize' : vault?.sets.get(collection)?.meta.name || collection,
   );
   const [shown, setShown] = useState(false);
+  useSpokenDock(shown ? card : undefined, tx('AI 等你确认'));
   useEffect(() => {
     const timer = setTimeout(() => setShown(true), DELAY_MS);
     return () => clearTimeout(timer);

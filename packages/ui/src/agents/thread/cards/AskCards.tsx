@@ -106,7 +106,7 @@ function WaitingAsk({ sessionKey, ask }: { sessionKey: string; ask: AskEntry }) 
   const buttons = kind === 'approval' ? first?.options?.filter((_, at) => !refused[at]) : undefined;
   return (
     <section className="ask-card" data-card={id} tabIndex={-1} aria-label={title} aria-busy={busy}>
-      <header aria-live="polite">
+      <header>
         <MessageCircleQuestion size={16} aria-hidden />
         <span className="approval-title">{title}</span>
       </header>

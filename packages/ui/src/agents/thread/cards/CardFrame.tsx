@@ -93,7 +93,7 @@ export function CardBox({ id, title, icon: Mark, tag, busy, error, docked, onSee
       onMouseDownCapture={keepFocus}
       onClickCapture={ignoreRepeatedClick}
     >
-      <header role={docked ? undefined : 'status'}>
+      <header>
         <Mark size={16} aria-hidden />
         <span className="approval-title">
           <ExactText text={title} />

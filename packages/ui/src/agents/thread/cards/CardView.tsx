@@ -177,7 +177,7 @@ export const CardView = memo(function CardView(props: CardProps) {
   const isShells = useSession(props.sessionKey, isHubChat) && isQuestion(card) && !card.plan;
   const mayAnswer = mayApprove || (mayOperate && isShells);
   if (card.status === 'wait' && !mayAnswer) return <CardForOthers {...props} />;
-  if (card.plan) return <PlanApprovalCard {...props} />;
   if (card.status !== 'wait') return <DecidedCard card={card} />;
+  if (card.plan) return <PlanApprovalCard {...props} />;
   return isQuestion(card) ? <QuestionCard {...props} /> : <ToolCard {...props} />;
 });

@@ -30,7 +30,7 @@ export function CallDecision({ card }: { card: ApprovalCard }) {
 /** An answered card in one line, which opens to what was asked. */
 export function DecidedCard({ card }: { card: ApprovalCard }) {
   const [open, setOpen] = useState(false);
-  if (card.plan) return null;
+  if (card.plan && !card.detail) return null;
   const Mark = card.status === 'allow' ? Check : X;
   return (
     <div className="chip">

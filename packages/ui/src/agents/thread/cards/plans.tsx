@@ -10,6 +10,7 @@ import {
   useSession,
 } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
+import { CardScroll } from './CardDetail.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
 import { useTypedOn } from './typed.ts';
 
@@ -84,16 +85,20 @@ export function PlanBlock({ sessionKey, plan: { id, text, state } }: { sessionKe
   );
 }
 
-/** Waits beside a plan block for the user's verdict. A comment goes out in place of the last option. */
+/** Waits for the user's verdict on a plan, which it shows unless a block does. A comment takes the last option's place. */
 export function PlanApprovalCard(props: CardProps) {
   const { sessionKey, card } = props;
-  const { id, status, options = [], input } = card;
+  const { id, detail, options = [], input } = card;
   const [comment, setComment] = useTypedOn(card);
-  if (status !== 'wait') return null;
   const choose = (option: string, index: number) =>
     answerApproval(sessionKey, id, 'allow', (index === options.length - 1 && comment.trim()) || option);
   return (
     <CardFrame {...props} icon={ClipboardList}>
+      {detail && (
+        <CardScroll>
+          <ChatMarkdown text={detail} />
+        </CardScroll>
+      )}
       <div className="card-options">
         {options.map((option, index) => (
           <button key={option} type="button" className="btn s" onClick={() => choose(option, index)}>
