@@ -7,6 +7,7 @@ import { patchSession, sessionOf } from '../chat/index.ts';
 import { ComposerBox } from './ComposerBox.tsx';
 import { draftOf, setDraftText } from './drafts.ts';
 import { focusComposer } from './index.ts';
+import { cyclePerm } from './PermPicker.tsx';
 
 const key = '.vibe::a';
 
@@ -83,5 +84,8 @@ it('never reaches the level that asks nothing by Shift+Tab, and tells each chang
   expect(told).toEqual(['接受编辑', '计划', '自动', '手动'].map((level) => `权限改为「${level}」`));
   patchSession(key, { perm: 'bypass' });
   expect(await press()).toBe('auto');
+  patchSession(key, { perm: 'edits' });
+  cyclePerm(key, false);
+  expect(sessionOf(key).perm).toBe('auto');
   act(() => root.unmount());
 });

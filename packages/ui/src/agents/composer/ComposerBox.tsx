@@ -30,6 +30,8 @@ interface ComposerBoxProps {
   end?: ReactNode;
   /** Gets each key first, and takes it by preventing its default. `busy`: a menu or a card has a use for the arrows. */
   onKey?: (event: KeyboardEvent, busy: boolean) => void;
+  /** False where Shift+Tab passes over the level "plan". */
+  canPlan?: boolean;
 }
 
 function chooseFiles(key: string, kind: AttachKind): void {
@@ -150,7 +152,7 @@ function WritingBox(props: ComposerBoxProps) {
       }}
       onFiles={(files) => attachFiles(sessionKey, files)}
       keys={{
-        cyclePerm: () => cyclePerm(sessionKey),
+        cyclePerm: () => cyclePerm(sessionKey, props.canPlan),
         backspace: isEmpty ? onDropSkill : undefined,
         toCard,
       }}

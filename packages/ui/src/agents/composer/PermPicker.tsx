@@ -22,8 +22,8 @@ function setPerm(key: string, perm: PermMode): void {
 }
 
 /** The level that asks nothing is chosen in the menu only: whoever walks back by Shift+Tab passes through the others. */
-export function cyclePerm(key: string): void {
-  const levels = permLevels().filter(({ value }) => value !== 'bypass');
+export function cyclePerm(key: string, canPlan = true): void {
+  const levels = permLevels().filter(({ value }) => value !== 'bypass' && (canPlan || value !== 'plan'));
   const at = levels.findIndex(({ value }) => value === normalizePerm(sessionOf(key).perm));
   const { value, label } = levels[(at + 1) % levels.length]!;
   setPerm(key, value);

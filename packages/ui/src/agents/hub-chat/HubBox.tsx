@@ -90,7 +90,8 @@ export function HubBox({ suggestions, ...props }: EngineBoxProps) {
   const { onKey, ...mentions } = useFileMentions(sessionKey, root);
   const browse = useComposerHistory(sessionKey);
   const running = useSession(sessionKey, (session) => session.running);
-  const hasOwnKey = useShell(sessionKey)?.caps.alternateSendShortcut === true;
+  const caps = useShell(sessionKey)?.caps;
+  const hasOwnKey = caps?.alternateSendShortcut === true;
   /** The key by which this shell's own users speak into a running turn. */
   function interject(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, metaKey } = event;
@@ -105,6 +106,7 @@ export function HubBox({ suggestions, ...props }: EngineBoxProps) {
       {...props}
       suggestions={[...suggestions, ...commands.filter(({ name }) => !suggestions.some((own) => own.name === name))]}
       onKey={(event, busy) => onKey(event) || interject(event) || browse(event, busy)}
+      canPlan={caps?.plan !== false}
       chips={<HubAtFileMenu {...mentions} />}
       end={<HubDials sessionKey={sessionKey} />}
     />

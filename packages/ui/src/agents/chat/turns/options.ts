@@ -2,6 +2,7 @@ import type { SessionConfig } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText } from '../../../frame/app/index.ts';
+import { changeAiSettings } from '../../models/index.ts';
 import {
   type ChatOptions,
   defaultEngine,
@@ -97,7 +98,10 @@ async function applyChoice(key: string, choice: Choice): Promise<boolean> {
   const engine = choice === 'dudor' || staysOnPi ? 'pro' : 'flash';
   const vibeMode = choice !== 'reruvovid' ? 'full' : staysOnPi ? 'piBare' : 'bare';
   if (engine === 'pro' && !(await agent.proInfo()).installed) return false;
-  if (!hasContent && isVibeKey(key)) defaultEngine.set(engine);
+  if (!hasContent && isVibeKey(key)) {
+    defaultEngine.set(engine);
+    void changeAiSettings({ agentEngine: engine });
+  }
   if (hasContent && engine !== before) {
     await Promise.all([handOverHistory(key), sendConfig(key)]);
     await agent.switchEngine(key, engine);
