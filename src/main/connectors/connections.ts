@@ -152,7 +152,8 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
       .catch((error): Failure => ({ error: error.message, needsAuth: false }))
       .then((conn) => {
         attempt.settledAt = Date.now();
-        return (attempt.settled = conn);
+        attempt.settled = conn;
+        return conn;
       });
     const overdue = known?.definition === definition && known.overdue;
     const attempt: Attempt = { definition, startedAt: Date.now(), overdue, outcome, dropped, users: new Set() };

@@ -6,13 +6,39 @@ type Input = Record<string, unknown>;
 
 const records = (value: unknown): Input[] => (Array.isArray(value) ? value.map((item) => item ?? {}) : []);
 
-/** The cards that a call would add, as an indented list. */
+const FIELDS: Record<string, (text: string) => string> = {
+  quote: (text) => tx('原句：{text}', { text }),
+  source: (text) => tx('原文：{text}', { text }),
+  page: (text) => tx('页：{text}', { text }),
+  tags: (text) => tx('标签：{text}', { text }),
+  color: (text) => tx('颜色：{text}', { text }),
+};
+
+/** What a card gets besides its words, and whatever stands in a field of another kind than expected. */
+function otherFields(card: Input): string[] {
+  const isTold = (name: string, value: unknown) =>
+    name === 'children'
+      ? Array.isArray(value)
+      : ['title', 'excerpt', 'note'].includes(name) && typeof value === 'string';
+  return Object.entries(card).flatMap(([name, value]) => {
+    if (isTold(name, value) || value === undefined || (name === 'quote' && value === card.excerpt)) return [];
+    const isList = Array.isArray(value) && value.every((item) => typeof item === 'string');
+    const text = isList ? value.join(', ') : typeof value === 'string' ? value : JSON.stringify(value);
+    return (FIELDS[name]?.(text) ?? `${name}: ${text}`).split('\n');
+  });
+}
+
+/** The cards that a call would add, as an indented list that leaves nothing out. */
 export function cardListText(cards: unknown, depth = 0): string {
   const indent = '  '.repeat(depth);
   return records(cards)
     .flatMap((card) => {
       const [excerpt, note] = [card.excerpt, card.note].map((text) => asText(text).trim());
-      const body = [...(excerpt ? excerpt.split('\n') : []), ...(note ? [tx('笔记：{note}', { note })] : [])];
+      const body = [
+        ...(excerpt ? excerpt.split('\n') : []),
+        ...(note ? tx('笔记：{note}', { note }).split('\n') : []),
+        ...otherFields(card),
+      ];
       return [
         `${indent}- ${asText(card.title).trim() || tx('（无标题）')}`,
         ...body.map((line) => `${indent}  ${line}`),

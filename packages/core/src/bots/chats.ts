@@ -164,6 +164,8 @@ export interface ApprovalCard extends CardBase {
   kind: 'approval';
   title: string;
   detail: string;
+  /** The call's arguments as the tool gets them, where `detail` puts them into words. */
+  raw?: string;
   choices: ('once' | 'chat' | 'always' | 'deny')[];
   ruleId?: string;
   /** What "always" would add. */

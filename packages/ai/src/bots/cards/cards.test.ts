@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PermAction } from '../../guard/index.ts';
-import { callDetail } from './index.ts';
+import { callDetail, readableDetail } from './index.ts';
 
 it('tells step by step what would happen in a program, and every word of it', () => {
   const text = 'Dear all, '.repeat(9);
@@ -27,4 +27,25 @@ it('names what would be used on a page, by its number only where it has no name'
     'https://shop.test/\nAmount\ntext: Two',
     'https://shop.test/\nref: 4\ntext: Two',
   ]);
+});
+
+it('puts new cards and typed text into words, and leaves nothing out', () => {
+  const adding = { tool: 'app_add_cards', effect: 'write_app', target: { setName: 'Tea' }, about: 'Below "Herbs"' };
+  const cards = [
+    { title: 'Mint', quote: 'Cool\nleaf', page: 3, tags: ['a', 'b'], children: [{ title: 'Use', odd: [1] }] },
+  ];
+  expect(readableDetail(adding as PermAction, { set: 's1', parent_node: 'n1', cards })).toBe(
+    'Tea\nBelow "Herbs"\nset: s1\nparent_node: n1\n\n- Mint\n  原句：Cool\n  leaf\n  页：3\n  标签：a, b\n  - Use\n    odd: [1]',
+  );
+  for (const odd of ['text', [['Mint']], [{ children: 'Use' }]])
+    expect(readableDetail(adding as PermAction, { cards: odd })).toBeUndefined();
+  const typing = {
+    tool: 'browser_type',
+    effect: 'browser_commit',
+    target: { url: 'https://shop.test/', element: 'City' },
+  };
+  expect(readableDetail(typing as PermAction, { ref: 4, text: 'Lyon', submit: true, tab: 't2' })).toBe(
+    'https://shop.test/\n元素：City\n\n要填的内容：\nLyon\n填完按回车\ntab: t2',
+  );
+  expect(readableDetail(typing as PermAction, { ref: 4, text: 'Lyon', submit: 'yes' })).toBeUndefined();
 });

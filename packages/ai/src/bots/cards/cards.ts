@@ -1,6 +1,13 @@
 import type { ApprovalCard, BotRun, OutboundDraft } from '@lumivane/core/bots';
+import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { messageFieldPaths, type PermAction, recipientValues } from '../../guard/index.ts';
+import {
+  approvalDetail,
+  cardListText,
+  messageFieldPaths,
+  type PermAction,
+  recipientValues,
+} from '../../guard/index.ts';
 import { grantFor, type Roots } from '../rules/index.ts';
 import { readOutside } from '../taint/index.ts';
 import { approvalTarget } from './target.ts';
@@ -78,6 +85,23 @@ export function callDetail({ tool, effect, about, target = {} }: PermAction, arg
   return [...shown, ...(about ? [about] : []), ...given].join('\n');
 }
 
+const isCardTree = (cards: unknown): boolean =>
+  Array.isArray(cards) && cards.every((card) => isRecord(card) && (!('children' in card) || isCardTree(card.children)));
+
+/** All of a call in words, where `callDetail` gives what only programs read well. Undefined for the other calls. */
+export function readableDetail(action: PermAction, args: Args): string | undefined {
+  const { tool, target = {} } = action;
+  if (tool === 'app_add_cards' && isCardTree(args.cards)) {
+    const { cards, ...place } = args;
+    return [callDetail(action, place), cardListText(cards)].filter(Boolean).join('\n\n');
+  }
+  const { text, submit = false, append = false, ref, ...others } = args;
+  if (tool !== 'browser_type' || typeof text !== 'string') return undefined;
+  if (typeof submit !== 'boolean' || typeof append !== 'boolean' || !target.element) return undefined;
+  const more = Object.entries(others).map(([name, value]) => `${name}: ${textOf(value) ?? ''}`);
+  return [approvalDetail(tool, args, action)?.detail, ...more].join('\n');
+}
+
 export interface CardOptions {
   choices?: ApprovalCard['choices'];
   tags?: string[];
@@ -111,6 +135,7 @@ export function approvalCard(
     action.effect === 'exec_unsandboxed' && !action.tool.startsWith('desktop_')
       ? `\n\n${tx('在沙箱外运行，文件夹是 Bot 能改的：里面的配置和脚本也会照着执行')}`
       : '';
+  const words = options.detail ?? readableDetail(action, args);
   return {
     kind: 'approval',
     id: `c${newId()}`,
@@ -118,7 +143,8 @@ export function approvalCard(
     callId,
     title: options.title ?? approvalTitle(action),
     ...(tags && { tags }),
-    detail: (options.detail ?? callDetail(action, args)) + warning,
+    detail: (words ?? callDetail(action, args)) + warning,
+    ...(words !== undefined && { raw: textOf(args) }),
     choices,
     status: 'pending',
     ...(expiresAt !== undefined && { expiresAt }),

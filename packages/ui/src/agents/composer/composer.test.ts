@@ -18,7 +18,7 @@ describe('the keys of the composer', () => {
     const stopPropagation = () => {
       toPage = false;
     };
-    const event = { ...key, nativeEvent, stopPropagation, preventDefault() {} } as KeyboardEvent;
+    const event = { ...key, nativeEvent, stopPropagation, preventDefault() {} } as KeyboardEvent<HTMLTextAreaElement>;
     const menu = { count: 3, select: note('select'), pick: note('pick'), close: note('close') };
     composerKeyDown(event, {
       menu: selected === undefined ? undefined : { ...menu, selected },

@@ -1,7 +1,7 @@
 import { readAvatar } from '@lumivane/ai/bots/files';
 import { isOpenCard } from '@lumivane/ai/bots/lines';
 import { describeSchedule } from '@lumivane/ai/schedules';
-import type { BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
+import type { ApprovalCard, BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useState } from 'react';
@@ -85,10 +85,22 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
   );
 }
 
+const CallDetail = ({ card: { detail, raw } }: { card: ApprovalCard }) => (
+  <>
+    <CardDetail tool="" detail={detail} />
+    {raw && (
+      <details>
+        <summary>{tx('原样的参数')}</summary>
+        <CardDetail tool="" detail={raw} />
+      </details>
+    )}
+  </>
+);
+
 function Approval({ botId, card, docked }: ViewProps<'approval'>) {
   const [busy, answer] = useCardAnswer(card);
   const [always, setAlways] = useState(false);
-  const { title, detail, choices } = card;
+  const { title, choices } = card;
   const may = (choice: (typeof choices)[number]) => choices.includes(choice);
   if (always) return <AlwaysAllow botId={botId} card={card} docked={docked} onCancel={() => setAlways(false)} />;
   return (
@@ -106,7 +118,7 @@ function Approval({ botId, card, docked }: ViewProps<'approval'>) {
         </>
       }
     >
-      <CardDetail tool="" detail={detail} />
+      <CallDetail card={card} />
     </Waiting>
   );
 }
@@ -400,7 +412,7 @@ export function titleOf(card: BotChatCard): string {
 }
 
 function detailsOf(card: BotChatCard): ReactNode {
-  if (card.kind === 'approval' && card.detail) return <CardDetail tool="" detail={card.detail} />;
+  if (card.kind === 'approval' && card.detail) return <CallDetail card={card} />;
   if (card.kind === 'bot-update') return <CardChange card={card} />;
   if (card.kind === 'skill-proposal') return <CardDetail tool="" detail={card.body} />;
   if (card.kind === 'routine-proposal') return <CardDetail tool="" detail={card.draft.prompt} />;
