@@ -273,6 +273,13 @@ export function createConnections({ definitions, logins, port, elicit }: Connect
     stateOf: (key: string): Conn | 'connecting' | undefined =>
       conns.has(key) ? (conns.get(key)?.settled ?? 'connecting') : undefined,
 
+    /** The switched-on servers among these, or of all, that have failed or are still starting. Starts nothing. */
+    unreached: (only?: string[]): string[] =>
+      [...definitions.enabledServers().keys()].filter((key) => {
+        const conn = conns.get(key)?.settled;
+        return (only?.includes(key) ?? true) && (!conn || hasFailed(conn));
+      }),
+
     /** The tools of all servers that can be reached. */
     async mcpTools(listing: Listing = {}): Promise<McpTool[]> {
       const pending = await candidatesOf(listing);

@@ -170,6 +170,7 @@ it('waits once for a server that does not answer, and says so', async () => {
   const onWait = vi.fn(() => leftOut);
   expect(await mcp.mcpTools({ patience: 1500, onWait })).toEqual([]);
   expect([onWait.mock.calls, leftOut.mock.calls]).toEqual([[[['mute']]], [[['mute']]]]);
+  expect([mcp.unreached(), mcp.unreached(['other'])]).toEqual([['mute'], []]);
   await eventually(async () => expect(await mcp.list()).toMatchObject([{ error: expect.any(String) }]));
   const startedAt = Date.now();
   await mcp.mcpTools({ patience: 60_000, onWait });

@@ -209,7 +209,16 @@ export type BotChatCard =
         error?: string;
         sentBy?: string;
       })
-  | (CardBase & { kind: 'routine'; routineId: string; summary: string })
+  | (CardBase & {
+      kind: 'routine';
+      routineId: string;
+      summary: string;
+      /** The chat of the run. Cards of earlier versions lack this and what follows. */
+      runChat?: string;
+      /** When it began, and what it has cost. */
+      began?: number;
+      usd?: number;
+    })
   | FileCard;
 
 /** A card that waits for the owner, with its place. */

@@ -1,128 +1,30 @@
 import '../agents/chat-frame/index.ts';
 import { type BotChat, type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import {
-  Archive,
-  ChevronDown,
-  Layers,
-  MessageCircle,
-  Monitor,
-  PanelRight,
-  Plus,
-  SquarePen,
-  Trash2,
-} from 'lucide-react';
+import { ChevronDown, Monitor, PanelRight, Plus, SquarePen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { NoModelWelcome, useAiStatus } from '../agents/models/index.ts';
-import { openContextInspector, useChatLayoutStyle } from '../agents/thread/index.ts';
+import { useChatLayoutStyle } from '../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../frame/app/index.ts';
-import { ConfirmDialog, IconButton, type MenuItem, PopupMenu, PromptDialog } from '../kit/controls/index.ts';
+import { IconButton, PopupMenu } from '../kit/controls/index.ts';
+import { ChatMenu } from './ChatMenu.tsx';
 import { BotComposer, BotThread, isRunning } from './chat/index.ts';
 import { BotsDrawer } from './drawer/index.ts';
 import { askForNewBot, BotAvatar, BotDialogs, GroupAvatar, groupItems } from './list/index.ts';
 import { BotPanel, EditedElsewhere, openPanel } from './panel/index.ts';
 import { PlacementDialogs, PlacementNotice } from './placement/index.ts';
 import {
-  askBots,
-  chatsOf,
   connectBots,
   connectOthers,
   LOCAL_HOST,
   mayHaveScreen,
   newBotChat,
   restoreSelection,
-  selectBot,
   shownChat,
-  tryBots,
   useBotsStore,
   useHostOfBot,
   viewChat,
 } from './store/index.ts';
-
-/** The chats of a bot, and what can be done with the open one. */
-function ChatMenu({ botId, chatId }: { botId: string; chatId: string }) {
-  const [at, setAt] = useState<DOMRect | null>(null);
-  const [asking, setAsking] = useState<'rename' | 'remove' | null>(null);
-  const chats = useBotsStore((bots) => bots.chats);
-  const { title = '', archived } = chats[chatId] ?? {};
-  const own = chatsOf(chats, botId).slice(0, 12);
-  const mayChange = useMayDo('operate');
-  const items = (): MenuItem[] => [
-    ...own.map((chat) => ({
-      id: chat.id,
-      label: chat.title || tx('对话'),
-      icon: <MessageCircle size={15} />,
-      checked: chat.id === chatId,
-      run: () => selectBot(botId, chat.id),
-    })),
-    { separator: true },
-    ...(mayChange
-      ? [{ id: 'new', label: tx('新对话'), icon: <SquarePen size={15} />, run: () => void newBotChat(botId) }]
-      : []),
-    {
-      id: 'context',
-      label: tx('上下文'),
-      icon: <Layers size={15} />,
-      run: () => openContextInspector(`bot:${botId}:${chatId}`, () => askBots('chat.context', { chatId })),
-    },
-    ...(mayChange ? changes() : []),
-  ];
-  const changes = (): MenuItem[] => [
-    { id: 'rename', label: tx('重命名…'), run: () => setAsking('rename') },
-    {
-      id: 'archive',
-      label: archived ? tx('取消归档') : tx('归档'),
-      icon: <Archive size={15} />,
-      run: () => void tryBots('chats.update', { chatId, archived: !archived }),
-    },
-    {
-      id: 'remove',
-      label: tx('删除…'),
-      icon: <Trash2 size={15} />,
-      danger: true,
-      run: () => setAsking('remove'),
-    },
-  ];
-  return (
-    <>
-      <button
-        type="button"
-        className="vp-title"
-        aria-haspopup="menu"
-        aria-expanded={at !== null}
-        onClick={({ currentTarget }) => setAt(currentTarget.getBoundingClientRect())}
-      >
-        <span>{title || tx('对话')}</span>
-        <ChevronDown size={14} aria-hidden />
-      </button>
-      {at && <PopupMenu x={at.left} y={at.bottom + 4} items={items()} onClose={() => setAt(null)} />}
-      {asking === 'rename' && (
-        <PromptDialog
-          title={tx('重命名对话')}
-          initial={title}
-          ok={tx('好')}
-          onDone={(text) => {
-            setAsking(null);
-            if (text && text !== title) void tryBots('chats.update', { chatId, title: text });
-          }}
-        />
-      )}
-      {asking === 'remove' && (
-        <ConfirmDialog
-          title={tx('删除「{name}」？', { name: title || tx('对话') })}
-          message={tx('这段对话会被删除，不能恢复。')}
-          ok={tx('删除')}
-          danger
-          cancelFirst
-          onDone={(yes) => {
-            setAsking(null);
-            if (yes) void tryBots('chats.remove', { chatId });
-          }}
-        />
-      )}
-    </>
-  );
-}
 
 function Chat({ entry }: { entry: BotListEntry }) {
   const { bot } = entry;

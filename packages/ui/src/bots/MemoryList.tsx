@@ -5,6 +5,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { ExactText } from '../agents/thread/index.ts';
 import { useSaveOnLeaving } from '../frame/app/index.ts';
 import { IconButton, isComposing } from '../kit/controls/index.ts';
+import { pasteWhole } from './whole-paste.ts';
 
 function MemoryRowEditor({ text, onDone }: { text: string; onDone: (text: string | null) => void }) {
   const field = useRef<HTMLInputElement>(null);
@@ -22,6 +23,7 @@ function MemoryRowEditor({ text, onDone }: { text: string; onDone: (text: string
       // biome-ignore lint/a11y/noAutofocus: the row was pressed to be edited
       autoFocus
       maxLength={BOT_MAX.memoryText}
+      onPaste={pasteWhole}
       aria-label={tx('一条记忆')}
       defaultValue={text}
       onInput={typed}

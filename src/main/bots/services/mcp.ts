@@ -29,6 +29,9 @@ async function tools(servers?: string[]): Promise<BotMcpTool[]> {
     });
 }
 
+const unreached = async (servers?: string[]): Promise<string[]> =>
+  servers?.length === 0 ? [] : (await connectors()).unreached(servers);
+
 const call: McpPort['call'] = async (session, _callId, server, tool, args, { signal, elicit }) => {
   if (!known.has(server))
     throw new Error(
@@ -56,4 +59,4 @@ async function answer(session: string, request: McpElicitation): Promise<McpElic
 askElicitFirst((session, request) => (calls.has(session) ? answer(session, request) : null));
 
 /** The user's own MCP servers, as far as a bot's settings name them. */
-export const mcpPort: McpPort = { tools, call, endTurn: async () => {} };
+export const mcpPort: McpPort = { tools, unreached, call, endTurn: async () => {} };

@@ -1,1 +1,2 @@
 export { chainLine, parseLine, verifyLines } from './audit.ts';
+export { callSubject } from './subject.ts';

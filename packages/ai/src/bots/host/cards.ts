@@ -4,7 +4,7 @@ import type { HostClient } from './clients.ts';
 import { answerDraft, noteDraft } from './drafts.ts';
 import { botOf, isWaitingCard, type VaultState } from './engine.ts';
 import { cardTitle, noticeOwner } from './notices.ts';
-import { HostError, idOf, type Params, recordOf, textOf, textsOf } from './params.ts';
+import { HostError, idOf, type Params, recordOf, textOf, textsOf, wordListOf } from './params.ts';
 import { awaitOwner } from './push.ts';
 import { alwaysAllowExpired } from './rules.ts';
 import { followRun } from './run-ends.ts';
@@ -68,7 +68,7 @@ function ruleBotsOf(library: VaultState, value: unknown): 'all' | BotId[] | unde
 }
 
 const answersOf = (value: unknown): string[][] | undefined =>
-  Array.isArray(value) ? value.slice(0, 20).map((texts) => textsOf(texts, 50, 10_000)) : undefined;
+  Array.isArray(value) ? value.slice(0, 20).map((texts) => wordListOf(texts, 50, 10_000)) : undefined;
 
 /** A card whose wait expired before the last start stands only in its chat. */
 async function findExpired(

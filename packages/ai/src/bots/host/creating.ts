@@ -7,7 +7,7 @@ import { removeBot } from './claims.ts';
 import { changedConfig, defaultConfig } from './config.ts';
 import { readChange, writeDefinition } from './definitions.ts';
 import { type BotEntry, botOf, ownBotOf, saveChat, thisHost, type VaultState, writeAudit } from './engine.ts';
-import { HostError, isRecord, type Params, textOf } from './params.ts';
+import { HostError, isRecord, type Params, textOf, wordsOf } from './params.ts';
 import { updateRoutines } from './routines.ts';
 import { botChanged, listEntry, summaryChanged } from './status.ts';
 
@@ -35,7 +35,7 @@ export function checkBotCard(patch: Params): CardPatch {
     if (!avatar) throw new HostError('invalid', 'avatar');
     card.avatar = avatar;
   }
-  if (has('instructions')) card.instructions = textOf(patch.instructions, BOT_MAX.instructions).trim();
+  if (has('instructions')) card.instructions = wordsOf(patch.instructions, BOT_MAX.instructions).trim();
   if (has('computer') && !(isRecord(patch.computer) && patch.computer.kind === 'local'))
     throw new HostError('invalid', 'computer');
   return card;

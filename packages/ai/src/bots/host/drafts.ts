@@ -40,6 +40,7 @@ const auditOf = ({ botId, chatId, card }: PendingCard & { card: DraftCard }) => 
   channel: card.channel,
   server: card.server,
   tool: card.tool,
+  ...(card.subject && { subject: card.subject.slice(0, ERROR) }),
 });
 
 /** What the guard makes of sending it. */

@@ -10,7 +10,7 @@ import { groupSend } from './groups.ts';
 import { addToInbox, leaveInbox, queuedIn } from './inbox.ts';
 import { filesNote, readImages, startOwnerRun } from './owner-runs.ts';
 import { isSaid } from './owner-words.ts';
-import { HostError, idOf, type Params, textOf, textsOf } from './params.ts';
+import { HostError, idOf, type Params, wordListOf, wordsOf } from './params.ts';
 import { setStopped } from './stop-chat.ts';
 import { wakeChat } from './wakes.ts';
 
@@ -39,9 +39,9 @@ async function deliver(library: VaultState, live: LiveChat, client: HostClient, 
   const message: QueuedWords = {
     // Empty where the sender gave none.
     id: idOf(params.id),
-    text: textOf(params.text, TEXT).trim(),
-    images: textsOf(params.images, ATTACHMENTS, 1000),
-    files: textsOf(params.files, ATTACHMENTS, 1000),
+    text: wordsOf(params.text, TEXT).trim(),
+    images: wordListOf(params.images, ATTACHMENTS, 1000),
+    files: wordListOf(params.files, ATTACHMENTS, 1000),
   };
   if (!message.text) throw new HostError('invalid', tx('消息是空的'));
   // It comes again when its answer was lost on the way back.

@@ -1,4 +1,5 @@
 import type { RpcErrorCode } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
 
 /** With it a handler refuses a request. */
 export class HostError extends Error {
@@ -11,7 +12,7 @@ export class HostError extends Error {
 }
 
 /*
- * Nobody's parameters are trusted. What has the wrong type counts as missing, and what is too long is cut.
+ * Nobody's parameters are trusted. What has the wrong type counts as missing, and names that are too long are cut.
  */
 
 export type Params = Record<string, unknown>;
@@ -33,6 +34,24 @@ export const numberOf = (value: unknown): number | undefined =>
 export function wholeOf(value: unknown, min: number, max: number, missing: number): number {
   const number = numberOf(value);
   return number === undefined ? missing : Math.min(max, Math.max(min, Math.round(number)));
+}
+
+/** What the owner has written. It is taken whole or not at all. */
+export function wordsOf(value: unknown, max: number): string {
+  if (typeof value !== 'string') return '';
+  if (value.length > max)
+    throw new HostError('invalid', tx('太长了：最多 {max} 个字，现在有 {n} 个', { max, n: value.length }));
+  return value;
+}
+
+/** The same of a list: without repeats and empty texts. */
+export function wordListOf(value: unknown, count: number, length: number): string[] {
+  const texts = Array.isArray(value)
+    ? new Set(value.map((one) => wordsOf(one, length)).filter(Boolean))
+    : new Set<string>();
+  if (texts.size > count)
+    throw new HostError('invalid', tx('太多了：最多 {max} 个，现在有 {n} 个', { max: count, n: texts.size }));
+  return [...texts];
 }
 
 /** Without repeats and empty texts. */

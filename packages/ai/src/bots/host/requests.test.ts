@@ -1,7 +1,9 @@
+import type { FauxResponseStep } from '@earendil-works/pi-ai';
 import {
   type BotConfig,
   type BotListEntry,
   type BotMemory,
+  type BotMethod,
   type HostSnapshot,
   permissionsOf,
   SHARED_MEMORY,
@@ -36,6 +38,43 @@ it('finds what was said, and never tears lines of one moment apart', async () =>
   await expect(process.ask('chats.search', { q: ' ' })).rejects.toThrow('invalid');
   await process.ask('chats.remove', { chatId: second });
   expect((await process.ask('chats.search', { q: 'tea' })).hits).toHaveLength(2);
+});
+
+it('refuses with the reason what its owner has written at too great a length, and keeps nothing of it', async () => {
+  const process = await world.start({ replies: [says('Yes')] });
+  const { botId, chatId } = await newBot(process);
+  const spec = { kind: 'every', minutes: 60 };
+  const refused: [method: BotMethod, params: object, reason: RegExp][] = [
+    ['chat.send', { chatId, text: 'a'.repeat(200_001) }, /at most 200000 characters, and these are 200001/],
+    ['chat.send', { chatId, text: 'Look', files: Array.from({ length: 51 }, (_, n) => `uploads/${n}`) }, /at most 50/],
+    ['bots.update', { id: botId, patch: { instructions: 'a'.repeat(50_001) } }, /at most 50000/],
+    ['routines.create', { botId, name: 'Watch', spec, prompt: 'a'.repeat(20_001) }, /at most 20000/],
+  ];
+  for (const [method, params, reason] of refused)
+    await expect(process.ask(method, params as never)).rejects.toThrow(reason);
+  await settle();
+  expect(await linesOf(process, chatId)).toEqual([]);
+});
+
+it('names a connector that cannot be reached, to its owner once and to the bot each time', async () => {
+  const told: boolean[] = [];
+  const answer: FauxResponseStep = (request) => {
+    told.push(JSON.stringify(request).includes("can't be reached now, so their tools are missing: mail"));
+    return says('Yes');
+  };
+  const { mcp } = createMemoryPorts({ models: {} as never });
+  const process = await world.start({
+    replies: [answer, answer],
+    mcp: { ...mcp, unreached: async () => ['mail'] },
+    toolset: undefined,
+  });
+  const { chatId } = await newBot(process);
+  for (const text of ['Read my mail', 'And now?']) {
+    await process.ask('chat.send', { chatId, text });
+    await settle();
+  }
+  expect(told).toEqual([true, true]);
+  expect((await linesOf(process, chatId)).filter((line) => /^line .*: mail/.test(line))).toHaveLength(1);
 });
 
 it('takes an upload in parts, from one device only, under a name that is free', async () => {

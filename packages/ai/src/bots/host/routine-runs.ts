@@ -159,7 +159,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const primary = bot && isNews ? await mainChat(library, bot) : '';
   if (summary && primary) {
     // The same card again after a crash takes the place of the first.
-    const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status } as const;
+    const run = { runChat: chatId, began: entry.at, usd };
+    const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status, ...run } as const;
     await emitLine(library, botId, primary, { t: 'card', card }, true);
   }
   await changeOne(library, routineId, (stored) => ({

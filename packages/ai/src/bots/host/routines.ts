@@ -5,7 +5,7 @@ import { nextRunAt } from '../../schedules/index.ts';
 import { oneLine } from '../texts/index.ts';
 import { modelRefOf } from './config.ts';
 import { botOf, type VaultState } from './engine.ts';
-import { HostError, idOf, numberOf, type Params, recordOf, textOf, textsOf } from './params.ts';
+import { HostError, idOf, numberOf, type Params, recordOf, textOf, wordListOf, wordsOf } from './params.ts';
 import { summaryChanged } from './status.ts';
 
 const NAME = 60;
@@ -37,8 +37,8 @@ function specOf(value: unknown, minEveryMin: number): ScheduleSpec {
 
 function allowOf(value: unknown): BotRoutine['allow'] {
   const { hosts, sets } = recordOf(value);
-  const names = textsOf(hosts, 50, 253).map((host) => host.trim().toLowerCase());
-  return { hosts: [...new Set(names)].filter(Boolean), sets: textsOf(sets, 50, 200) };
+  const names = wordListOf(hosts, 50, 253).map((host) => host.trim().toLowerCase());
+  return { hosts: [...new Set(names)].filter(Boolean), sets: wordListOf(sets, 50, 200) };
 }
 
 /** The fields of a routine after a change: what the change doesn't name stays. */
@@ -48,7 +48,7 @@ export function checkRoutine(library: VaultState, change: Params, current?: BotR
     Object.hasOwn(change, field) ? change[field] : current?.[field];
   const botId = current?.botId ?? botOf(library, idOf(change.botId)).bot.id;
   const name = oneLine(textOf(given('name'), 400));
-  const prompt = textOf(given('prompt'), PROMPT).trim();
+  const prompt = wordsOf(given('prompt'), PROMPT).trim();
   if (!name || name.length > NAME) throw new HostError('invalid', tx('例行任务要有名字，最多 {n} 个字', { n: NAME }));
   if (!prompt) throw new HostError('invalid', tx('写清楚例行任务要做什么'));
   const enabled = given('enabled') === undefined || given('enabled') === true;

@@ -67,6 +67,8 @@ export interface Toolset {
   memory?: MemoryEntry[];
   /** Where that comes from, as it stands now. */
   memories?: Memories;
+  /** The connectors that the bot may use and that could not be reached. */
+  unreached?: string[];
   tools: AgentTool[];
   /** Not offered, but there for a call that the owner allows now and was asked about when they were. */
   retired?: AgentTool[];

@@ -80,6 +80,8 @@ export interface McpResult {
 export interface McpPort {
   /** Of these servers, or of all that the owner has switched on. */
   tools(servers?: string[]): Promise<BotMcpTool[]>;
+  /** Which of them could not be reached for it. */
+  unreached?(servers?: string[]): Promise<string[]>;
   call(
     session: string,
     callId: string,

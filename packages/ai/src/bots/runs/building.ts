@@ -10,6 +10,7 @@ import {
   type TaintEntry,
 } from '@lumivane/core/bots';
 import type { AgentEvent } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import { modelBeside } from '../../local-host/index.ts';
 import { type Message, textOf, toolCallsOf } from '../../messages/index.ts';
 import { addUsage } from '../../metrics/index.ts';
@@ -143,6 +144,19 @@ export function createBuilder({ options, records, say }: RunState) {
       'always',
     );
 
+  /** By chat, the missing connectors that its owner was told of last. */
+  const toldOf = new Map<string, string>();
+  function tellUnreached(chatId: string, servers: string[], show: (line: NewBotLine) => void): void {
+    const names = servers.join(tx('、'));
+    if (names !== '' && names !== toldOf.get(chatId))
+      show({
+        t: 'line',
+        icon: 'plug',
+        text: tx('连不上连接器 {names}，它的工具这次用不了。原因在连接器的设置里', { names }),
+      });
+    toldOf.set(chatId, names);
+  }
+
   async function build(file: RunFile, { bot, config }: Owner, model: Model<Api>): Promise<Working> {
     const { run, checkpoint } = file;
     const session = sessionKey(run.botId, run.chatId);
@@ -242,6 +256,7 @@ export function createBuilder({ options, records, say }: RunState) {
         },
       },
     });
+    tellUnreached(run.chatId, context.toolset.unreached ?? [], show);
     const remembered = memoryTaint(context.toolset.memory, clock.now());
     if (remembered.length > 0) await taintRun(remembered);
 

@@ -1,7 +1,15 @@
 import { type AgentTool, type AgentToolResult, runToolCall } from '@earendil-works/pi-agent-core';
-import type { BotChatCard, MemoryEntry, PauseKind, RunPause, TaintEntry } from '@lumivane/core/bots';
+import {
+  BOT_MAX,
+  type BotChatCard,
+  type MemoryEntry,
+  type PauseKind,
+  type RunPause,
+  type TaintEntry,
+} from '@lumivane/core/bots';
 import { hostOfUrl, type PermAction, type PermEffect } from '../../guard/index.ts';
 import { type AssistantMessage, type ToolCall, type ToolResultMessage, textOf } from '../../messages/index.ts';
+import { callSubject } from '../audit/index.ts';
 import { approvalTarget } from '../cards/index.ts';
 import type {
   ActionFacts,
@@ -319,9 +327,11 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       return block(callTexts.unknown());
     }
     let decision: GatewayDecision;
+    let subject = '';
     try {
       const given = (args ?? {}) as Record<string, unknown>;
       const call = context.toolset.meant?.(tool, given) ?? { tool, args: given };
+      subject = callSubject(action, call.args);
       decision = await services.decide({ callId, tool: call.tool, args: call.args, action, sub });
     } catch (error) {
       log('bot-gateway', tool, String(error).slice(0, 200));
@@ -330,7 +340,8 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
     if (isEnding(context)) return block(stopped());
     const asksFromSub = sub && decision.verdict === 'ask';
     if (decision.verdict === 'allow') permit(callId, action);
-    audit('before', callId, action, { ...decision, verdict: asksFromSub ? 'refuse' : decision.verdict });
+    const verdict = asksFromSub ? 'refuse' : decision.verdict;
+    audit('before', callId, action, { ...decision, verdict }, subject ? { subject } : {});
     if (!isCurrent(context)) return block(stopped());
 
     switch (decision.verdict) {
@@ -393,7 +404,11 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
       callId,
       action,
       { verdict: 'allow', why: 'default' },
-      { ok: !isError, ...(ms !== undefined && { ms }) },
+      {
+        ok: !isError,
+        ...(ms !== undefined && { ms }),
+        ...(touched.length > 0 && { touched: touched.slice(0, BOT_MAX.auditArgs), changes: touched.length }),
+      },
     );
     return changed;
   }

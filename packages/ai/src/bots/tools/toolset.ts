@@ -69,6 +69,7 @@ export function createToolset({
       memory.read(SHARED_MEMORY),
       memory.read(bot.id),
     ]);
+    const unreached = servers === 'none' ? [] : ((await ports.mcp.unreached?.(servers)) ?? []);
     const { now } = ports.clock;
     const tainted = () => readOutside(context.run().taint);
     const findSet = (wanted: string) => {
@@ -171,10 +172,12 @@ export function createToolset({
       today: dayKey(now()),
       ...(remembered && { memory: remembered.text }),
       ...(about && { about }),
+      unreached,
     });
     return {
       systemPrompt: prompt,
       ...(remembered && { memory: remembered.entries }),
+      unreached,
       memories: { shared, own: { ...own, entries: coreOf(own) } },
       tools: tools.filter(isOffered).map(({ tool }) => tool),
       retired: tools.flatMap((one) => (isOffered(one) ? [] : one.tool)),

@@ -77,4 +77,6 @@ export default {
     'The routine “{name}” cost much more than usual and has been paused',
   '例行任务「{name}」连续几次没跑成，先停下了':
     'The routine “{name}” failed several times in a row and has been paused',
+  '太长了：最多 {max} 个字，现在有 {n} 个': 'Too long: at most {max} characters, and these are {n}',
+  '太多了：最多 {max} 个，现在有 {n} 个': 'Too many: at most {max}, and these are {n}',
 } satisfies Record<string, string>;

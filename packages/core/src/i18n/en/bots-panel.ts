@@ -117,4 +117,14 @@ export default {
   交出来的: 'Handed over',
   文件列表: 'File list',
   这种文件预览不了: 'This kind of file has no preview',
+
+  '{names}，还有 {n} 处': '{names} and {n} more',
+
+  '太长了，没有粘贴：这里最多 {max} 个字': 'Too long, so nothing was pasted: at most {max} characters fit here',
+
+  // A file of the bot's
+  在阅读器里打开: 'Open in the reader',
+  '放进书库，在阅读器里看': 'Add to the library, to read it there',
+  '另存为…': 'Save as…',
+  '文件正在改动，过一会儿再试': 'The file is just being changed. Try again in a moment.',
 };

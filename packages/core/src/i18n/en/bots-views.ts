@@ -54,6 +54,8 @@ export default {
   请看我上传的文件: 'Please look at the files I uploaded',
   重命名对话: 'Rename chat',
   '这段对话会被删除，不能恢复。': 'This chat will be deleted and can’t be restored.',
+  '更早的和已归档的…': 'Earlier and archived…',
+  有新消息: 'New messages',
   更早的消息: 'Earlier messages',
   例行任务开始了: 'A routine has started',
   接着干: 'Goes on',

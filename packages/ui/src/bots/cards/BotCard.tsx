@@ -1,6 +1,6 @@
 import { readAvatar } from '@lumivane/ai/bots/files';
 import { isOpenCard } from '@lumivane/ai/bots/lines';
-import { describeSchedule } from '@lumivane/ai/schedules';
+import { dayAndTime, describeSchedule } from '@lumivane/ai/schedules';
 import type { ApprovalCard, BotChatCard, BotId, FileCard, QuestionStep } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { CalendarClock, Check, FileText, Globe } from 'lucide-react';
@@ -344,15 +344,18 @@ function Budget({ card, docked }: ViewProps<'budget'>) {
 
 function RoutineResult({ botId, card }: ViewProps<'routine'>) {
   const routine = useBotsStore(({ routines }) => routines[card.routineId]);
-  const chatId = routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
+  const { began, usd = 0 } = card;
+  const chatId = card.runChat ?? routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
+  const isThere = useBotsStore(({ chats }) => (chatId ?? '') in chats);
   return (
     <section className="ask-card plan-block">
       <header>
         <CalendarClock size={16} aria-hidden />
         <span className="approval-title">{routine?.name ?? tx('例行任务')}</span>
+        {began !== undefined && <small>{[dayAndTime(began), usd > 0 && money(usd)].filter(Boolean).join(' · ')}</small>}
       </header>
       <MessageBody message={{ text: card.summary, tools: [] }} live={false} />
-      {chatId && (
+      {chatId && isThere && (
         <div className="card-actions">
           <Plain label={tx('查看这次运行')} run={() => openBotChat(botId, chatId)} />
         </div>

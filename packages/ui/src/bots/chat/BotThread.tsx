@@ -16,6 +16,7 @@ import {
   RotateCcw,
   Send,
   SquareTerminal,
+  Unplug,
   Users,
 } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
@@ -67,6 +68,7 @@ const LINE_ICONS: Record<string, LucideIcon> = {
   handoff: ArrowRightLeft,
   group: Users,
   host: Monitor,
+  plug: Unplug,
   zarize: SquareTerminal,
 };
 

@@ -1,4 +1,4 @@
-import { type BotSearchHit, GROUP_OWNER } from '@lumivane/core/bots';
+import { type BotChat, type BotSearchHit, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { timeAgo } from '../../agents/composer/index.ts';
@@ -29,7 +29,18 @@ async function search(q: string): Promise<Found> {
   };
 }
 
-/** The places in the bots' chats that hold the words. */
+const normalize = (text: string) => text.normalize('NFKC').toLowerCase();
+
+/** The chats whose titles hold every word. A routine names its runs alike: those stand with it. */
+function titled(chats: Record<string, BotChat>, query: string): BotChat[] {
+  const words = normalize(query).split(/\s+/);
+  return Object.values(chats)
+    .filter(({ kind, title }) => kind !== 'routine-run' && words.every((word) => normalize(title).includes(word)))
+    .sort((a, b) => (a.updated < b.updated ? 1 : -1))
+    .slice(0, MOST);
+}
+
+/** The chats that are called so, and the places in them that hold the words. */
 export function BotSearchResults({ query, now }: { query: string; now: number }) {
   const [found, setFound] = useState<Found>();
   const bots = useBotsStore((state) => state.bots);
@@ -44,6 +55,18 @@ export function BotSearchResults({ query, now }: { query: string; now: number })
   }, [query]);
   if (!found) return null;
   const { hits, error } = found;
+  const named = titled(chats, query).filter(({ id }) => !hits.some(({ chatId }) => chatId === id));
+  const rows = [
+    ...named.map(({ id, botId, title, preview, updated }) => ({
+      chatId: id,
+      botId,
+      title,
+      text: preview,
+      at: updated,
+      seq: undefined,
+    })),
+    ...hits.map((hit) => ({ ...hit, at: new Date(hit.at).toISOString() })),
+  ];
   return (
     <>
       {error && (
@@ -51,9 +74,9 @@ export function BotSearchResults({ query, now }: { query: string; now: number })
           {error}
         </p>
       )}
-      {hits.length === 0 && !error && found.query === query && <p className="chat-none">{tx('没有找到这样的对话')}</p>}
+      {rows.length === 0 && !error && found.query === query && <p className="chat-none">{tx('没有找到这样的对话')}</p>}
       <ul>
-        {hits.map(({ botId, chatId, seq, at, title, text }) => (
+        {rows.map(({ botId, chatId, seq, at, title, text }) => (
           <ListRow
             key={`${chatId}:${seq}`}
             avatar={
@@ -66,7 +89,8 @@ export function BotSearchResults({ query, now }: { query: string; now: number })
             name={
               <>
                 <b>{title || bots[botId]?.bot.name || tx('对话')}</b>
-                <small>{timeAgo(new Date(at).toISOString(), now)}</small>
+                {chats[chatId]?.archived && <small className="chat-tag">{tx('已归档')}</small>}
+                <small>{timeAgo(at, now)}</small>
               </>
             }
             line={text}

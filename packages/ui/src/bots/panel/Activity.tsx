@@ -4,10 +4,10 @@ import { parseCard } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { Undo2, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import { toolLabel } from '../../agents/thread/index.ts';
+import { ExactText, toolLabel } from '../../agents/thread/index.ts';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { askBots, botErrorText, tryBots, useBotsStore } from '../store/index.ts';
-import { activityLabel, callFate, groupActivity, libraryPathLabel } from './activity.ts';
+import { activityLabel, callFate, callTarget, draftSubject, groupActivity, libraryPathLabel } from './activity.ts';
 
 const PAGE = 100;
 
@@ -54,11 +54,13 @@ function RewindRows({ event }: { event: AuditEvent }) {
   );
 }
 
-/** What a call worked on, in a few words. */
-function targetOf({ target }: AuditEvent): string {
-  const { command, path, host, url } = (target ?? {}) as Record<string, unknown>;
-  return [command, path, host, url].find((one) => typeof one === 'string') as string;
-}
+/** The bot or somebody else has chosen these words. */
+const Target = ({ text }: { text: string }) =>
+  text && (
+    <code>
+      <ExactText text={text} />
+    </code>
+  );
 
 /** Everything that was done in the bot's name, the latest first. */
 export function ActivityList({ botId }: { botId: string }) {
@@ -66,6 +68,7 @@ export function ActivityList({ botId }: { botId: string }) {
   const [more, setMore] = useState(false);
   const [note, setNote] = useState('');
   const mayUndo = useMayDo('approve');
+  const vault = useAppStore((app) => app.vault);
   const load = useCallback(
     async (before?: number) => {
       try {
@@ -117,7 +120,8 @@ export function ActivityList({ botId }: { botId: string }) {
         row.runId === undefined ? (
           activityLabel(row.event) && (
             <p key={`${row.event.at}${row.event.k}`}>
-              {activityLabel(row.event)} <small>{dayAndTime(row.event.at)}</small>
+              {activityLabel(row.event)} <Target text={draftSubject(row.event)} />{' '}
+              <small>{dayAndTime(row.event.at)}</small>
             </p>
           )
         ) : (
@@ -137,7 +141,8 @@ export function ActivityList({ botId }: { botId: string }) {
                 const fate = callFate(call, waits);
                 return (
                   <li key={String(first.callId)}>
-                    {toolLabel(String(first.tool))} <code>{targetOf(first)}</code> {fate && <small>{fate}</small>}
+                    {toolLabel(String(first.tool))} <Target text={callTarget(call, vault)} />{' '}
+                    {fate && <small>{fate}</small>}
                   </li>
                 );
               })}

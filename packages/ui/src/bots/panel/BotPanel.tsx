@@ -1,7 +1,7 @@
 import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { IconButton, panelWidth, ResizableEdge, Segments, useFocusInside, useLayer } from '../../kit/controls/index.ts';
 import { ScreenTab, WorkScreenPeek } from '../screen/index.ts';
 import { mayHaveScreen, useBotsStore } from '../store/index.ts';
@@ -28,6 +28,12 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
   useFocusInside(box);
   const widest = Math.max(LEAST, window.innerWidth - 80);
   const width = Math.min(panelWidth('bot-panel', INITIAL).use(), widest);
+  // What waits for an answer lies beside it.
+  useEffect(() => {
+    const { style } = document.documentElement;
+    style.setProperty('--docks-aside', `${width}px`);
+    return () => void style.removeProperty('--docks-aside');
+  }, [width]);
   return (
     <>
       <button type="button" className="bot-veil" aria-label={tx('关闭')} tabIndex={-1} onClick={closePanel} />

@@ -9,6 +9,7 @@ import { ApproversNote, keepSaving, useMayDo, useSaveOnLeaving } from '../../fra
 import { MemoryList, type PutMemory } from '../MemoryList.tsx';
 import { money } from '../money.ts';
 import { askBots, botErrorText, botsState, tryBots, useBotsStore } from '../store/index.ts';
+import { pasteWhole } from '../whole-paste.ts';
 import { ActivityList } from './Activity.tsx';
 import { RoutinesSection } from './Routines.tsx';
 
@@ -84,6 +85,7 @@ function DutySection({ entry: { bot }, readOnly }: PartProps) {
         className="text-input"
         rows={6}
         maxLength={BOT_MAX.instructions}
+        onPaste={pasteWhole}
         aria-label={tx('职责说明')}
         placeholder={tx('它负责什么…')}
         disabled={readOnly}

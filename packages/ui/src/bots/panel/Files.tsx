@@ -7,6 +7,7 @@ import { create } from 'zustand';
 import { lockedPage, Spinner } from '../../agents/thread/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { askBots, useBotsStore } from '../store/index.ts';
+import { FileActions } from './FileActions.tsx';
 import { openPanel, type PanelState } from './panel-state.ts';
 
 type Chosen = NonNullable<PanelState['file']>;
@@ -70,8 +71,11 @@ function FolderTree({ botId, path, depth }: { botId: string; path: string; depth
   });
 }
 
+/** A path as the bot's computer writes it: without the work folder for one that names its own place. */
+const fullPath = (root: string, path: string) => (/^([\\/]|[a-z]:)/i.test(path) || !root ? path : `${root}/${path}`);
+
 /** The files that cards of the loaded chats hand over, the latest first. */
-function Outputs({ botId }: { botId: string }) {
+function Outputs({ botId, root }: { botId: string; root: string }) {
   const views = useBotsStore((bots) => bots.views);
   const chats = useBotsStore((bots) => bots.chats);
   const found = new Map<string, { at: number; page: boolean; name: string }>();
@@ -97,7 +101,7 @@ function Outputs({ botId }: { botId: string }) {
             key={path}
             type="button"
             className="vibe-row-open"
-            title={path}
+            title={fullPath(root, path)}
             onClick={() => openPanel('files', { path, page })}
           >
             {page ? <Globe size={14} aria-hidden /> : <FileText size={14} aria-hidden />}
@@ -158,13 +162,17 @@ function FilePreview({ botId, root, file }: { botId: string; root: string; file:
       gone = true;
     };
   }, [botId, file.path]);
+  const place = fullPath(root, file.path);
+  const name = nameOf(file.path);
   return (
     <>
-      <header className="bot-preview-bar" title={`${root}/${file.path}`}>
+      <header className="bot-preview-bar" title={place}>
         <IconButton label={tx('文件列表')} onClick={() => openPanel('files')}>
           <ArrowLeft size={16} aria-hidden />
         </IconButton>
-        <b>{nameOf(file.path)}</b>
+        <b>{name}</b>
+        <small>{place.replace(/[\\/]?[^\\/]*$/, '')}</small>
+        {answer && <FileActions botId={botId} path={file.path} name={name} />}
       </header>
       {answer === undefined && <Spinner />}
       {answer === null && <p className="note">{tx('读不出这个文件')}</p>}
@@ -175,15 +183,20 @@ function FilePreview({ botId, root, file }: { botId: string; root: string; file:
 
 export function FilesTab({ entry, file }: { entry: BotListEntry; file: PanelState['file'] }) {
   const { bot, config } = entry;
-  if (file) return <FilePreview botId={bot.id} root={config?.workspace ?? ''} file={file} />;
+  const [open, setOpen] = useState(true);
+  const root = config?.workspace ?? '';
+  if (file) return <FilePreview botId={bot.id} root={root} file={file} />;
   return (
     <>
-      <Outputs botId={bot.id} />
+      <Outputs botId={bot.id} root={root} />
       <section className="bot-block">
         <header>
-          <h3>{tx('工作文件夹')}</h3>
+          <button type="button" className="vp-title" aria-expanded={open} onClick={() => setOpen(!open)}>
+            <ChevronRight size={14} aria-hidden style={{ rotate: open ? '90deg' : undefined }} />
+            {tx('工作文件夹')}
+          </button>
         </header>
-        <FolderTree botId={bot.id} path="" depth={0} />
+        {open && <FolderTree botId={bot.id} path="" depth={0} />}
       </section>
     </>
   );

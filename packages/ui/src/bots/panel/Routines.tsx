@@ -6,6 +6,7 @@ import { type FormEvent, useState } from 'react';
 import { specOf, type When, WhenFields, whenOf } from '../../agents/schedules/index.ts';
 import { forgetTypedWords, hasTypedWords, useMayDo, useTypedWords } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton } from '../../kit/controls/index.ts';
+import { money } from '../money.ts';
 import { RoutineTargetFields, RoutineTargets } from '../settings/index.ts';
 import { askBots, botErrorText, openBotChat, tryBots, useBotsStore } from '../store/index.ts';
 import { closePanel } from './panel-state.ts';
@@ -177,7 +178,7 @@ function RoutineDetail({ routine, mine, readOnly }: RoutineDetailProps) {
               >
                 {dayAndTime(run.at)}
               </button>{' '}
-              {routineRunStatus(run)}
+              {[routineRunStatus(run), run.usd > 0 && money(run.usd)].filter(Boolean).join(' · ')}
               {run.error && <small>{run.error}</small>}
             </li>
           ))}

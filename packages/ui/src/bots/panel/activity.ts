@@ -1,4 +1,5 @@
 import type { AuditEvent } from '@lumivane/ai/bots/ports';
+import type { PermAction } from '@lumivane/ai/guard';
 import { cardKey } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
@@ -6,6 +7,8 @@ import type { Vault } from '@lumivane/core/library';
 export type ActivityRow =
   | { runId: string; at: number; trigger: string; calls: AuditEvent[][]; rewinds: AuditEvent[] }
   | { runId?: undefined; event: AuditEvent };
+
+type ActionTarget = NonNullable<PermAction['target']>;
 
 const said = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -35,6 +38,27 @@ export function groupActivity(events: readonly AuditEvent[]): ActivityRow[] {
     else run.calls.push([event]);
   }
   return rows;
+}
+
+const MOST_NAMES = 4;
+
+/** Whom or what a call was about, in a few words: the things in the library that it changed, else what it named. */
+export function callTarget(call: readonly AuditEvent[], vault: Vault | null): string {
+  const outcome = call.find(({ touched }) => Array.isArray(touched));
+  if (outcome) {
+    const paths = outcome.touched as string[];
+    const names = [
+      ...new Set(paths.filter((path) => !path.endsWith('/.set.json')).map((path) => libraryPathLabel(vault, path))),
+    ];
+    const rest = Math.max(0, names.length - MOST_NAMES);
+    const shown = names.slice(0, MOST_NAMES).join(tx('、'));
+    if (names.length > 0) return rest > 0 ? tx('{names}，还有 {n} 处', { names: shown, n: rest }) : shown;
+  }
+  const { command, path, host, url, app, setName, set, mcp } = (call.find(({ target }) => target)?.target ??
+    {}) as ActionTarget;
+  const place = command ?? path ?? host ?? url ?? app ?? setName ?? set ?? (mcp && `${mcp.server} · ${mcp.tool}`);
+  const subject = said(call.find((event) => event.subject)?.subject);
+  return [place, subject].filter(Boolean).join(' · ');
 }
 
 /** What became of a call, unless it was simply done. */
@@ -70,6 +94,12 @@ function draftLabel({ op, server, tool }: AuditEvent): string {
     discarded: () => tx('丢弃了草稿：{what}', { what }),
   };
   return labels[said(op)]?.() ?? '';
+}
+
+/** To whom a draft goes and about what. */
+export function draftSubject({ k, recipients, subject }: AuditEvent): string {
+  if (k !== 'draft') return '';
+  return [Array.isArray(recipients) && recipients.join(', '), said(subject)].filter(Boolean).join(' · ');
 }
 
 /** What an entry of the record says; nothing for kinds that need no line. */

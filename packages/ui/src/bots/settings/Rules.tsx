@@ -13,6 +13,7 @@ import { type FormEvent, Fragment, useState } from 'react';
 import { ApproversNote, ApproversOnly, useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog, Modal, Picker, Section } from '../../kit/controls/index.ts';
 import { askHost, botErrorText, tryHost, useBotsStore } from '../store/index.ts';
+import { pasteWhole } from '../whole-paste.ts';
 import { HostError, SettingsHost, useBotsOf, useChosenComputer, useHostAnswer, useSettingsHost } from './computer.tsx';
 import { effectLabel, formOf, type MatchForm, matchOf, matchPills, type ObjectKind, RULE_EFFECTS } from './matches.ts';
 import './settings.css';
@@ -234,6 +235,7 @@ function RuleEditor({ list, rule, sets, onDone }: RuleEditorProps) {
         autoFocus
         required
         maxLength={BOT_MAX.ruleText}
+        onPaste={pasteWhole}
         aria-label={tx('规则')}
         placeholder={list === 'ask' ? tx('例如：发邮件之前都问我') : tx('例如：可以运行 git status')}
         value={text}

@@ -23,7 +23,16 @@ export {
   sendInput,
   viewScreen,
 } from './screens.ts';
-export { chatsOf, newBotChat, openBotChat, restoreSelection, selectBot, shownChat } from './selection.ts';
+export {
+  chatsOf,
+  chatWaits,
+  newBotChat,
+  openBotChat,
+  restoreSelection,
+  selectBot,
+  shownChat,
+  waitingChat,
+} from './selection.ts';
 export {
   type BotsFields,
   botsState,

@@ -1,4 +1,4 @@
-import { type BotChat, type BotId, GROUP_OWNER } from '@lumivane/core/bots';
+import { type BotChat, type BotId, GROUP_OWNER, type PendingCard } from '@lumivane/core/bots';
 import { switchMode, useAppStore } from '../../frame/app/index.ts';
 import { registerNavSource } from '../../frame/history/index.ts';
 import { isNarrow } from '../../kit/appearance/index.ts';
@@ -8,11 +8,26 @@ import { botsState, useBotsStore } from './store.ts';
 
 const lastBot = preference<string>('bots-selected', '');
 
-/** A bot's own conversations, the last used first. */
-export const chatsOf = (chats: Record<string, BotChat>, botId: BotId): BotChat[] =>
+/** What its owner talks about with a bot, the last used first. The runs of its routines stand with those. */
+export const chatsOf = (chats: Record<string, BotChat>, botId: BotId, archived = false): BotChat[] =>
   Object.values(chats)
-    .filter((chat) => chat.botId === botId && !chat.archived)
+    .filter((chat) => chat.botId === botId && chat.kind !== 'routine-run' && (chat.archived === true) === archived)
     .sort((a, b) => (a.updated < b.updated ? 1 : -1));
+
+/** Whether something in a chat waits for its owner. */
+export const chatWaits = (pending: readonly PendingCard[], { id, attention }: BotChat): boolean =>
+  attention === 'needs-you' || pending.some(({ chatId }) => chatId === id);
+
+/** Where a bot waits for its owner, if it does. Work that has stopped comes before messages to be sent. */
+export function waitingChat(botId: BotId): string | undefined {
+  const { pending, chats, open } = botsState();
+  const own = pending.filter((one) => one.botId === botId && one.chatId in chats);
+  const stopped = own.filter(({ card }) => card.kind !== 'draft');
+  const waiting = stopped.length > 0 ? stopped : own;
+  const first = waiting.find(({ chatId }) => chatId === open[botId]) ?? waiting[0];
+  const asks = (chat: BotChat) => chat.botId === botId && !chat.archived && chat.attention === 'needs-you';
+  return first?.chatId ?? Object.values(chats).find(asks)?.id;
+}
 
 /** The chat that shows for a bot: the chosen one while it exists, else its main one. */
 export function shownChat(botId: BotId): string | undefined {
@@ -32,7 +47,8 @@ const isPlace = (place: string): boolean => place in botsState().bots || botsSta
 const showPlace = (place: string): void =>
   place in botsState().bots ? selectBot(place) : selectBot(GROUP_OWNER, place);
 
-export function selectBot(bot: BotId | null, chatId?: string): void {
+export function selectBot(id: BotId | null, chatId?: string): void {
+  const bot = id && botsState().chats[chatId ?? '']?.kind === 'group' ? GROUP_OWNER : id;
   useBotsStore.setState(({ open }) => ({
     bot,
     sought: null,
