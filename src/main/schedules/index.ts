@@ -5,6 +5,7 @@ import { type AppWindow, getFolder } from '@lumivane/runtime';
 import { turnOf } from '../agent/index.ts';
 import { provideDuties, trayRowsChanged } from '../background/index.ts';
 import { broadcast, handle, sendTo } from '../channels/index.ts';
+import { dataHome, pathNow, settleIn } from '../device/index.ts';
 import { missingLibrary, onLibraryChosen, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
 import { openWindows, realWindows } from '../window-list/index.ts';
 import { libraryAt, runsIn, seenFrom } from './libraries.ts';
@@ -31,6 +32,8 @@ export function registerSchedules(): void {
   );
   const timers = createChatTimers(join(folder, 'timers.json'));
   const file = taskFile(join(folder, 'schedules.json'));
+  /** On a copy of the data folder, while the first may go on with the same tasks and timers. */
+  const areHeld = async () => (await dataHome()).isNew === true;
   const shown = (tasks: ScheduledTask[]) => tasks.map((task) => seenFrom(resolvedVaultRoot(), task));
   const scheduler = createScheduler({
     ...file,
@@ -43,18 +46,44 @@ export function registerSchedules(): void {
       await file.save(tasks).catch(console.warn);
       return tasks;
     },
+    areHeld,
     dispatch: (task) => runs.dispatch(seenFrom(resolvedVaultRoot(), task)),
     changed(tasks) {
       broadcast('schedules:changed', shown(tasks));
       trayRowsChanged();
     },
   });
+  async function settle(runHere: boolean): Promise<void> {
+    const home = await dataHome();
+    if (!home.isNew) return;
+    const libraryNow = (path: string) => pathNow(home, path);
+    await timers.settle(runHere ? libraryNow : undefined);
+    await scheduler.changeAll(({ library, ...task }) => ({
+      ...task,
+      ...(library && {
+        library: libraryNow(library.path) === library.path ? library : libraryAt(libraryNow(library.path)),
+      }),
+      enabled: task.enabled && runHere,
+    }));
+    await settleIn();
+    broadcast('schedules:changed', shown(await scheduler.list()));
+    trayRowsChanged();
+    await handOverTimers();
+    await scheduler.tick();
+  }
+  /** Nobody is asked about nothing. */
+  async function settleIfIdle(): Promise<void> {
+    if ((await areHeld()) && !timers.areThere() && !(await scheduler.list()).some(({ enabled }) => enabled))
+      await settle(true);
+  }
+
   /** Chats that have had a timer: it is gone when it fires, but the turn that it starts is still work. */
   const timedChats = new Set<string>();
   const timerCount = () => timers.count(resolvedVaultRoot());
   const watched = new WeakSet<AppWindow>();
 
-  function handOverTimers(): void {
+  async function handOverTimers(): Promise<void> {
+    if (await areHeld()) return;
     const heir = realWindows().find(runs.isReady);
     const claimed = heir ? timers.claim(heir, resolvedVaultRoot()) : {};
     if (heir && Object.keys(claimed).length > 0) sendTo(heir, 'schedules:timers', claimed);
@@ -94,9 +123,11 @@ export function registerSchedules(): void {
     runs.ready(page, load);
     await scheduler.tick();
   });
-  handle('schedules:timers', (sender) => {
+  handle('schedules:areHeld', areHeld);
+  handle('schedules:settle', (_, runHere) => settle(runHere));
+  handle('schedules:timers', async (sender) => {
     const { window } = sender;
-    if (!isReal(window)) return {};
+    if (!isReal(window) || (await areHeld())) return {};
     watch(window);
     return timers.claim(window, resolveInVault('', sender));
   });
@@ -115,16 +146,17 @@ export function registerSchedules(): void {
 
   provideDuties({
     scheduleDuties: async () =>
-      (await scheduler.list()).some(({ enabled }) => enabled) ||
+      (!(await areHeld()) && (await scheduler.list()).some(({ enabled }) => enabled)) ||
       runs.count() + timerCount() > 0 ||
       [...timedChats].some(turnOf),
     upcomingTasks: async () =>
-      shown(await scheduler.list().catch(() => []))
+      shown((await areHeld()) ? [] : await scheduler.list().catch(() => []))
         .flatMap(({ enabled, name, next, elsewhere }) => (enabled && next && !elsewhere ? { name, next } : []))
         .sort((a, b) => a.next - b.next),
     timerCount,
   });
   onLibraryChosen(trayRowsChanged);
   setInterval(readTimeZone, ZONE_CHECK_MS).unref();
+  settleIfIdle().catch(console.warn);
   scheduler.start();
 }

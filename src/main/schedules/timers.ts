@@ -36,6 +36,22 @@ export function createChatTimers(path: string) {
   return {
     count: (library: string): number => timersOf(library).length,
 
+    /** Whether any chat has one, of whatever library. */
+    areThere(): boolean {
+      load();
+      return timers.size > 0;
+    },
+
+    /** `libraryNow` gives the present place of a library; without it all are forgotten. */
+    async settle(libraryNow?: (path: string) => string): Promise<void> {
+      load();
+      for (const [key, timer] of timers) {
+        if (!libraryNow) timers.delete(key);
+        else if (timer.library) timers.set(key, { ...timer, library: libraryNow(timer.library) });
+      }
+      if (isLoaded) await saveFile(path, JSON.stringify(Object.fromEntries(timers)));
+    },
+
     /** Gives the window every timer that no other page counts, and tells it of the others. */
     claim(window: AppWindow, library: string): ChatTimers {
       load();

@@ -20,6 +20,7 @@ export const featureNames = {
   'chat list': () => tx('对话列表'),
   'agent hub': () => 'Corvash',
   'shell icons': () => tx('Corvash 的图标'),
+  device: () => tx('这台电脑'),
   schedules: () => tx('定时任务'),
   'AI workspace': () => tx('工作区'),
   'code editor': () => tx('编程'),

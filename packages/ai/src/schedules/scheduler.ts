@@ -10,6 +10,8 @@ export interface SchedulerStore {
   /** Whether somebody took the task. It is called inside the scheduler's queue, so it must not wait for the run. */
   dispatch(task: ScheduledTask): boolean;
   changed?(tasks: ScheduledTask[]): void;
+  /** While they are held no task runs by itself. */
+  areHeld?(): Promise<boolean>;
 }
 
 const MAX_ERROR_LENGTH = 300;
@@ -79,6 +81,7 @@ export function createScheduler(store: SchedulerStore) {
 
   const tick = () =>
     inOrder(async () => {
+      if (await store.areHeld?.()) return;
       const now = Date.now();
       const list = tasks.map((stored) => {
         const task = inZone(stored, now);
@@ -106,6 +109,8 @@ export function createScheduler(store: SchedulerStore) {
         await edit(former ? replaced(task) : [...tasks, task]);
         return task;
       }),
+
+    changeAll: (change: (task: ScheduledTask) => ScheduledTask) => inOrder(() => edit(tasks.map(change))),
 
     remove: (id: string) => inOrder(() => edit(tasks.filter((task) => task.id !== id))),
 

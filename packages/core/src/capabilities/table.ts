@@ -21,6 +21,7 @@ export const capabilities = {
   onMenu: event('menu:command'),
   onConnection: only(desktop, event('runtime:connection')),
 
+  deviceHome: only(desktop, request('device:home')),
   setLang: request('i18n:set'),
   savePack: request('i18n:savePack'),
   deletePack: request('i18n:deletePack'),
@@ -156,6 +157,7 @@ export const capabilities = {
   bookmarks: requests('bookmarks', 'sources', 'read', 'privacy'),
   schedules: {
     ...requests('schedules', 'list', 'save', 'remove', 'runNow', 'begin', 'done', 'timers', 'setTimer', 'reveal'),
+    ...requests('schedules', 'areHeld', 'settle'),
     onDue: event('schedules:due', 'schedules:ready'),
     onChanged: event('schedules:changed'),
     onTimers: event('schedules:timers'),

@@ -87,6 +87,10 @@ export interface ScheduleRequests {
   /** Claims the timers that no other window counts. */
   'schedules:timers': () => ChatTimers;
   'schedules:setTimer': (key: string, timer: ChatTimer | null) => void;
+  /** The data folder was copied here: nothing runs by itself until somebody has said whether it shall. */
+  'schedules:areHeld': () => boolean;
+  /** Without `runHere` all tasks are switched off and the chats' timers forgotten. */
+  'schedules:settle': (runHere: boolean) => void;
   /** Brings the window forward, also out of the background. */
   'schedules:reveal': () => void;
 }
@@ -101,6 +105,8 @@ export const rights: Rights<ScheduleRequests> = {
   'schedules:ready': 'operate',
   'schedules:timers': 'view',
   'schedules:setTimer': 'operate',
+  'schedules:areHeld': 'view',
+  'schedules:settle': 'approve',
   'schedules:reveal': 'never',
 };
 

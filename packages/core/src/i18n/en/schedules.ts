@@ -1,4 +1,10 @@
 export default {
+  '定时任务也在这里运行吗？': 'Run the scheduled tasks here too?',
+  'Lumivane 的数据是从别的电脑或别的位置复制来的。原来那边如果还在用，同一个任务会在两边各跑一次。':
+    'Lumivane’s data was copied here from another computer or place. If that one is still in use, each task would run in both.',
+  定时任务都暂停着: 'All scheduled tasks are paused',
+  不在这里运行: 'Don’t run here',
+  以后再说: 'Decide later',
   '{when} 一次': 'Once, {when}',
   '每 {n} 小时': 'Every {n} h',
   '每 {n} 分钟': 'Every {n} min',

@@ -7,6 +7,7 @@ import { Bell, CalendarClock, LoaderCircle, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useMayDo } from '../../frame/app/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
+import { HeldTasks } from './HeldTasks.tsx';
 import { elsewhereText } from './notices.ts';
 import { useSchedules } from './platform.ts';
 import { shortTime } from './short-time.ts';
@@ -68,6 +69,7 @@ export function ScheduleList({ onEdit }: { onEdit: (task?: ScheduledTask) => voi
           </IconButton>
         )}
       </header>
+      <HeldTasks />
       {tasks?.map((task) => (
         <TaskRow key={task.id} task={task} onOpen={() => onEdit(task)} />
       ))}

@@ -1,11 +1,17 @@
 import { tx } from '@lumivane/core/i18n';
-import { registerStartStep, useAppStore } from '../../frame/app/index.ts';
+import { registerStartStep, registerView, useAppStore } from '../../frame/app/index.ts';
 import { lazy } from '../../kit/controls/index.ts';
 import { registerChatView, registerSlashCommand } from '../chat-places/index.ts';
 import { registerPageTools } from '../page-tools/index.ts';
 import { wireSchedules } from './wire.ts';
 
 registerStartStep('ready', wireSchedules);
+registerView('layer', {
+  id: 'held-tasks',
+  label: () => tx('定时任务'),
+  component: lazy(async () => ({ default: (await import('./HeldTasks.tsx')).HeldTasksQuestion })),
+  when: ({ platform, vault }) => platform?.shell === 'desktop' && platform.schedules !== undefined && vault !== null,
+});
 
 registerPageTools(/^schedule_/, async ({ key, name, args }) =>
   (await import('./tools.ts')).runScheduleTool(key, name, args),

@@ -1,17 +1,11 @@
-import { isRecord, type JsonRecord, newId, parseJson } from '@lumivane/core/formats';
+import { isRecord, type JsonRecord, parseJson } from '@lumivane/core/formats';
 import type { VaultFS } from '@lumivane/core/library';
-import { onFilesChanged, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
-import { preference } from '../../kit/preferences/index.ts';
+import { onFilesChanged, ownDeviceId, useAppStore, useLibraryFolder } from '../../frame/app/index.ts';
 
 const FOLDER = '.browser';
 const DAY = 86_400_000;
 
-const device = preference<string>('browser-device', '');
-
-function deviceId(): string {
-  if (!device.get()) device.set(newId());
-  return device.get();
-}
+const deviceId = ownDeviceId('browser-device');
 
 /** The objects in a list of unknown make. */
 export const recordsIn = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.filter(isRecord) : []);

@@ -3,6 +3,7 @@ import './app.css';
 export { App } from './App.tsx';
 export type * from './app-state.ts';
 export { useAppStore } from './app-store.ts';
+export { ownDeviceId } from './device-id.ts';
 export { mayDo, useMayApproveShells, useMayDo } from './device-right.ts';
 export { cleanErrorText } from './error-text.ts';
 export { featureFailed, nameFeaturesWith, registerFeature } from './feature-failures.ts';

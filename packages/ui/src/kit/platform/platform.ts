@@ -174,6 +174,7 @@ export interface Platform {
   winControls?: WinControls;
   windowButtons?: Api['windowButtons'];
   windowButtonsY?(y: number): void;
+  deviceHome?: Api['deviceHome'];
   setThemeSource?(source: ThemeSource): void;
   features?: Api['features'];
 

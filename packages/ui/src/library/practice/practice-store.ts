@@ -1,4 +1,3 @@
-import { newId } from '@lumivane/core/formats';
 import type { Vault } from '@lumivane/core/library';
 import {
   foldPracticeLog,
@@ -13,8 +12,7 @@ import {
   uniqueItems,
 } from '@lumivane/core/practice';
 import { create } from 'zustand';
-import { keepSaving, noteUnsaved, onFilesChanged, useAppStore } from '../../frame/app/index.ts';
-import { preference } from '../../kit/preferences/index.ts';
+import { keepSaving, noteUnsaved, onFilesChanged, ownDeviceId, useAppStore } from '../../frame/app/index.ts';
 import { ALL_SETS } from './feed-set.ts';
 import { type Problem, problemOf } from './problem.ts';
 
@@ -38,13 +36,12 @@ const nothing = { loaded: false, state: foldPracticeLog([]), pool: [], graph: pr
 
 export const usePracticeStore = create<PracticeStore>(() => ({ ...nothing, vault: null, set: null, generating: null }));
 
-const device = preference('device-id', '', (id) => (typeof id === 'string' && /^\w+$/.test(id) ? id : undefined));
+const deviceId = ownDeviceId('device-id');
 const opened = new WeakMap<Vault, Map<string, SetPractice>>();
 
 export function practiceOf(vault: Vault, set: string): SetPractice {
-  if (!device.get()) device.set(newId());
   const sets = opened.get(vault) ?? new Map<string, SetPractice>();
-  const practice = sets.get(set) ?? new SetPractice(vault, set, device.get());
+  const practice = sets.get(set) ?? new SetPractice(vault, set, deviceId());
   opened.set(vault, sets.set(set, practice));
   return practice;
 }
