@@ -97,6 +97,7 @@ const shared = (kq: Api) => ({
   onMenu: kq.onMenu,
   onVaultChanged: kq.onVaultChanged,
   onSourceMoved: kq.onSourceMoved,
+  deviceHome: kq.deviceHome,
   windowButtons: kq.windowButtons,
   setThemeSource: (source: Parameters<Api['setThemeSource']>[0]) => tell(kq.setThemeSource(source)),
   // A record of its own, whose members can be replaced; the bridge's are read-only.
