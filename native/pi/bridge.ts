@@ -11,6 +11,8 @@ const READY = 'lumivane-bridge';
 const READING = ['read', 'grep', 'find', 'ls'];
 const GUARDED = [...READING, 'bash', 'edit', 'write'];
 const OUTPUT_LIMIT = 50_000;
+/** Seconds. Pi would wait for ever for a command that opens an editor, unless the model sets a limit. */
+const LONGEST_RUN = 600;
 
 /** The tool `rg` hands its arguments to a shell as they are, so it is judged as the line that will run. */
 function asGuarded(tool: string, input: Record<string, unknown>) {
@@ -23,15 +25,19 @@ function guardCalls(pi: ExtensionAPI): void {
   pi.on('tool_call', async ({ toolCallId: id, toolName, input }, context) => {
     const call = asGuarded(toolName, input as Record<string, unknown>);
     if (!GUARDED.includes(call.tool)) return;
+    const limit = () => {
+      if (toolName === 'bash' || toolName === 'powershell')
+        Object.assign(input, { timeout: input.timeout ?? LONGEST_RUN });
+    };
     if (!context.hasUI) {
-      if (READING.includes(call.tool) || (call.tool === 'bash' && process.env.LUMIVANE_BOXED === '1')) return;
+      if (READING.includes(call.tool) || (call.tool === 'bash' && process.env.LUMIVANE_BOXED === '1')) return limit();
       return {
         block: true,
         reason: 'Subagents cannot do this: it needs the user’s approval. Hand it back to the main agent.',
       };
     }
     const refusal = await context.ui.input(APPROVAL, JSON.stringify({ id, ...call }));
-    return refusal === '' ? undefined : { block: true, reason: refusal ?? 'The user denied this operation' };
+    return refusal === '' ? limit() : { block: true, reason: refusal ?? 'The user denied this operation' };
   });
 }
 

@@ -33,6 +33,10 @@ describe.concurrent('a command', () => {
         /^Exit code 1\nok 1\nok 2\n[\s\S]*left out[\s\S]*\nFAILED: sums\n\n\[stderr\]\n1\n2\n[\s\S]*\n30000$/,
       ),
     ],
+    [
+      String.raw`i=0; while [ $i -lt 9000 ]; do i=$((i+1)); printf "\r\033[32mprogress $i\033[0m"; done; echo; echo done`,
+      'Exit code 0\nprogress 9000\ndone',
+    ],
     ['a\0b', expect.stringMatching(/^Exit code ERR_INVALID_ARG_VALUE\n.*\nThe command could not be started/)],
   ])('%j is answered with its code and output', async (line, text) => {
     const result = await wsRun(line, { root: folderWith() });

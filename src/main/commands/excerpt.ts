@@ -1,9 +1,36 @@
 import { mt } from '@lumivane/core/i18n';
+import { plainTerminalText } from '@lumivane/core/text';
 
 /** Of a long text the end says most: a test run or a build names its failures there. */
 const BEGINNING = 0.25;
 /** So much may go to begin and end with whole lines. */
 const MAX_LINE_REST = 500;
+
+/** A line that is still written over is cleaned whenever it has grown by so much. */
+const MAX_OPEN_LINE = 50_000;
+
+/** Hands a command's output on as a terminal leaves it: without colours, and with the last state of a progress bar. */
+export function createPlainOutput(add: (text: string) => void) {
+  let open = '';
+  return {
+    write(text: string): void {
+      open += text;
+      const lines = open.lastIndexOf('\n') + 1;
+      if (lines > 0) add(plainTerminalText(open.slice(0, lines)));
+      open = open.slice(lines);
+      if (open.length <= MAX_OPEN_LINE) return;
+      const passes = open.lastIndexOf('\r');
+      if (passes > 0) open = plainTerminalText(open.slice(0, passes)) + open.slice(passes);
+      if (open.length <= MAX_OPEN_LINE) return;
+      add(plainTerminalText(open));
+      open = '';
+    },
+    end(): void {
+      add(plainTerminalText(open));
+      open = '';
+    },
+  };
+}
 
 /** The beginning and the end of a text of any length, in about `size` characters each. */
 export function createExcerpt(size: number) {

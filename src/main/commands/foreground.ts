@@ -3,7 +3,7 @@ import type { AttachJob } from '@lumivane/ai/jobs';
 import type { SandboxSettings } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 import { requireRoot } from '../workspace/index.ts';
-import { createExcerpt } from './excerpt.ts';
+import { createExcerpt, createPlainOutput } from './excerpt.ts';
 import { type Confinement, startCommand } from './process-group.ts';
 import { sandboxHint } from './sandbox.ts';
 
@@ -42,9 +42,13 @@ export async function wsRun(line: string, options: RunOptions = {}): Promise<Run
   if (signal?.aborted) return { text: mt('已停止，命令没有运行', 'Stopped; the command did not run'), exitCode: null };
 
   const printed = { stdout: createExcerpt(MAX_SHOWN), stderr: createExcerpt(MAX_SHOWN) };
+  const plain = {
+    stdout: createPlainOutput((text) => printed.stdout.add(text)),
+    stderr: createPlainOutput((text) => printed.stderr.add(text)),
+  };
   const ended = Promise.withResolvers<{ code: number | null; error?: NodeJS.ErrnoException; goesOn?: true }>();
   let reason: keyof typeof STOP_NOTES | undefined;
-  let onOutput = (text: string, stream: keyof typeof printed) => printed[stream].add(text);
+  let onOutput = (text: string, stream: keyof typeof printed) => plain[stream].write(text);
   let onEnd = (code: number | null, error?: NodeJS.ErrnoException) => ended.resolve({ code, error });
   const stop = startCommand({
     line,
@@ -66,6 +70,9 @@ export async function wsRun(line: string, options: RunOptions = {}): Promise<Run
   const { code, error, goesOn } = await ended.promise;
   clearTimeout(timer);
   signal?.removeEventListener('abort', onAbort);
+
+  plain.stdout.end();
+  plain.stderr.end();
 
   function handOver(): string {
     try {

@@ -1,6 +1,6 @@
 // Separate working copies, of subagents and of hub chats: git worktrees below the repository's top.
 import { existsSync } from 'node:fs';
-import { rmdir } from 'node:fs/promises';
+import { lstat, rmdir } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { tx } from '@lumivane/core/i18n';
 import { readRegular } from '../regular-files/index.ts';
@@ -93,14 +93,31 @@ export async function addCopy(top: GitCtx, copy: Copy, base: string, subfolder: 
   }
 }
 
+const isIgnored = (record: string) => record.startsWith('!! ');
+const isCache = (record: string) => isIgnored(record) && CACHE.test(record.slice(3));
+
+/** How much room the files take that Git ignores, in bytes. Undefined when the copy holds other work too. */
+export async function ignoredOnly(top: GitCtx, copy: Copy, base: string): Promise<number | undefined> {
+  if (await holdsWork(top, copy, base, isIgnored)) return undefined;
+  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard'];
+  const paths = splitZ((await gitOut({ ...top, cwd: copy.folder }, list)) ?? '');
+  let size = 0;
+  for (const path of paths) size += (await lstat(join(copy.folder, path)).catch(() => undefined))?.size ?? 0;
+  return size;
+}
+
 /** Anything beyond `base` that removing the copy and its branch could lose. What can't be inspected counts as work. */
-export async function holdsWork(top: GitCtx, { folder, branch }: Copy, base: string): Promise<boolean> {
+export async function holdsWork(
+  top: GitCtx,
+  { folder, branch }: Copy,
+  base: string,
+  isNothing = isCache,
+): Promise<boolean> {
   const ask = (...args: string[]) => gitOut({ ...top, cwd: folder }, args);
   // A fresh copy has no ignored files, so these too were made in it: a report in `out/`, a local setting.
   const listed = ['--untracked-files=all', '--ignored=matching', '--ignore-submodules=dirty'];
   const status = await ask('status', '--porcelain', '-z', ...listed);
-  const isCache = (record: string) => record.startsWith('!! ') && CACHE.test(record.slice(3));
-  if (status === null || !splitZ(status).every(isCache)) return true;
+  if (status === null || !splitZ(status).every(isNothing)) return true;
   // Besides the branch, every commit that the copy was ever on: one made on no branch is known only here.
   const visited = (await ask('rev-list', '--walk-reflogs', 'HEAD', '--'))?.split('\n').filter(Boolean);
   const tips = new Set(['HEAD', `refs/heads/${branch}`, ...(visited ?? [])]);

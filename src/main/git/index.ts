@@ -1,5 +1,5 @@
 // Git in repositories that anybody may have made: no call here runs a program that a repository names.
-export { addCopy, COPIES, holdsWork, type Place, placeOf, removeCopy } from './copies.ts';
+export { addCopy, COPIES, holdsWork, ignoredOnly, type Place, placeOf, removeCopy } from './copies.ts';
 export { findGit, type GitSearch, gitEnv, isFile, winGitCandidates } from './program.ts';
 export {
   type GitCtx,

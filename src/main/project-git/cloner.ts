@@ -6,7 +6,7 @@ import type { CloneJob, GitInfo } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { cloneUrlAllowed, redactInText, repositoryName, withoutCredentials } from '@lumivane/core/projects';
 import { checkPath, claimFolder, codeOf, ensureDir } from './folders.ts';
-import { lastLine, safeGitArgs, startGit } from './git.ts';
+import { badAddress, lastLine, safeGitArgs, startGit } from './git.ts';
 import { lastProgress, overallPercent } from './progress.ts';
 import { cleanUp, cleanUpLost, createRemainsList, entriesOf, looksCloned, type Remains } from './remains.ts';
 
@@ -59,7 +59,7 @@ export class Cloner {
 
   async start(address: unknown, dest: unknown, fromPhone = false): Promise<{ id: string; path: string }> {
     const url = typeof address === 'string' ? address.trim() : '';
-    if (!cloneUrlAllowed(url, this.#options.allowFile)) throw new Error(tx('仓库名称不完整'));
+    if (!cloneUrlAllowed(url, this.#options.allowFile)) throw new Error(badAddress());
     const path = checkPath(dest, fromPhone);
     const { bin } = await this.#options.git();
     // No wait lies between these checks and the reservation.

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { GitInfo } from '@lumivane/core/channels';
+import { tx } from '@lumivane/core/i18n';
 import spawn from 'cross-spawn';
 import { findGit, type GitSearch, gitEnv } from '../git/index.ts';
 import { releaseGroup, startGroup } from '../reaper/index.ts';
@@ -7,6 +8,9 @@ import { releaseGroup, startGroup } from '../reaper/index.ts';
 const isWindows = process.platform === 'win32';
 
 /** Goes before every subcommand that touches a repository. */
+/** Why an address is refused. */
+export const badAddress = () => tx('不能从这个地址克隆：它要以 https://、ssh:// 或 git@ 开头');
+
 export const safeGitArgs = (allowFile = false): string[] =>
   [
     `core.hooksPath=${isWindows ? 'NUL' : '/dev/null'}`,

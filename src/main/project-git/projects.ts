@@ -6,7 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import { cloneUrlAllowed, numberedFolder, projectFolderName, redactInText } from '@lumivane/core/projects';
 import { saveFileNow } from '../save/index.ts';
 import { claimFolder, ensureDir, writeErr } from './folders.ts';
-import { detectGit, lastLine, runGit, safeGitArgs } from './git.ts';
+import { badAddress, detectGit, lastLine, runGit, safeGitArgs } from './git.ts';
 
 const TIMEOUT_MS = 20_000;
 const MAX_NAMESAKES = 100;
@@ -52,7 +52,7 @@ export async function gitLookup(
   url: unknown,
   options: { git?: GitInfo; allowFile?: boolean } = {},
 ): Promise<GitLookup> {
-  if (!cloneUrlAllowed(url, options.allowFile)) return { ok: false, error: tx('仓库名称不完整') };
+  if (!cloneUrlAllowed(url, options.allowFile)) return { ok: false, error: badAddress() };
   const { bin } = options.git ?? (await detectGit());
   if (!bin) return { ok: false, error: tx('找不到 git') };
   const args = [...safeGitArgs(options.allowFile), 'ls-remote', '--symref', '--', url, 'HEAD'];

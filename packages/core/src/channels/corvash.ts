@@ -99,8 +99,7 @@ type ByState = { missing: string } & Partial<Record<ShellState, string>>;
 
 export interface InstallHint {
   when: ShellState[];
-  /** Absent while the vendor's own line is not known. */
-  command?: string;
+  command: string;
   title: ByState;
   body: ByState;
   after?: string;

@@ -19,6 +19,13 @@ const subagents: Ability = ({ sub, kind }) =>
     `Hand research over many files or pages, and independent pieces of work, to subagents with task; several in one reply run at once. Only their reports come back, which saves your context. They cannot see this conversation, so describe the task completely.${kind === 'reading' ? ' They can read cards and sources but cannot change cards.' : ''}`,
   );
 
+const skills: Ability = (plan) =>
+  toolGroups(plan).includes('skill') &&
+  mt(
+    '装了技能时，用 skill 按名字调用：它的说明写着什么时候用得上。',
+    'Where skills are installed, call one by its name with skill; its description says when it helps.',
+  );
+
 const background: Ability = ({ sub }) =>
   !sub &&
   mt(
@@ -76,6 +83,7 @@ const appGuide: Ability = () =>
 const abilities: Ability[] = [
   subagents,
   todos,
+  skills,
   background,
   web,
   browser,
@@ -88,7 +96,7 @@ const abilities: Ability[] = [
 ];
 
 /** Pi has its own ways for these. */
-const builtInOnly = new Set([subagents, todos, background, compaction]);
+const builtInOnly = new Set([subagents, todos, skills, background, compaction]);
 
 export const moreCapabilities = (plan: SystemPlanInput, project?: string, onPi = false): string =>
   [

@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path';
 import type { Worktree } from '@lumivane/ai/subagents';
 import { mt } from '@lumivane/core/i18n';
-import { addCopy, COPIES, gitLine, placeOf } from '../../git/index.ts';
+import { addCopy, COPIES, gitLine, ignoredOnly, placeOf } from '../../git/index.ts';
 import { gitChanges, gitCommitted } from './changes.ts';
 import { clearCopy, forgetCopy, rememberCopy } from './unfinished.ts';
 
@@ -10,6 +10,14 @@ const keptNote = (folder: string, branch: string) =>
     `（改动在工作副本 ${folder}，分支 ${branch}，还没合进项目。要的话在工作副本里提交后 git merge ${branch}；不要的话 git worktree remove --force ${folder} && git branch -D ${branch}。）`,
     `(The changes are in the working copy ${folder} on branch ${branch} and are not merged into the project yet. To keep them, commit in the working copy and git merge ${branch}; to drop them, git worktree remove --force ${folder} && git branch -D ${branch}.)`,
   );
+
+const ignoredNote = (folder: string, branch: string, size: number) => {
+  const megabytes = Math.ceil(size / 1e6);
+  return mt(
+    `（没有要合并的改动。工作副本 ${folder} 里只剩 git 忽略的文件，例如构建产物，占 ${megabytes} MB。不要的话 git worktree remove --force ${folder} && git branch -D ${branch}。）`,
+    `(Nothing to merge. The working copy ${folder} holds only files that git ignores, such as build output: ${megabytes} MB. To drop them, git worktree remove --force ${folder} && git branch -D ${branch}.)`,
+  );
+};
 
 const removedNote = () =>
   mt('（工作副本里没有改动，已经清掉。）', '(No changes in the working copy; it has been removed.)');
@@ -42,7 +50,9 @@ export async function makeWorktree(projectRoot: string, id: string): Promise<Wor
     async finish() {
       const kept = !(await clearCopy(copy));
       forgetCopy(copy);
-      return { kept, note: kept ? keptNote(folder, branch) : removedNote() };
+      if (!kept) return { kept, note: removedNote() };
+      const size = await ignoredOnly(top, copy, base);
+      return { kept, note: size === undefined ? keptNote(folder, branch) : ignoredNote(folder, branch, size) };
     },
   };
 }

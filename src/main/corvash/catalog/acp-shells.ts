@@ -14,6 +14,9 @@ const AGY_CAPS: ShellCaps = {
 
 const updatesItself = (name: string): OneClickSpec => ({ tool: 'self', name, args: ['update'], needsSub: 'update' });
 
+/** The vendor's own line, for the user to copy: an old `agy` would send the word "update" to its model. */
+const AGY_INSTALL = 'curl -fsSL https://antigravity.google/cli/install.sh | bash';
+
 export const ANTIGRAVITY: ShellMeta = {
   id: 'antigravity',
   name: 'Antigravity',
@@ -22,7 +25,7 @@ export const ANTIGRAVITY: ShellMeta = {
   overrideEnv: 'KQ_CORVASH_AGY',
   unsupportedPlatforms: ['win32'],
   compat: builtinCompat('antigravity'),
-  update: { native: 'agy update', fallback: 'agy update' },
+  update: { native: AGY_INSTALL, fallback: AGY_INSTALL },
   oneClick: { native: updatesItself('agy') },
   trust: { files: ['.agents', '.gemini', 'mcp.json'], plainChoice: false },
   terms: {
@@ -45,9 +48,9 @@ export const ANTIGRAVITY: ShellMeta = {
   },
   stateText: { noacp: '不支持 agy acp，请更新' },
   badgeText: { 'env-api-key': '用环境变量 GEMINI_API_KEY' },
-  // No `command`: a line that pipes a script into bash must be the vendor's own, which we have yet to confirm.
   install: {
     when: ['missing', 'noacp'],
+    command: AGY_INSTALL,
     title: { missing: '没有找到 Antigravity 命令行（agy）', noacp: '已找到 agy，但它不支持 agy acp' },
     body: {
       missing: 'Antigravity 桌面应用不带 agy，需要单独安装。在终端运行（Google 官方安装脚本）',

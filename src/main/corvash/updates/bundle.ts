@@ -5,8 +5,8 @@ import { posix } from 'node:path';
 import type { LatestInfo } from '@lumivane/core/channels';
 import { runProgram } from '../queries/index.ts';
 
-/** The vendor's download host. While it is not known here, no feed is asked. */
-const FEED_HOST: string | undefined = undefined;
+/** The vendor's download host. */
+const FEED_HOST = 'download.deepseek.com';
 const VERSION = /^(\d+\.\d+\.\d+)(?:-([a-z\d.-]+))?$/i;
 
 export const dshBundle = (path: string | undefined, home = homedir()): string | undefined =>
@@ -39,11 +39,10 @@ export async function dshLatest(
   { host = FEED_HOST, run = runProgram } = {},
 ): Promise<LatestInfo> {
   const address = dshFeed(await readFile(`${bundle}/Contents/Resources/app-update.yml`, 'utf8'), host);
-  if (host && !address) return {};
+  if (!address) return {};
   const query = ['-extract', 'CFBundleShortVersionString', 'raw', '-o', '-', `${bundle}/Contents/Info.plist`];
   const { ok, stdout, stderr } = await run('/usr/bin/plutil', query, { env: {}, timeout: 8000 });
   if (!ok) throw new Error(stderr);
-  if (!address) return { current: stdout.trim() };
   const response = await get(address);
   return response.status >= 200 && response.status < 300 ? dshStatus(stdout.trim(), await response.text()) : {};
 }

@@ -100,7 +100,7 @@ it('asks no feed but that of the vendor', async () => {
   const bundle = folderWith({ 'Contents/Resources/app-update.yml': config });
   const run = async () => ({ ok: true, stdout: '0.2.1\n', stderr: '' });
   const get = vi.fn(async () => new Response('version: 0.2.2'));
-  expect(await dshLatest(bundle, get, { run })).toEqual({ current: '0.2.1' });
+  expect(await dshLatest(bundle, get, { run })).toEqual({});
   expect(get).not.toHaveBeenCalled();
   expect(await dshLatest(bundle, get, { run, host: 'vendor.test' })).toMatchObject({
     latest: '0.2.2',

@@ -2,6 +2,8 @@ export default {
   路径不对: 'Invalid path',
   没有写入权限: 'No write permission',
   仓库名称不完整: 'Incomplete repository name',
+  '不能从这个地址克隆：它要以 https://、ssh:// 或 git@ 开头':
+    'Cannot clone from this address: it has to begin with https://, ssh:// or git@',
   '已有 3 个仓库在克隆': '3 repositories are already cloning',
   '找不到 git': 'git not found',
   这个文件夹已存在: 'This folder already exists',

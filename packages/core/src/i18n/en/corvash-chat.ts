@@ -80,6 +80,8 @@ export default {
   '没能给这一轮留下检查点，文件不能还原': 'No checkpoint could be taken for this turn, so its files can’t be restored',
   被卡住了: 'Blocked',
   额度用完了: 'Usage limit reached',
+  上下文满了: 'The context is full',
+  服务太忙: 'The service is too busy',
   这个版本不能用: 'This version can’t be used',
   外壳意外退出: 'The shell ended unexpectedly',
   预算用完了: 'Budget spent',

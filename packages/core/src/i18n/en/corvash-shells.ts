@@ -22,7 +22,6 @@ export default {
   '经由 {host}': 'Through {host}',
   经由别的服务商: 'Through another provider',
   '在终端里登录：': 'Sign in from a terminal: ',
-  '安装命令请从厂商的官方网站复制。': 'Copy the install command from the vendor’s official site.',
   程序路径: 'Executable',
   留空则自动查找: 'Leave empty to search for it',
   '现在用的是 {path}': 'In use: {path}',

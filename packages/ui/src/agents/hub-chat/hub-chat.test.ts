@@ -92,7 +92,7 @@ it.each<[Omit<KvErrorInfo, 'message'>, string[] | undefined]>([
   [{ kind: 'version', action: { type: 'settings' } }, ['settings']],
   [{ kind: 'usage_limit', resetsAt: NOW }, ['continue']],
   [{ kind: 'usage_limit', resetsAt: NOW + 1 }, ['remind']],
-  [{ kind: 'overloaded' }, undefined],
+  [{ kind: 'overloaded' }, []],
 ])('offers remedies for %j', (errInfo, actions) => {
   const able = { running: false, terminal: false, reminders: true };
   const pill = statusPillOf(undefined, { error: 'No', errInfo }, able, NOW);

@@ -124,6 +124,7 @@ export function statusPillOf(
   const titles: Partial<Record<typeof kind, string>> = {
     ...{ auth: tx('需要登录'), version: tx('这个版本不能用') },
     ...{ crash: tx('外壳意外退出'), usage_limit: tx('额度用完了') },
+    ...{ context_full: tx('上下文满了'), overloaded: tx('服务太忙') },
   };
   const pill = (...actions: (Remedy | false)[]) => ({
     kind,
@@ -143,7 +144,7 @@ export function statusPillOf(
     case 'usage_limit':
       return { ...pill(!!resetsAt && (resetsAt <= now ? 'continue' : reminders && 'remind')), resetsAt };
     default:
-      return null;
+      return pill();
   }
 }
 

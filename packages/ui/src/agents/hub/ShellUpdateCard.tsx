@@ -30,10 +30,8 @@ export function ShellUpdateCard({ shell: { id, name, install } }: { shell: Catal
   const { job, logOpen, fallback } = useUpdates(({ byShell }) => byShell[id]) ?? {};
   const row = fallback && !isActive(job) ? overview?.shells.find((row) => row.id === id) : undefined;
   if (!job && !row) return null;
-  // It is installed anew by its vendor's script. An old build would send the word "update" to its model.
-  const byVendor = row && install && !install.command;
   // A failed update may have left no shell to tell the method by.
-  const command = row && !byVendor && (job && row.method === 'unknown' ? job.command : row.command);
+  const command = row && (job && row.method === 'unknown' ? job.command : row.command);
   const action = (label: string, run: (id: ShellId) => Promise<void>) => (
     <button type="button" className="btn s" onClick={() => attempt(() => run(id))}>
       {label}
@@ -49,7 +47,6 @@ export function ShellUpdateCard({ shell: { id, name, install } }: { shell: Catal
       ) : (
         job && <p role="status">{jobText(job)}</p>
       )}
-      {byVendor && <p>{tx('安装命令请从厂商的官方网站复制。')}</p>}
       {command && (
         <>
           <p>
@@ -67,7 +64,7 @@ export function ShellUpdateCard({ shell: { id, name, install } }: { shell: Catal
           </button>
         )}
         {job?.wait === 'chat' && action(tx('不等了，现在更新'), hurryUpdate)}
-        {command && <TerminalButton command={command} />}
+        {command && command !== install?.command && <TerminalButton command={command} />}
         {command && <CopyCommandButton command={command} />}
         {isActive(job) ? action(tx('取消'), cancelUpdate) : action(tx('关闭'), dismiss)}
       </span>

@@ -18,10 +18,10 @@ export function InstallHintRow({ hint, noacp }: { hint: InstallHint; noacp: bool
       ) : (
         <>
           <p>{tx(body[state] ?? body.missing)}</p>
-          {command ? <code>{command}</code> : <p>{tx('安装命令请从厂商的官方网站复制。')}</p>}
+          <code>{command}</code>
           {after && <p>{tx(after)}</p>}
           <span className="hub-actions">
-            {command && <CopyCommandButton command={command} />}
+            <CopyCommandButton command={command} />
             <DetectButton />
           </span>
         </>

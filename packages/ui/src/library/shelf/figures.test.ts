@@ -27,6 +27,8 @@ it('counts the day of the year on which a set was made', () => {
     no: '001',
     date: '2024-03-05',
   });
+  // Where summer time holds, this is less than 182 whole days after the year's beginning.
+  expect(setCardStats(set('2026-07-01T00:30:00'))).toMatchObject({ no: '182' });
   expect(setCardStats(set('2023-02-01T12:00:00'))).toMatchObject({ no: '032', date: '2023-02-01' });
   expect(setCardStats(set('long ago'))).toMatchObject({ year: new Date().getFullYear(), no: '001', date: '' });
 });

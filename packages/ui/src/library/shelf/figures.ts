@@ -21,7 +21,9 @@ export function setCardStats({ meta, sources }: Pick<SetEntry, 'meta' | 'sources
   const created = new Date(meta.created);
   const known = !Number.isNaN(created.getTime());
   const year = (known ? created : new Date()).getFullYear();
-  const day = known ? Math.floor((created.getTime() - new Date(year, 0, 0).getTime()) / DAY) : 1;
+  // Days have 23 or 25 hours where the clocks change.
+  const date = Date.UTC(year, created.getMonth(), created.getDate());
+  const day = known ? (date - Date.UTC(year, 0, 0)) / DAY : 1;
   const opened = new Date(meta.opened ?? meta.created);
   const n = sources.length;
   return {

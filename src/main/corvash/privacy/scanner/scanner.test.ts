@@ -88,7 +88,7 @@ it.each([
   'token = readToken(file), password = userPassword; KEY_PATH=/etc/ssl/a.pem API_KEY=your-key-here SECRET="xxxxxxxxxx"',
   `const STORAGE_KEY = 'side-bar:open', cacheKey = "user.settings"; {"key": "ctrl+shift+p"}`,
   'The password: required, at least 8 characters. { password: string } password: user.password 密码：请填写',
-  'postgres://me:password@db Bearer YOUR_ACCESS_TOKEN_GOES_HERE',
+  'mysql://root:root@db.acme.org/x postgres://me:password@db Bearer YOUR_ACCESS_TOKEN_GOES_HERE',
   `tx hash 0x${hex} ${' '.repeat(48)} private 0x${'0'.repeat(64)}`,
   `mnemonic: ${words(13)}`,
   `${wallet('80', 32).slice(0, -6)}222222 ${wallet('0488b21e', '00', 40, '02', 32)} ${wallet('0488ade4', '00', 40, '02', 32)}`,

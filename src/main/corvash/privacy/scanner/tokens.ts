@@ -100,6 +100,10 @@ function isMailDomain(domain: string): boolean {
   return /[a-z]/i.test(name) || /^\d{3}\.[a-z]{2,24}$/i.test(domain);
 }
 
+/** The part of an address before its host, such as `mysql://root:root@db.acme.org`. */
+const LOGIN = /:\/\/[^\s/@]*$/;
+const LONGEST_LOGIN = 200;
+
 export function scanEmail(sink: Sink): void {
   const { text } = sink;
   sink.eachPlace('@', (at) => {
@@ -107,7 +111,8 @@ export function scanEmail(sink: Sink): void {
     while (text[end - 1] === '.' || text[end - 1] === '-') end--;
     if (end - at < 5 || !isAt(text, end - 2, LETTER) || !isAt(text, at - 1, LOCAL)) return undefined;
     const local = text.slice(spanBack(text, at, LOCAL, 64), at).replace(/^[.+%-]+/, '');
-    if (local && !MAIL_SKIP_LOCAL.test(local) && isMailDomain(text.slice(at + 1, end)))
+    const isLogin = LOGIN.test(text.slice(Math.max(0, at - LONGEST_LOGIN), at));
+    if (local && !isLogin && !MAIL_SKIP_LOCAL.test(local) && isMailDomain(text.slice(at + 1, end)))
       sink.add('email', at - local.length, end);
     return undefined;
   });

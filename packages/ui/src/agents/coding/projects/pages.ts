@@ -154,7 +154,8 @@ function addressPage({ page, go }: Palette): PageView {
       ? named && `https://github.com/${named.owner}/${named.repo}.git`
       : normalizeCloneUrl(page.query);
     if (!cloneUrlAllowed(url, true)) return app().showToast(tx('仓库名称不完整'));
-    const found = fromGithub ? await agent().gitLookup({ url }) : undefined;
+    // The computer says why it clones from no folder.
+    const found = fromGithub || !cloneUrlAllowed(url) ? await agent().gitLookup({ url }) : undefined;
     if (found?.ok === false) throw new Error(found.error);
     go({ name: 'clone-dest', query: repositoryName(url), url });
   };
