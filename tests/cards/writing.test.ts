@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, vi } from 'vitest';
 import { createSandbox, type Files, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 const created = '2026-01-02T03:04:05.000Z';
 
@@ -24,6 +25,8 @@ function oneCardSet(): Files {
   return Object.fromEntries(Object.entries(files).map(([name, text]) => [`data/Library/Book/${name}`, text]));
 }
 
+const renewed = renewedApplication();
+
 const noteOf = (page: Page) => page.locator('.insp-note .cm-content');
 
 async function openCard(page: Page): Promise<void> {
@@ -39,7 +42,7 @@ async function openCard(page: Page): Promise<void> {
 }
 
 it('keeps what two windows write into a card, to the last letter before one closes', async () => {
-  const application = await startApplication({ files: oneCardSet() });
+  const application = await renewed({ files: oneCardSet() });
   const first = application.page;
   await openCard(first);
   const second = await application.newWindow();
@@ -62,7 +65,7 @@ it('keeps what two windows write into a card, to the last letter before one clos
 });
 
 it('saves a title that is being typed on the map when its window closes', async () => {
-  const application = await startApplication({ files: oneCardSet() });
+  const application = await renewed({ files: oneCardSet() });
   const { page } = application;
   await openCard(page);
   await page.locator('#map-node-n .card-title').click();
@@ -156,7 +159,7 @@ it('names damaged files, and lets none of them cost more than itself', async () 
 });
 
 it('comes back to the sources that were read side by side', async () => {
-  const { page } = await startApplication({ files: oneCardSet() });
+  const { page } = await renewed({ files: oneCardSet() });
   await openCard(page);
   await page.getByRole('button', { name: /^(?:分屏|Split view)$/ }).click();
   await page.getByRole('menuitemcheckbox').first().click();
@@ -172,7 +175,7 @@ it('comes back to the sources that were read side by side', async () => {
 it('stays loaded when a link in a card leads to the window’s own address', async () => {
   const files = oneCardSet();
   files['data/Library/Book/cards/top.md'] += '\n[query](?role=uihost) [empty]() [file](index.html)';
-  const { page } = await startApplication({ files });
+  const { page } = await renewed({ files });
   await openCard(page);
   await page.evaluate(() => Object.assign(window, { sameLoad: true }));
   for (const name of ['query', 'empty', 'file'])

@@ -5,23 +5,24 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it, type TestContext } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
-import { createSandbox, type Files, needPeer, startApplication } from '../harness/index.ts';
+import { type Files, needPeer } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { fixture } from '../office/steps.ts';
 import { changedDeck } from '../slides/decks.ts';
 
 const red =
   '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><path d="M0 0h300v200H0z" fill="red"/></svg>';
 
+const renewed = renewedApplication();
+
 /** A dark window on a set, whose save dialog answers with one file. */
 async function start(test: TestContext, files: Files, source: string) {
   needPeer(test, 'pdftoppm');
-  const sandbox = createSandbox();
-  const file = sandbox.path('home/out.pdf');
-  const application = await startApplication({ sandbox, files, answers: Array(9).fill(file) });
+  const application = await renewed(({ path }) => ({ files, answers: Array(9).fill(path('home/out.pdf')) }));
   await application.page.evaluate(() => localStorage.setItem('kq:appearance', '"dark"'));
   await openBook(application.page, source);
   await application.page.locator('html[data-mode="dark"]').waitFor();
-  return { ...application, file };
+  return { ...application, file: application.sandbox.path('home/out.pdf') };
 }
 
 async function exportSource(page: Page, name: string, action = '导出 PDF…'): Promise<void> {
@@ -174,7 +175,8 @@ it.runIf(process.platform === 'linux')(
     const pdf = `%PDF-1.4\n${'%'.repeat(50_000)}`;
     const long = 'A line of a very long log.\n'.repeat(60_000);
     const files = bookWith({ 'sources/a.md': '# A', 'sources/long.txt': long, 'sources/b.pdf': pdf });
-    const { page, file, sandbox, process: main } = await start(test, files, 'a.md');
+    const { page, file, sandbox, process: main, kill } = await start(test, files, 'a.md');
+    test.onTestFinished(kill);
     const printing = () => readdirSync(sandbox.env.TMPDIR!).some((name) => name.startsWith('lumivane-export-'));
     await exportSource(page, 'long.txt');
     await expect.poll(printing, { timeout: 60_000 }).toBe(true);

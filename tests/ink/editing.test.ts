@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { type Stroke, strokeBounds } from '@lumivane/core/ink';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
 import { needPeer } from '../harness/index.ts';
 import { book } from '../pdf/documents.ts';
 import { handOn, line, type Point, printed, strokesOn, wordsOf } from './hand.ts';
@@ -53,9 +52,8 @@ it('writes, erases and moves what is in sight on a page with a fold and a band',
 });
 
 it('erases a part of a stroke, keeps what is dragged on its page, and reads a boxed area', async () => {
-  const model = await startFakeModel('Read in the box');
-  onTestFinished(model.close);
-  const { page, stored } = await start({ 'n.inkbook': notebook }, undefined, model.env);
+  const { page, model, stored } = await start({ 'n.inkbook': notebook });
+  model.reply('Read in the box');
   const hand = await handOn(page.locator('.ink-paper'));
   const ink = () => boxes(JSON.parse(stored('n.inkbook')).pages[0].ink);
   await hand.write(line([0.1, 0.3], [0.9, 0.3]));
@@ -104,7 +102,8 @@ it('shows a whiteboard with its items, zooms about two fingers and stays still u
 it.runIf(process.platform === 'linux')('undoes the last stroke, also one that a full disk held back', async () => {
   const old = { ...across('old', 0.9), pts: Array(60_000).fill(0.912345) };
   const large = JSON.stringify({ v: 1, aspect: Math.SQRT2, pages: [{ id: 'p', bg: 'blank', ink: [old] }] });
-  const { page, process: main, stored, storedStrokes } = await start({ 'n.inkbook': large });
+  const { page, process: main, kill, stored, storedStrokes } = await start({ 'n.inkbook': large });
+  onTestFinished(kill);
   const limitFiles = (size: string) => execFileSync('prlimit', [`--pid=${main.pid}`, `--fsize=${size}:`]);
   await page.locator('.ink-layer[data-tool]').waitFor();
   const hand = await handOn(page.locator('.ink-paper'));

@@ -3,7 +3,6 @@ import { readdirSync } from 'node:fs';
 import { utils, write } from '@e965/xlsx';
 import { expect, it, onTestFinished } from 'vitest';
 import { openBook } from '../harness/book.ts';
-import { startFakeModel } from '../harness/fake-model.ts';
 import { needPeer } from '../harness/index.ts';
 import { handOn, line, type Point, pictureOf, printed, strokesOn, wordsOf } from './hand.ts';
 import { exportSource, notebook, patient, press, SLOW, start, turnedPages } from './steps.ts';
@@ -96,7 +95,8 @@ it.for([
 it.runIf(process.platform === 'linux')(
   'says that the disk is full, and saves the strokes once there is room',
   async () => {
-    const { page, process: main, stored, storedStrokes } = await start({ 'n.inkbook': notebook });
+    const { page, process: main, kill, stored, storedStrokes } = await start({ 'n.inkbook': notebook });
+    onTestFinished(kill);
     const hand = await handOn(page.locator('.ink-paper'));
     execFileSync('prlimit', [`--pid=${main.pid}`, '--fsize=100:']);
     for (const y of [0.3, 0.4]) await hand.write(line([0.1, y], [0.9, y]));
@@ -157,14 +157,11 @@ it(
 it(
   'turns encircled handwriting on a PDF into text, which a band cannot take',
   async () => {
-    const model = await startFakeModel();
-    onTestFinished(model.close);
     const bands = [{ id: 'b', page: 1, at: 0.3, h: 0.2, kind: 'ink' }];
-    const { page, stored } = await start(
-      { 'p.pdf': await turnedPages(0), '.p.pdf.ink': JSON.stringify({ bands }) },
-      undefined,
-      model.env,
-    );
+    const { page, model, stored } = await start({
+      'p.pdf': await turnedPages(0),
+      '.p.pdf.ink': JSON.stringify({ bands }),
+    });
     await page.locator('.ink-band').waitFor();
     await page.locator('.pdf-text span').first().waitFor();
     await press(page, '手写');

@@ -2,21 +2,24 @@ import { existsSync, readFileSync } from 'node:fs';
 import { degrees, PDFDocument, rgb } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { type BookCard, bookWith, openBook } from '../harness/book.ts';
-import { createSandbox, type Files, startApplication } from '../harness/index.ts';
+import type { Files } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 export const SLOW = 150_000;
 export const patient = { timeout: 20_000 };
 export const notebook = JSON.stringify({ v: 1, aspect: Math.SQRT2, pages: [{ id: 'p', bg: 'blank', ink: [] }] });
 
-export async function start(sources: Files, cards?: BookCard[], env?: Record<string, string>) {
-  const sandbox = createSandbox();
-  const file = sandbox.path('home/out.pdf');
+const renewed = renewedApplication(({ env }) => ({ env }));
+
+export async function start(sources: Files, cards?: BookCard[]) {
   const files = bookWith(
     Object.fromEntries(Object.entries(sources).map(([name, bytes]) => [`sources/${name}`, bytes])),
     cards,
   );
-  const application = await startApplication({ sandbox, files, env, answers: Array(5).fill(file) });
+  const application = await renewed(({ path }) => ({ files, answers: Array(5).fill(path('home/out.pdf')) }));
   await openBook(application.page, Object.keys(sources)[0]!);
+  const { sandbox } = application;
+  const file = sandbox.path('home/out.pdf');
   const folder = sandbox.path('data/Library/Book/sources');
   const stored = (name: string) => (existsSync(`${folder}/${name}`) ? readFileSync(`${folder}/${name}`, 'utf8') : '');
   return {

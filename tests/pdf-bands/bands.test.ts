@@ -1,20 +1,22 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
+import { expect, it, type TestContext, vi } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
-import { gate, type ModelRequest, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, needPeer, plainBrowser, startApplication } from '../harness/index.ts';
+import { gate, type ModelRequest } from '../harness/fake-model.ts';
+import { createSandbox, needPeer, plainBrowser } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { book, scan } from '../pdf/documents.ts';
 import { boxOf, select } from '../pdf/text.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 const patient = { timeout: 20_000 };
 
-async function start(pdf: Uint8Array, env?: Record<string, string>) {
-  const sandbox = createSandbox();
-  const application = await startApplication({ sandbox, env, files: bookWith({ 'sources/p.pdf': pdf }) });
-  const { page } = application;
+const renewed = renewedApplication(({ env }) => ({ env }));
+
+async function start(pdf: Uint8Array) {
+  const application = await renewed({ files: bookWith({ 'sources/p.pdf': pdf }) });
+  const { page, sandbox } = application;
   await openBook(page, 'p.pdf');
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.locator('.pdf-sheet[data-drawn]').first().waitFor();
@@ -146,9 +148,8 @@ const translated = (request: ModelRequest): string =>
     .join('\n');
 
 it('translates a paper in two columns under its paragraphs, and says why when it cannot', async (test) => {
-  const model = await startFakeModel({ error: { status: 400, message: 'Out of words' } });
-  onTestFinished(model.close);
-  const { page } = await start(paper(test), model.env);
+  const { page, model } = await start(paper(test));
+  model.always({ error: { status: 400, message: 'Out of words' } });
   await tool(page, '翻译');
   await page
     .getByRole('alert')
@@ -194,9 +195,7 @@ it('translates a paper in two columns under its paragraphs, and says why when it
 });
 
 it('translates a scan from its picture, and ends a request that was stopped', async () => {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const { page } = await start(await scan(await plainBrowser(), 2), model.env);
+  const { page, model } = await start(await scan(await plainBrowser(), 2));
   await tool(page, '翻译');
   await page.getByText('这一页没有可以读出的文字').waitFor();
   const late = gate();
