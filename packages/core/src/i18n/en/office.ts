@@ -17,6 +17,8 @@ export default {
   '读不到文档的文字（片段表损坏）': 'The document’s text can’t be read (its piece table is damaged)',
   '<p>（这份 Word 文档没有可显示的文字）</p>': '<p>(This Word document has no text to show)</p>',
   这里有一张无法显示的图片: 'A picture that can’t be shown here',
+  脚注和尾注: 'Footnotes and endnotes',
+  页眉和页脚: 'Headers and footers',
   '不是 PowerPoint 文件': 'This is not a PowerPoint file',
   '<p>（读不到文字）</p>': '<p>(no readable text)</p>',
 

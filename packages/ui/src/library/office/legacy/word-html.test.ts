@@ -40,6 +40,24 @@ it('reads 8-bit text as Windows does', () => {
 
 const fixture = (name: string) => readFileSync(join(import.meta.dirname, '../../../../../../tests/office/files', name));
 
+it('puts what stands beside the main text behind it', () => {
+  const file = new Uint8Array(fixture('ferry.doc'));
+  const note = '<p>Measured at one metre.</p></div>';
+  const main = '<p>傍晚他又坐船回来。</p>\n<div class="word-aside word-';
+  expect(readLegacyWord(file).endsWith(`${main}notes">${note}`)).toBe(true);
+  // The footnote's text, said to be that of a text box.
+  const header = new DataView(
+    file.buffer,
+    file.findIndex((byte, at) => byte === 0xec && file[at + 1] === 0xa5),
+  );
+  header.setInt32(100, header.getInt32(80, true), true);
+  header.setInt32(80, 0, true);
+  expect(readLegacyWord(file).endsWith(`${main}boxes">${note}`)).toBe(true);
+  // A length that can't be true costs nothing of the main text.
+  header.setInt32(100, 0x7fffffff, true);
+  expect(readLegacyWord(file)).toMatch(/傍晚他又坐船回来。<\/p>$/);
+});
+
 it('marks the words and slides that old files hide', () => {
   const file = new Uint8Array(fixture('ferry.doc'));
   const linked = [4, 0x30, 0x4a, 0x0f, 0];

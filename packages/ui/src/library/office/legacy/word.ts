@@ -7,6 +7,8 @@ const FIB = {
   wIdent: 0,
   flags: 10,
   ccpText: 76,
+  fcPlcfHdd: 242,
+  lcbPlcfHdd: 246,
   fcPlcfBteChpx: 250,
   fcPlcfBtePapx: 258,
   fcClx: 418,
@@ -38,8 +40,18 @@ function lastFrom<Item>(items: Item[], position: number, startOf: (item: Item) =
 const filePosition = ({ cp0, fc, compressed }: Piece, cp: number): number =>
   compressed ? (fc >>> 1) + (cp - cp0) : fc + 2 * (cp - cp0);
 
-/** The main text, and where each of its characters lies in the stream; -1 outside of it. */
-export function readWordText(main: Uint8Array, table: Uint8Array): { text: string; positionOf(cp: number): number } {
+/** The texts that a file keeps one after the other, in their order; 32 bits each tell their lengths from `ccpText` on. */
+const STORIES = ['main', 'footnotes', 'headers', 'macros', 'comments', 'endnotes', 'boxes', 'headerBoxes'] as const;
+
+interface WordText {
+  text: string;
+  positionOf(cp: number): number;
+  /** Where the other texts lie behind the main one; null for a file that is damaged there. */
+  rest: { text: string; places: Map<(typeof STORIES)[number], [from: number, to: number]> } | null;
+}
+
+/** The main text, where each character lies in the stream (-1 outside of it), and the texts that belong to it. */
+export function readWordText(main: Uint8Array, table: Uint8Array): WordText {
   const [fib, clx] = [viewOf(main), viewOf(table)];
   if (main.length < FIB.lcbClx + 4 || fib.getUint16(FIB.wIdent, true) !== WORD_97)
     throw new Error(tx('不是 Word 97–2003 文档'));
@@ -52,22 +64,52 @@ export function readWordText(main: Uint8Array, table: Uint8Array): { text: strin
   const count = Math.floor((clx.getUint32(at + 1, true) - 4) / 12);
   const positions = at + 5;
   const pieces: Piece[] = [];
-  let text = '';
-  for (let index = 0; index < count && text.length < length; index++) {
+
+  function pieceAt(index: number): Piece {
     const place = clx.getUint32(positions + 4 * (count + 1) + 8 * index + 2, true);
-    const piece: Piece = {
+    pieces[index] = {
       cp0: clx.getUint32(positions + 4 * index, true),
       cp1: clx.getUint32(positions + 4 * index + 4, true),
       fc: place & 0x3fffffff,
       compressed: (place & 0x40000000) !== 0,
     };
-    const [from, to] = [filePosition(piece, piece.cp0), filePosition(piece, Math.min(piece.cp1, length))];
-    if (to > main.length) throw damagedFile();
-    text += (piece.compressed ? narrowText : wideText)(main.subarray(from, to));
-    pieces.push(piece);
+    return pieces[index];
   }
+
+  /** The text from the first piece on, at least up to an end. */
+  function textUpTo(last: number): string {
+    let text = '';
+    for (let index = 0; index < count && text.length < last; index++) {
+      const piece = pieceAt(index);
+      const [from, to] = [filePosition(piece, piece.cp0), filePosition(piece, Math.min(piece.cp1, last))];
+      if (to > main.length) throw damagedFile();
+      text += (piece.compressed ? narrowText : wideText)(main.subarray(from, to));
+    }
+    return text.slice(0, last);
+  }
+
+  function readRest(): WordText['rest'] {
+    const places: NonNullable<WordText['rest']>['places'] = new Map();
+    let from = 0;
+    STORIES.forEach((story, index) => {
+      const to = from + Math.max(0, fib.getInt32(FIB.ccpText + 4 * index, true));
+      places.set(story, [from, to]);
+      from = to;
+    });
+    if (from <= length || from > main.length) return null;
+    try {
+      return { text: textUpTo(from), places };
+    } catch {
+      // The main text is there all the same.
+      return null;
+    }
+  }
+
+  const text = textUpTo(length);
+  const rest = readRest();
   return {
-    text: text.slice(0, length),
+    text,
+    rest,
     positionOf(cp) {
       const piece = lastFrom(pieces, cp, ({ cp0 }) => cp0);
       return piece && cp < piece.cp1 ? filePosition(piece, cp) : -1;
@@ -173,7 +215,16 @@ function readHidden(main: Uint8Array, table: Uint8Array): { fc0: number; fc1: nu
   return found.sort((one, other) => one.fc0 - other.fc0);
 }
 
-/** A .doc file as HTML: its text with headings, lists and tables. Empty when it has no text. */
+/** The headers and footers that a header text consists of; before them stand the lines that part footnotes off. */
+function headerPlaces(main: Uint8Array, table: Uint8Array, start: number): [from: number, to: number][] {
+  const [fib, plc] = [viewOf(main), viewOf(table)];
+  const [at, size] = [fib.getUint32(FIB.fcPlcfHdd, true), fib.getUint32(FIB.lcbPlcfHdd, true)];
+  if (at + size > table.length) return [];
+  const edges = Array.from({ length: size >> 2 }, (_, index) => start + plc.getUint32(at + 4 * index, true));
+  return edges.slice(6, -2).map((edge, index) => [edge, edges[index + 7]!]);
+}
+
+/** A .doc file as HTML: its text with headings, lists and tables, and behind it what belongs to it. Empty when it has no text. */
 export function readLegacyWord(bytes: Uint8Array): string {
   const streams = openCompoundFile(bytes);
   const main = streams('WordDocument');
@@ -182,7 +233,7 @@ export function readLegacyWord(bytes: Uint8Array): string {
   if (flags & ENCRYPTED) throw new Error(tx('这份 Word 文档有密码保护'));
   const table = streams(flags & SECOND_TABLE ? '1Table' : '0Table');
   if (!table) throw new Error(tx('读不到文档的文字'));
-  const { text, positionOf } = readWordText(main, table);
+  const { text, positionOf, rest } = readWordText(main, table);
   let runs: ParagraphRun[] = [];
   let hidden: { fc0: number; fc1: number }[] = [];
   try {
@@ -196,9 +247,23 @@ export function readLegacyWord(bytes: Uint8Array): string {
     const part = lastFrom(parts, position, ({ fc0 }) => fc0);
     return part && position < part.fc1 ? part : undefined;
   };
-  return wordTextToHtml(
-    text,
-    (cp) => partAt(runs, cp),
-    hidden.length > 0 ? (cp) => partAt(hidden, cp) !== undefined : undefined,
-  );
+  const toHtml = (words: string, start: number) =>
+    wordTextToHtml(
+      words,
+      (cp) => partAt(runs, start + cp),
+      hidden.length > 0 ? (cp) => partAt(hidden, start + cp) !== undefined : undefined,
+    );
+  const blocks = [toHtml(text, 0)];
+  /** Each text once: every section of a document has headers of its own, which mostly say the same. */
+  const add = (name: string, places: ([from: number, to: number] | undefined)[]) => {
+    const texts = places.map((place) => (rest && place ? toHtml(rest.text.slice(...place), place[0]) : ''));
+    const telling = new Set(texts.filter((html) => /\p{L}/u.test(html.replace(/<[^>]*>/g, ''))));
+    if (telling.size > 0) blocks.push(`<div class="word-aside word-${name}">${[...telling].join('\n')}</div>`);
+  };
+  const placeOf = (story: (typeof STORIES)[number]) => rest?.places.get(story);
+  const headers = placeOf('headers');
+  add('notes', [placeOf('footnotes'), placeOf('endnotes')]);
+  add('boxes', [placeOf('boxes')]);
+  add('headers', [...(headers ? headerPlaces(main, table, headers[0]) : []), placeOf('headerBoxes')]);
+  return blocks.filter(Boolean).join('\n');
 }

@@ -59,6 +59,13 @@ async function finishText(body: HTMLElement, formulas: WordHtml['formulas']): Pr
   return text;
 }
 
+/** The texts that old files keep beside the main one. What they are called is no part of the text. */
+const ASIDES: Record<string, () => string> = {
+  '.word-notes.word-aside': () => tx('脚注和尾注'),
+  '.word-boxes': () => tx('文本框'),
+  '.word-headers': () => tx('页眉和页脚'),
+};
+
 export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
   const { html, formulas } = await readWord(bytes);
   if (formulas.length > 0) await loadTypesetter();
@@ -66,6 +73,8 @@ export async function convert(bytes: Uint8Array, name: string): Promise<SourceDo
   const { body } = new DOMParser().parseFromString(`<body>${shown}</body>`, 'text/html');
   markUnshownPictures(body);
   for (const words of body.querySelectorAll<HTMLElement>('.doc-hidden-text')) words.title = tx('隐藏的文字');
+  for (const [selector, name] of Object.entries(ASIDES))
+    for (const aside of body.querySelectorAll<HTMLElement>(selector)) aside.title = name();
   body.querySelector(':scope > ol:last-child > li[id*="note-"]')?.parentElement?.classList.add('word-notes');
   body.append(await finishText(body, formulas));
   const toc = contentsOf(body, 0);
