@@ -126,6 +126,12 @@ it('marks what office programs hide, and leaves it out of the export', async (te
   expect(await exported('old.ppt')).not.toContain(note);
   const plain = await exported('talk.pptx');
   const withNotes = await exported('talk.pptx', '导出带备注的 PDF…');
+  await exportSource(page, 'talk.pptx');
+  await saved(page);
+  // Five slides are left of the six, each on a page of its own shape.
+  const paper = execFileSync('pdfinfo', [file], { encoding: 'utf8' });
+  expect(paper).toMatch(/Pages: +5\n/);
+  expect(paper).toMatch(/Page size: +864 x (?:486|648) pts/);
   const found = [plain, withNotes].map((all) => ['Current', note, hidden].map((words) => all.includes(words)));
   expect(found).toEqual([
     [true, false, false],

@@ -36,6 +36,8 @@ export interface PrintedPage {
   title: string;
   /** In pixels. Gives one page of that size in place of A4 pages. */
   size?: { width: number; height: number };
+  /** As many pages of that size as the element takes. */
+  isDivided?: boolean;
   /** Style rules beside the page's own. */
   rules?: string;
 }
@@ -48,7 +50,7 @@ export async function pageToPdf(element: HTMLElement, page: PrintedPage, job: Ex
   const exporter = useAppStore.getState().platform?.exporter;
   if (!exporter) throw new Error(tx('只有桌面应用能生成 PDF'));
   await inlineBlobImages(element);
-  const { title, size, rules = '' } = page;
+  const { title, size, isDivided, rules = '' } = page;
   // Nobody can unfold a text on paper. What has a size of its own was laid out with its texts folded.
   if (!size) for (const text of element.querySelectorAll('details:not(.md-svg-src)')) text.setAttribute('open', '');
   // Scaled as a picture, since text that is laid out smaller would break its lines elsewhere.
@@ -59,7 +61,7 @@ export async function pageToPdf(element: HTMLElement, page: PrintedPage, job: Ex
     element.querySelector('.katex') ? (await loadPrintFonts()).mathPrintCss() : '',
     element.querySelector('.md-card, .card-title') ? await cardFontFaces(dataAddress) : '',
     paper,
-    sheet
+    sheet && !isDivided
       ? `body{width:${sheet.width}px;height:${sheet.height}px;contain:strict}body>*{transform-origin:0 0;scale:${scale}}`
       : '',
     rules,

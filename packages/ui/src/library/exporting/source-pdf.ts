@@ -6,7 +6,7 @@ import { finishMarkdown } from '../../text/markdown/index.ts';
 import { holdWebPictures, loadDocumentStyles, loadSourceDoc } from '../documents/index.ts';
 import rules from './document.css?inline';
 import { type ExportJob, runExport } from './job.ts';
-import { pageToPdf } from './page-to-pdf.ts';
+import { type PrintedPage, pageToPdf } from './page-to-pdf.ts';
 import { resolveImages } from './pictures.ts';
 
 /** The style rules with which a printable document is laid out on A4 pages. */
@@ -98,6 +98,25 @@ export async function printableDocument(
   return page;
 }
 
+/** In pixels. PDF pages are whole points high, and a slide that is higher by a fraction would take a second one. */
+const SLIDE_WIDTH = 1152;
+const STEP = 4;
+
+/** Pages in the shape of a deck's slides, for slides that stand alone. */
+function slidePages(page: HTMLElement): Partial<PrintedPage> {
+  const [width = 0, height = 0] = (page.querySelector<HTMLElement>('.pptx-slide')?.style.aspectRatio ?? '')
+    .split('/')
+    .map(Number);
+  if (!(width > 0 && height > 0) || page.querySelector('.pptx-notes')) return {};
+  const high = STEP * Math.round((SLIDE_WIDTH * height) / width / STEP);
+  const slide = `width:${SLIDE_WIDTH}px;height:${high}px;border:0`;
+  return {
+    size: { width: SLIDE_WIDTH, height: high },
+    isDivided: true,
+    rules: `${rules}.doc-section .pptx-slide{${slide}}.pptx-slide~.pptx-label{display:none}`,
+  };
+}
+
 /** What the computer's TeX makes of a source; null without one, or when it fails. */
 async function compiled(path: string, job: ExportJob): Promise<Uint8Array | null> {
   const { platform, showToast } = useAppStore.getState();
@@ -125,6 +144,8 @@ export function exportSourcePdf(set: string, source: SourceEntry, options?: Prin
     if (!bytes) showToast(tx('找不到原文文件'));
     if (!bytes || kind === 'pdf') return bytes ?? null;
     const pdf = /\.tex$/i.test(name) ? await compiled(joinPath(set, path), job) : null;
-    return pdf ?? pageToPdf(await printableDocument(set, source, job, options), { title, rules }, job);
+    if (pdf) return pdf;
+    const page = await printableDocument(set, source, job, options);
+    return pageToPdf(page, { title, rules, ...slidePages(page) }, job);
   });
 }

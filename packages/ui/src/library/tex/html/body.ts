@@ -12,6 +12,7 @@ import {
   skipBlanks,
 } from './groups.ts';
 import { anchor, attribute, block, blocksOf, oneLine, PARAGRAPH_END, plainText, setLabel, wrap } from './markers.ts';
+import { isSection, sectionLevel, sectionNumber } from './numbering.ts';
 import { ACCENTS, SETTINGS, STYLES, SWITCHES, SYMBOLS } from './vocabulary.ts';
 
 /** What is nested deeper is shown as it is written. */
@@ -19,28 +20,16 @@ const DEEPEST = 60;
 
 const TOKENS = /\\([a-zA-Z@]+\*?|[\s\S]?)|\n[ \t]*\n\s*|[{~]|-{2,3}|``?|''/g;
 const LIGATURES: Record<string, string> = { '~': '\u00a0', '--': '–', '---': '—', '`': '‘', '``': '“', "''": '”' };
-const SECTIONS = ['part', 'chapter', 'section', 'subsection', 'subsubsection', 'paragraph', 'subparagraph'];
 /** Commands of TeX itself that take a length without braces. */
 const LENGTH =
   /\s*=?\s*-?[\d.]+\s*(?:true)?(?:pt|em|ex|cm|mm|in|pc|bp|sp)(?:\s*(?:plus|minus)\s*[\d.]+\s*[a-z]{2,5})*/y;
 const TAKES_LENGTH = /skip|kern|indent$|sep$|width$|height$|margin$|^raise$|^lower$/;
 
-function sectionNumber(level: number, context: TexContext): string {
-  const numbers = Array.from({ length: level }, (_, index) => context.counters.sec[index] ?? 0);
-  numbers[level - 1]!++;
-  context.counters.sec = numbers;
-  const [first = 0, ...others] = numbers;
-  return [context.inAppendix && first > 0 && first <= 26 ? String.fromCharCode(64 + first) : first, ...others].join(
-    '.',
-  );
-}
-
 function heading(name: string, isStarred: boolean, text: string, at: number, context: TexContext): Group | null {
   const title = readGroup(text, readOption(text, at)?.end ?? at);
   if (!title) return null;
-  const level = Math.max(0, SECTIONS.indexOf(name) - (context.hasChapters ? 0 : 1));
-  const isNumbered = !isStarred && level > 0 && !name.endsWith('paragraph');
-  const number = isNumbered ? sectionNumber(level, context) : undefined;
+  const level = sectionLevel(name, context);
+  const number = sectionNumber(name, isStarred, context);
   if (!name.endsWith('paragraph')) context.current = number;
   const [following = '', label] = /^\s*\\label\s*\{([^{}]*)\}/.exec(text.slice(title.end, title.end + 200)) ?? [];
   if (label !== undefined) setLabel(context, label);
@@ -66,7 +55,7 @@ function accented(mark: string, text: string, at: number): Group {
 /** The HTML of a command whose name ends at `at`, and where the text goes on. */
 function command(written: string, text: string, at: number, context: TexContext): Group {
   const name = written.replace(/(?<=.)\*$/, '');
-  const section = SECTIONS.includes(name) && heading(name, name !== written, text, at, context);
+  const section = isSection(name) && heading(name, name !== written, text, at, context);
   if (section) return section;
   if (name === '\\')
     return { text: '<br>', end: at + (/^\*?(?:\[[^\]\n]*\])?/.exec(text.slice(at, at + 40))?.[0].length ?? 0) };

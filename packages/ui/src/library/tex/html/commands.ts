@@ -1,5 +1,6 @@
 import type { TexContext } from './context.ts';
 import { anchor, attribute, block, oneLine, PARAGRAPH_END, reference, setLabel, wrap } from './markers.ts';
+import { beginAppendix, nextNumber } from './numbering.ts';
 
 /** Converts a piece of TeX; paragraphs are only marked in what it gives. */
 export type Convert = (text: string | undefined, context: TexContext) => string;
@@ -28,11 +29,13 @@ function footnote([, text]: (string | undefined)[], context: TexContext, convert
   return `<sup class="tex-fn"><a data-goto="0#tex-fn-${number}">${number}</a></sup>`;
 }
 
+const COUNTERS = { fig: 'figure', tab: 'table', alg: 'algorithm' };
+
 function caption([, text]: (string | undefined)[], context: TexContext, convert: Convert): string {
-  const { float, counters } = context;
+  const { float } = context;
   let name = '';
   if (float) {
-    context.current = String(++counters[float]);
+    context.current = nextNumber(COUNTERS[float], context);
     name = `<strong>${context.names[float]} ${context.current}</strong> `;
   }
   return block(context, `<figcaption>${name}${oneLine(convert(text, context))}</figcaption>`);
@@ -73,8 +76,7 @@ const commands: Record<string, Command> = {
   appendix: {
     signature: '',
     html(_, context) {
-      context.inAppendix = true;
-      context.counters.sec = [];
+      beginAppendix(context);
       return '';
     },
   },

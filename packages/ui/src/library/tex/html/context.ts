@@ -35,7 +35,9 @@ export interface TexContext {
   ph: (string | (() => string))[];
   labels: Map<string, string>;
   footnotes: string[];
-  counters: { sec: number[]; eq: number; thm: Map<string, number>; fig: number; tab: number; alg: number; bib: number };
+  counters: { sec: number[]; own: Map<string, { prefix: string; count: number }>; bib: number };
+  /** The kind of section that a counter begins anew in, by its name. */
+  within: Map<string, string>;
   theorems: Map<string, Theorem>;
   headings: TexHeading[];
   /** The number that a label at this place would stand for. */
@@ -45,6 +47,8 @@ export interface TexContext {
   names: typeof NAMES.en;
   hasChapters: boolean;
   inAppendix: boolean;
+  /** Equations here share a number, and have letters of their own. */
+  subequations?: { number: string; count: number };
   /** How deep the groups and environments around this place are nested. */
   depth: number;
   /** Makes the HTML of a formula. */
@@ -56,7 +60,8 @@ export const createContext = (typeset: TexContext['typeset']): TexContext => ({
   ph: [],
   labels: new Map(),
   footnotes: [],
-  counters: { sec: [], eq: 0, thm: new Map(), fig: 0, tab: 0, alg: 0, bib: 0 },
+  counters: { sec: [], own: new Map(), bib: 0 },
+  within: new Map(),
   theorems: new Map(),
   headings: [],
   names: NAMES.en,

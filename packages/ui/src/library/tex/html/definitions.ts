@@ -1,5 +1,6 @@
 import type { Macro, TexContext } from './context.ts';
 import { readArguments, readGroup, replaceCommand } from './groups.ts';
+import { readTies } from './numbering.ts';
 
 export interface TexTitle {
   title?: string;
@@ -26,7 +27,8 @@ const countOf = (written: string | undefined): number => Math.min(9, Number.pars
 function readDefinition(text: string, at: number, definer: string, star: string, context: TexContext): number {
   if (definer === 'newtheorem') {
     const { args, end } = readArguments(text, at, 'momo');
-    const [name = '', counter = name, label = name] = args;
+    const [name = '', counter = name, label = name, around] = args;
+    if (around) context.within.set(counter, around.trim());
     context.theorems.set(name, { label, counter, star: star !== '' });
     return end;
   }
@@ -90,6 +92,7 @@ export function takeTitle(text: string, known: TexTitle): string {
 /** Fills the context's macros and theorems from a preamble without comments. */
 export function readTexPreamble(preamble: string, context: TexContext): TexTitle {
   const found: TexTitle = {};
+  readTies(preamble, context);
   takeTitle(takeDefinitions(preamble, context), found);
   return found;
 }

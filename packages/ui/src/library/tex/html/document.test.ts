@@ -21,8 +21,8 @@ test.each([
   ],
   [r`\let\old\phi \def\phi{\old'} \def\be{\begin{equation}}\def\ee{\end{equation}} \be \phi x\ee`, r`⟦\phi' x⟧(1)`],
   [
-    r`\ref{none} \eqref{b} \begin{equation}a\end{equation}\begin{equation*}s\end{equation*}\begin{align}b\label{b}\nonumber\end{align}`,
-    r`?? (2) ⟦a⟧(1)⟦s⟧⟦\begin{aligned}b \end{aligned}⟧(2)`,
+    r`\ref{none} \eqref{b} \begin{equation}a\end{equation}\begin{equation*}s\end{equation*}\begin{align}b\label{b}\end{align}`,
+    r`?? (2) ⟦a⟧(1)⟦s⟧⟦\begin{aligned}b\end{aligned}⟧(2)`,
   ],
   [
     r`\newtheorem{thm}{Theorem}\newtheorem{lem}[thm]{Lemma}\begin{thm}A\end{thm}\begin{lem}[N]\label{l}B\end{lem}\ref{l}`,
@@ -35,7 +35,18 @@ test.each([
     r`\SI{3}{\kilo\metre\per\second\squared} $\qty[x]{1e3}{kg/m^2}$ \SIrange{1}{2}{\percent} \ang{30;5} \qty(x)`,
     r`3 km s⁻² ⟨1×10³\,\text{kg/m²}⟩ 1–2 % 30°5′ (x)`,
   ],
-  [r`\begin{eqnarray}a&=&b\\&=&c\end{eqnarray}`, r`⟦\begin{aligned}a&= b\\&= c\end{aligned}⟧(1)`],
+  [
+    r`\begin{eqnarray}a&=&b\\&=&c\end{eqnarray}\begin{align}a\\b\notag\end{align}`,
+    r`⟦\begin{align*}a&= b \tag{1}\\&= c \tag{2}\end{align*}⟧⟦\begin{aligned}a\\b \end{aligned}⟧(3)`,
+  ],
+  [
+    r`\begin{subequations}\label{s}\begin{gather}a\label{a}\\{}[b]\tag{X}\label{x}\\c\label{c}\end{gather}\end{subequations}\eqref{s}\eqref{a}\eqref{x}\eqref{c}`,
+    r`⟦\begin{gather*}a \tag{1a}\\{}[b] \tag{X}\\c \tag{1b}\end{gather*}⟧(1)(1a)(X)(1b)`,
+  ],
+  [
+    r`\newtheorem{t}{T}[section]\begin{document}\chapter{A}\begin{equation}a\end{equation}\section{B}\begin{t}b\end{t}\begin{figure}\caption{c}\end{figure}\chapter*{S}\appendix\chapter{D}\begin{equation}e\end{equation}\end{document}`,
+    '1 A ⟦a⟧(1.1) 1.1 B T 1.1.1. b Figure 1.1 c S A D ⟦e⟧(A.1)',
+  ],
   [r`\begin{frame}<1->[t]{T}\only<2>{a} \begin{block}{B}b\end{block}\end{frame}`, 'T a B b'],
   [
     r`\begin{longtable}{l}\caption{A}\label{a}\\b\end{longtable}\ref{a} \section{S}\begin{appendices}\section{X}\end{appendices}`,

@@ -60,11 +60,11 @@ export function texToHtml(source: string, typeset = typesetOrSource): TexHtml {
   context.hasChapters = /\\chapter\*?\s*[[{]/.test(body);
   if (/ctex|CJK/.test(text.slice(0, begin?.index ?? 0))) context.names = NAMES.zh;
 
-  const parts = [
-    ...titleBlock(title, context),
-    ...texBodyToHtml(withFormulas(body, context), context),
-    ...footnoteList(context),
-  ];
+  const head = titleBlock(title, context);
+  const article = withFormulas(body, context);
+  // The formulas' numbers follow the sections too, which are now gone through again.
+  Object.assign(context, { inAppendix: false, counters: { ...context.counters, sec: [] } });
+  const parts = [...head, ...texBodyToHtml(article, context), ...footnoteList(context)];
   const blocks = parts.values().map((part) => finish(part, context));
   return { blocks, headings: context.headings };
 }

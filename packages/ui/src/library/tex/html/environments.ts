@@ -3,6 +3,7 @@ import { type Convert, leftOut } from './commands.ts';
 import type { TexContext, Theorem } from './context.ts';
 import { readArguments, readGroup, readOption, replaceCommand, splitOutside } from './groups.ts';
 import { attribute, block, blocksOf, oneLine, setLabel } from './markers.ts';
+import { beginAppendix, nextNumber } from './numbering.ts';
 import { ENVIRONMENT_ARGUMENTS, USUAL_THEOREMS } from './vocabulary.ts';
 
 const paragraphs = (html: string): string => blocksOf(html).join('');
@@ -47,10 +48,8 @@ function theorem(
 ): string {
   let name = oneLine(convert(label, context));
   if (!star) {
-    const number = (context.counters.thm.get(counter) ?? 0) + 1;
-    context.counters.thm.set(counter, number);
-    context.current = String(number);
-    name += ` ${number}`;
+    context.current = nextNumber(counter, context);
+    name += ` ${context.current}`;
   }
   const head = `<strong>${name}</strong>${note ? ` (${oneLine(convert(note, context))})` : ''}. `;
   return `<div class="tex-theorem">${paragraphs(head + convert(body.trim(), context))}</div>`;
@@ -124,7 +123,7 @@ function render(name: string, content: string, context: TexContext, convert: Con
 
 /** An environment with all that stands between its `\begin` and `\end`. */
 export function environmentToHtml(name: string, content: string, context: TexContext, convert: Convert): string {
-  if (name === 'appendices') Object.assign(context, { inAppendix: true, counters: { ...context.counters, sec: [] } });
+  if (name === 'appendices') beginAppendix(context);
   // These go around whole documents, and change nothing that shows here.
   if (/^(?:CJK\*?|sloppypar|subequations|appendices)$/.test(name))
     return convert(content.slice(readArguments(content, 0, ENVIRONMENT_ARGUMENTS.get(name) ?? '').end), context);

@@ -1,10 +1,11 @@
 import { escapeHtml } from '../../../kit/typeset/index.ts';
 import type { TexContext } from './context.ts';
-import { readGroup, replaceCommand } from './groups.ts';
+import { type Group, readGroup, replaceCommand, splitOutside } from './groups.ts';
 import { anchor, attribute, inline, setLabel } from './markers.ts';
+import { beginAppendix, nextNumber, sectionNumber } from './numbering.ts';
 
 const OPENERS =
-  /\\begin\s*\{((?:equation|align|eqnarray|flalign|alignat|gather|multline)\*?|displaymath|math)\}|\\ensuremath(?![a-zA-Z])|\\.|\$\$?/g;
+  /\\((?:part|chapter|(?:sub){0,2}section)\*?)(?=\s*[[{])|\\(appendix(?![a-zA-Z])|(?:begin|end)\s*\{(?:subequations|appendices)\})|\\begin\s*\{((?:equation|align|eqnarray|flalign|alignat|gather|multline)\*?|displaymath|math)\}|\\ensuremath(?![a-zA-Z])|\\.|\$\$?/g;
 const CLOSERS: Record<string, string> = { '\\[': '\\]', '\\(': '\\)', $$: '$$' };
 const LONGEST_INLINE = 3000;
 const LONGEST = 20_000;
@@ -53,25 +54,82 @@ function arranged(name: string, tex: string): string {
   return name === 'align' || name === 'flalign' ? within('aligned', tex) : tex;
 }
 
-function displayed(environment: string, content: string, context: TexContext): string {
+interface Row {
+  tex: string;
+  labels: string[];
+  number?: string;
+  /** The number as the formula itself would show it. */
+  tag: string;
+}
+
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz';
+
+function equationNumber(context: TexContext): string {
+  const { subequations } = context;
+  return subequations
+    ? subequations.number + (LETTERS[subequations.count++] ?? subequations.count)
+    : nextNumber('equation', context);
+}
+
+function readRow(written: string, isNumbered: boolean, context: TexContext): Row {
   const labels: string[] = [];
   let tag: string | undefined;
-  const unlabelled = replaceCommand(content, /label/, 'm', (label = '') => {
+  const unlabelled = replaceCommand(written, /label/, 'm', (label = '') => {
     labels.push(label);
     return '';
   });
   const tex = replaceCommand(unlabelled, /tag/, 'm', (text = '') => {
-    tag ??= attribute(text.replace(/[$\\{}]/g, ''));
+    tag ??= text;
     return '';
   });
-  const isNumbered = !environment.endsWith('*') && environment !== 'displaymath';
-  const number = tag ?? (isNumbered ? String(++context.counters.eq) : undefined);
+  const counts = isNumbered && tag === undefined && !/\\(?:nonumber|notag)(?![a-zA-Z])/.test(tex);
+  const number = counts ? equationNumber(context) : tag && attribute(tag.replace(/[$\\{}]/g, ''));
   if (number !== undefined) for (const label of labels) setLabel(context, label, number);
-  const [first, ...others] = labels;
-  const formula = typeset(arranged(environment.replace('*', ''), tex.trim()), true, context);
+  return { tex: tex.trim(), labels, number, tag: `\\tag{${tag ?? number}}` };
+}
+
+/** These have a number for each row. */
+const BY_ROW = /^(?:align|alignat|flalign|eqnarray|gather)\*?$/;
+const ROW_END = /\\\\\*?(?:\[[^\]\n]*\])?/;
+
+/** A row that begins with a bracket would give the end of the one before its height. */
+const joinRows = (rows: string[]): string => rows.join('\\\\').replaceAll('\\\\[', '\\\\{}[');
+
+function displayed(environment: string, content: string, context: TexContext): string {
+  const isNumbered = !environment.endsWith('*') && environment !== 'displaymath';
+  const name = environment.replace('*', '');
+  const written = BY_ROW.test(environment) ? splitOutside(content, ROW_END) : [content];
+  const rows = written.map((row) => readRow(row, isNumbered, context));
+  const [first, ...others] = rows.flatMap(({ labels }) => labels);
   const id = first === undefined ? '' : ` id="tex-${attribute(first)}"`;
-  const after = number === undefined ? '' : `<span class="tex-eqno">(${number})</span>`;
-  return `<span class="tex-display"${id}>${others.map(anchor).join('')}${formula}${after}</span>`;
+  const numbers = rows.flatMap(({ number }) => number ?? []);
+  let [tex, after] = ['', ''];
+  if (numbers.length > 1) {
+    const tagged = joinRows(rows.map((row) => (row.number === undefined ? row.tex : `${row.tex} ${row.tag}`)));
+    tex = arranged(name, tagged).replaceAll(
+      /^(\\begin\{(?:align|gather))ed\}|(\\end\{(?:align|gather))ed\}$/g,
+      '$1$2*}',
+    );
+  } else {
+    tex = arranged(name, joinRows(rows.map((row) => row.tex)));
+    after = numbers.map((number) => `<span class="tex-eqno">(${number})</span>`).join('');
+  }
+  return `<span class="tex-display"${id}>${others.map(anchor).join('')}${typeset(tex, true, context)}${after}</span>`;
+}
+
+/** Follows what equations are numbered by. Gives how much of the text after it belongs to it, and what stands there then. */
+function followNumbering(section: string | undefined, other: string, text: string, context: TexContext): Group | null {
+  if (section) sectionNumber(section.replace('*', ''), section.endsWith('*'), context);
+  else if (other === 'appendix' || /^begin.*appendices/.test(other)) beginAppendix(context);
+  else if (other.startsWith('end')) context.subequations = undefined;
+  else {
+    context.subequations = { number: nextNumber('equation', context), count: 0 };
+    const [whole, label] = /^\s*\\label\s*\{([^{}]*)\}/.exec(text.slice(0, 200)) ?? [];
+    if (!whole || label === undefined) return null;
+    setLabel(context, label, context.subequations.number);
+    return { text: inline(context, anchor(label)), end: whole.length };
+  }
+  return null;
 }
 
 /** The dollar sign that closes an inline formula; one inside a group belongs to a text in the formula. */
@@ -101,7 +159,19 @@ export function texMathToHtml(text: string, context: TexContext): string {
 
   let [result, at] = ['', 0];
   for (let found = openers.exec(text); found; found = openers.exec(text)) {
-    const [opener, environment] = found;
+    const [opener, section, other, environment] = found;
+    if (section || other) {
+      const label = followNumbering(
+        section,
+        other ?? '',
+        text.slice(openers.lastIndex, openers.lastIndex + 200),
+        context,
+      );
+      if (!label) continue;
+      result += text.slice(at, openers.lastIndex) + label.text;
+      at = openers.lastIndex += label.end;
+      continue;
+    }
     const formula = formulaAt(opener, environment, openers.lastIndex);
     if (!formula) continue;
     const display = opener === '\\[' || opener === '$$' ? 'displaymath' : environment;
