@@ -3,6 +3,7 @@ export { converterFor, type DocConverter } from './converters/registry.ts';
 export { requireText, textOfFile } from './converters/text-of-file.ts';
 export { default as DocReader } from './reader/DocReader.tsx';
 export { findAnchor } from './reader/highlights.ts';
+export { divideTables } from './reader/tables.ts';
 export { registerConverter } from './register-converter.ts';
 export { colourCodeBlocks } from './sections/code-blocks.ts';
 export { contentsOf, nestContents } from './sections/contents.ts';

@@ -4,6 +4,7 @@ import { ArrowDown, ArrowUp, Check, Code, PencilLine, Play, Trash2, Type } from 
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { MarkdownView } from '../../text/markdown/index.ts';
+import { divideTables } from '../documents/index.ts';
 import { useWebPictures } from '../reading/index.ts';
 import { showHtml } from '../source-editing/index.ts';
 import type { CellActions } from './cell-actions.ts';
@@ -115,7 +116,9 @@ const Output = memo(function Output({ output, isGrowing }: { output: OutputFile;
     const follows =
       (isGrowing || element.hasChildNodes()) && element.scrollTop + element.clientHeight >= element.scrollHeight - 4;
     const shown = isGrowing ? { ...output, text: tailOf(joined(output.text), GROWING_TAIL) } : output;
-    element.replaceChildren(showHtml(notebookOutputHtml(shown), held ? onHeld : undefined));
+    const content = showHtml(notebookOutputHtml(shown), held ? onHeld : undefined);
+    divideTables(content);
+    element.replaceChildren(content);
     if (follows) element.scrollTop = element.scrollHeight;
   }, [output, isGrowing, held, onHeld]);
   return <div ref={box} className={output.output_type === 'stream' ? 'nb-output nb-scrolls' : 'nb-output'} />;

@@ -1,4 +1,5 @@
-import { isBlock } from '../text/blocks.ts';
+import { isBlock, isWide } from '../text/blocks.ts';
+import { divideTables } from './tables.ts';
 
 /** Shorter sections are laid out whole. */
 const LONG = 60_000;
@@ -7,14 +8,18 @@ const CHUNK = 6_000;
 
 const FRAMES = /^(?:article|div|main|section)$/;
 
-const isWide = (text: string): boolean => /[\u3000-\u9fff\uac00-\ud7af]/.test(text);
+/** Whether a node is a large table or holds one, which has pieces of its own. */
+const isDivided = (node: Node): boolean =>
+  node instanceof Element && (node.matches('.doc-table') || node.querySelector('.doc-table') !== null);
 
 /** The element whose children are the paragraphs: pages often wrap them in several frames. */
 function frameOf(section: Element): Element {
   const most = 0.8 * section.textContent.length;
   let frame = section;
   for (;;) {
-    const inner = [...frame.children].find((child) => FRAMES.test(child.localName) && child.textContent.length > most);
+    const inner = [...frame.children].find(
+      (child) => FRAMES.test(child.localName) && !child.matches('.doc-table') && child.textContent.length > most,
+    );
     if (!inner) return frame;
     frame = inner;
   }
@@ -35,10 +40,16 @@ function makeChunk(nodes: ChildNode[]): void {
 
 /** Divides a long text into pieces that the browser lays out only when they come near the view. */
 export function divideLongSection(section: Element): void {
+  divideTables(section);
   if (section.textContent.length < LONG) return;
   const pieces: ChildNode[][] = [];
   let length = CHUNK;
   for (const node of frameOf(section).childNodes) {
+    if (isDivided(node)) {
+      length = CHUNK;
+      pieces.push([]);
+      continue;
+    }
     const isHeading = node instanceof Element && /^h\d$/.test(node.localName);
     // What is in a line with its neighbours can't be parted from them.
     if (isBlock(node) && length >= (isHeading ? CHUNK / 2 : CHUNK)) {
@@ -48,7 +59,7 @@ export function divideLongSection(section: Element): void {
     pieces.at(-1)?.push(node);
     length += node.textContent?.length ?? 0;
   }
-  for (const nodes of pieces) makeChunk(nodes);
+  for (const nodes of pieces) if (nodes.length > 0) makeChunk(nodes);
 }
 
 /** Has a place of a long text laid out with what is around it, so that its height is the true one. */

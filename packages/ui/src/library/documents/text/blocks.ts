@@ -7,3 +7,6 @@ const BLOCKS = new Set(
 
 /** Whether an element begins and ends on lines of its own. */
 export const isBlock = (node: Node | null): boolean => node instanceof Element && BLOCKS.has(node.localName);
+
+/** Whether a text has characters as wide as they are high. */
+export const isWide = (text: string): boolean => /[\u3000-\u9fff\uac00-\ud7af]/.test(text);
