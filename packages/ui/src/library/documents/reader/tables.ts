@@ -12,7 +12,7 @@ const LETTERS = 0.94;
 
 function widthOf(cell: Element): number {
   const text = ((cell.querySelector('.katex-html') ?? cell).textContent ?? '').trim();
-  return text.length * (isWide(text) ? 1 : 0.62);
+  return text.length * (isWide(text) ? 1 : 0.58);
 }
 
 interface Measure {
