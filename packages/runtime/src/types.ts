@@ -115,6 +115,8 @@ export interface UtilityOptions {
 }
 
 /** One window of the application with the page it shows. */
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
+
 export interface AppWindow {
   /** Number of the page: stable over reloads, never used again. */
   readonly id: number;
@@ -135,6 +137,10 @@ export interface AppWindow {
   restore(): Promise<void>;
   setMaximised(on: boolean): Promise<void>;
   setFullScreen(on: boolean): Promise<void>;
+  /** Shows the page one step larger or smaller, or with 0 in its actual size. */
+  zoom(step: -1 | 0 | 1): Promise<void>;
+  /** Does to what has the focus in the page what the command's key would do. */
+  edit(command: EditCommand): Promise<void>;
   reload(): Promise<void>;
   /** Asks first: raises `close`, which a listener may hold. */
   close(): void;

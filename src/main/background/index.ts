@@ -90,8 +90,8 @@ async function askWhatToClose(window: AppWindow): Promise<'window' | 'all' | 'ca
 
 let isAsking = false;
 
-/** With a window that may have been meant alone. */
-async function quitByUser(window?: AppWindow): Promise<void> {
+/** Ends the application after asking about what is still going on; with a window, also whether that alone was meant. */
+export async function quitByUser(window?: AppWindow): Promise<void> {
   if (isAsking) return;
   isAsking = true;
   try {

@@ -1,5 +1,6 @@
-import type { WindowAction } from '@lumivane/core/channels';
-import { type AppWindow, onApp, setThemeSource } from '@lumivane/runtime';
+import type { WindowAction, WindowCommand } from '@lumivane/core/channels';
+import { type AppWindow, type EditCommand, onApp, setThemeSource } from '@lumivane/runtime';
+import { quitByUser } from '../background/index.ts';
 import { handle } from '../channels/index.ts';
 import { createWindow } from './create.ts';
 import { askBeforeQuitting, reportUnsaved } from './unsaved.ts';
@@ -19,6 +20,15 @@ async function control(window: AppWindow | null, action: WindowAction): Promise<
   return window.isMaximised();
 }
 
+const ZOOM = { smaller: -1, actualSize: 0, larger: 1 } as const;
+
+async function carryOut(window: AppWindow | null, command: WindowCommand): Promise<void> {
+  if (command === 'quit') await quitByUser();
+  else if (command === 'fullScreen') await window?.setFullScreen(!window.isFullScreen());
+  else if (command in ZOOM) await window?.zoom(ZOOM[command as keyof typeof ZOOM]);
+  else await window?.edit(command as EditCommand);
+}
+
 /** What pages ask about their windows. The window's own buttons are the system's, so nothing moves or hides them. */
 export function registerWindows(): void {
   handle('win:new', () => void createWindow());
@@ -33,4 +43,5 @@ export function registerWindows(): void {
   handle('win:buttons', () => {});
   handle('win:lights', () => {});
   handle('win:ctl', ({ window }, action) => control(window, action));
+  handle('win:command', ({ window }, command) => carryOut(window, command));
 }

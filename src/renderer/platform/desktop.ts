@@ -164,6 +164,8 @@ function windowPlatform(kq: Api): Platform {
     linkTargets: kq.fs.linkTargets,
     windowButtonsY: (y) => tell(kq.windowButtonsY(y)),
     newWindow: kq.newWindow,
+    winCtl: kq.winCtl,
+    winCommand: kq.winCommand,
     onConnection: kq.onConnection,
     winControls:
       kq.os === 'win32' ? { ctl: kq.winCtl, onMaxed: kq.onMaxed, onFull: kq.onFull ?? (() => () => {}) } : undefined,

@@ -12,6 +12,7 @@ export const capabilities = {
   windowButtons: request('win:buttons'),
   windowButtonsY: request('win:lights'),
   winCtl: request('win:ctl'),
+  winCommand: only(desktop, request('win:command')),
   newWindow: request('win:new'),
   closeWindow: request('win:close'),
   reportUnsaved: only(desktop, request('win:unsaved')),

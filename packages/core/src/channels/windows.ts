@@ -5,6 +5,22 @@ export type ThemeSource = 'system' | 'light' | 'dark';
 export type MenuCommand =
   'undo' | 'redo' | 'close' | 'save-all' | 'nav.back' | 'nav.forward' | 'win.full' | 'win.unfull';
 
+/** What the application's menu asks of the main process: the window's editing, its view, and the end of it all. */
+export type WindowCommand =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'pasteAndMatchStyle'
+  | 'delete'
+  | 'selectAll'
+  | 'actualSize'
+  | 'larger'
+  | 'smaller'
+  | 'fullScreen'
+  | 'quit';
+
 export interface WindowRequests {
   'win:new': () => void;
   'win:close': () => void;
@@ -17,6 +33,8 @@ export interface WindowRequests {
   'win:buttons': (visible: boolean) => void;
   'win:lights': (y: number) => void;
   'win:ctl': (action: WindowAction) => boolean;
+  /** `fullScreen` enters it or leaves it. */
+  'win:command': (command: WindowCommand) => void;
   'schedules:loginItem': (on?: boolean) => boolean;
 }
 
@@ -28,6 +46,7 @@ export const rights: Rights<WindowRequests> = {
   'win:buttons': 'operate',
   'win:lights': 'never',
   'win:ctl': 'operate',
+  'win:command': 'never',
   'schedules:loginItem': 'operate',
 };
 

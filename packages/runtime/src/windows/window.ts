@@ -5,6 +5,7 @@ import { openLine } from '../messages/index.ts';
 import { origins } from '../server/index.ts';
 import type { AppWindow, WindowEvents, WindowOptions } from '../types.ts';
 import { bridgeSource } from './bridge.ts';
+import { pressEditKey } from './editing.ts';
 import { createEmitter } from './emitter.ts';
 import { followPage } from './follow.ts';
 import { createFrame, type Frame } from './frame.ts';
@@ -12,6 +13,7 @@ import { habits } from './habits.ts';
 import { openPage, type Page } from './page.ts';
 import { giveKey, stage } from './stage.ts';
 import { askSystemTheme, followTheme, leaveTheme } from './theme.ts';
+import { zoomWindow } from './zoom.ts';
 
 /** What the list of windows needs beyond what the application sees. */
 export interface OwnWindow extends AppWindow {
@@ -154,6 +156,11 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
     restore: () => frame.setState('normal'),
     setMaximised: (on) => frame.setState(on ? 'maximized' : 'normal'),
     setFullScreen: (on) => frame.setState(on ? 'fullscreen' : 'normal'),
+    async zoom(step) {
+      const id = frame.browserId();
+      if (id !== undefined) await zoomWindow(id, step);
+    },
+    edit: async (command) => pressEditKey(await arrived.promise, command),
     async reload() {
       const page = await arrived.promise;
       await line.leave();

@@ -130,6 +130,8 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     restore: nothing,
     setMaximised: nothing,
     setFullScreen: nothing,
+    zoom: nothing,
+    edit: nothing,
     async reload() {
       post({ reload: true });
     },

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type DragEvent, type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useAppStore, useMayDo } from '../../frame/app/index.ts';
-import { mayTakeFocus } from '../../kit/controls/index.ts';
+import { isWholePage, mayTakeFocus } from '../../kit/controls/index.ts';
 import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
 import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
@@ -80,7 +80,7 @@ export function useWayToCard(card: string | number | undefined, field: RefObject
   useEffect(() => {
     if (visited.current === undefined || visited.current === card) return;
     visited.current = undefined;
-    if (document.activeElement === document.body) field.current?.focus();
+    if (isWholePage(document.activeElement)) field.current?.focus();
   }, [card, field]);
   if (card === undefined) return undefined;
   return () => {

@@ -1,12 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { ArrowUpRight, Ellipsis, MessageSquareText } from 'lucide-react';
 import { useState } from 'react';
-import { Segments } from '../../kit/controls/index.ts';
+import { MenuButton, Segments } from '../../kit/controls/index.ts';
 import { splitKey, useSession } from '../chat/index.ts';
 import { attempt } from '../composer/index.ts';
 import { showChat } from './actions.ts';
 import { deleteItem, menuAction } from './chat-menu.tsx';
-import { MenuButton } from './MenuButton.tsx';
 import { BotHandBackButton } from './pane/BotHandBackButton.tsx';
 import { VibeChatPane } from './pane/VibeChatPane.tsx';
 import { isEmptyChat, promoteSideChat, switchSideChatKind } from './side-chats/side-chats.ts';

@@ -9,7 +9,6 @@ export { useMissingFolders } from './list/folder-facts.ts';
 export { groupChats } from './list/groups.ts';
 export { type PaletteIntent, useProjectPalette } from './list/new-chat.ts';
 export { addProject, chosenProject, markCloning, type Project } from './list/projects.ts';
-export { MenuButton } from './MenuButton.tsx';
 export { ChatTitleMenu } from './pane/ChatHeader.tsx';
 export { folderOf } from './pane/send.ts';
 export { VibeChatPane } from './pane/VibeChatPane.tsx';

@@ -3,7 +3,7 @@ import type { GuestNews, GuestTarget } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { isWholePage, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { forwardInput } from './input.ts';
 import { contextItems, listItems, openPicker } from './menus.ts';
 import { Problem, Question } from './notices.tsx';
@@ -89,7 +89,7 @@ export function GuestView({ page, menuItems, ref }: GuestViewProps) {
   useEffect(() => {
     if (!isAsking) return;
     return () => {
-      if (document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+      if (isWholePage(document.activeElement)) field.current?.focus({ preventScroll: true });
     };
   }, [isAsking]);
 

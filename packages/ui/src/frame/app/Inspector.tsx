@@ -5,9 +5,10 @@ import { useNarrow } from '../../kit/appearance/index.ts';
 import { IconButton, panelWidth, ResizableEdge, useLayer } from '../../kit/controls/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { PANEL_WIDTHS } from './panel-room.ts';
 import { useViews } from './views.ts';
 
-const WIDTH = 320;
+const WIDTH = PANEL_WIDTHS.inspector;
 
 /** The panel at the far side, with a tab for each view that fits what is shown. */
 export function Inspector() {

@@ -6,7 +6,7 @@ import { useAppStore } from './app-store.ts';
 import { availableModes, switchMode } from './modes.ts';
 
 /** One button per mode; nothing while there is only one, nor on a phone, which has a bar of its own for them. */
-export function ModeSwitch() {
+export function ModeSwitch({ iconsOnly }: { iconsOnly: boolean }) {
   const modes = useAppStore(useShallow(availableModes));
   const mode = useAppStore((app) => app.mode);
   const onPhone = useAppStore((app) => app.platform?.shell === 'mobile');
@@ -20,7 +20,7 @@ export function ModeSwitch() {
       options={modes.map(({ id, label, icon: ModeIcon }) => ({
         value: id,
         label: label(),
-        ...(narrow && { icon: <ModeIcon size={16} aria-hidden /> }),
+        ...((narrow || iconsOnly) && { icon: <ModeIcon size={16} aria-hidden /> }),
       }))}
       onChange={switchMode}
     />

@@ -3,9 +3,10 @@ import { useNarrow } from '../../kit/appearance/index.ts';
 import { panelWidth, ResizableEdge, useLayer } from '../../kit/controls/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { PANEL_WIDTHS } from './panel-room.ts';
 import { useViews } from './views.ts';
 
-const WIDTH = 248;
+const WIDTH = PANEL_WIDTHS.sidebar;
 
 /** The side panel that belongs to the mode and screen. In the narrow layout it lies over the page. */
 export function Sidebar() {

@@ -1,12 +1,16 @@
 import { tx } from '@lumivane/core/i18n';
-import { ChevronLeft, PanelLeft, PanelRight, Search, Settings } from 'lucide-react';
+import { PanelLeft, PanelRight, Search, Settings } from 'lucide-react';
+import { useRef } from 'react';
 import { WinControls } from '../../kit/appearance/index.ts';
 import { IconButton } from '../../kit/controls/index.ts';
 import { ownBindings, withKeys } from '../../kit/shortcuts/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { useCrowding } from './crowding.ts';
 import { toggleInspector, toggleSearch } from './global-keys.ts';
 import { ModeSwitch } from './ModeSwitch.tsx';
+import { AppMenu } from './menu/AppMenu.tsx';
+import { Place } from './Place.tsx';
 import { useSettingsPages } from './settings/registry.ts';
 import { UndoButtons } from './undo/UndoButtons.tsx';
 import { useViews } from './views.ts';
@@ -25,10 +29,13 @@ export function TitleBar() {
   const inspectorOpen = useAppStore((app) => app.inspectorOpen);
   const platform = useAppStore((app) => app.platform);
   const patch = useAppStore((app) => app.patch);
+  const bar = useRef<HTMLElement>(null);
+  const crowding = useCrowding(bar);
   const frameless = (platform?.features as { frameless?: boolean } | undefined)?.frameless === true;
 
   return (
-    <header className="toolbar">
+    <header ref={bar} className="toolbar" data-crowding={crowding || undefined}>
+      <AppMenu />
       {sidebar ? (
         <IconButton
           label={withKeys(tx('侧边栏（⌘\\）'), 'sidebar')}
@@ -43,7 +50,7 @@ export function TitleBar() {
       {starts.map((view) => (
         <Boundary key={view.id} view={view} />
       ))}
-      <ModeSwitch />
+      <ModeSwitch iconsOnly={crowding > 0} />
       <Place />
       <div className="tb-items">
         {items.map((view) => (
@@ -57,7 +64,11 @@ export function TitleBar() {
         </IconButton>
       )}
       {settings && (
-        <IconButton label={withKeys(tx('设置（⌘,）'), 'settings')} onClick={() => openSettings()}>
+        <IconButton
+          className="tb-settings"
+          label={withKeys(tx('设置（⌘,）'), 'settings')}
+          onClick={() => openSettings()}
+        >
           <Settings size={16} aria-hidden />
         </IconButton>
       )}
@@ -79,23 +90,3 @@ export function TitleBar() {
 
 /** Keeps the place of a button that the screen has no use for, so that the others don't move. */
 const Absent = () => <span className="tb-absent" aria-hidden />;
-
-/** The name of the library or of the open set, with the way back from it. */
-function Place() {
-  useAppStore((app) => app.rev);
-  const library = useAppStore((app) => app.vaultName);
-  const goLibrary = useAppStore((app) => app.goLibrary);
-  const set = useAppStore((app) =>
-    app.mode === 'reading' && app.screen === 'set' && app.set !== null ? app.vault?.sets.get(app.set) : undefined,
-  );
-  if (!set) return <h1 className="tb-place">{library}</h1>;
-  return (
-    <div className="tb-place">
-      <button type="button" className="tb-back" onClick={goLibrary} title={tx('回到书库')}>
-        <ChevronLeft size={16} aria-hidden />
-        <span>{library}</span>
-      </button>
-      <h1>{set.meta.name}</h1>
-    </div>
-  );
-}

@@ -66,6 +66,11 @@ registerGlobalKey('window.new', () => {
   void newWindow?.();
   return newWindow !== undefined;
 });
+registerGlobalKey('menu', () => {
+  const button = document.querySelector<HTMLElement>('.tb-menu');
+  button?.click();
+  return button !== null;
+});
 for (const mode of ['reading', 'zarize', 'browser', 'bot', 'music'] as const) {
   registerGlobalKey(`home.${mode}`, () => {
     const offered = availableModes(app()).some(({ id }) => id === mode);
@@ -78,7 +83,10 @@ const NO_TEXT = ['range', 'checkbox', 'radio', 'color', 'file', 'button'].map((t
 const TEXT = `input:not(${NO_TEXT}), textarea, [contenteditable=true]`;
 const LAYOUTS: readonly ReadingView[] = ['read', 'split', 'map', 'note'];
 
-const isInText = ({ target }: KeyboardEvent): boolean => target instanceof Element && target.closest(TEXT) !== null;
+/** Whether keys that are pressed there type or change a text. */
+export const isText = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest(TEXT) !== null;
+const isInText = ({ target }: KeyboardEvent): boolean => isText(target);
 
 /** Answers whether it was one of these keys. Steps behind what lies over the page are not undone. */
 function takeUndo(event: KeyboardEvent): boolean {

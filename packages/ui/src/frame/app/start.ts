@@ -3,7 +3,6 @@ import {
   installFontLoader,
   installWindowsFontFaces,
   isNarrow,
-  onLayoutChange,
   probeHighlightSupport,
   setAppearancePlatform,
 } from '../../kit/appearance/index.ts';
@@ -17,9 +16,11 @@ import { installGlass } from '../../kit/glass/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { useAppStore } from './app-store.ts';
 import { installErrorNotices } from './error-notices.ts';
+import { keepFocusInPage } from './focus-keeper.ts';
 import { installGlobalKeys } from './global-keys.ts';
 import { availableModes, resumeMode, switchMode } from './modes.ts';
 import { loadDeferredLibrary } from './open-library.ts';
+import { keepPanelsBeside } from './panel-room.ts';
 import { rememberPlaces } from './restore-screen.ts';
 import { markShell, markTyping } from './shell-marks.ts';
 import { runStartSteps, staysClosed } from './start-steps.ts';
@@ -55,16 +56,6 @@ function startPhone(platform: Platform): void {
   if (useAppStore.getState().mode !== 'zarize') loadDeferredLibrary().catch(() => {});
 }
 
-/** Closes the panels while the window is narrow, where they would cover the page, and brings them back after. */
-function keepPanelsBeside(): () => void {
-  let beside = { sidebarOpen: true, inspectorOpen: false };
-  return onLayoutChange((narrow) => {
-    const { sidebarOpen, inspectorOpen } = useAppStore.getState();
-    if (narrow) beside = { sidebarOpen, inspectorOpen };
-    useAppStore.setState(narrow ? { sidebarOpen: false, inspectorOpen: false } : beside);
-  });
-}
-
 /**
  * Brings the window's frame to life: look, page-wide services, keys and menu, then the library and its last place.
  * `show` puts the frame on the page. Gives the function that takes it all down again.
@@ -83,7 +74,7 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
     ends.push(markTyping());
   }
   ends.push(...runStartSteps('start', platform));
-  ends.push(installGlobalKeys(), rememberPlaces());
+  ends.push(installGlobalKeys(), keepFocusInPage(), rememberPlaces());
   ends.push(keepPanelsBeside());
   if (platform.shell === 'desktop') ends.push(resumeMode(platform));
   const offMenu = platform.onMenu?.((command) => {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { focusable, useFocusInside } from './focus.ts';
 import { installEscape } from './layers.ts';
@@ -17,14 +17,37 @@ export interface MenuLayerProps {
   role?: 'menu' | 'dialog';
   /** What it opens in, when that fills the screen and would cover it. */
   within?: Element | null;
+  /** Leaves the focus where it is, for items that act on it, until a key leads into the menu. */
+  keepsFocus?: boolean;
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
+/** Leads to another item; false for a key that doesn't. */
+function focusNext(menu: HTMLElement, key: string): boolean {
+  const step = { ArrowDown: 1, ArrowUp: -1, Home: 0, End: 0 }[key];
+  if (step === undefined) return false;
+  const items = focusable(menu);
+  const at = items.indexOf(document.activeElement as HTMLElement);
+  const next = key === 'Home' ? 0 : key === 'End' ? -1 : at < 0 ? (step > 0 ? 0 : -1) : at + step;
+  items.at(next % items.length)?.focus();
+  return true;
+}
+
 /** A floating menu box. A press beside it and Escape close it. */
-export function MenuLayer({ x, y, onClose, children, className, label, role = 'menu', within }: MenuLayerProps) {
+export function MenuLayer({
+  x,
+  y,
+  onClose,
+  children,
+  className,
+  label,
+  role = 'menu',
+  within,
+  keepsFocus = false,
+}: MenuLayerProps) {
   const menu = useRef<HTMLDivElement>(null);
-  useFocusInside(menu);
+  useFocusInside(menu, keepsFocus);
   useLayoutEffect(() => {
     installEscape();
     if (menu.current) clampMenu(menu.current);
@@ -32,13 +55,23 @@ export function MenuLayer({ x, y, onClose, children, className, label, role = 'm
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    const step = { ArrowDown: 1, ArrowUp: -1, Home: 0, End: 0 }[event.key];
-    if (step === undefined || role !== 'menu' || !menu.current) return;
-    event.preventDefault();
-    const items = focusable(menu.current);
-    const at = items.indexOf(document.activeElement as HTMLElement);
-    const next = event.key === 'Home' ? 0 : event.key === 'End' ? -1 : at < 0 ? (step > 0 ? 0 : -1) : at + step;
-    items.at(next % items.length)?.focus();
+    if (role === 'menu' && menu.current && focusNext(menu.current, event.key)) event.preventDefault();
+  };
+  useEffect(() => {
+    if (!keepsFocus) return;
+    // What has the focus must not hear keys that are meant for the menu.
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (!menu.current || menu.current.contains(document.activeElement)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      focusNext(menu.current, event.key === 'Tab' ? 'ArrowDown' : event.key);
+    };
+    window.addEventListener('keydown', onKey, true);
+    return () => window.removeEventListener('keydown', onKey, true);
+  }, [keepsFocus]);
+  const onMouseDownInside = (event: SyntheticEvent) => {
+    event.stopPropagation();
+    if (keepsFocus) event.preventDefault();
   };
 
   return createPortal(
@@ -46,7 +79,7 @@ export function MenuLayer({ x, y, onClose, children, className, label, role = 'm
     <div
       className="menu-backdrop"
       onMouseDown={(event) => {
-        event.stopPropagation();
+        onMouseDownInside(event);
         if (event.nativeEvent.isTrusted) swallowNextClick();
         onClose();
       }}
@@ -67,7 +100,7 @@ export function MenuLayer({ x, y, onClose, children, className, label, role = 'm
         aria-label={label}
         tabIndex={-1}
         style={{ left: x, top: y }}
-        onMouseDown={stop}
+        onMouseDown={onMouseDownInside}
       >
         {children}
       </div>

@@ -32,13 +32,22 @@ export interface PopupMenuProps {
   className?: string;
   label?: string;
   within?: Element | null;
+  keepsFocus?: boolean;
 }
 
 /** A menu at the pointer. Choosing an item closes it and runs the item. */
-export function PopupMenu({ x, y, items, onClose, className, label, within }: PopupMenuProps) {
+export function PopupMenu({ x, y, items, onClose, className, label, within, keepsFocus }: PopupMenuProps) {
   const withMarks = items.some((item) => 'id' in item && item.checked !== undefined);
   return (
-    <MenuLayer x={x} y={y} onClose={onClose} className={className} label={label} within={within}>
+    <MenuLayer
+      x={x}
+      y={y}
+      onClose={onClose}
+      className={className}
+      label={label}
+      within={within}
+      keepsFocus={keepsFocus}
+    >
       {items.map((item, index) => {
         if ('separator' in item) return <hr key={index} className="menu-sep" />;
         if ('render' in item) return <Fragment key={index}>{item.render(onClose)}</Fragment>;

@@ -35,6 +35,10 @@ export const mayTakeFocus = (): boolean => !(isWriting && document.activeElement
 export const isWindowLeft = ({ currentTarget }: { currentTarget: EventTarget }): boolean =>
   currentTarget === document.activeElement;
 
+/** Whether no part of the page has the focus, so that keys are meant for whatever it shows. */
+export const isWholePage = (target: EventTarget | null): boolean =>
+  target === null || target === document.body || (target instanceof Element && target.matches('main'));
+
 /** What the Tab key reaches inside an element, in order. */
 export const focusable = (root: Element): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility?.() ?? true);
@@ -52,15 +56,18 @@ function stillThere(element: Element | null): Element | null {
   return null;
 }
 
-/** Keeps the keyboard inside an element while it is shown, and gives the focus back afterwards. */
-export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
+/**
+ * Keeps the keyboard inside an element while it is shown, and gives the focus back afterwards. With `waits` it takes the
+ * focus only once somebody moves there.
+ */
+export function useFocusInside(ref: RefObject<HTMLElement | null>, waits = false): void {
   // Read while rendering: a field that takes the focus by itself does so before any effect runs.
   const [former] = useState(() => document.activeElement);
   useEffect(() => {
     const box = ref.current;
     if (!box) return;
     if (former) formers.set(box, former);
-    if (!box.contains(document.activeElement)) (focusable(box).at(0) ?? box).focus({ preventScroll: true });
+    if (!waits && !box.contains(document.activeElement)) (focusable(box).at(0) ?? box).focus({ preventScroll: true });
 
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Tab') return;
@@ -80,5 +87,5 @@ export function useFocusInside(ref: RefObject<HTMLElement | null>): void {
       const place = stillThere(former);
       if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     };
-  }, [ref, former]);
+  }, [ref, former, waits]);
 }

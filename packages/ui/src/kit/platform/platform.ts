@@ -172,6 +172,8 @@ export interface Platform {
   onMenu?: Api['onMenu'];
   onConnection?: Api['onConnection'];
   winControls?: WinControls;
+  winCtl?: Api['winCtl'];
+  winCommand?: Api['winCommand'];
   windowButtons?: Api['windowButtons'];
   windowButtonsY?(y: number): void;
   deviceHome?: Api['deviceHome'];

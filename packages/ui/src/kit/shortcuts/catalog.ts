@@ -49,6 +49,7 @@ export const SHORTCUT_CATALOG: readonly ShortcutEntry[] = [
   everywhere('search', () => tx('搜索'), 'Mod+K'),
   everywhere('settings', () => tx('设置'), 'Mod+,'),
   everywhere('immersive', () => tx('隐藏顶栏'), 'Shift+Mod+F', 'Shift+Mod+F', { outsideText: true }),
+  everywhere('menu', () => tx('菜单'), '', 'F10'),
   everywhere('window.new', () => tx('新建窗口'), 'Mod+N', 'Shift+Mod+N'),
   everywhere('web.closeTab', () => tx('关闭窗口'), 'Mod+W'),
   everywhere('nav.back', () => tx('后退'), 'Mod+[', 'Alt+ArrowLeft'),

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isComposing, mayTakeFocus } from '../../kit/controls/index.ts';
+import { isComposing, isWholePage, mayTakeFocus } from '../../kit/controls/index.ts';
 
 /**
  * Plain keys of the overlay, by `KeyboardEvent.key` in lower case. They rest in text fields and under dialogs, and
@@ -9,7 +9,7 @@ export function usePracticeKeys(keys: Record<string, (() => unknown) | undefined
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || isComposing(event)) return;
     const target = event.target as Element;
-    if (target !== document.body && !target.closest('.practice')) return;
+    if (!isWholePage(target) && !target.closest('.practice')) return;
     if (target.closest('textarea') || document.querySelector('.modal-backdrop, .settings-backdrop')) return;
     const key = event.key.toLowerCase();
     if (!keys[key] || ((key === 'enter' || key === ' ') && target.closest('button, a'))) return;

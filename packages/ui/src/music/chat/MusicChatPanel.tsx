@@ -8,14 +8,13 @@ import {
   ChatDialogs,
   chatMenuItems,
   keyOf,
-  MenuButton,
   reloadChatList,
   useVibeStore,
   VibeChatPane,
   watchChatNotices,
 } from '../../agents/zarize/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
-import { IconButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
+import { IconButton, MenuButton, type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
 import { reportMusicError } from '../session/index.ts';
 import { firstMusicChat, newMusicChat, openMusicChat, rememberChat } from './chats.ts';
 import { nameMusicTools } from './tool-names.ts';

@@ -1,8 +1,8 @@
 import './music.css';
 import { tx } from '@lumivane/core/i18n';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useDeferredValue, useEffect, useState } from 'react';
-import { Segments } from '../../kit/controls/index.ts';
+import { type RefObject, useDeferredValue, useEffect, useRef, useState } from 'react';
+import { keepRoom, Segments } from '../../kit/controls/index.ts';
 import { MusicDialogRouter } from '../dialogs/index.ts';
 import { installMusicKeys } from '../keys/index.ts';
 import { MusicPanel } from '../panels/index.ts';
@@ -122,16 +122,46 @@ function useIsWhole(project: ProjectClient | null): boolean {
   return project !== null && whole === project;
 }
 
+/** In pixels, what the lanes keep between the side panels. */
+const LANES = 400;
+
+const isPanelOpen = (panel: keyof typeof SIDES): boolean => usePanels.getState().panels[panel];
+
+/** For the element that holds the lanes and what stands beside them. */
+function useRoomForLanes(): RefObject<HTMLDivElement | null> {
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = body.current;
+    if (!element) return;
+    const settle = keepRoom<keyof typeof SIDES>({
+      panels: ['library', 'inspector', 'ai'],
+      room: () => element.clientWidth - LANES,
+      width: (panel) => usePanels.getState()[SIDES[panel].size],
+      isOpen: isPanelOpen,
+      setOpen: (changed) => usePanels.setState(({ panels }) => ({ panels: { ...panels, ...changed } })),
+    });
+    const sizes = new ResizeObserver(settle);
+    sizes.observe(element);
+    const stop = usePanels.subscribe((now, before) => now.panels !== before.panels && settle());
+    return () => {
+      stop();
+      sizes.disconnect();
+    };
+  }, []);
+  return body;
+}
+
 function Workspace({ project }: { project: ProjectClient | null }) {
   const layout = usePanels(({ panels }) => panels);
   const [lanes] = lanesView.all();
   // The lanes come first; what stands around them is drawn a moment later.
   const filled = useDeferredValue(useIsWhole(project), false);
   const panel = { project, filled };
+  const body = useRoomForLanes();
   return (
     <>
       {filled && project ? <TransportBar project={project} /> : <div className="mu-transport" />}
-      <div className="mu-body">
+      <div ref={body} className="mu-body">
         {layout.library && <SidePanel id="library" {...panel} />}
         <div className="mu-middle">
           <div className="mu-main">{lanes && <lanes.component project={project} />}</div>

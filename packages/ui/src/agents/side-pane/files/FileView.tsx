@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Copy, Ellipsis, ExternalLink, FolderOpen, FolderTree, RotateCw } from 'lucide-react';
 import { useState } from 'react';
-import { type Choice, copyText, IconButton, type MenuItem, Segments } from '../../../kit/controls/index.ts';
+import { type Choice, copyText, IconButton, MenuButton, type MenuItem, Segments } from '../../../kit/controls/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { openPaneTab, type PaneTabProps, updatePaneTab } from '../../pane-tabs/index.ts';
 import {
@@ -13,7 +13,6 @@ import {
   shortPath,
   usePanelModel,
 } from '../../thread/index.ts';
-import { MenuButton } from '../../zarize/index.ts';
 import { openInSystem } from './ChatFilesList.tsx';
 import { useFolderRevision, useProjectChanges } from './changes.ts';
 import { FilePreview, hasSource } from './FilePreview.tsx';

@@ -4,12 +4,18 @@ import { baseName, type Vault } from '@lumivane/core/library';
 import { Download, Ellipsis, History, Paperclip, Trash2 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { exporting, saveBytes, useAppStore, useFilesChanged } from '../../../frame/app/index.ts';
-import { ConfirmDialog, IconButton, type MenuItem, mayTakeFocus, PaneWaiting } from '../../../kit/controls/index.ts';
+import {
+  ConfirmDialog,
+  IconButton,
+  MenuButton,
+  type MenuItem,
+  mayTakeFocus,
+  PaneWaiting,
+} from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { addAttachments, attempt, draftOf, focusComposer, newAttachment } from '../../composer/index.ts';
 import { collapsePane, type PaneTabProps, parseLibraryArg, updatePaneTab } from '../../pane-tabs/index.ts';
 import { useAnswer } from '../../thread/index.ts';
-import { MenuButton } from '../../zarize/index.ts';
 import { PaneNotice } from '../rows.tsx';
 import { currentNoteText } from './context.ts';
 import { loadDraft, type NoteDraft, openDraft } from './drafts.ts';

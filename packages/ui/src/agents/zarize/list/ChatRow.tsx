@@ -1,12 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
 import { Ellipsis, Repeat, TriangleAlert } from 'lucide-react';
 import { memo, useState } from 'react';
-import { PopupMenu } from '../../../kit/controls/index.ts';
+import { MenuButton, PopupMenu } from '../../../kit/controls/index.ts';
 import { useLoops } from '../../chat/index.ts';
 import { isBlank, timeAgo, useDraft } from '../../composer/index.ts';
 import { showChat } from '../actions.ts';
 import { askToRename, chatMenuItems } from '../chat-menu.tsx';
-import { MenuButton } from '../MenuButton.tsx';
 import { ChatStatusChip } from './ChatStatusChip.tsx';
 import { keyOf } from './chat-list.ts';
 import type { ChatEntry } from './reader.ts';

@@ -17,13 +17,12 @@ import {
 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { isSendKey } from '../../../frame/app/index.ts';
-import { IconButton, isComposing, type MenuItem } from '../../../kit/controls/index.ts';
+import { IconButton, isComposing, MenuButton, type MenuItem } from '../../../kit/controls/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { useChatStore, VIBE } from '../../chat/index.ts';
 import { ChatViews, useMinute } from '../../composer/index.ts';
 import { enterChat, forgetProject, showChat, startChat } from '../actions.ts';
 import { menuAction, openFolderItems } from '../chat-menu.tsx';
-import { MenuButton } from '../MenuButton.tsx';
 import { ChatRow } from './ChatRow.tsx';
 import { keyOf, useVibeStore } from './chat-list.ts';
 import { useBranches, useMissingFolders } from './folder-facts.ts';

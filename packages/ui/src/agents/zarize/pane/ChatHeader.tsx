@@ -3,7 +3,7 @@ import { Check, ChevronDown, Ellipsis, MessageCircle, Pin, SquarePen } from 'luc
 import { useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { isNarrow } from '../../../kit/appearance/index.ts';
-import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
+import { IconButton, MenuButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { sessionOf, useSession } from '../../chat/index.ts';
 import { ChatViews } from '../../composer/index.ts';
 import { ChatFontSizeButtons, TurnPicker } from '../../thread/index.ts';
@@ -11,7 +11,6 @@ import { showChat, startChat } from '../actions.ts';
 import { chatMenuItems, menuAction, openFolderItems } from '../chat-menu.tsx';
 import { keyOf, reloadChatList, useVibeStore } from '../list/chat-list.ts';
 import { recentChats } from '../list/groups.ts';
-import { MenuButton } from '../MenuButton.tsx';
 import { SideChatButton } from '../side-chats/SideChatButton.tsx';
 import { SplitMenuButton } from '../split/SplitMenuButton.tsx';
 import { BotHandBackButton } from './BotHandBackButton.tsx';

@@ -1,13 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
 import { MessageSquarePlus, MessageSquareText, Plus } from 'lucide-react';
-import { IconButton, type MenuItem } from '../../../kit/controls/index.ts';
+import { IconButton, MenuButton, type MenuItem } from '../../../kit/controls/index.ts';
 import { isHubChat, useChatStore, useSession } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { closePaneTab, paneOf, shownTabOf, usePaneStore } from '../../pane-tabs/index.ts';
 import { isPhonePage } from '../../thread/index.ts';
 import { menuAction } from '../chat-menu.tsx';
 import { useSideChatList } from '../list/chat-list.ts';
-import { MenuButton } from '../MenuButton.tsx';
 import { canHaveSideChats, openSideChat, sideChatsOf } from './side-chats.ts';
 
 /** Opens a side chat; where the chat has some already, their menu. */

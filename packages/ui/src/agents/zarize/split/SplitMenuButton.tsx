@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { Columns2 } from 'lucide-react';
+import { MenuButton } from '../../../kit/controls/index.ts';
 import { activeChat, blankChat, enterChat } from '../actions.ts';
-import { MenuButton } from '../MenuButton.tsx';
 import { LAYOUTS, type LayoutId } from './layouts.ts';
 import { setVibeSplitLayout, useVibeSplitStore } from './store.ts';
 

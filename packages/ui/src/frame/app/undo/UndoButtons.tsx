@@ -23,6 +23,7 @@ export function UndoButtons() {
   return (
     <>
       <IconButton
+        className="tb-undo"
         label={withKeys(label ? tx('撤销：{label}（⌘Z）', { label }) : tx('撤销（⌘Z）'), 'undo')}
         disabled={!canUndo}
         onPointerDown={keepFocus}

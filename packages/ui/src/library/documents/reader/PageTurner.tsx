@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useEffect } from 'react';
-import { hasOpenLayer, IconButton } from '../../../kit/controls/index.ts';
+import { hasOpenLayer, IconButton, isWholePage } from '../../../kit/controls/index.ts';
 import { restorePage, turnPage } from './pages.ts';
 import { type DocReading, useDocState, useReading } from './reader.ts';
 
@@ -29,7 +29,7 @@ function useTurning(reading: DocReading): void {
       const isSpace = key === ' ' && !(target instanceof HTMLButtonElement);
       const step = isSpace ? (shiftKey ? -1 : 1) : !shiftKey && KEYS[key];
       if (!step || ctrlKey || metaKey || altKey || event.defaultPrevented || hasOpenLayer()) return;
-      const isOurs = target === document.body ? view.matches(':hover') : view.contains(target as Node);
+      const isOurs = isWholePage(target) ? view.matches(':hover') : view.contains(target as Node);
       if (!isOurs) return;
       event.preventDefault();
       turnPage(reading, step);

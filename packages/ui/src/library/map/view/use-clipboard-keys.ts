@@ -1,7 +1,7 @@
 import { findNode } from '@lumivane/core/library';
 import { type RefObject, useEffect } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { copiedPicture, hasOpenLayer } from '../../../kit/controls/index.ts';
+import { copiedPicture, hasOpenLayer, isWholePage } from '../../../kit/controls/index.ts';
 import { copyCards, pasteAsCard, pasteCards, useCardClipboard } from '../../cards/index.ts';
 import { openEditor } from '../card/open-editor.ts';
 
@@ -30,7 +30,7 @@ export function useClipboardKeys(map: string, view: RefObject<HTMLElement | null
       return (
         !event.defaultPrevented &&
         !(event.target instanceof Element && event.target.closest(TYPING)) &&
-        (!focused || focused === document.body ? !hasOpenLayer() : view.current?.contains(focused) === true) &&
+        (isWholePage(focused) ? !hasOpenLayer() : view.current?.contains(focused) === true) &&
         app().editing === null
       );
     };

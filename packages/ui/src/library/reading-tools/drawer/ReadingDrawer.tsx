@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
 import { type ReactNode, type SyntheticEvent, useEffect, useRef, useState } from 'react';
-import { IconButton, Segments, useOutsideClick } from '../../../kit/controls/index.ts';
+import { IconButton, isWholePage, Segments, useOutsideClick } from '../../../kit/controls/index.ts';
 
 export type DrawerTab = 'contents' | 'search';
 
@@ -22,8 +22,7 @@ export function ReadingDrawer({ tab, onTab, onClose, children }: ReadingDrawerPr
   const [former] = useState(() => document.activeElement);
   useEffect(
     () => () => {
-      if (document.activeElement === document.body && former instanceof HTMLElement)
-        former.focus({ preventScroll: true });
+      if (isWholePage(document.activeElement) && former instanceof HTMLElement) former.focus({ preventScroll: true });
     },
     [former],
   );

@@ -1,3 +1,4 @@
+import { isWholePage } from '../../../kit/controls/index.ts';
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
 import { isTrackRow, useArrangeTools, useArrangeView, usePianoRoll, useRowLayout } from '../../state/index.ts';
 import { deleteClipIds, mergeSelected, repeatSelection, splitSelectedAt } from '../clips/edits.ts';
@@ -75,6 +76,6 @@ const STEPS: Record<string, () => boolean> = {
 export function handleListKeys(event: KeyboardEvent): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey, target } = event;
   if (ctrlKey || metaKey || altKey || shiftKey || useArrangeView.getState().focus !== 'tracks') return false;
-  const ours = target === document.body || (target instanceof Element && target.closest('.mu-arr') !== null);
+  const ours = isWholePage(target) || (target instanceof Element && target.closest('.mu-arr') !== null);
   return ours && (STEPS[event.key]?.() ?? false);
 }

@@ -1,0 +1,24 @@
+import { tx } from '@lumivane/core/i18n';
+import { ChevronLeft } from 'lucide-react';
+import { useAppStore } from './app-store.ts';
+
+/** The name of the library or of the open set, with the way back from it. */
+export function Place() {
+  useAppStore((app) => app.rev);
+  const library = useAppStore((app) => app.vaultName);
+  const goLibrary = useAppStore((app) => app.goLibrary);
+  const set = useAppStore((app) =>
+    app.mode === 'reading' && app.screen === 'set' && app.set !== null ? app.vault?.sets.get(app.set) : undefined,
+  );
+  return (
+    <div className="tb-place">
+      {set && (
+        <button type="button" className="tb-back" onClick={goLibrary} title={tx('回到书库')}>
+          <ChevronLeft size={16} aria-hidden />
+          <span>{library}</span>
+        </button>
+      )}
+      <h1>{set ? set.meta.name : library}</h1>
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+
+/** The last one leaves the least in the bar; see `app.css`. */
+const MOST = 3;
+/** In pixels. A longer name may be cut off. */
+const LONGEST_NAME = 240;
+
+const pixels = (...sizes: string[]): number => sizes.reduce((sum, size) => sum + (Number.parseFloat(size) || 0), 0);
+
+/** In pixels, also of a text that is cut off. */
+function textWidth(element: Element): number {
+  const text = document.createRange();
+  text.selectNodeContents(element);
+  return Math.ceil(text.getBoundingClientRect().width);
+}
+
+/** In pixels, what the bar has left when the place's name shows whole; below 0 it can't. */
+function spareRoom(bar: HTMLElement): number {
+  const place = bar.querySelector<HTMLElement>('.tb-place');
+  const name = place?.querySelector('h1');
+  if (!place || !name) return 0;
+  const others = [...bar.children].filter((child) => child !== place && child.clientWidth > 0);
+  const { paddingLeft, paddingRight, columnGap } = getComputedStyle(bar);
+  const around = getComputedStyle(place);
+  const back = place.querySelector('.tb-back');
+  const taken = [
+    pixels(paddingLeft, paddingRight, around.paddingLeft, around.paddingRight),
+    ...others.map(
+      (child) => child.getBoundingClientRect().width + pixels(columnGap, getComputedStyle(child).marginInline),
+    ),
+    back ? pixels(getComputedStyle(back).minWidth, around.columnGap) : 0,
+    Math.min(textWidth(name), LONGEST_NAME),
+  ];
+  return bar.clientWidth - taken.reduce((sum, width) => sum + width, 0);
+}
+
+/** How much the title bar has to leave out, from 0, so that one can read where one is. */
+export function useCrowding(bar: RefObject<HTMLElement | null>): number {
+  const [level, setLevel] = useState(0);
+  /** What each level has made room for. */
+  const gains = useRef<number[]>([]);
+  const before = useRef<{ level: number; spare: number }>({ level: 0, spare: 0 });
+  const measure = () => {
+    if (!bar.current) return;
+    const spare = spareRoom(bar.current);
+    if (level > before.current.level) gains.current[level] = spare - before.current.spare;
+    before.current = { level, spare };
+    if (spare < 0) setLevel(Math.min(level + 1, MOST));
+    else if (level > 0 && spare >= (gains.current[level] ?? 0)) setLevel(level - 1);
+  };
+  const latest = useRef(measure);
+  latest.current = measure;
+  useLayoutEffect(() => latest.current());
+  useEffect(() => {
+    if (!bar.current) return;
+    const sizes = new ResizeObserver(() => latest.current());
+    for (const element of [bar.current, ...bar.current.querySelectorAll('.tb-place, .tb-place > h1, .tb-items')])
+      sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [bar]);
+  return level;
+}

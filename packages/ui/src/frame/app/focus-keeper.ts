@@ -1,0 +1,71 @@
+import { focusable } from '../../kit/controls/index.ts';
+import { useAppStore } from './app-store.ts';
+
+/** Milliseconds in which what has changed may take the focus by itself. */
+const PATIENCE = 100;
+
+/** Where the focus was: the element, and at which place it stood in each of those around it. */
+interface Place {
+  element: HTMLElement;
+  around: { parent: Element; index: number }[];
+  screen: string;
+}
+
+const shownScreen = (): string => {
+  const { mode, screen, set, view, practice } = useAppStore.getState();
+  return [mode, screen, mode === 'reading' && [set, view, practice]].join();
+};
+
+function placeOf(element: HTMLElement): Place {
+  const around = [];
+  for (let child: Element = element; child.parentElement; child = child.parentElement)
+    around.push({ parent: child.parentElement, index: [...child.parentElement.children].indexOf(child) });
+  return { element, around, screen: shownScreen() };
+}
+
+const canHoldFocus = (element: HTMLElement): boolean =>
+  element.isConnected && !element.matches(':disabled') && element.checkVisibility();
+
+/** What has taken the element's place, or stands beside it. */
+function neighbour({ around, screen }: Place): HTMLElement | null {
+  const main = document.querySelector<HTMLElement>('.main');
+  if (screen !== shownScreen()) return main;
+  for (const { parent, index } of around) {
+    if (!parent.isConnected || !parent.checkVisibility()) continue;
+    if (parent === main || parent.contains(main)) return main;
+    const children = [...parent.children];
+    const nearest = [...children.slice(index), ...children.slice(0, index).reverse()];
+    const [found] = nearest.flatMap((child) =>
+      focusable(parent)
+        .filter((stop) => child.contains(stop))
+        .slice(0, 1),
+    );
+    if (found) return found;
+  }
+  return main;
+}
+
+/**
+ * Leads the focus on when what had it has gone: to its neighbour, or to the main area when that shows something else.
+ * Otherwise a screen reader would begin at the top, without a word.
+ */
+export function keepFocusInPage(): () => void {
+  let last: Place | null = null;
+  const onFocus = ({ target }: FocusEvent) => {
+    last = target instanceof HTMLElement ? placeOf(target) : null;
+  };
+  const onBlur = ({ target, relatedTarget }: FocusEvent) => {
+    const left = last;
+    if (relatedTarget || !left || left.element !== target) return;
+    setTimeout(() => {
+      if (last !== left || document.activeElement !== document.body || canHoldFocus(left.element)) return;
+      neighbour(left)?.focus({ preventScroll: true });
+    }, PATIENCE);
+  };
+  document.addEventListener('focusin', onFocus);
+  document.addEventListener('focusout', onBlur);
+  return () => {
+    document.removeEventListener('focusin', onFocus);
+    document.removeEventListener('focusout', onBlur);
+  };
+}
