@@ -48,6 +48,8 @@ export interface WindowOptions {
   role?: string;
   title?: string;
   bounds?: Partial<Bounds>;
+  /** The least size that the user can give it. */
+  minimum?: Pick<Bounds, 'width' | 'height'>;
   /** Created without being shown; `show` brings it up with the same page. */
   hidden?: boolean;
   /** Never shown at all: runs, stores and talks like a window, but never paints. */

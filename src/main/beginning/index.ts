@@ -26,7 +26,10 @@ async function takeFirstSteps(): Promise<void> {
   const data = launchData();
   settleDataFolder();
   readSwitches();
-  if (!(await takeInstanceLock(data))) return exitNow(0);
+  if (!(await takeInstanceLock(data))) {
+    console.log('Lumivane is running already: look for its window.');
+    return exitNow(0);
+  }
   // Who takes the browser over hears why there is none.
   await launchBrowser(langTag()).catch(() => {});
   void tidyDataFolder();

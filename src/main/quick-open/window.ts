@@ -28,6 +28,7 @@ export function createQuickWindow(id: string, path: string): AppWindow {
     role,
     title: basename(path),
     bounds: placeFor(path, focusedWindow()),
+    minimum: { width: 380, height: 300 },
   });
   countWindow(window);
   return window;

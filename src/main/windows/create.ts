@@ -41,6 +41,7 @@ export function createWindow({ hidden, role }: LibraryWindow = {}): AppWindow {
     role: 'library' satisfies WindowRole,
     title: 'Lumivane',
     bounds: placeBeside(focusedWindow()),
+    minimum: { width: 420, height: 360 },
     hidden,
   });
   askBeforeClosing(window);

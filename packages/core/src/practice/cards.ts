@@ -66,7 +66,7 @@ export function cardQuoteItem(card: Card): PracticeItem | undefined {
     id: `quote-${card.id}`,
     kind: 'fragment',
     type: 'quote',
-    topic: card.title?.slice(0, 20) || tx('原文'),
+    topic: card.title || tx('原文'),
     prompt: card.excerpt,
     cards: [cardKey(card)],
     model: 'card',

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Bounds, WindowOptions } from '../types.ts';
 import { concealWindow } from './conceal.ts';
 import type { Tell } from './emitter.ts';
+import { keepMinimum } from './minimum.ts';
 import type { Page } from './page.ts';
 import { fitDisplay, workAreas } from './placement.ts';
 import { stage } from './stage.ts';
@@ -58,6 +59,7 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     if (minimised === 'asked' && windowState === 'minimized') minimised = 'seen';
     else if (minimised === 'seen' && windowState !== 'minimized') rise();
     if (windowState !== 'minimized') bounds = { x: left, y: top, width, height };
+    if (windowState === 'normal') followSize?.(bounds);
     if (!visible || windowState === state) return;
     const old = state;
     state = windowState;
@@ -109,6 +111,8 @@ export function createFrame(arrived: Promise<Page>, options: WindowOptions, tell
     await order({ left: x, top: y, width, height });
     await look();
   };
+
+  const followSize = options.minimum && keepMinimum(options.minimum, setBounds);
 
   return {
     browserId: () => id,

@@ -297,7 +297,9 @@ export class Playback {
     const zh = this.context.lang() === 'zh';
     if (silent === 'off') return zh ? '声音输出已关闭' : 'Sound output is switched off';
     this.lastError = silent;
-    return zh ? '没有能用的声音输出' : 'There is no sound output';
+    return zh
+      ? '找不到能用的声音设备：接上耳机或音箱，或者看看系统的声音设置'
+      : 'No sound device can be used: connect headphones or speakers, or look at the system’s sound settings';
   }
 
   private forget(): void {

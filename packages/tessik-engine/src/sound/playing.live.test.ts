@@ -84,7 +84,9 @@ test('a sound server that crashes takes nothing with it, and is used again when 
   const failed = told('switchFailed');
   await card.stopServer();
   await music.call('transport.play');
-  expect(await failed).toMatchObject({ data: { switchFailed: { running: false, error: 'There is no sound output' } } });
+  expect(await failed).toMatchObject({
+    data: { switchFailed: { running: false, error: expect.stringContaining('No sound device can be used') } },
+  });
   await music.until((event) => isPosition(event) && !event.playing && event.tick > 7000);
   const back = told('switched');
   await card.startServer();

@@ -8,3 +8,13 @@ it('says in words why a server was not reached', () => {
   setLang('en');
   expect(cleanErrorText('Can’t reach it: EAI_AGAIN')).toContain(': EAI_AGAIN (there is no network');
 });
+
+it('tells in this page’s language what a computer says in Chinese', () => {
+  onTestFinished(() => setLang('zh'));
+  const said = new Error('Error invoking remote method: 找不到书库文件夹 /media/图书。它所在的磁盘接上了吗？');
+  expect(cleanErrorText(said)).toContain('找不到书库文件夹 /media/图书');
+  setLang('en');
+  expect(cleanErrorText(said)).toBe('The library folder /media/图书 can’t be found. Is its disk connected?');
+  expect(cleanErrorText('书库没能打开')).toBe('The library could not be opened');
+  expect(cleanErrorText('别的话')).toBe('别的话');
+});

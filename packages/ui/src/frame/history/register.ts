@@ -1,5 +1,6 @@
 import './history.css';
 import { tx } from '@lumivane/core/i18n';
+import { hasOpenLayer } from '../../kit/controls/index.ts';
 import { registerGlobalKey, registerStartStep, registerView } from '../app/index.ts';
 import { HistoryButtons } from './HistoryButtons.tsx';
 import { installNavHistory } from './install.ts';
@@ -17,11 +18,26 @@ for (const [id, step] of [
   });
 }
 
+/** The mouse's side buttons, as `MouseEvent.button` numbers them. */
+const SIDE_BUTTONS: Readonly<Record<number, -1 | 1>> = { 3: -1, 4: 1 };
+
+function onSideButton(event: MouseEvent): void {
+  const step = SIDE_BUTTONS[event.button];
+  if (!step) return;
+  event.preventDefault();
+  if (!hasOpenLayer()) goHistory(step);
+}
+
 // Not before the last place is restored: what the start passes through is no visit.
 registerStartStep('ready', (platform) => {
   installNavHistory();
-  return platform.onMenu?.((command) => {
+  window.addEventListener('mouseup', onSideButton);
+  const offMenu = platform.onMenu?.((command) => {
     if (command === 'nav.back') goHistory(-1);
     if (command === 'nav.forward') goHistory(1);
   });
+  return () => {
+    window.removeEventListener('mouseup', onSideButton);
+    offMenu?.();
+  };
 });

@@ -4,7 +4,7 @@ import './base.css';
 
 export { type BadgeShape, roundedPolygonPath, themeBadgeShape } from './badge-shapes.ts';
 export { CARD_COLORS, type CardColor, COLOR_NAMES, type ColorName } from './card-colors.ts';
-export { appearanceChoice, paletteChoice, themeChoice, variantChoices } from './choices.ts';
+export { appearanceChoice, paletteChoice, regionChoice, themeChoice, variantChoices } from './choices.ts';
 export { installAppearance, onThemeChange } from './follow.ts';
 export { fontAvailable } from './font-available.ts';
 export { installFontLoader, loadFallbackGlyphs } from './font-loader.ts';
@@ -20,9 +20,19 @@ export {
   onThemeApplied,
   setAppearance,
   setAppearancePlatform,
+  setPartyRegion,
   setTheme,
   setThemeVariant,
 } from './theme.ts';
-export { APPEARANCES, type Appearance, type Swatch, THEMES, type Theme, type ThemeVariant } from './themes.ts';
+export {
+  APPEARANCES,
+  type Appearance,
+  PARTY_REGIONS,
+  type PartyRegion,
+  type Swatch,
+  THEMES,
+  type Theme,
+  type ThemeVariant,
+} from './themes.ts';
 export { WinControls } from './WinControls.tsx';
 export { installWindowsFontFaces } from './windows-fonts.ts';

@@ -1,7 +1,7 @@
 import type { ThemeSource } from '@lumivane/core/channels';
 import type { Platform } from '../platform/index.ts';
 import { appearanceChoice, regionChoice, themeChoice, variantChoices } from './choices.ts';
-import { type Appearance, THEMES, type Theme, type ThemeVariant } from './themes.ts';
+import { type Appearance, type PartyRegion, THEMES, type Theme, type ThemeVariant } from './themes.ts';
 
 type Source = Pick<Platform, 'setThemeSource'>;
 
@@ -62,6 +62,12 @@ export function setTheme(id: string): void {
 /** Chooses a variant of the current theme. */
 export function setThemeVariant(id: string): void {
   variantChoices.set({ ...variantChoices.get(), [currentTheme().id]: id });
+  applyTheme();
+}
+
+/** Where the festive theme is at home. */
+export function setPartyRegion(region: PartyRegion): void {
+  regionChoice.set(region);
   applyTheme();
 }
 

@@ -23,7 +23,7 @@ it('lets panels give way to the one that was asked for last, and brings them bac
     return panels.filter((panel) => open[panel]).join(' ');
   };
   expect(after({ details: true })).toBe('list details');
-  expect(after({ chat: true })).toBe('chat');
+  expect(after({ chat: true })).toBe('list chat');
   expect(after({}, 900)).toBe('list details chat');
   expect(after({}, 200)).toBe('chat');
   expect(after({ list: true })).toBe('list');

@@ -1,7 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
+import { fontAvailable } from '../../kit/appearance/index.ts';
 import { PickerRow, RangeSlider, Row, Section } from '../../kit/controls/index.ts';
-import { CHOICES, choiceOf, FONTS, SCRIPTS, type Script } from './catalogue.ts';
+import { CHOICES, choiceOf, FONTS, type FontChoice, SCRIPTS, type Script } from './catalogue.ts';
 import { downloadFont, findDownloadedFonts, useFontDownloads } from './font-files.ts';
 import { CARD_SIZE, cardFonts, chooseFont, downloadSite, setCardSize } from './settings.ts';
 
@@ -14,6 +15,15 @@ const NAMES: Record<Script, () => string> = {
 };
 
 let cancelling: AbortController | undefined;
+
+/** The scripts whose fonts hold the sign by which `fontAvailable` tells them apart. */
+const TESTED: readonly Script[] = ['zh', 'ja'];
+
+/** Whether the computer has none of the fonts that a choice names. */
+function isMissing(script: Script, { css, dl }: FontChoice): boolean {
+  if (dl !== undefined || !TESTED.includes(script)) return false;
+  return !css.split(',').some((family) => fontAvailable(family.trim().replaceAll('"', '')));
+}
 
 /** A font that must be fetched is chosen when it is here. */
 async function choose(script: Script, id: string): Promise<void> {
@@ -33,7 +43,9 @@ export default function CardFontsSection() {
   useEffect(() => void findDownloadedFonts(), []);
 
   const options = (script: Script) =>
-    CHOICES[script].flatMap(({ id, label, dl }) => {
+    CHOICES[script].flatMap((choice) => {
+      const { id, label, dl } = choice;
+      if (isMissing(script, choice)) return [{ value: id, label: tx('{name}（这台电脑没有）', { name: label() }) }];
       if (dl === undefined || have.includes(dl) || id === selection[script]) return [{ value: id, label: label() }];
       return site ? [{ value: id, label: tx('{name}（需下载）', { name: label() }) }] : [];
     });

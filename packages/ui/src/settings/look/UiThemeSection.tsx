@@ -1,29 +1,38 @@
 import { tx } from '@lumivane/core/i18n';
-import type { CSSProperties } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import {
   currentVariant,
+  PARTY_REGIONS,
+  type PartyRegion,
+  regionChoice,
   type Swatch,
+  setPartyRegion,
   setTheme,
   setThemeVariant,
   THEMES,
   type Theme,
+  themeBadgeShape,
   themeChoice,
   variantChoices,
 } from '../../kit/appearance/index.ts';
 import { Row, Section, Segments } from '../../kit/controls/index.ts';
 import { GlassClaritySlider } from '../../kit/glass/index.ts';
 import { AppearanceRow } from './AppearanceRow.tsx';
+import { ThemeBadge } from './ThemeBadge.tsx';
 import { Tile } from './Tile.tsx';
+
+const REGION_NAMES: Record<PartyRegion, () => string> = { north: () => tx('北方'), south: () => tx('南方') };
 
 export function UiThemeSection() {
   const chosen = themeChoice.use();
   const variants = variantChoices.use();
+  const region = regionChoice.use();
   const theme = THEMES.find(({ id }) => id === chosen);
   const swatchOf = ({ id, variants: all, swatch }: Theme) =>
     (all.find((variant) => variant.id === variants[id]) ?? all[0])?.swatch ?? swatch;
   return (
     <Section title={tx('界面')}>
-      <div className="look-tiles">
+      <div className="look-tiles" data-look-area>
         {THEMES.map((each) => (
           <Tile
             key={each.id}
@@ -32,7 +41,9 @@ export function UiThemeSection() {
             chosen={each.id === chosen}
             onClick={() => setTheme(each.id)}
           >
-            <Miniature {...swatchOf(each)} />
+            <Miniature {...swatchOf(each)}>
+              <ThemeBadge shape={themeBadgeShape(each.id, variants[each.id] ?? each.variants[0]?.id ?? '')} />
+            </Miniature>
           </Tile>
         ))}
       </div>
@@ -46,6 +57,16 @@ export function UiThemeSection() {
           />
         </Row>
       )}
+      {chosen === 'party' && (
+        <Row label={tx('地区')}>
+          <Segments
+            label={tx('地区')}
+            value={region}
+            options={PARTY_REGIONS.map((id) => ({ value: id, label: REGION_NAMES[id]() }))}
+            onChange={setPartyRegion}
+          />
+        </Row>
+      )}
       {chosen === 'standard' && <AppearanceRow />}
       <GlassClaritySlider />
     </Section>
@@ -53,13 +74,14 @@ export function UiThemeSection() {
 }
 
 /** A side bar, a top bar and two cards in the theme's colours. */
-function Miniature({ ground, ink, accent }: Swatch) {
+function Miniature({ ground, ink, accent, children }: Swatch & { children: ReactNode }) {
   return (
     <span className="look-mini" style={{ '--ground': ground, '--ink': ink, '--mark': accent } as CSSProperties}>
       <i />
       <b />
       <u />
       <s />
+      {children}
     </span>
   );
 }

@@ -1,7 +1,8 @@
 import type { MindMap } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { type MouseEvent, useCallback, useRef, useState } from 'react';
+import { type MouseEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { isWholePage } from '../../../kit/controls/index.ts';
 import { CardNodeMenu, freePlace } from '../../cards/index.ts';
 import { type Point, ZoomBar } from '../../pan-zoom/index.ts';
 import { cardToPdf } from '../../reading/index.ts';
@@ -53,6 +54,11 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   const editing = useAppStore((state) => state.editing);
   const edited = useEditedText((text) => text.node);
   const view = useRef<HTMLDivElement>(null);
+  // With a card selected, keys are meant for that.
+  useEffect(() => {
+    if (app().node === null || !isWholePage(document.activeElement)) return;
+    view.current?.querySelector<HTMLElement>('.map-stage')?.focus({ preventScroll: true });
+  }, []);
   const closeMenu = useCallback(() => setMenu(null), []);
   const [clicks] = useState(clickCounter);
 

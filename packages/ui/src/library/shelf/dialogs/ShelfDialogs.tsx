@@ -51,8 +51,10 @@ function NewSetDialog({ parent, files = [] }: Extract<ShelfDialog, { kind: 'new'
   const make = async (name: string) => {
     const set = await makeSet(name, parent);
     if (!set) return;
-    const { openSet, openSource } = useAppStore.getState();
+    const { vault, openSet, openSource, selectNode } = useAppStore.getState();
     openSet(set.id);
+    // From there the Tab key writes the first thought.
+    if (files.length === 0) selectNode(vault?.mapsOf(set.id)[0]?.root.node ?? null);
     const [opened] = files.length > 0 ? await importReadable(set.id, files) : [];
     if (opened && useAppStore.getState().set === set.id) openSource(opened.path);
   };
