@@ -1,6 +1,6 @@
-import type { MapNode, MindMap } from '../formats/index.ts';
-import { baseName, parentOf } from '../library/index.ts';
+import { parentOf } from '../library/index.ts';
 import { isCard, isMap, isSetFile } from './merge.ts';
+import { setOf } from './namesakes.ts';
 import { isConflictCopy, isShard } from './paths.ts';
 import type { Entry, Side } from './plan.ts';
 
@@ -27,7 +27,7 @@ export interface HalfSet {
   left: number;
   /** It was sent again: what the other device still deletes of it doesn't count. */
   isKept?: true;
-  /** This device has deleted the set's own file, which had this hash. */
+  /** The set's own file is gone, and had this hash. Empty when that is not known. */
   file?: string;
 }
 
@@ -37,20 +37,12 @@ const PATIENCE = 600_000;
 /** Opening a set changes its own file and its index, which counts for nothing. */
 const isContent = ({ key }: Entry) => !isSetFile(key) && !isShard(key);
 
-/** A map of cards whose maps are all gone. Two devices that make one make the same. */
-export function mapOfCards(set: string, entries: readonly Entry[]): MindMap | null {
-  const inSet = entries.filter(({ key, local, remote }) => (local || remote) && key.startsWith(`${set}/`));
-  const ids = inSet.flatMap(({ key }) => (isCard(key) ? baseName(key).replace(/\.md$/, '') : [])).sort();
-  if (ids.length === 0 || inSet.some(({ key }) => isMap(key))) return null;
-  const [root, ...children] = ids.map((id) => ({ node: id, card: `${set}/${id}`, children: [] as MapNode[] }));
-  return { id: root!.node, set, title: set, root: { ...root!, children } };
-}
-
 /** A set goes whole or stays whole. Its own file is the first to go from the server, so that others see what is meant. */
 export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefined, now: () => number) {
   const halves = new Map(Object.entries(known ?? {}));
   /** A device that still has the whole set comes before the one that has deleted it. */
-  const isRecent = ({ since, file }: HalfSet) => Math.abs(now() - since) < (file ? 2 * PATIENCE : PATIENCE);
+  const isRecent = ({ since, file }: HalfSet) =>
+    Math.abs(now() - since) < (file === undefined ? PATIENCE : 2 * PATIENCE);
 
   function find(entries: readonly Entry[]): DeletedSet[] {
     return entries.flatMap((file) => {
@@ -82,7 +74,7 @@ export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefine
       const found = find(entries).filter(({ state }) => state === 'half');
       const names = new Set(found.map(({ name }) => name));
       for (const [name, half] of halves)
-        if (!(half.isKept || half.file ? isRecent(half) : names.has(name))) halves.delete(name);
+        if (!(half.isKept || half.file !== undefined ? isRecent(half) : names.has(name))) halves.delete(name);
       return found.filter(({ name }) => {
         const left = entries.filter(({ key, remote }) => remote && key.startsWith(`${name}/`)).length;
         if (halves.get(name)?.left !== left) halves.set(name, { since: now(), left });
@@ -93,12 +85,25 @@ export function setDeletions(known: Readonly<Record<string, HalfSet>> | undefine
     noteDeleted: ({ key, record }: Entry): unknown =>
       record && halves.set(parentOf(key), { since: now(), left: 0, file: record.hash }),
 
-    /** Deleted sets in which something was written all the same: it would be in the library and nowhere to be seen. */
-    bereft(entries: readonly Entry[]): { name: string; file: string }[] {
-      return [...halves].flatMap(([name, half]) => {
-        if (!half.file || isRecent(half)) return [];
-        const files = entries.filter(({ key, local, remote }) => (local || remote) && key.startsWith(`${name}/`));
-        return files.some(isContent) && !files.some(({ key }) => isSetFile(key)) ? { name, file: half.file } : [];
+    /**
+     * Sets that have lost their own file, as when somebody wrote in one that was being deleted: what they hold is in the
+     * library and nowhere to be seen. Whoever is still deleting or sending them comes first.
+     */
+    bereft(entries: readonly Entry[]): { name: string; file?: string }[] {
+      const present = entries.filter(({ key, local, remote }) => (local || remote) && /^[^./][^/]*\//.test(key));
+      const named = new Set(present.flatMap(({ key }) => (isSetFile(key) ? parentOf(key) : [])));
+      const bereft = Map.groupBy(
+        present.filter(({ key }) => !named.has(setOf(key))),
+        ({ key }) => setOf(key),
+      );
+      return [...bereft].flatMap(([name, files]) => {
+        const half = halves.get(name);
+        // Else it may be any folder.
+        if (!files.some(half?.file ? isContent : ({ key }) => isCard(key) || isMap(key))) return [];
+        const left = files.length;
+        if (half?.file === undefined || (half.file === '' && half.left !== left))
+          halves.set(name, { ...half, since: now(), left, file: '' });
+        return isRecent(halves.get(name)!) ? [] : { name, file: half?.file };
       });
     },
     versions: (): string[] =>

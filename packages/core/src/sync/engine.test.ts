@@ -783,3 +783,40 @@ it('goes on syncing a file after its conflict copy was corrected, wherever the r
   }
   expect(corrected).toBeGreaterThan(2);
 });
+
+it('gives cards that have lost their collection, or its maps, back a place where people see them', async () => {
+  const { one, other } = await inStep();
+  const card = (id: string) =>
+    cardToMarkdown({ id, set: 'C', kind: 'excerpt', note: 'written', tags: [], created: '2026-01-01' });
+  // As after a run that was cut off, beside somebody who has deleted the collection.
+  for (const id of ['c1', 'c2']) one.save(`C/cards/${id}.md`, card(id));
+  one.save('folder/cards/1.md', 'no card');
+  for (let run = 0; run < 20; run++) for (const device of [one, other]) await device.sync();
+  const texts = other.texts();
+  expect([texts, JSON.parse(texts['C/.set.json']!).name]).toEqual([one.texts(), 'C']);
+  expect(JSON.parse(texts['C/maps/c1.map.json']!).root).toMatchObject({ card: 'c1', children: [{ card: 'c2' }] });
+  expect(Object.keys(texts).filter((path) => path.startsWith('folder/'))).toEqual(['folder/cards/1.md']);
+  expect(await one.sync()).toMatchObject({ uploaded: 0, changed: [] });
+});
+
+it('keeps a document of which each of two devices has deleted another copy', async () => {
+  const { one, other } = await inStep();
+  for (const name of ['x', 'y']) one.save(`A/sources/${name}.md`, 'the paper');
+  for (const device of [one, other]) await device.sync();
+  one.files.delete('A/sources/x.md');
+  other.files.delete('A/sources/y.md');
+  for (const device of [one, other, one]) await device.sync();
+  expect(other.texts()).toEqual(one.texts());
+  expect(Object.values(one.texts())).toContain('the paper');
+});
+
+it('leaves a map alone whose only card another map shows too', async () => {
+  const { one } = await inStep();
+  const map = (node: string, ...children: object[]) =>
+    JSON.stringify({ id: node, title: node, root: { node, card: '1', children } });
+  one.save('B/maps/1.map.json', map('1'));
+  one.save('B/maps/n.map.json', map('n', { node: 'o', card: '0', children: [] }));
+  await one.sync();
+  one.state.homeless = { 'B/cards/1.md': { since: 1 } };
+  expect(await one.sync()).toMatchObject({ uploaded: 0, changed: [] });
+});

@@ -1,5 +1,5 @@
 import type { SyncGuard, SyncProgress, SyncResolve } from '../channels/index.ts';
-import { SET_FILE } from '../formats/index.ts';
+import { SET_FILE, setMetaToJson } from '../formats/index.ts';
 import { tx } from '../i18n/index.ts';
 import { annotationPath, baseName, joinPath, parentOf } from '../library/index.ts';
 import { startingState } from './adopt.ts';
@@ -11,6 +11,7 @@ import { isSource, setOf, sourceOrigins, within } from './namesakes.ts';
 import { isShard, isSong, keyOf } from './paths.ts';
 import {
   annotatedMeanwhile,
+  deletedCrosswise,
   type Entry,
   followCase,
   followClock,
@@ -283,10 +284,12 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     }
     await homes.settle(entries);
     for (const { name, file } of sets.bereft(entries)) {
-      const bytes = await local.bases.get(file);
-      if (!bytes) continue;
+      if (!file && !(await homes.isSet(entries, name))) continue;
+      const bytes = file ? await local.bases.get(file) : null;
       const path = joinPath(name, SET_FILE);
-      const stat = await local.write(path, bytes, null);
+      // Other devices that do the same write the same.
+      const anew = new TextEncoder().encode(setMetaToJson({ name, created: '' }));
+      const stat = await local.write(path, bytes ?? anew, null);
       if (!stat) continue;
       entries.push({ key: keyOf(path), local: { path, stat, changed: true } });
       result.changed.push(path);
@@ -312,6 +315,7 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
       sets.keep(name);
       hasKept = true;
     }
+    deletedCrosswise(entries).forEach(forget);
     const sources = annotatedMeanwhile(entries);
     for (const source of sources) {
       report(`${source.key} — ${keptInPlace()}`);

@@ -8,9 +8,8 @@ import {
   walkMapNodes,
   withNodesOf,
 } from '../library/index.ts';
-import { mapOfCards } from './deleted-sets.ts';
 import type { Local } from './local.ts';
-import { isCard, isMap } from './merge.ts';
+import { isMap } from './merge.ts';
 import type { Entry, Plan } from './plan.ts';
 import type { SyncResult } from './state.ts';
 
@@ -29,9 +28,19 @@ interface Ports {
   wasDeleted(set: string): boolean;
 }
 
+/** A map of cards whose maps are all gone. Two devices that make one make the same. */
+function mapOfCards(set: string, cards: ReadonlySet<string>): MindMap {
+  const [root, ...children] = [...cards]
+    .sort()
+    .map((card) => ({ node: idOf(card, set), card, children: [] as MapNode[] }));
+  return { id: root!.node, set, title: set, root: { ...root!, children } };
+}
+
 /** Another device may still be about to delete the card: its deletions come last. */
 const PATIENCE = 600_000;
 
+/** No copy of one, and no file of a document's folder. */
+const isCard = (path: string) => /^[^./][^/]*\/cards\/[^/]+\.md$/.test(path);
 const setOf = (path: string) => parentOf(parentOf(path));
 const idOf = (card: string, set: string) => card.slice(set.length + 1);
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
@@ -95,8 +104,12 @@ export function cardHomes(
     const nodes = new Map<string, MapNode[]>();
     for (const [, map] of maps)
       walkMapNodes(map, (node) => nodes.set(node.card, [...(nodes.get(node.card) ?? []), node]));
+    // A root can't go.
     const isDouble = (node: MapNode, map: MindMap) =>
-      node.node === idOf(node.card, map.set) && node.children.length === 0 && nodes.get(node.card)!.length > 1;
+      node !== map.root &&
+      node.node === idOf(node.card, map.set) &&
+      node.children.length === 0 &&
+      nodes.get(node.card)!.length > 1;
     return maps.flatMap(([entry, map]) => {
       const doubles = new Set<string>();
       walkMapNodes(map, (node) => isDouble(node, map) && doubles.add(node.node));
@@ -104,37 +117,46 @@ export function cardHomes(
     });
   }
 
-  async function settleSet(entries: readonly Entry[], set: string): Promise<void> {
+  async function settleSet(entries: Entry[], set: string): Promise<void> {
     const due = entries.filter(({ key }) => setOf(key) === set && (isMap(key) || homeless.has(key)));
     if (!due.every((entry) => entry.local && entry.remote && !entry.local.changed && !entry.remote.changed)) return;
-    const cards = new Set<string>();
+    const [cards, isMapless] = [new Set<string>(), !due.some(({ key }) => isMap(key))];
+    const patience = isMapless && wasDeleted(set) ? 0 : PATIENCE;
+    // A clock that was ahead for a while must not hide the card until then.
+    const isRecent = ({ since }: Homeless) => Math.abs(now() - since) < patience;
+    // Another device may still be sending the cards, and then the maps.
+    if (isMapless && due.some(({ key }) => isRecent(homeless.get(key)!))) return;
     for (const { key, local: here } of due) {
       const place = homeless.get(key);
-      // A clock that was ahead for a while must not hide the card until then.
-      if (!place || Math.abs(now() - place.since) < PATIENCE) continue;
+      if (!place || isRecent(place)) continue;
       const bytes = await local.read(here!.path);
       const card = bytes && parseCard(decode(bytes), set);
       // Some cards need no map: those that describe relations, and pictures that were only put by.
       const isPutBy = card && place.since > 0 && !place.map && card.image && !card.source && !card.title;
-      if (bytes && !card?.relation && !isPutBy) cards.add(`${set}/${baseName(key).replace(/\.md$/, '')}`);
+      if (card?.relation || isPutBy) homeless.delete(key);
+      else if (card || (bytes && !isMapless)) cards.add(`${set}/${baseName(key).replace(/\.md$/, '')}`);
     }
     const maps: [Entry, MindMap][] = [];
     for (const entry of mapsIn(due, set)) {
       const map = await readMap(entry);
       if (map) maps.push([entry, map]);
     }
-    const first = wasDeleted(set) && mapOfCards(set, entries);
-    if (first) {
-      const written = await local.write(mapPath(first), new TextEncoder().encode(mapToJson(first)), null);
-      if (written) result.changed.push(mapPath(first));
-      return;
-    }
     const shown = new Set(maps.flatMap(([, map]) => [...cardsShown(map)]));
     const missing = cards.difference(shown);
     // A card that went to this set with its source stays in the maps of the one that it came from.
     const elsewhere = missing.size > 0 ? await cardsIn(entries.filter(({ key }) => setOf(key) !== set)) : shown;
     for (const card of missing.intersection(elsewhere)) homeless.delete(fileOf(card));
-    const added = await withCards(maps, missing.difference(elsewhere));
+    const lost = missing.difference(elsewhere);
+    if (isMapless && lost.size > 0) {
+      const first = mapOfCards(set, lost);
+      const path = mapPath(first);
+      const stat = await local.write(path, new TextEncoder().encode(mapToJson(first)), null);
+      if (!stat) return;
+      entries.push({ key: path, local: { path, stat, changed: true } });
+      result.changed.push(path);
+      return;
+    }
+    const added = await withCards(maps, lost);
     const changed = added.length > 0 ? added : withoutDoubles(maps);
     for (const [entry, map] of changed) {
       const { path, stat } = entry.local!;
@@ -159,10 +181,23 @@ export function cardHomes(
       if (isCard(key)) homeless.set(key, { since: 0, map: formerly.get(key) });
     },
 
+    /** Whether a folder without a set's file holds cards all the same. */
+    async isSet(entries: readonly Entry[], folder: string): Promise<boolean> {
+      const cards = entries.filter(({ key, local: here }) => here && isCard(key) && setOf(key) === folder);
+      for (const { local: here } of cards.slice(0, 9)) {
+        const bytes = await local.read(here!.path);
+        if (bytes && parseCard(decode(bytes), folder)) return true;
+      }
+      return false;
+    },
+
     /** Puts cards back into the maps of sets on which both sides agree. */
-    async settle(entries: readonly Entry[]): Promise<void> {
-      if (homeless.size === 0) return;
+    async settle(entries: Entry[]): Promise<void> {
       const there = new Set(entries.filter(({ local, remote }) => local || remote).map(({ key }) => key));
+      const withMaps = new Set(Array.from(there, (key) => (isMap(key) ? setOf(key) : '')));
+      for (const key of there)
+        if (isCard(key) && !withMaps.has(setOf(key)) && !homeless.has(key)) homeless.set(key, { since: now() });
+      if (homeless.size === 0) return;
       for (const key of homeless.keys()) if (!there.has(key)) homeless.delete(key);
       for (const set of new Set(Array.from(homeless.keys(), setOf))) await settleSet(entries, set);
     },

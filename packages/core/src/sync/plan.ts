@@ -4,7 +4,7 @@ import { annotationPath, baseName, joinPath, parentOf } from '../library/index.t
 import { TIME_GRAIN } from './files.ts';
 import { type LocalStat, UNREACHABLE } from './local.ts';
 import { isSetFile } from './merge.ts';
-import { setOf, within } from './namesakes.ts';
+import { isSource, setOf, within } from './namesakes.ts';
 import { hasOneWriter, ignored, isConfined, isConflictCopy, isNeverEmpty, isShard, keyOf } from './paths.ts';
 import type { RemoteStat } from './remote.ts';
 import type { FileRecord } from './state.ts';
@@ -214,6 +214,30 @@ export function annotatedMeanwhile(entries: readonly Entry[]): Entry[] {
     const writing = byKey.get(annotationPath(key));
     return writing && !(writing.local && writing.remote) && writing[local ? 'local' : 'remote']?.changed;
   });
+}
+
+/**
+ * Sources of which each side has deleted another copy, or that two devices have renamed to each other's names: both would
+ * go, and nothing of them be left.
+ */
+export function deletedCrosswise(entries: readonly Entry[]): Entry[] {
+  const sources = entries.filter((entry) => entry.record && (entry.local || entry.remote) && isSource(entry));
+  const going = sources.filter(({ local, remote }) => !local !== !remote && !(local ?? remote)!.changed);
+  if (!going.some(({ local }) => local) || !going.some(({ remote }) => remote)) return [];
+  const sets = new Set(
+    entries.flatMap(({ key, local, remote }) => (isSetFile(key) && local && remote ? setOf(key) : [])),
+  );
+  return Map.groupBy(
+    sources.filter(({ key }) => sets.has(setOf(key))),
+    ({ key, record }) => `${setOf(key)} ${record!.hash}`,
+  )
+    .values()
+    .toArray()
+    .flatMap((copies) => {
+      const isLost = copies.every((entry) => going.includes(entry)) && copies.some(({ remote }) => remote);
+      const kept = isLost && copies.find(({ local }) => local);
+      return kept ? entries.filter(({ key }) => key === kept.key || key === annotationPath(kept.key)) : [];
+    });
 }
 
 /**

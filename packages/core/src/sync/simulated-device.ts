@@ -23,6 +23,8 @@ export interface Surroundings {
 export interface Cut {
   after: number;
   by: 'network' | 'busy' | 'kill';
+  /** Counts from the first transfer of a large file on. */
+  inLarge?: boolean;
 }
 
 /** All that was in a library folder. */
@@ -87,12 +89,13 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
 
   function ports(cut?: Cut) {
     let operations = 0;
+    let isCounting = !cut?.inLarge;
     let wasBusy = false;
     const isCut = (by: Cut['by']) => cut?.by === by && operations > cut.after;
     async function step<T>(act: () => T): Promise<T> {
       await pause?.();
       while (busy) await busy;
-      operations++;
+      if (isCounting) operations++;
       if (isCut('kill')) {
         for (const [path, file] of unflushed) if (files.get(path) === file) files.delete(path);
         unflushed.clear();
@@ -119,6 +122,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
         throw new Error('No network');
       });
     const download: Download = async (call) => {
+      isCounting = true;
       const reply = await request(call);
       await step(() => {});
       if (reply.status !== 200) return reply;
@@ -131,6 +135,7 @@ export function simulatedDevice({ server, now, pause, ignoresCase }: Surrounding
         if (!isAs(path, expected)) throw new StatusError(path, 412);
       };
       return async (call) => {
+        isCounting = true;
         const body = await step(() => {
           requireSame();
           return bytesOf(path)!;

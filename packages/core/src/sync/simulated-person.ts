@@ -16,7 +16,8 @@ import {
 } from '../library/index.ts';
 import type { SimulatedDevice } from './simulated-device.ts';
 
-export const wordsIn = (texts: Iterable<string>) => new Set([...texts].flatMap((text) => text.match(/w\d+;/g) ?? []));
+export const wordsIn = (texts: Iterable<string>) =>
+  new Set([...texts].flatMap((text) => text.match(/w\d{5}(?!\d)/g) ?? []));
 
 /** The device's library as a window reaches it. */
 function libraryFiles({ files, save }: SimulatedDevice): VaultFS {
@@ -31,7 +32,9 @@ function libraryFiles({ files, save }: SimulatedDevice): VaultFS {
     },
     writeBinary: async (path, bytes) => save(path, new TextDecoder().decode(bytes)),
     async list(path) {
-      const [prefix, found] = [path && `${path}/`, new Map<string, boolean>()];
+      const prefix = path && `${path}/`;
+      // There the runs leave what they remember.
+      const found = new Map(path ? [] : [['.sync', true]]);
       for (const file of files.keys()) {
         const [name, ...below] = file.startsWith(prefix) ? file.slice(prefix.length).split('/') : [];
         if (name) found.set(name, below.length > 0);
@@ -79,9 +82,9 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
   }
 
   function newWord(): string {
-    const word = `w${String(++world.count).padStart(5, '0')};`;
+    const word = `w${String(++world.count).padStart(5, '0')}`;
     owed.add(word);
-    return word;
+    return `${word};`;
   }
 
   const nodesOf = (map: MindMap) => {
@@ -100,13 +103,14 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     const before = new Map(all.map((key) => [key, shown(vault, [key])]));
     const tops = () => [vault.redoStack.at(-1), vault.undoStack.at(-1)];
     const former = tops();
-    await act().catch((error) => {
-      if (!(error instanceof VaultError)) throw error;
-    });
-    const steps = tops().filter((step, at) => step !== former[at]);
-    const keys = new Set(steps.flatMap((step) => step?.patches.map(({ key }) => key) ?? []));
-    const now = shown(vault, keys);
-    for (const key of keys) for (const word of before.get(key) ?? []) if (!now.has(word)) owed.delete(word);
+    try {
+      await act();
+    } finally {
+      const steps = tops().filter((step, at) => step !== former[at]);
+      const keys = new Set(steps.flatMap((step) => step?.patches.map(({ key }) => key) ?? []));
+      const now = shown(vault, keys);
+      for (const key of keys) for (const word of before.get(key) ?? []) if (!now.has(word)) owed.delete(word);
+    }
   }
 
   const docOf = (text = '') => /doc\d+/.exec(text)?.[0];
@@ -116,13 +120,12 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     async write(vault: Vault) {
       const card = pick(vault.allCards());
       if (!card) return;
-      const word = newWord();
       await changing(vault, () =>
         vault.edit('write', (overlay) => {
           const now = overlay.card(cardKey(card));
-          if (!now) return void owed.delete(word);
+          if (!now) return;
           const lines = now.note.split('\n').filter(Boolean);
-          lines.splice(random(lines.length + 1), random(4) === 0 ? 1 : 0, word);
+          lines.splice(random(lines.length + 1), random(4) === 0 ? 1 : 0, newWord());
           overlay.putCard({ ...now, note: lines.join('\n'), updated: new Date(world.now()).toISOString() });
         }),
       );
@@ -192,15 +195,17 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       const set = pick([...vault.sets.keys()]);
       if (!set) return;
       const isIn = (key: string) => key.startsWith(`${set}/`);
-      for (const word of shown(vault, [...vault.cards.keys(), ...vault.maps.keys()].filter(isIn))) owed.delete(word);
-      for (const { path } of vault.sets.get(set)!.sources) giveUp(textOf(`${set}/${path}`));
+      const words = shown(vault, [...vault.cards.keys(), ...vault.maps.keys()].filter(isIn));
+      const texts = vault.sets.get(set)!.sources.map(({ path }) => textOf(`${set}/${path}`));
       await vault.deleteSet(set);
+      for (const text of [...words, ...texts]) giveUp(text);
     },
     async addSource(vault: Vault) {
       const set = pick([...vault.sets.keys()]);
+      if (!set) return;
       const name = pick(['paper.md', 'book.md', 'film.pdf']);
       const text = `${name === 'film.pdf' ? 'film ' : ''}doc${++world.count}\n${newWord()}\n`;
-      if (set) await vault.importSource(set, name, new TextEncoder().encode(text));
+      await vault.importSource(set, name, new TextEncoder().encode(text));
     },
     async renameSource(vault: Vault) {
       const source = pick(sourcesIn(vault));
@@ -212,14 +217,19 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
       const source = pick(sourcesIn(vault));
       const path = source && `${source.set}/${source.path}`;
       if (!path || !device.files.has(path)) return;
-      device.save(path, `${textOf(path)}${newWord()}\n`);
+      // The first line tells which document it is.
+      const [doc, ...lines] = textOf(path)!.split('\n');
+      const replaced = lines.splice(random(lines.length), random(4) === 0 ? 1 : 0, newWord());
+      for (const word of wordsIn(replaced)) owed.delete(word);
+      device.save(path, [doc, ...lines].join('\n'));
       await device.tellWindows([path]);
     },
     async deleteSource(vault: Vault) {
       const source = pick(sourcesIn(vault));
       if (!source) return;
-      giveUp(textOf(`${source.set}/${source.path}`));
+      const text = textOf(`${source.set}/${source.path}`);
       await vault.deleteSource(source.set, source.path);
+      giveUp(text);
     },
   };
 
@@ -235,18 +245,32 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
     },
     /** Nothing else touches the device meanwhile. */
     act: (name: keyof typeof acts) =>
-      device.during(async () =>
-        acts[name](await open()).catch((error) => {
+      device.during(async () => {
+        const known = new Set(owed);
+        await acts[name](await open()).catch((error) => {
           if (!(error instanceof VaultError)) throw error;
-        }),
-      ),
+          // The person was told that these were not saved.
+          const saved = wordsIn(Object.values(device.texts()));
+          for (const word of owed.difference(known).difference(saved)) owed.delete(word);
+        });
+      }),
   };
 }
 
-/** What a person would miss in a library: cards in no map, and those that cite another document than their own. */
-export async function astray(device: SimulatedDevice, { deleted }: World): Promise<string[]> {
+/**
+ * What people would miss when their devices are in step: words that no card, map, document or conflict copy shows, folders that are no collections, cards in no map, and those that cite another document than their own.
+ */
+export async function astray(devices: readonly SimulatedDevice[], { owed, deleted }: World): Promise<string[]> {
+  const device = devices[0]!;
   const vault = new Vault(libraryFiles(device), true);
   await vault.load();
+  const sources = new Set(
+    [...vault.sets.values()].flatMap(({ id, sources }) => sources.map(({ path }) => `${id}/${path}`)),
+  );
+  const isListed = (path: string) => sources.has(path) || path.startsWith('.conflicts/');
+  const files = Array.from(device.files, ([path, { text }]) => (isListed(path) ? text : ''));
+  const found = wordsIn([JSON.stringify([...vault.cards.values(), ...vault.maps.values()]), ...files]);
+  const removed = wordsIn(devices.flatMap(({ trash, texts }) => [...trash, ...Object.values(texts())]));
   const isHidden = (card: Card) => !vault.referenced().has(cardKey(card));
   const docs = new Map<string, string>();
   for (const { id, sources } of vault.sets.values())
@@ -267,5 +291,12 @@ export async function astray(device: SimulatedDevice, { deleted }: World): Promi
       ...(isHidden(card) ? [`${cardKey(card)} is in no map`] : []),
       ...(opensAnother(card) ? [`${cardKey(card)} (${card.excerpt}) cites ${card.source}`] : []),
     ]);
-  return [...lost.map((folder) => `${folder} has files and is no collection`), ...cards];
+  return [
+    ...Array.from(
+      owed.difference(found),
+      (word) => `${word} is ${removed.has(word) ? 'only in the trash' : 'nowhere'}`,
+    ),
+    ...lost.map((folder) => `${folder} has files and is no collection`),
+    ...cards,
+  ];
 }

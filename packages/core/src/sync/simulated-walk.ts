@@ -48,7 +48,8 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     for (let turns = atOnce ? random(most) : 0; turns > 0; turns--) await null;
   };
   const world: World = { random, pick, now, owed: new Set(), deleted: new Set(), count: 0 };
-  const servers = [simulatedServer({}, now), simulatedServer({}, now)] as const;
+  const faults = { keepsHalves: atOnce && random(3) === 0 };
+  const servers = [simulatedServer({ ...faults }, now), simulatedServer({ ...faults }, now)] as const;
   const people = [1, 2, 3].map(() => {
     const device = simulatedDevice({ server: servers[0], now, pause });
     return { device, person: simulatedPerson(device, world) };
@@ -73,8 +74,17 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     }
   }
 
+  /** On all devices, and on the servers that they use. */
+  function present(): Set<string> {
+    const files = people.flatMap(({ device }) => Object.entries(device.texts()));
+    const inUse = new Set(people.flatMap(({ device }) => [...device.server.files.values()]));
+    const texts = files.flatMap(([path, text]) => (path.startsWith('.trash/') ? [] : text));
+    return wordsIn([...texts, ...Array.from(inUse, ({ bytes }) => new TextDecoder().decode(bytes))]);
+  }
+
   function happen(event: (typeof EVENTS)[number], device: SimulatedDevice): void {
     const former = device.state;
+    const before = present();
     const backup = event === 'copy' ? device.backup() : backups.get(device);
     if (event === 'backUp') backups.set(device, device.backup());
     else if (event !== 'putBack') device.state = { files: {} };
@@ -85,10 +95,7 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     }
     if (backup && ['restore', 'putBack', 'copy'].includes(event)) device.restore(backup);
     // What was nowhere else went with what a backup or another server replaces.
-    const texts = people.flatMap(({ device }) => Object.values(device.texts()));
-    const inUse = new Set(people.flatMap(({ device }) => [...device.server.files.values()]));
-    const left = wordsIn([...texts, ...Array.from(inUse, ({ bytes }) => new TextDecoder().decode(bytes))]);
-    for (const word of world.owed) if (!left.has(word)) world.owed.delete(word);
+    for (const word of before.difference(present())) world.owed.delete(word);
   }
 
   await people[0]!.person.createSet('A');
@@ -102,7 +109,8 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     else if (running.has(device)) await pause(300);
     else if (roll < 63) happen(pick(events), device);
     else {
-      const cut = { after: random(60), by: pick(['network', 'busy', 'kill'] as const) };
+      const inLarge = random(2) === 0;
+      const cut = { after: random(inLarge ? 6 : 60), by: pick(['network', 'busy', 'kill'] as const), inLarge };
       running.set(
         device,
         sync(device, atOnce && random(3) === 0 ? cut : undefined).then(() => running.delete(device)),
@@ -113,7 +121,8 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
     await pause(pick([10, 300, 3000]));
   }
   await Promise.all(running.values());
-  for (const { device } of people) if (device.server !== servers[1]) happen('changeServer', device);
+  const isSplit = people.some(({ device }) => device.server === servers[1]);
+  for (const { device } of people) if (isSplit && device.server !== servers[1]) happen('changeServer', device);
   for (let round = 0, quiet = 0; quiet < people.length; round++) {
     if (round === MOST_ROUNDS) return ['The devices never come to rest'];
     time += 1_000_000;
@@ -125,12 +134,11 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   );
   const isSame = (other: object) =>
     JSON.stringify(Object.entries(other).sort()) === JSON.stringify(Object.entries(texts!).sort());
-  const kept = wordsIn(Object.values(texts!));
-  const lost = [...world.owed].filter((word) => !kept.has(word));
-  const trashed = wordsIn(people.flatMap(({ device }) => [...device.trash, ...Object.values(device.texts())]));
   return [
     ...(others.every(isSame) ? [] : ['The devices differ']),
-    ...lost.map((word) => `${word} is ${trashed.has(word) ? 'only in the trash' : 'nowhere'}`),
-    ...(await astray(people[0]!.device, world)),
+    ...(await astray(
+      people.map(({ device }) => device),
+      world,
+    )),
   ];
 }

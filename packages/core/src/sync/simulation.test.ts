@@ -142,7 +142,9 @@ it('notices when devices trust conditions that the server ignores', { timeout: 6
 const cardOf = (id: string, source: string) =>
   cardToMarkdown({ id, set: 'A', kind: 'excerpt', source, excerpt: id, note: '', tags: [], created: '2026-01-01' });
 
-/** Three devices that come to one server, with cuts and pauses by chance. */
+const SET = { 'A/.set.json': '{"name":"A"}', 'A/maps/m.map.json': '{}' };
+
+/** Three devices with an empty set that come to one server, with cuts and pauses by chance. */
 function meeting(seed: number) {
   let [state, time] = [seed * 7919, Date.UTC(2026, 0, 1)];
   const random = (below: number) => {
@@ -155,6 +157,7 @@ function meeting(seed: number) {
   };
   const server = simulatedServer({}, now);
   const devices = [1, 2, 3].map(() => simulatedDevice({ server, now, pause }));
+  for (const { save } of devices) for (const [path, text] of Object.entries(SET)) save(path, text);
   const sync = async (device: SimulatedDevice, cut?: Cut) => {
     await device.sync({ cut }).catch((error) => expect(error.message).toMatch(EXPECTED));
   };
@@ -239,7 +242,8 @@ it('makes no second source of one that devices have copied and edited before the
       }),
     );
     const paths = Object.keys(await settle()).filter((path) => path.startsWith('A/'));
-    expect(paths.sort(), `seed ${seed}`).toEqual(['A/cards/c.md', ...names.map((name) => `A/sources/${name}`)].sort());
+    const expected = [...Object.keys(SET), 'A/cards/c.md', ...names.map((name) => `A/sources/${name}`)];
+    expect(paths.sort(), `seed ${seed}`).toEqual(expected.sort());
   }
 });
 
@@ -248,7 +252,6 @@ it('keeps a collection whole that one device deletes while another writes in it'
   for (let seed = 1; seed <= 100; seed++) {
     const { random, devices, sync, cutSync, settle } = meeting(seed);
     const [first, second] = devices as [SimulatedDevice, SimulatedDevice, SimulatedDevice];
-    first.save('A/.set.json', '{"name":"A"}');
     // Else the device would ask before it deletes more than half.
     for (let n = 0; n < 9; n++) first.save(`B/${n}.md`, `${n}`);
     for (let n = 0; n < 6; n++) first.save(`A/cards/${n}.md`, cardOf(String(n), 'sources/x.md'));
