@@ -1,5 +1,5 @@
 export { closePdf, type OpenPdfOptions, openPdf, type PdfDocument } from './document/open.ts';
-export { type PageText, pageText, type TextRun, textInRect, wordsOf } from './document/page-text.ts';
+export { type PageText, pageText, shownText, type TextRun, textInRect, wordsOf } from './document/page-text.ts';
 export { pageJpegBlob, renderPageRegion, stitchCrops } from './document/pictures.ts';
 export { rangesAt, sourceBytes } from './document/source-bytes.ts';
 export { type CardHighlight, highlightsOf } from './pages/highlights.ts';

@@ -1,6 +1,8 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { asTypedHan } from '@lumivane/core/text';
-import type { PdfDocument } from './open.ts';
+import { FIELD_FONT, FIELD_STYLE, fieldRuns } from './fields.ts';
+import { withoutHiddenLayers } from './layers.ts';
+import type { PdfDocument, PdfPage } from './open.ts';
 
 type TextContent = Awaited<ReturnType<Awaited<ReturnType<PdfDocument['getPage']>>['getTextContent']>>;
 /** A piece of text that the PDF draws in one go: often a line, sometimes a word or a sign. */
@@ -55,13 +57,26 @@ export function pageText(opened: PdfDocument, number: number): Promise<PageText>
   return reading;
 }
 
+/** What a page shows as text: with what is filled into its forms, without layers that are switched off. */
+export async function shownText(
+  opened: PdfDocument,
+  page: PdfPage,
+): Promise<Pick<PageText, 'runs' | 'styles' | 'lang'>> {
+  const { items, styles, lang } = await page.getTextContent();
+  const runs = items.filter((item) => 'str' in item);
+  // Either is worth less than the page's own text.
+  const shown = await withoutHiddenLayers(opened, page, runs).catch(() => runs);
+  const fields = await fieldRuns(opened, page).catch(() => []);
+  if (fields.length === 0) return { runs: shown, styles, lang };
+  return { runs: [...shown, ...fields], styles: { ...styles, [FIELD_FONT]: FIELD_STYLE }, lang };
+}
+
 async function read(opened: PdfDocument, number: number): Promise<PageText> {
   const page = await opened.getPage(number);
-  const { items, styles, lang } = await page.getTextContent();
+  const text = await shownText(opened, page);
   const { width, height, transform } = page.getViewport({ scale: 1 });
-  const runs = items.filter((item) => 'str' in item);
-  for (const run of runs) run.str = asTypedHan(run.str);
-  return { runs, styles, lang, width, height, toPage: transform };
+  for (const run of text.runs) run.str = asTypedHan(run.str);
+  return { ...text, width, height, toPage: transform };
 }
 
 const WIDE = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef]';

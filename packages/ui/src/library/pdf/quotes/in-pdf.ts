@@ -2,6 +2,7 @@ import type { PageRect } from '@lumivane/core/formats';
 import { asTypedHan } from '@lumivane/core/text';
 import { cleanQuote, type Match, matchQuote, normalise, SHORTEST_QUOTE } from '../../quotes/index.ts';
 import { findRunningRuns } from '../analysis/running-lines.ts';
+import { FIELD_FONT } from '../document/fields.ts';
 import { loadPageFonts } from '../document/glyph-places.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { type PageTextIndex, pageTextIndex, rangeRects, withoutRuns } from './page-index.ts';
@@ -29,9 +30,12 @@ export async function linesOf(opened: PdfDocument, page: number, index: PageText
 export const SHORTEST_ANYWHERE = 15;
 export const MOST_PAGES = 1500;
 
-/** A page's text without what stands on every page, since a sentence runs on over that. */
-const bodyIndex = async (opened: PdfDocument, page: number): Promise<PageTextIndex> =>
-  withoutRuns(await pageTextIndex(opened, page), await findRunningRuns(opened, page));
+/** A page's text without what stands on every page or in a form's fields, since a sentence runs on over that. */
+async function bodyIndex(opened: PdfDocument, page: number): Promise<PageTextIndex> {
+  const [index, running] = await Promise.all([pageTextIndex(opened, page), findRunningRuns(opened, page)]);
+  const fields = index.text.runs.filter(({ fontName }) => fontName === FIELD_FONT);
+  return withoutRuns(index, running.union(new Set(fields)));
+}
 
 /** Finds a normalised quotation that begins on a page and ends on the next one. */
 export async function findOverBreak(

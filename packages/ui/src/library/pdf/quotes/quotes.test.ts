@@ -13,6 +13,8 @@ beforeAll(() => {
 const pdf = (...pages: string[][]) =>
   ({
     numPages: pages.length,
+    getOptionalContentConfig: async () => [],
+    getFieldObjects: async () => null,
     getPage: async (number: number) => ({
       getViewport: () => ({ width: 100, height: 100, transform: [1, 0, 0, -1, 0, 100] }),
       getTextContent: async () => ({

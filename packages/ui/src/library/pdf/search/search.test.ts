@@ -8,6 +8,8 @@ import { searchPdfText } from './search-pdf.ts';
 const pdf = (pages: string[]) =>
   ({
     numPages: pages.length,
+    getOptionalContentConfig: async () => [],
+    getFieldObjects: async () => null,
     getPage: async (number: number) => ({
       getViewport: () => ({ width: 100, height: 200, transform: [1, 0, 0, -1, 0, 200] }),
       getTextContent: async () => ({

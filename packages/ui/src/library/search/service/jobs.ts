@@ -5,7 +5,7 @@ import { baseName, sourceKindOf } from '@lumivane/core/library';
 import type { PdfPageText } from '@lumivane/core/semantic';
 import { toPageAddress } from '../../../kit/platform/index.ts';
 import { converterFor } from '../../documents/index.ts';
-import { closePdf, openPdf, type PdfDocument, wordsOf } from '../../pdf/index.ts';
+import { closePdf, openPdf, type PdfDocument, shownText, wordsOf } from '../../pdf/index.ts';
 import { documentText } from './document-text.ts';
 
 type Bridge = Pick<Api, 'fs'>;
@@ -43,8 +43,8 @@ const pdfPageTexts = (bridge: Bridge, path: string) =>
       const page = await opened.getPage(n).catch(() => undefined);
       if (!page) continue;
       const { width, height } = page.getViewport({ scale: 1 });
-      const { items } = await page.getTextContent().catch(() => ({ items: [] }));
-      pages.push({ n, text: wordsOf(items), w: Math.round(width), h: Math.round(height) });
+      const { runs } = await shownText(opened, page).catch(() => ({ runs: [] }));
+      pages.push({ n, text: wordsOf(runs), w: Math.round(width), h: Math.round(height) });
       page.cleanup();
     }
     return { pages };
