@@ -4,6 +4,7 @@ import type { PickedFile } from '@lumivane/core/channels';
 import { sourceKindOf } from '@lumivane/core/library';
 import { readRegular } from '../regular-files/index.ts';
 import { allowCopy } from './copy-in.ts';
+import { picturesOfTex } from './tex-pictures.ts';
 
 const largest = 64 * 1024 * 1024;
 
@@ -12,8 +13,11 @@ export async function pickedFile(path: string): Promise<PickedFile> {
   const { isAgentsFile } = await import('../guard/index.ts');
   const file = { name: basename(path), ...((await isAgentsFile(path)) && { fromAgent: true }) };
   const kind = sourceKindOf(path);
-  if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest)
-    return { ...file, data: await readRegular(path) };
+  if (kind !== 'audio' && kind !== 'video' && (await stat(path)).size <= largest) {
+    const data = await readRegular(path);
+    const pictures = kind === 'tex' ? await picturesOfTex(path, data) : [];
+    return { ...file, data, ...(pictures.length > 0 && { pictures }) };
+  }
   allowCopy(path);
   return { ...file, path };
 }

@@ -4,7 +4,16 @@ import type { Rights } from './rights.ts';
 
 /** A file picked for import: its bytes, or for large files and media its place on the computer. */
 /** `fromAgent`: it lies where agents work. */
-export type PickedFile = { name: string; fromAgent?: boolean } & ({ data: Uint8Array } | { path: string });
+/** A file by its path from the folder of the one that needs it. */
+export interface FileBeside {
+  path: string;
+  data: Uint8Array;
+}
+
+export type PickedFile = { name: string; fromAgent?: boolean; pictures?: FileBeside[] } & (
+  | { data: Uint8Array }
+  | { path: string }
+);
 
 /** Size of the content in CSS pixels. With both, the PDF is one page of that size; otherwise it has A4 pages. */
 export interface PdfOpts {

@@ -9,4 +9,5 @@ export { mergeTexts, textChanges } from './merge-texts.ts';
 export { plainText } from './plain-text.ts';
 export { sharedEnds } from './shared-ends.ts';
 export { plainTerminalText, tailOf, withoutEscapes } from './terminal-text.ts';
+export { texPictureNames, texPicturePaths } from './tex-pictures.ts';
 export { asTypedHan } from './typed-han.ts';

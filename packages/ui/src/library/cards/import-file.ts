@@ -1,5 +1,6 @@
-import { tx } from '@lumivane/core/i18n';
-import { type SourceEntry, VaultError } from '@lumivane/core/library';
+import type { FileBeside } from '@lumivane/core/channels';
+import { getLang, tx } from '@lumivane/core/i18n';
+import { joinPath, parentOf, type SourceEntry, type Vault, VaultError } from '@lumivane/core/library';
 import { useAppStore } from '../../frame/app/index.ts';
 
 /** A file that the user picked or dropped: its bytes, a blob, or its place on the computer. */
@@ -10,6 +11,22 @@ export interface ImportFile {
   path?: string;
   /** An agent may have written it. */
   fromAgent?: boolean;
+  /** What it shows, by the places where it looks for them. */
+  pictures?: FileBeside[];
+}
+
+/** Puts a source's pictures where it looks for them. One of the same name that is there already stays. */
+async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: readonly FileBeside[]): Promise<void> {
+  const different: string[] = [];
+  for (const picture of pictures) {
+    const place = joinPath(set, parentOf(path), picture.path);
+    const there = await vault.fs.readBinary(place);
+    if (!there) await vault.fs.writeBinary(place, picture.data);
+    else if (there.length !== picture.data.length || there.some((byte, at) => byte !== picture.data[at]))
+      different.push(picture.path);
+  }
+  const names = new Intl.ListFormat(getLang(), { style: 'narrow' }).format(different);
+  if (names) useAppStore.getState().showToast(tx('已有同名的图片，没有换成新的：{names}', { names }));
 }
 
 /** Takes a picked file into the set's sources, under a free name. Refusals reach the caller. */
@@ -17,7 +34,11 @@ export async function importSourceFile(set: string, file: ImportFile, folder?: s
   const { vault, platform } = useAppStore.getState();
   if (!vault || !platform) throw new VaultError(tx('书库还没有打开'));
   const { name, data, blob, path, fromAgent } = file;
-  if (data) return vault.importSource(set, name, data, folder, fromAgent);
+  if (data) {
+    const source = await vault.importSource(set, name, data, folder, fromAgent);
+    if (file.pictures) await addPictures(vault, source, file.pictures);
+    return source;
+  }
   if (blob) {
     const { writeBlob } = platform;
     if (writeBlob) return vault.addSource(set, name, (target) => writeBlob(target, blob), folder);

@@ -1,15 +1,17 @@
 import { type MouseEvent, useEffect, useRef } from 'react';
 import { loadTypesetter } from '../../kit/typeset/index.ts';
+import { assetUrl } from '../../text/markdown/index.ts';
 import { colourCodeBlocks } from '../documents/index.ts';
 import { showHtml } from '../source-editing/index.ts';
 import { texToHtml, typesetOrSource } from './html/document.ts';
+import { placePictures, type TexPlace } from './pictures.ts';
 
 const PAUSE = 250;
 /** The longest stretch of building paragraphs, in milliseconds. */
 const SLICE = 15;
 
 /** Writes texts into an element. Formulas and paragraphs that were in the text before are not made again. */
-function previewWriter(root: HTMLElement): (text: string, isWanted: () => boolean) => Promise<void> {
+function previewWriter(root: HTMLElement, place: TexPlace): (text: string, isWanted: () => boolean) => Promise<void> {
   let formulas = new Map<string, string>();
   const made = new WeakMap<Element, string>();
 
@@ -28,6 +30,11 @@ function previewWriter(root: HTMLElement): (text: string, isWanted: () => boolea
 
   return async (text, isWanted) => {
     const blocks = convert(text);
+    const showPictures = async (element: Element) => {
+      await placePictures(element, text, place);
+      for (const image of element.querySelectorAll<HTMLImageElement>('img[data-rel]'))
+        image.src = (await assetUrl(place.set, image.dataset.rel!)) ?? '';
+    };
     const former = Map.groupBy(root.children, (element) => made.get(element));
     const kept = blocks.map((html) => former.get(html)?.shift());
     for (const element of [...former.values()].flat()) element.remove();
@@ -40,6 +47,7 @@ function previewWriter(root: HTMLElement): (text: string, isWanted: () => boolea
       if (kept[index]) continue;
       made.set(element, html);
       void colourCodeBlocks(element);
+      void showPictures(element);
       if (performance.now() < pauseAt) continue;
       await new Promise((resume) => setTimeout(resume));
       if (!isWanted()) return;
@@ -54,7 +62,7 @@ function followReference({ target, currentTarget }: MouseEvent): void {
 }
 
 /** The article that a text makes, a moment after it last changed. */
-export function TexPreview({ text, fontSize }: { text: string; fontSize: number }) {
+export function TexPreview({ text, fontSize, place }: { text: string; fontSize: number; place: TexPlace }) {
   const section = useRef<HTMLElement>(null);
   const write = useRef<ReturnType<typeof previewWriter>>(null);
   useEffect(() => {
@@ -62,7 +70,7 @@ export function TexPreview({ text, fontSize }: { text: string; fontSize: number 
     const show = async () => {
       await loadTypesetter();
       if (!isWanted || !section.current) return;
-      write.current ??= previewWriter(section.current);
+      write.current ??= previewWriter(section.current, place);
       await write.current(text, () => isWanted);
     };
     // After a failure the former article stays.
@@ -71,7 +79,7 @@ export function TexPreview({ text, fontSize }: { text: string; fontSize: number 
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [text]);
+  }, [text, place]);
   return (
     <div className="tex-preview">
       <div className="doc-inner" style={{ fontSize }}>

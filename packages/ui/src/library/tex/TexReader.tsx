@@ -65,6 +65,7 @@ function TexSource({ vault, ...reader }: ReaderProps & { vault: Vault }) {
             <TexSourceEditor
               text={text}
               name={source.name}
+              place={source}
               fontSize={size}
               wanted={wanted}
               onChange={(typed) => edited.type(() => typed)}

@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { mayTakeFocus } from '../../kit/controls/index.ts';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 import { editingFor, useEditorView } from '../../text/editor/index.ts';
+import type { TexPlace } from './pictures.ts';
 import { TexPreview } from './TexPreview.tsx';
 
 export interface TexSourceEditorProps {
@@ -12,6 +13,7 @@ export interface TexSourceEditorProps {
   name: string;
   /** Of the preview, in pixels. */
   fontSize: number;
+  place: TexPlace;
   /** Each new object puts the cursor on its line. */
   wanted?: { line: number };
   onChange: (text: string) => void;
@@ -19,7 +21,15 @@ export interface TexSourceEditorProps {
 }
 
 /** A TeX source beside the article that it makes. */
-export default function TexSourceEditor({ text, name, fontSize, wanted, onChange, onLeave }: TexSourceEditorProps) {
+export default function TexSourceEditor({
+  text,
+  name,
+  place,
+  fontSize,
+  wanted,
+  onChange,
+  onLeave,
+}: TexSourceEditorProps) {
   let start: ((view: EditorView) => void) | undefined;
   const { box, view } = useEditorView({
     value: text,
@@ -53,7 +63,7 @@ export default function TexSourceEditor({ text, name, fontSize, wanted, onChange
   return (
     <div className="tex-editor">
       <div ref={box} className="tex-source" />
-      <TexPreview text={text} fontSize={fontSize} />
+      <TexPreview text={text} fontSize={fontSize} place={place} />
     </div>
   );
 }

@@ -10,6 +10,7 @@ import {
   textOfFile,
 } from '../documents/index.ts';
 import { texToHtml } from './html/document.ts';
+import { placePictures, type TexPlace } from './pictures.ts';
 
 /** How much HTML is made at a stretch, in characters. */
 const SLICE = 150_000;
@@ -29,7 +30,7 @@ async function fill(section: HTMLElement, blocks: Iterable<string>): Promise<voi
   if (made.textContent?.trim()) section.replaceChildren(made);
 }
 
-export async function convert(bytes: Uint8Array, name: string): Promise<SourceDoc> {
+export async function convert(bytes: Uint8Array, name: string, _view?: string, place?: TexPlace): Promise<SourceDoc> {
   const text = textOfFile(bytes);
   if (!text.trim()) return docFromHtml(tx('（空文件）'), 'md', name);
   await loadTypesetter();
@@ -38,6 +39,7 @@ export async function convert(bytes: Uint8Array, name: string): Promise<SourceDo
   const { el } = doc.sections[0]!;
   await fill(el, blocks);
   await colourCodeBlocks(el);
+  if (place) await placePictures(el, text, place);
   const entries = headings.map(({ level, title, id }) => ({
     level,
     title: title || tx('（无标题）'),

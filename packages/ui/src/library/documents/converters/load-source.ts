@@ -49,7 +49,7 @@ async function convert(vault: Vault, set: string, path: string, view?: string): 
   if (!converter) throw new Error(tx('暂不支持的格式：{name}', { name: source.name }));
   // Whoever jots something down ends lines on purpose.
   const isNotes = vault.sets.get(set)?.meta.chatNotes === true;
-  return converter(bytes, source.name, view ?? (isNotes ? AS_LINES : undefined));
+  return converter(bytes, source.name, view ?? (isNotes ? AS_LINES : undefined), { set, path });
 }
 
 /** A source as a document for reading; converted once for each version of its file and each view. */

@@ -1,8 +1,16 @@
 import type { SourceKind } from '@lumivane/core/library';
 import type { SourceDoc } from '../sections/source-doc.ts';
 
-/** Turns a file into a document for reading. `name` is the file's; `view` asks for another form than the usual one. */
-export type DocConverter = (bytes: Uint8Array, name: string, view?: string) => SourceDoc | Promise<SourceDoc>;
+/**
+ * Turns a file into a document for reading. `name` is the file's; `view` asks for another form than the usual one.
+ * `place` tells where it lies, for one that shows pictures from beside it.
+ */
+export type DocConverter = (
+  bytes: Uint8Array,
+  name: string,
+  view?: string,
+  place?: { set: string; path: string },
+) => SourceDoc | Promise<SourceDoc>;
 
 export type LoadConverter = () => Promise<{ convert: DocConverter }>;
 

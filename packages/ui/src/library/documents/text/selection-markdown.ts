@@ -20,7 +20,7 @@ function codeOf(block: Element): string {
 function contentsOf(range: Range): HTMLElement {
   const root = document.createElement('div');
   root.append(range.cloneContents());
-  for (const extra of root.querySelectorAll('.code-gutter, .nb-prompt, rt, rp')) extra.remove();
+  for (const extra of root.querySelectorAll('.code-gutter, .nb-prompt, .tex-named, rt, rp')) extra.remove();
   return root;
 }
 

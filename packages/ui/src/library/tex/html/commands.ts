@@ -67,7 +67,11 @@ const commands: Record<string, Command> = {
   url: { signature: 'm', html: ([address]) => link(address, unescaped(address)) },
   href: { signature: 'mm', html: ([address, text], context, convert) => link(address, convert(text, context)) },
   texorpdfstring: { signature: 'mm', html: ([text], context, convert) => convert(text, context) },
-  'includegraphics input include bibliography lstinputlisting': {
+  includegraphics: {
+    signature: 'om',
+    html: ([, file]) => `<span class="tex-left-out tex-picture">${unescaped(file)}</span>`,
+  },
+  'input include bibliography lstinputlisting': {
     signature: 'om',
     html: ([, file]) => leftOut(unescaped(file)),
   },
