@@ -15,6 +15,8 @@ interface Field {
   hidden?: boolean;
   password?: boolean;
   multiLine?: boolean;
+  /** Each letter stands in a box of its own. */
+  comb?: boolean;
   textContent?: string[];
   /** Where its text begins, seen from the corner at the lower left. */
   textPosition?: [x: number, y: number];
@@ -43,9 +45,9 @@ function brokenLines(text: string, width: number): string[] {
 }
 
 function runsOf(field: Field): TextRun[] {
-  const { rect, fieldValue, multiLine, textContent, textPosition, defaultAppearanceData } = field;
+  const { rect, fieldValue, multiLine, comb, textContent, textPosition, defaultAppearanceData } = field;
   const value = Array.isArray(fieldValue) ? fieldValue.join('\n') : fieldValue;
-  const text = textContent?.join('\n') ?? value ?? '';
+  const text = (comb ? value : (textContent?.join('\n') ?? value)) ?? '';
   if (!text.trim()) return [];
   const [left, bottom, right, top] = rect;
   const height = top - bottom;
@@ -54,8 +56,9 @@ function runsOf(field: Field): TextRun[] {
   const room = right - left - x;
   const lines = multiLine ? brokenLines(text, room / size) : [text];
   return lines.map((str, line): TextRun => {
-    const width = Math.min(room, size * textWidth(FIELD_STYLE.fontFamily, str) || room);
-    const transform = [size, 0, 0, size, left + x, bottom + y - line * size * LEADING];
+    const width = comb ? room : Math.min(room, size * textWidth(FIELD_STYLE.fontFamily, str) || room);
+    // What has no room in the field is not drawn below it either.
+    const transform = [size, 0, 0, size, left + x, bottom + Math.max(PADDING, y - line * size * LEADING)];
     return { str, dir: 'ltr', transform, width, height: size, fontName: FIELD_FONT, hasEOL: true };
   });
 }
