@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createWriteStream, type Stats } from 'node:fs';
-import { lstat, readdir, readlink, stat } from 'node:fs/promises';
+import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -26,8 +26,29 @@ const unlessGone = (error: NodeJS.ErrnoException) => {
   return null;
 };
 
-async function entriesIn(place: Buffer, folder = ''): Promise<Entry[]> {
-  const names = (await readdir(place, 'buffer').catch(unlessGone)) ?? [];
+/** What stands for a file that this user may not read, that another program holds, or that the disk has lost. */
+const UNREADABLE = new Set(['EACCES', 'EPERM', 'EBUSY', 'EIO']);
+const isUnreadable = ({ code = '' }: NodeJS.ErrnoException) => UNREADABLE.has(code);
+
+/** Part of a file was in the archive when the disk failed: it must be begun anew, without that file. */
+class DamagedFile extends Error {
+  readonly path: string;
+
+  constructor(path: string, cause: Error) {
+    super(`${path}: ${cause.message}`, { cause });
+    this.path = path;
+  }
+}
+const MOST_DAMAGED = 10;
+
+/** `lacking` takes the folders that can't be read. */
+async function entriesIn(place: Buffer, lacking: Set<string>, folder = ''): Promise<Entry[]> {
+  const skip = (error: NodeJS.ErrnoException) => {
+    if (folder === '' || !isUnreadable(error)) return unlessGone(error);
+    lacking.add(folder);
+    return null;
+  };
+  const names = (await readdir(place, 'buffer').catch(skip)) ?? [];
   const taken = new Set(names.map(String));
   const found = await Promise.all(
     names.map(async (name) => {
@@ -36,7 +57,7 @@ async function entriesIn(place: Buffer, folder = ''): Promise<Entry[]> {
       const own = { path: folder + text, place: Buffer.concat([place, Buffer.from(sep), name]) };
       const info = LEFT_OUT.test(own.path) ? null : await lstat(own.place).catch(unlessGone);
       if (!info) return [];
-      return [{ ...own, info }, ...(info.isDirectory() ? await entriesIn(own.place, `${own.path}/`) : [])];
+      return [{ ...own, info }, ...(info.isDirectory() ? await entriesIn(own.place, lacking, `${own.path}/`) : [])];
     }),
   );
   return found.flat();
@@ -45,15 +66,12 @@ async function entriesIn(place: Buffer, folder = ''): Promise<Entry[]> {
 /** No time before 1970 fits into an archive. Files whose date was lost may have one. */
 const attributesOf = ({ mtime, mode }: Stats) => ({ mtime: new Date(Math.max(0, mtime.getTime())), mode });
 
-/**
- * Writes the library as a zip archive, flushed to the disk. Links are stored as links. One file is open at a time, so
- * each is stored as it was at one moment, and memory stays flat.
- */
-export async function writeArchive(
+async function writeOnce(
   root: string,
   target: string,
   signal: AbortSignal,
   report: (share: number) => void,
+  lacking: Set<string>,
 ): Promise<void> {
   const identity = () =>
     stat(root, { bigint: true }).then(
@@ -61,7 +79,7 @@ export async function writeArchive(
       () => null,
     );
   const library = await identity();
-  const entries = await entriesIn(Buffer.from(root));
+  const entries = await entriesIn(Buffer.from(root), lacking);
   if (!entries.some(({ info }) => info.isFile())) throw new Error(tx('书库是空的'));
   const total = entries.reduce((sum, { info }) => sum + (info.isFile() ? info.size : 0), 1);
   let done = 0;
@@ -72,10 +90,20 @@ export async function writeArchive(
   const broken = new AbortController();
 
   const added = new Set<string>();
+  let refused: unknown;
+  let stored = 0;
 
   async function addFile({ path, place }: Entry, name: string, attributes: object): Promise<void> {
-    const opened = await openRegular(place).catch(unlessGone);
-    if (!opened) return void added.delete(path);
+    if (lacking.has(path)) return;
+    const opened = await openRegular(place).catch((error) => {
+      if (!isUnreadable(error)) return unlessGone(error);
+      lacking.add(path);
+      refused = error;
+      return undefined;
+    });
+    if (opened === null) added.delete(path);
+    if (!opened) return;
+    stored++;
     await using file = opened.file;
     const { size } = opened;
     if (size === 0) return zip.addBuffer(Buffer.alloc(0), name, attributes);
@@ -88,7 +116,11 @@ export async function writeArchive(
         yield piece;
       }
     };
-    await pipeline(file.createReadStream({ end: size - 1 }), count, counted, { signal: broken.signal });
+    await pipeline(file.createReadStream({ end: size - 1 }), count, counted, { signal: broken.signal }).catch(
+      (error) => {
+        throw isUnreadable(error) ? new DamagedFile(path, error) : error;
+      },
+    );
     if (!counted.readableEnded) await once(counted, 'end', { signal: broken.signal });
   }
 
@@ -109,11 +141,14 @@ export async function writeArchive(
     for (
       let pending = entries;
       ;
-      pending = (await entriesIn(Buffer.from(root))).filter(({ path }) => !added.has(path))
+      pending = (await entriesIn(Buffer.from(root), lacking)).filter(({ path }) => !added.has(path))
     ) {
       for (const entry of pending) await add(entry);
       if ((await identity()) !== library) throw new Error(tx('找不到书库'));
-      if (pending !== entries && pending.every(({ path }) => added.has(path))) return zip.end();
+      if (pending === entries || !pending.every(({ path }) => added.has(path))) continue;
+      // An archive without any file is no backup.
+      if (refused && stored === 0) throw refused;
+      return zip.end();
     }
   }
 
@@ -123,5 +158,30 @@ export async function writeArchive(
   } finally {
     broken.abort();
     await adding;
+  }
+}
+
+/**
+ * Writes the library as a zip archive, flushed to the disk. Links are stored as links. One file is open at a time, so
+ * each is stored as it was at one moment, and memory stays flat. Gives the paths of the
+ * files that it had to leave out, as they can't be read.
+ */
+export async function writeArchive(
+  root: string,
+  target: string,
+  signal: AbortSignal,
+  report: (share: number) => void,
+): Promise<string[]> {
+  const damaged = new Set<string>();
+  for (;;) {
+    const lacking = new Set(damaged);
+    try {
+      await writeOnce(root, target, signal, report, lacking);
+      return [...lacking].sort();
+    } catch (error) {
+      if (!(error instanceof DamagedFile) || damaged.size === MOST_DAMAGED) throw error;
+      damaged.add(error.path);
+      await rm(target, { force: true });
+    }
   }
 }

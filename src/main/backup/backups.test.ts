@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
 import { setLang } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
@@ -23,6 +24,29 @@ import { createBackups } from './backups.ts';
 vi.mock('node:crypto', async (original) => {
   const real = await original<typeof import('node:crypto')>();
   return { ...real, randomUUID: vi.fn(real.randomUUID) };
+});
+
+/** Some files can't be opened, and of others the disk has lost a part. */
+let spoilt = false;
+vi.mock('../regular-files/index.ts', async (original) => {
+  const real = await original<typeof import('../regular-files/index.ts')>();
+  const failure = (code: string) => Object.assign(new Error(code), { code });
+  return {
+    ...real,
+    async openRegular(place: string | Buffer) {
+      if (spoilt && String(place).includes('locked')) throw failure('EACCES');
+      const opened = await real.openRegular(place);
+      if (spoilt && String(place).includes('damaged'))
+        opened.file.createReadStream = () =>
+          Readable.from(
+            (async function* () {
+              yield Buffer.alloc(1000);
+              throw failure('EIO');
+            })(),
+          ) as never;
+      return opened;
+    },
+  };
 });
 
 const HOUR = 3_600_000;
@@ -49,6 +73,7 @@ const backups = (changed = () => {}) =>
   });
 
 beforeEach(() => {
+  spoilt = false;
   root = mkdtempSync(join(tmpdir(), 'backup-'));
   stored = { dir: at('disk') };
   put('library/读书/cards/卡片.md', '多年的笔记');
@@ -79,6 +104,32 @@ it.for([
     rmSync(at('library', path), { recursive: true });
   if (process.platform === 'linux') renameSync(Buffer.concat(odd), at('library/读书/sources/Grüße'));
   execFileSync('diff', ['-r', at('library'), at('out')]);
+});
+
+it('leaves out what can’t be read, names it, and lets no such backup take a whole one’s place', async (context) => {
+  needPeer(context, 'unzip');
+  put('library/读书/cards/locked.md');
+  put('library/读书/sources/damaged.pdf', randomBytes(300_000));
+  for (const day of [1, 2]) put(`${FOLDER}/${old(day)}`, 'x', 100 * day);
+  stored = { ...stored, keep: 2 };
+  const made = backups();
+  spoilt = true;
+  const files = [await made.backupNow(), await made.backupNow(), await made.backupNow()] as string[];
+  expect(readdirSync(at(FOLDER)).sort()).toEqual(
+    [old(1), old(2), ...files.slice(1).map((file) => basename(file))].sort(),
+  );
+  const listed = String(execFileSync('unzip', ['-Z1', files[2]!]));
+  expect([listed.includes('卡片.md'), /locked|damaged/.test(listed)]).toEqual([true, false]);
+  expect((await made.status()).lacking).toEqual(['读书/cards/locked.md', '读书/sources/damaged.pdf']);
+  spoilt = false;
+  const whole = basename((await made.backupNow()) as string);
+  expect(readdirSync(at(FOLDER))).toEqual(expect.arrayContaining([old(1), whole]));
+  expect((await made.status()).lacking).toEqual([]);
+
+  spoilt = true;
+  rmSync(at('library/读书/cards/卡片.md'));
+  rmSync(at('library/读书/sources/damaged.pdf'));
+  await expect(made.backupNow()).rejects.toThrow('EACCES');
 });
 
 it('goes on with the backups of another language', async () => {

@@ -19,12 +19,16 @@ export interface BackupPorts {
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 const REPORT_EVERY = 300;
-const ARCHIVE = /^lumivane-书库-\d{4}-\d\d-\d\d-\d{4}(?:-[0-9a-f-]{36})?\.zip$/;
+const MOST_NAMED = 100;
+const ARCHIVE = /^lumivane-书库-\d{4}-\d\d-\d\d-\d{4}(?:-[0-9a-f-]{36})?(?:-incomplete)?\.zip$/;
+/** Such a one lacks files that could not be read. It takes no whole one's place. */
+const INCOMPLETE = '-incomplete.zip';
+const isWhole = ({ file }: BackupEntry) => !file.endsWith(INCOMPLETE);
 
 /** The end of a library's own ids, whose version says that it tells the library. */
 const markOf = (library: string) => hash('sha256', library).slice(0, 12);
 const newId = (library: string) => randomUUID().replace(/4(...-....-)[^-]*$/, `8$1${markOf(library)}`);
-const MARK = /-8[0-9a-f]{3}-[0-9a-f]{4}-([0-9a-f]{12})\.zip$/;
+const MARK = /-8[0-9a-f]{3}-[0-9a-f]{4}-([0-9a-f]{12})(?:-incomplete)?\.zip$/;
 
 const two = (value: number) => String(value).padStart(2, '0');
 const stamp = (now: Date) =>
@@ -103,20 +107,28 @@ export function createBackups(ports: BackupPorts) {
     if (!isDisk && isMounted(dir)) store({ isDisk: true });
     await makeFolder(folder);
     await checkLocation(folder);
-    const file = join(folder, `lumivane-书库-${stamp(new Date())}-${newId(root)}.zip`);
+    let file = join(folder, `lumivane-书库-${stamp(new Date())}-${newId(root)}.zip`);
+    const partial = `${file}.partial`;
     for (const left of await filesIn(folder, /\.partial$/))
       if (Date.now() - left.time > DAY) await rm(left.file).catch(() => {});
     try {
-      await (await import('./archive.ts')).writeArchive(root, `${file}.partial`, signal, report);
-      await rename(`${file}.partial`, file);
+      const lacking = await (await import('./archive.ts')).writeArchive(root, partial, signal, report);
+      if (lacking.length > 0) file = file.replace(/\.zip$/, INCOMPLETE);
+      await rename(partial, file);
+      store({ lacking: lacking.length > 0 ? lacking.slice(0, MOST_NAMED) : undefined });
     } catch (error) {
-      await rm(`${file}.partial`, { force: true }).catch(() => {});
+      await rm(partial, { force: true }).catch(() => {});
       throw error;
     }
     await flushFolder(folder);
     // By a wrong clock the new one may seem the oldest.
     const older = (await backupsOf(root, dir)).filter((entry) => entry.file.normalize() !== file.normalize());
-    for (const entry of older.slice(settings().keep - 1)) await rm(entry.file, { force: true });
+    const { keep } = settings();
+    for (const kind of [true, false]) {
+      const alike = older.filter((entry) => isWhole(entry) === kind);
+      const isOwnKind = file.endsWith(INCOMPLETE) !== kind;
+      for (const entry of alike.slice(isOwnKind ? keep - 1 : keep)) await rm(entry.file, { force: true });
+    }
     return file;
   }
 
@@ -153,7 +165,18 @@ export function createBackups(ports: BackupPorts) {
     const list = now.dir ? await backupsOf(ports.library(), now.dir) : [];
     const folder = now.dir ? folderIn(now.dir, list) : null;
     const progress = running?.progress ?? 0;
-    return { ...now, folder, count: list.length, last: list[0] ?? null, running: !!running, progress, lastError };
+    const { lacking } = (ports.stored() ?? {}) as { lacking?: unknown };
+    const isLacking = list[0] !== undefined && !isWhole(list[0]) && Array.isArray(lacking);
+    return {
+      ...now,
+      lacking: isLacking ? lacking.map(String) : [],
+      folder,
+      count: list.length,
+      last: list[0] ?? null,
+      running: !!running,
+      progress,
+      lastError,
+    };
   }
 
   /** Writes a backup if one is due. Its failure only shows in the status. */

@@ -344,6 +344,12 @@ export function createCheckpoints(ports: CheckpointPorts) {
         const record = await recordOf(sid, turn);
         return Object.hasOwn(record, path) ? record[path] : undefined;
       }),
+    /** Whether the turn has left the file like this. Of turns under former versions that is not known, and taken for so. */
+    hasLeft: (sid: string, turn: string, path: string, state: FileState): Promise<boolean> =>
+      inOrder(sid, [turn], async () => {
+        const left = (await journalOf(sid)).files[path]?.leftBy?.[turn];
+        return left === undefined || left === hashOf(state);
+      }),
     /** The turns after this one, on whichever branch. Undefined when it is not known to have changed a file. */
     turnsAfter: (sid: string, turn: string): Promise<string[] | undefined> =>
       inOrder(sid, [turn], async () => {

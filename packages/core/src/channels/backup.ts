@@ -23,6 +23,8 @@ export interface BackupStatus extends BackupSettings {
   /** From 0 to 1, while one is written. */
   progress: number;
   lastError: string | null;
+  /** What the last backup lacks, since it could not be read. */
+  lacking: string[];
 }
 
 export interface BackupRequests {

@@ -15,7 +15,8 @@ export interface ChangedFile {
   existed: boolean;
 }
 
-export type TurnDiff = { before: string; after: string } | { binary: true };
+/** `edited` when `after` also holds what others have changed since the turn. */
+export type TurnDiff = { before: string; after: string; edited?: true } | { binary: true };
 
 /** One entry of the list that `todo_write` takes as `todos`. */
 export interface Todo {

@@ -89,6 +89,9 @@ it('compares a file with what the next turn to change it found', async () => {
   expect(await turnDiff(sid, 't3', at('a'))).toEqual({ before: 'one', after: 'three' });
   expect(await turnDiff(sid, 't2', at('binary'))).toEqual({ binary: true });
   expect(await turnDiff(sid, 't2', at('a'))).toBeNull();
+  expect(await turnDiff(sid, 't3', at('a'), [])).not.toHaveProperty('edited');
+  fs.writeFileSync(at('a'), 'three, and a line of the user');
+  expect(await turnDiff(sid, 't3', at('a'), [])).toHaveProperty('edited', true);
 });
 
 it('restores what it can, and keeps the records until all is back', async () => {

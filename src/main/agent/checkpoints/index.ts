@@ -139,6 +139,9 @@ export async function turnDiff(sid: string, turn: string, path: string, later?: 
   let next: FileState | undefined;
   for (const laterTurn of (later && (await checkpoints.turnsAfter(sid, turn))) ?? later ?? [])
     if (next === undefined) next = await checkpoints.original(sid, laterTurn, path);
-  const [before, after] = [textOf(earlier), textOf(next === undefined ? await stateOf(path) : next)];
-  return before === null || after === null ? { binary: true } : { before, after };
+  const present = next ?? (await stateOf(path));
+  const [before, after] = [textOf(earlier), textOf(present)];
+  if (before === null || after === null) return { binary: true };
+  const isEdited = later !== undefined && !(await checkpoints.hasLeft(sid, turn, path, present));
+  return { before, after, ...(isEdited && { edited: true }) };
 }

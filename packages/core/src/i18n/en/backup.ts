@@ -19,6 +19,11 @@ export default {
   还没有备份: 'No backup yet',
   '上次备份：{time}，{size}（共 {count} 份）': 'Last backup: {time}, {size} ({count} kept)',
   '上次没能备份：{reason}': 'The last backup failed: {reason}',
+  '这份备份少了 {n} 个读不了的文件：{names}。之前完整的备份都还留着。':
+    'This backup lacks {n} {n|file|files} that could not be read: {names}. Earlier whole backups are kept.',
+  '有 {n} 个文件读不了': '{n} {n|file|files} could not be read',
+  '书库的备份不完整，到「设置 → 同步与备份」看看：{reason}':
+    'The library’s backup is incomplete. See Settings → Sync and backup: {reason}',
   书库备份: 'Library backup',
   备份位置: 'Location',
   自动备份: 'Back up automatically',

@@ -1,4 +1,5 @@
 export default {
+  '这一轮之后又改过：下面也有后来的改动': 'Edited since: this also shows what was changed after the turn',
   在后台任务里查看: 'Show in background tasks',
   '{n} 个后台任务': '{n} background {n|task|tasks}',
   停止后台任务: 'Stop background tasks',

@@ -1,10 +1,12 @@
 import type { BackupStatus } from '@lumivane/core/channels';
-import { tx } from '@lumivane/core/i18n';
+import { mt, tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { sizeText } from '../../frame/updates/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { formatSyncTime } from '../sync/index.ts';
+
+const MOST_NAMED = 5;
 
 /** The usual choices, with the stored one if it is none of them. */
 const choices = (usual: number[], stored: number, label: (value: number) => string) =>
@@ -41,10 +43,18 @@ export default function BackupSection() {
 
   const ask = (request: Promise<unknown>) =>
     void request.then(() => backup.status()).then(setStatus, (error) => showToast(cleanErrorText(error)));
-  const { dir, folder, enabled, everyHours, keep, running, last, lastError } = status;
+  const { dir, folder, enabled, everyHours, keep, running, last, lastError, lacking } = status;
   const failure = lastError && !running && (
     <span style={{ color: 'var(--bad)' }} role="alert">
       {tx('上次没能备份：{reason}', { reason: cleanErrorText(lastError) })}
+    </span>
+  );
+  const gaps = lacking.length > 0 && !running && (
+    <span className="folder-path" style={{ color: 'var(--bad)' }} role="alert">
+      {tx('这份备份少了 {n} 个读不了的文件：{names}。之前完整的备份都还留着。', {
+        n: lacking.length,
+        names: lacking.slice(0, MOST_NAMED).join(mt('、', ', ')) + (lacking.length > MOST_NAMED ? '…' : ''),
+      })}
     </span>
   );
   return (
@@ -73,7 +83,10 @@ export default function BackupSection() {
             options={choices([3, 5, 10, 30], keep, String)}
             onChange={(count) => ask(backup.set({ keep: Number(count) }))}
           />
-          <Row label={summary(status)} note={failure || tx('要恢复，把 zip 解压，再在「书库」里选那个文件夹。')}>
+          <Row
+            label={summary(status)}
+            note={failure || gaps || tx('要恢复，把 zip 解压，再在「书库」里选那个文件夹。')}
+          >
             {last && !running && (
               <button type="button" className="btn s" onClick={() => ask(backup.reveal())}>
                 {tx('在文件夹里显示')}

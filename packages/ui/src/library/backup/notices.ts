@@ -7,9 +7,19 @@ let told: string | null = null;
 /** Backups run by themselves, so nobody may look where they are set up. */
 export async function tellOfFailure(backup: Api['backup']): Promise<void> {
   const status = await backup.status().catch(() => null);
-  if (!status || status.running || status.lastError === told) return;
-  told = status.lastError;
+  if (!status || status.running) return;
+  const { lastError, lacking } = status;
+  const news = lastError ?? (lacking.length > 0 ? tx('有 {n} 个文件读不了', { n: lacking.length }) : null);
+  if (news === told) return;
+  told = news;
   const { showToast, settingsOpen, settingsPage } = useAppStore.getState();
   if (told === null || (settingsOpen && settingsPage === 'sync')) return;
-  showToast(tx('书库没能备份，到「设置 → 同步与备份」看看：{reason}', { reason: cleanErrorText(told) }));
+  showToast(
+    tx(
+      lastError === null
+        ? '书库的备份不完整，到「设置 → 同步与备份」看看：{reason}'
+        : '书库没能备份，到「设置 → 同步与备份」看看：{reason}',
+      { reason: cleanErrorText(told) },
+    ),
+  );
 }

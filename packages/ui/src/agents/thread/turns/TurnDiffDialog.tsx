@@ -14,7 +14,14 @@ import './turns.css';
 
 export function TurnDiffBody({ diff, hunks }: { diff: TurnDiff | null | undefined; hunks: DiffHunk[] }) {
   if (diff === undefined) return null;
-  if (hunks.length > 0) return <DiffHunks hunks={hunks} />;
+  const isEdited = diff !== null && 'edited' in diff;
+  if (hunks.length > 0)
+    return (
+      <>
+        {isEdited && <div className="diff-note">{tx('这一轮之后又改过：下面也有后来的改动')}</div>}
+        <DiffHunks hunks={hunks} />
+      </>
+    );
   if (diff === null) return <div className="diff-note">{tx('没有这个文件的快照')}</div>;
   return <div className="diff-note">{'binary' in diff ? tx('不是文字文件，没法对比') : tx('现在和改之前一样')}</div>;
 }
