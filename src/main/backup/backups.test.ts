@@ -189,7 +189,7 @@ it('leaves the backups of another library, and writes its own one beside them', 
 it('follows a folder that is renamed meanwhile, and fails for a library that goes away', async (context) => {
   needPeer(context, 'unzip');
   put('library/a.md');
-  function archiveWhileRenaming(name: string, from: string): Promise<void> {
+  function archiveWhileRenaming(name: string, from: string): Promise<string[]> {
     const rename = vi.fn().mockImplementationOnce(() => renameSync(at(from), at(`${from}2`)));
     return writeArchive(at('library'), at(name), new AbortController().signal, rename);
   }
