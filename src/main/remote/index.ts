@@ -13,7 +13,7 @@ import {
 } from '@lumivane/runtime';
 import { handle, sendTo } from '../channels/index.ts';
 import { announceCount, expectWindows, realWindows } from '../window-list/index.ts';
-import type { RemoteService } from './service.ts';
+import type { PhoneSwitches, RemoteService } from './service.ts';
 
 export type { BotDevice } from './door/index.ts';
 export { onDeviceRevoked, onVirtualKeepAlive, setBotSocketHandler, setRemoteGate } from './hooks.ts';
@@ -102,7 +102,9 @@ export const remoteBrowsed = async (device: string, folder: string): Promise<boo
 /** Whether a device may command this computer at this moment. */
 export const remoteMayOperate = (device: string): boolean => service?.mayOperate(device) ?? false;
 /** Whether agents may operate phones, and which one they are to use; never before a phone could have connected. */
-export const phoneControl = (): { on: boolean; phone?: string } => service?.phoneControl() ?? { on: false };
+export const phoneControl = (): PhoneSwitches => service?.phoneControl() ?? { on: false, isPaired: false };
+/** Whether Reruvovid's settings offer phone control, also while no phone is connected. */
+export const lightningPhoneShown = (): boolean => phoneControl().on && phoneControl().isPaired;
 export const choosePhone = (device: string): void => service?.choosePhone(device);
 /** Every paired device, while remote access is on. */
 export const remoteDevices = () => service?.status().devices ?? [];

@@ -46,6 +46,13 @@ const listOf = (name: string): string[] =>
 
 const RENDEZVOUS = testSwitch('KQ_RENDEZVOUS_URL') || PUBLIC_RELAY;
 
+/** Whether this computer's agents may operate phones, the one that is chosen, and whether there is any. */
+export interface PhoneSwitches {
+  on: boolean;
+  phone?: string;
+  isPaired: boolean;
+}
+
 export interface ServiceHost {
   handlerOf(channel: string): RequestHandler | undefined;
   /** Something that the settings show has changed. */
@@ -370,10 +377,9 @@ export async function createRemoteService({ handlerOf, changed, counted }: Servi
       else if (server.exists()) void stop(false);
       changed();
     },
-    /** Whether agents may operate phones, and which one they are to use. */
-    phoneControl(): { on: boolean; phone?: string } {
-      const { phoneControl: on, phone } = settings.loadCfg();
-      return { on, phone };
+    phoneControl(): PhoneSwitches {
+      const { phoneControl: on, phone, enabled, devices: paired } = settings.loadCfg();
+      return { on, phone, isPaired: enabled && paired.some(({ kind = 'phone' }) => kind === 'phone') };
     },
     choosePhone(phone: string): void {
       settings.saveCfg({ ...settings.loadCfg(), phone });

@@ -4,6 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   type AdDisplay,
+  type AdWindow,
   type DesktopImage,
   type DesktopPreview,
   type DesktopShotOpts,
@@ -81,7 +82,12 @@ const shotNote = ({ f, width, height }: Fitted) =>
         `The image was scaled to ${width}×${height} (origin at the top-left corner): give desktop_pointer coordinates in the image; the tool converts them`,
       );
 
-export function createPictures({ deps, paths, settings, keys, host, health, lookups, sessions, place }: Context) {
+/** The banner has the same place as its window, but for what the system adds at the edges. */
+const isSameArea = (one: Rect, other: Rect) =>
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) <= 2);
+
+export function createPictures(context: Context) {
+  const { deps, paths, settings, keys, host, health, lookups, sessions, place, lease } = context;
   const { img = sharpImages, liveJpeg = encodeJpeg } = deps;
   const shots = () => privateDir(join(paths().dir, 'shots'));
   const newFile = () => join(shots(), randomBytes(8).toString('hex'));
@@ -153,7 +159,11 @@ export function createPictures({ deps, paths, settings, keys, host, health, look
     const display = displays[index]!;
     const { x, y, width, height } = display.bounds;
     const shot = await capture(state, ['--screen', String(index)], display.bounds, options);
-    const wins = await lookups.windows(options).catch(() => undefined);
+    const banner = await lease.leaseBanner();
+    const all = await lookups.everyWindow(options).catch(() => undefined);
+    const isBanner = ({ pid, bounds }: AdWindow) =>
+      Boolean(banner && bounds && lookups.seemsOwn(pid) && isSameArea(bounds, banner));
+    const wins = all?.filter((window) => !isBanner(window));
     const id = `screen:${display.id}`;
     state.shots.set(id, { origin: { x, y }, f: shot.f, size: { width, height }, ...(wins && { wins }) });
     state.lastScreen = id;

@@ -171,7 +171,8 @@ export default {
   书库工具: 'Library tools',
   'MCP 连接器': 'MCP connectors',
   操作电脑: 'Computer use',
-  操作手机: 'Phone control',
+  'phone_ 开头的那组：在手机的后台屏上打开、读取、操作 App':
+    'The phone_ tools: they open, read and work apps on the phone’s background screen',
   交互组件: 'Widgets',
   '模型只收到这里的提示词、勾选的工具和对话本身：每次请求先带约 {bare} 个 token，Revazez 约 {full} 个。':
     'The model gets only this prompt, the ticked tools and the chat: about {bare} tokens ahead of each request, against {full} with Revazez.',

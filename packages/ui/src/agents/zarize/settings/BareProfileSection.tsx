@@ -111,7 +111,7 @@ export function BareProfileSection() {
       ['mcp', tx('MCP 连接器')],
       ['browser', tx('浏览器')],
       ['desktop', tx('操作电脑')],
-      ['phone', tx('操作手机')],
+      ['phone', tx('手机操作'), tx('phone_ 开头的那组：在手机的后台屏上打开、读取、操作 App')],
       ['widget', tx('交互组件')],
     ] as const
   ).filter(([group]) => info.groups.includes(group) && (group !== 'phone' || info.phone));
@@ -144,10 +144,11 @@ export function BareProfileSection() {
           </label>
         ))}
       </fieldset>
-      {groups.map(([group, label]) => (
+      {groups.map(([group, label, note]) => (
         <SwitchRow
           key={group}
           label={label}
+          note={note}
           checked={config[group] ?? group === 'widget'}
           onChange={(on) => set({ [group]: on })}
         />
