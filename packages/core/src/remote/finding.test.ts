@@ -70,6 +70,16 @@ it.each([
   expect(await setUp({ [link.last]: state }, [...announced]).finder.resolveHost(link)).toEqual(outcome);
 });
 
+it.each([
+  ['https://old.example', [link.last, 'http://100.64.0.1:1'], link.last],
+  ['https://old.example', ['http://100.64.0.1:1'], 'http://100.64.0.1:1'],
+  ['http://100.64.0.1:1', ['https://old.example'], null],
+  [link.last, [link.last], null],
+])('from %s, with %j in reach, goes on to %s', async (current, reachable, closer) => {
+  const { finder } = setUp(Object.fromEntries(reachable.map((url) => [url, 'host' as const])));
+  expect(await finder.findCloserAddress({ ...link, ts: 'http://100.64.0.1:1' }, current)).toBe(closer);
+});
+
 it('pairs by a code, with an answer that nobody on the line can read', async () => {
   const { finder, asked } = setUp({ 'http://desk.local:47615': 'host' });
   const me = { name: 'Laptop', kind: 'computer' };

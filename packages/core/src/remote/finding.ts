@@ -181,11 +181,26 @@ export function createHostFinder<R extends FinderResponse>(ports: ClientPorts<R>
     }
   }
 
+  /** Every address near by, the one that answered last among them. */
+  const nearAddresses = (link: HostLink) => [
+    ...new Set([...(distanceOf(link.last, link) === 'lan' ? [link.last] : []), ...link.lan]),
+  ];
+
   return {
+    /** An address of the host that is nearer than the one in use, or null. */
+    async findCloserAddress(link: HostLink, current: string): Promise<string | null> {
+      const distance = link.lan.includes(current) ? 'lan' : distanceOf(current, link);
+      if (distance === 'lan') return null;
+      const answers = async (url: string, timeout: number) =>
+        (await checkHost(url, link, timeout)) === 'ok' ? url : undefined;
+      const near = await firstOf(nearAddresses(link).map((url) => answers(url, LAN_MS)));
+      if (near) return near;
+      return (distance === 'pub' && link.ts && (await answers(link.ts, TAILNET_MS))) || null;
+    },
+
     /** Where a paired host answers now, with the pairing brought up to date. */
     async resolveHost(link: HostLink): Promise<FoundHost> {
-      const lan = [...new Set([...(distanceOf(link.last, link) === 'lan' ? [link.last] : []), ...link.lan])];
-      const known = await tryAddresses(link, { lan, ts: link.ts, pub: link.pub });
+      const known = await tryAddresses(link, { lan: nearAddresses(link), ts: link.ts, pub: link.pub });
       if (typeof known === 'object') return { url: known.url, next: { ...link, last: known.url } };
       const sets = await announced(link);
       const outcomes = await Promise.all(

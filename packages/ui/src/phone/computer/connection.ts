@@ -152,6 +152,16 @@ async function showPage(url: string): Promise<void> {
   await app().platform!.webPane!.open(`${url}/#${hash}`);
 }
 
+/** Back at home, the way over the internet is no longer the shortest one. */
+export async function comeCloser(): Promise<void> {
+  const { pairing, pane, loaded } = state();
+  if (!pairing || pane?.k !== 'ok' || !loaded) return;
+  const url = await finder.findCloserAddress(pairing, pane.url).catch(() => null);
+  if (!url || !isCurrent(pairing) || state().pane !== pane) return;
+  await storePairing({ ...pairing, last: url });
+  await showPage(url);
+}
+
 const SIGNED_A_MINUTE = 30;
 let signed: number[] = [];
 

@@ -7,6 +7,7 @@ import type { PhoneNav, PreviewTurn } from '../../kit/platform/index.ts';
 const QUIET_MS = 800;
 const TURNS = 12;
 const LONGEST = 6000;
+const CHAT_ID = /^[a-zA-Z0-9_-]{1,128}$/;
 
 interface PageGlobals {
   __selectRemoteHistoryChat?: (id: string) => Promise<boolean>;
@@ -31,7 +32,7 @@ function acceptDraft(id: string, text: string): boolean {
 }
 
 /** In the computer's page inside the phone app: tells the app what it keeps, and opens what is picked there. */
-export function followForApp({ history, preview }: PhoneNav): void {
+export function followForApp({ history, preview, resume = '' }: PhoneNav): void {
   Object.assign(globalThis as PageGlobals, {
     __selectRemoteHistoryChat: (id: string) => openChat(VIBE, id),
     __acceptRemoteDraft: acceptDraft,
@@ -70,4 +71,5 @@ export function followForApp({ history, preview }: PhoneNav): void {
   useChatStore.subscribe(settled(tellPreview));
   tellRows();
   tellPreview();
+  if (CHAT_ID.test(resume)) void openChat(VIBE, resume);
 }

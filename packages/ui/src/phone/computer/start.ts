@@ -2,7 +2,15 @@ import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText, setAppMode, useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
 import { connectQueryVectors } from '../../library/search/index.ts';
-import { beginComputer, connectComputer, pairWith, pickChat, useComputer, zarizePlace } from './connection.ts';
+import {
+  beginComputer,
+  comeCloser,
+  connectComputer,
+  pairWith,
+  pickChat,
+  useComputer,
+  zarizePlace,
+} from './connection.ts';
 import { remoteQueryVector } from './host.ts';
 import { readRemoteLink } from './links.ts';
 
@@ -43,6 +51,7 @@ async function follow(address: string, platform: Platform): Promise<void> {
 /** What the phone app's page does from its start on. */
 export function startPhoneApp(platform: Platform): void {
   platform.onRemoteLink!((address) => void follow(address, platform));
+  document.addEventListener('visibilitychange', () => document.hidden || void comeCloser());
   connectQueryVectors(async (query) => {
     await beginComputer();
     return remoteQueryVector(useComputer.getState().pairing ?? null, query);
