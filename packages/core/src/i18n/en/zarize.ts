@@ -146,6 +146,7 @@ export default {
   分析数据: 'Analyse data',
   '分析我附上的数据，告诉我最值得注意的几点。': 'Analyse the data I have attached and tell me what stands out.',
   '这台电脑上没有 {path}': '{path} is not on this computer',
+  '接着说：发送后排队': 'Go on: what you send waits its turn',
   '接着说：Enter 排队，⌥Enter 插话': 'Enter to queue a message, ⌥Enter to interject',
   '想做什么都可以说，输入 / 看命令': 'Ask for anything, or type / for commands',
   在这个项目里开一段新聊天: 'Start a new chat in this project',

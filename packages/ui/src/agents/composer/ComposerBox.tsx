@@ -1,10 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { type DragEvent, type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
-import { useAppStore, useMayDo } from '../../frame/app/index.ts';
+import { isPhoneShell, useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { isWholePage, mayTakeFocus } from '../../kit/controls/index.ts';
 import { returnUnsent, stopTurn, useApprovalList, useSession } from '../chat/index.ts';
 import type { SlashItem } from '../chat-places/index.ts';
-import { isPhoneShell, useFocusRequest } from '../thread/index.ts';
+import { useFocusRequest } from '../thread/index.ts';
 import { type AttachKind, AttachMenu } from './AttachMenu.tsx';
 import { attachFiles, followRestored, takeBackRestored } from './attachments.ts';
 import { isBlank, useDraft } from './drafts.ts';

@@ -1,5 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { describe, expect, it } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import type { Platform } from '../../kit/platform/index.ts';
 import type { SlashCommand, SlashItem } from '../chat-places/index.ts';
 import { composerKeyDown } from './keys.ts';
 import { matchSlashItems, parseSlash, slashWord } from './slash.ts';
@@ -28,6 +30,12 @@ describe('the keys of the composer', () => {
     });
     return toPage ? 'reaches the page' : done;
   }
+
+  it('breaks the line on a phone, whose keyboard has no other key for it', () => {
+    useAppStore.setState({ platform: { shell: 'mobile' } as Platform });
+    expect([press({ key: 'Enter' }), press({ key: 'Enter' }, 1)]).toEqual(['types', 'pick 1']);
+    useAppStore.setState({ platform: null });
+  });
 
   it.each([
     [{ key: 'Enter' }, undefined, 'send followUp'],

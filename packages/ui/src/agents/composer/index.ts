@@ -27,7 +27,7 @@ export { EffortDial } from './EffortDial.tsx';
 export { EndedWorkBar } from './EndedWorkBar.tsx';
 export { EnginePicker, useChatEngine } from './EnginePicker.tsx';
 export { GrowingTextBox } from './GrowingTextBox.tsx';
-export type { SendMode } from './keys.ts';
+export { goOnHint, type SendMode } from './keys.ts';
 export { EffortPicker, ModelPicker, useChatModel } from './ModelPicker.tsx';
 export { PermPicker, permLevels } from './PermPicker.tsx';
 export { Pill, type PillAction } from './Pill.tsx';

@@ -1,10 +1,15 @@
+import { glyphShortcuts, tx } from '@lumivane/core/i18n';
 import type { KeyboardEvent } from 'react';
-import { isSendKey } from '../../frame/app/index.ts';
+import { isPhoneShell, isSendKey } from '../../frame/app/index.ts';
 import { isComposing } from '../../kit/controls/index.ts';
 import { keepTyping } from '../../kit/shortcuts/index.ts';
 
 /** A steer reaches the model within the running turn, a follow-up after it. */
 export type SendMode = 'steer' | 'followUp';
+
+/** What an empty composer says while its chat works. */
+export const goOnHint = (): string =>
+  isPhoneShell() ? tx('接着说：发送后排队') : glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话'));
 
 export interface ComposerKeys {
   /** The open suggestion menu. */
@@ -49,7 +54,8 @@ function actionOf(
   if (key === 'Escape') return composer.escape;
   if (key === 'ArrowUp' && !shiftKey && composer.toCard && isInFirstLine(event.currentTarget)) return composer.toCard;
   if (key === 'Backspace') return composer.backspace;
-  if (isSendKey(event)) return () => composer.send('followUp');
+  // The keyboard of a phone has no other key for a new line, and the page a button to send.
+  if (isSendKey(event)) return isPhoneShell() ? undefined : () => composer.send('followUp');
   if (key === 'Enter' && altKey && !shiftKey) return () => composer.send('steer');
   return undefined;
 }

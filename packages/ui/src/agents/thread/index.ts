@@ -47,7 +47,6 @@ export {
   ChatPlaceContext,
   focusComposer,
   isPhonePage,
-  isPhoneShell,
   serveProject,
   useChatPlace,
   useFocusRequest,

@@ -58,5 +58,3 @@ export const focusComposer = (key: string): void => useFocusRequest.setState({ k
 export const agentBridge = () => useAppStore.getState().platform?.agent;
 
 export const isPhonePage = (): boolean => useAppStore.getState().platform?.viaRemote !== undefined;
-
-export const isPhoneShell = (): boolean => useAppStore.getState().platform?.shell === 'mobile';

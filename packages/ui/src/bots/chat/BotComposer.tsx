@@ -1,10 +1,11 @@
 import { type BotId, GROUP_OWNER } from '@lumivane/core/bots';
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { Paperclip } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import {
   addAttachments,
   draftOf,
+  goOnHint,
   isBlank,
   LookingOnly,
   newAttachment,
@@ -15,8 +16,7 @@ import {
   useWayToCard,
   WritingField,
 } from '../../agents/composer/index.ts';
-import { isPhoneShell } from '../../agents/thread/index.ts';
-import { useMayDo } from '../../frame/app/index.ts';
+import { isPhoneShell, useMayDo } from '../../frame/app/index.ts';
 import { IconButton, mayTakeFocus } from '../../kit/controls/index.ts';
 import { tryBots, useBotsStore } from '../store/index.ts';
 import { Helpers } from './Helpers.tsx';
@@ -85,7 +85,7 @@ function WritingBox({ botId, chatId, placeholder, running, members = [] }: BotCo
     <WritingField
       sessionKey={key}
       field={field}
-      placeholder={running && !isGroup ? glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话')) : placeholder}
+      placeholder={running && !isGroup ? goOnHint() : placeholder}
       running={running}
       blank={blank}
       suggestions={called.map(({ name, label = '' }) => ({ name, desc: label, kind: 'reference' }))}

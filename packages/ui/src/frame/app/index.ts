@@ -28,7 +28,7 @@ export { type PhoneStart, registerPhoneStart } from './phone-start.ts';
 export { nextNonce } from './place-actions.ts';
 export { restoreScreen } from './restore-screen.ts';
 export { exporting, fileNameOf, saveBytes } from './save-bytes.ts';
-export { isSendKey } from './send-key.ts';
+export { isPhoneShell, isSendKey } from './send-key.ts';
 export { ApproversNote, ApproversOnly } from './settings/ApproversOnly.tsx';
 export {
   registerSettingsPage,

@@ -1,6 +1,6 @@
 import { cardsLabel } from '@lumivane/ai/reading-tools';
 import { cardKey } from '@lumivane/core/formats';
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { findNode } from '@lumivane/core/library';
 import { Plus, Sparkles, StickyNote, TextQuote, X } from 'lucide-react';
 import { useMemo } from 'react';
@@ -12,6 +12,7 @@ import {
   ComposerBox,
   draftOf,
   EffortPicker,
+  goOnHint,
   ModelPicker,
   PermPicker,
   setDraftText,
@@ -138,7 +139,7 @@ export function AssistantComposer({ sessionKey }: { sessionKey: string }) {
   return (
     <ComposerBox
       sessionKey={sessionKey}
-      placeholder={running ? glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话')) : idle}
+      placeholder={running ? goOnHint() : idle}
       suggestions={useSuggestions(sessionKey)}
       onPick={(item) => pick(sessionKey, item)}
       onSend={(mode) => (noModel ? openSettings('ai') : sendFromChatComposer(sessionKey, mode))}

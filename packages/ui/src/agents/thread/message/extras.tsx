@@ -1,11 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { AArrowDown, AArrowUp, CircleAlert, LayoutGrid } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { cleanErrorText, openSettings } from '../../../frame/app/index.ts';
+import { cleanErrorText, isPhoneShell, openSettings } from '../../../frame/app/index.ts';
 import { IconButton } from '../../../kit/controls/index.ts';
 import { type ChatMessage, useSession } from '../../chat/index.ts';
 import { CHAT_SIZES, chatText, clampChatSize } from '../chat-text.ts';
-import { isPhoneShell } from '../place.ts';
 import { messageDigest } from '../tools/digest.ts';
 import './message.css';
 import { usageDetailLines, usageLine } from './usage.ts';

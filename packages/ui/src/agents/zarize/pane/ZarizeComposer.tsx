@@ -1,4 +1,4 @@
-import { glyphShortcuts, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { TriangleAlert } from 'lucide-react';
 import { openSettings, useMayDo } from '../../../frame/app/index.ts';
 import { useSession } from '../../chat/index.ts';
@@ -12,6 +12,7 @@ import {
   EffortPicker,
   EndedWorkBar,
   EnginePicker,
+  goOnHint,
   LookingOnly,
   ModelPicker,
   PermPicker,
@@ -98,7 +99,7 @@ function Box({ sessionKey }: { sessionKey: string }) {
     else if (noModel) openSettings('ai');
     else sendDraft(sessionKey, takeDraft(sessionKey), mode);
   };
-  const toGoOn = onAuto ? tx('全自动进行中') : glyphShortcuts(tx('接着说：Enter 排队，⌥Enter 插话'));
+  const toGoOn = onAuto ? tx('全自动进行中') : goOnHint();
   const placeholder = running ? toGoOn : tx('想做什么都可以说，输入 / 看命令');
   return (
     <EngineBox

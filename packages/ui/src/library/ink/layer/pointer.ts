@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { type InkTool, toolInEffect, useInkStore } from '../tools/store.ts';
+import { type InkTool, penUsed, toolInEffect, useInkStore } from '../tools/store.ts';
 import { draw, encircle, erase, type InkPoint } from './gestures.ts';
 import { type InkTarget, locator, preview, select, slicesOf, toUnits } from './targets.ts';
 
@@ -149,6 +149,7 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
       return;
     }
     press?.cancel();
+    if (pointerType === 'pen') penUsed();
     const tool = toolOf(event);
     const isOwnPress = target instanceof Element && target.closest('.ink-own, .ink-texts.editable .ink-text');
     const isNative = useAppStore.getState().platform?.pencil && pointerType !== 'mouse' && tool !== 'text';

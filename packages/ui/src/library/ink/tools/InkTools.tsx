@@ -6,7 +6,7 @@ import { IconButton, Segments } from '../../../kit/controls/index.ts';
 import type { ToolbarTool } from '../../reading-tools/index.ts';
 import { ColorInput } from './ColorInput.tsx';
 import { inkColor, inkCss, inkName, MARKER_COLORS, normalizeColor, PEN_COLORS } from './palette.ts';
-import { chooseTool, setInk, setInkActive, useInkStore } from './store.ts';
+import { chooseTool, letFingerWrite, setInk, setInkActive, useInkStore } from './store.ts';
 
 const TOOLS = [
   { tool: 'pen', Icon: PenLine, label: () => tx('钢笔') },
@@ -51,7 +51,7 @@ export function InkTools({ always = false }: { always?: boolean }) {
           </IconButton>
         ))}
         {navigator.maxTouchPoints > 0 && (
-          <IconButton label={tx('用手指书写')} pressed={finger} onClick={() => setInk({ finger: !finger })}>
+          <IconButton label={tx('用手指书写')} pressed={finger} onClick={() => letFingerWrite(!finger)}>
             <Pointer size={17} aria-hidden />
           </IconButton>
         )}

@@ -1,6 +1,16 @@
 import { expect, it } from 'vitest';
+import { useAppStore } from '../../../frame/app/index.ts';
+import type { Platform } from '../../../kit/platform/index.ts';
 import { PEN_COLORS } from './palette.ts';
-import { chooseTool, loadInkSettings, pencilAction, useInkStore } from './store.ts';
+import {
+  chooseTool,
+  letFingerWrite,
+  loadInkSettings,
+  pencilAction,
+  penUsed,
+  setInkActive,
+  useInkStore,
+} from './store.ts';
 
 it.each([
   [
@@ -25,4 +35,19 @@ it.each([
     else chooseTool(step);
   }
   expect(useInkStore.getState()).toMatchObject({ tool, active: true });
+});
+
+it('lets a finger write on a phone until a pen does, or as the user has chosen', () => {
+  const finger = () => useInkStore.getState().finger;
+  setInkActive(true);
+  expect(finger()).toBe(false);
+  useAppStore.setState({ platform: { shell: 'mobile' } as Platform });
+  chooseTool('marker');
+  expect(finger()).toBe(true);
+  penUsed();
+  chooseTool('pen');
+  expect(finger()).toBe(false);
+  letFingerWrite(true);
+  penUsed();
+  expect(finger()).toBe(true);
 });

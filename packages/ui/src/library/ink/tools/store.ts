@@ -1,5 +1,6 @@
 import { isRecord } from '@lumivane/core/formats';
 import { create } from 'zustand';
+import { isPhoneShell } from '../../../frame/app/index.ts';
 import { preference } from '../../../kit/preferences/index.ts';
 import { MARKER_COLORS, normalizeColor, PEN_COLORS } from './palette.ts';
 
@@ -76,11 +77,26 @@ export function setInk(change: Partial<InkState>): void {
   stored.set(settings);
 }
 
-export const setInkActive = (active: boolean): void => useInkStore.setState({ active });
+/** Whether it is settled who writes on this phone. Until then a finger does, since there may be no pen. */
+const fingerSettled = preference('ink-finger-settled', false);
+const isOpen = () => isPhoneShell() && !fingerSettled.get();
+
+export function setInkActive(active: boolean): void {
+  useInkStore.setState({ active, ...(active && isOpen() && { finger: true }) });
+}
+
+export function letFingerWrite(finger: boolean): void {
+  fingerSettled.set(true);
+  setInk({ finger });
+}
+
+/** From its first pen on, a phone leaves fingers to scrolling. */
+export const penUsed = (): void => void (isOpen() && letFingerWrite(false));
 
 export function chooseTool(tool: InkTool, active = true): void {
   const { tool: current, prevTool } = useInkStore.getState();
-  setInk({ tool, active, prevTool: tool === current ? prevTool : current });
+  setInk({ tool, prevTool: tool === current ? prevTool : current });
+  setInkActive(active);
 }
 
 const drawingTool = (tool: InkTool): InkTool => (tool === 'text' ? 'pen' : tool);
