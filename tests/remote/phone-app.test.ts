@@ -2,7 +2,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { createLine } from '../harness/line.ts';
 import { openPhoneApp } from '../harness/phone-app.ts';
-import { answered, composer, say } from '../zarize/steps.ts';
+import { answered, composer, say, sendWritten } from '../zarize/steps.ts';
 import { pairingCode, startForPhones } from './steps.ts';
 
 const PATIENT = { timeout: 30_000 };
@@ -45,7 +45,7 @@ it('shows the computer in the phone app, and what it knows of it while the line 
   await expect.poll(isPaneVisible, PATIENT).toBe(true);
   await expect.poll(() => composer(pane).inputValue(), PATIENT).toBe('Written on the train');
   model.reply({ text: ['Arrived'] });
-  await composer(pane).press('Enter');
+  await sendWritten(pane);
   await answered(pane, 'Arrived');
   await pane.getByRole('button', { name: '电脑', exact: true }).tap();
   await app.getByRole('textbox', { name: '回复' }).fill('And more');

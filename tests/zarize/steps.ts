@@ -16,10 +16,16 @@ export async function openZarize(page: Page): Promise<void> {
   await composer(page).first().waitFor();
 }
 
-/** Types a message and presses a key; during a turn Enter queues it and Alt+Enter interjects. */
+/** Types a message and presses a key; during a turn Enter queues it and Alt+Enter interjects. Phones have a button. */
 export async function say(place: Page | Locator, text: string, key = 'Enter'): Promise<void> {
   await composer(place).fill(text);
-  await composer(place).press(key);
+  await sendWritten(place, key);
+}
+
+export async function sendWritten(place: Page | Locator, key = 'Enter'): Promise<void> {
+  const isPhone = await composer(place).evaluate(() => document.documentElement.classList.contains('mobile'));
+  if (isPhone && key === 'Enter') await place.getByRole('button', { name: /^发送$|^排队，/ }).click();
+  else await composer(place).press(key);
 }
 
 /** Chooses the project in the system's dialog, whose answer the test has given at the start. */

@@ -1,8 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
 import { plainText } from '@lumivane/core/text';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { isPhoneShell } from '../../frame/app/index.ts';
 import { speak } from '../../kit/controls/index.ts';
-import { isPhoneShell } from './place.ts';
 
 /** So much of what a card shows is said with its title. */
 const MOST_SAID = 200;

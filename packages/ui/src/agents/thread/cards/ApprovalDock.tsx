@@ -1,6 +1,8 @@
 import { tx } from '@lumivane/core/i18n';
+import { ChevronUp } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { switchMode, useAppStore, useMayDo } from '../../../frame/app/index.ts';
+import { isPhoneShell, switchMode, useAppStore, useMayDo } from '../../../frame/app/index.ts';
+import { IconButton } from '../../../kit/controls/index.ts';
 import { openChat, splitKey, useApprovalList, useSession, VIBE, type WaitingCard } from '../../chat/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../place.ts';
 import { useSpokenDock } from '../spoken.ts';
@@ -31,12 +33,23 @@ function DockedCard({ waiting: { k, card }, others }: { waiting: WaitingCard; ot
     collection === VIBE ? 'Zarize' : vault?.sets.get(collection)?.meta.name || collection,
   );
   const [shown, setShown] = useState(false);
+  // Whole, it would cover half of a phone's page.
+  const [folded, setFolded] = useState(isPhoneShell);
   useSpokenDock(shown ? card : undefined, tx('AI 等你确认'));
   useEffect(() => {
     const timer = setTimeout(() => setShown(true), DELAY_MS);
     return () => clearTimeout(timer);
   }, []);
   if (!shown) return null;
+  if (folded)
+    return (
+      <button type="button" className="approval-dock folded" aria-expanded={false} onClick={() => setFolded(false)}>
+        <b>{card.title}</b>
+        <span>
+          {origin} · {title}
+        </span>
+      </button>
+    );
   return (
     <div className="approval-dock" role="alertdialog" aria-label={tx('AI 等你确认')}>
       <div className="approval-dock-origin">
@@ -44,6 +57,11 @@ function DockedCard({ waiting: { k, card }, others }: { waiting: WaitingCard; ot
           {origin} · {title}
         </button>
         {others > 0 && <span>{tx('还有 {v0} 个在等', { v0: others })}</span>}
+        {isPhoneShell() && (
+          <IconButton label={tx('收起')} onClick={() => setFolded(true)}>
+            <ChevronUp size={16} aria-hidden />
+          </IconButton>
+        )}
       </div>
       <ChatPlaceContext value={place}>
         <CardView sessionKey={k} card={card} docked />
