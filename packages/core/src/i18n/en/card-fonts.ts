@@ -1,5 +1,5 @@
 export default {
-  '{name}（这台电脑没有）': '{name} (not on this computer)',
+  '{name}，这台电脑没有': '{name}, not on this computer',
   无衬线: 'Sans serif',
   衬线: 'Serif',
   黑体: 'Hei (sans serif)',

@@ -1,7 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 
 const SIDE = 40;
-const known = new Map<string, boolean>();
+const FALLBACKS = ['monospace', 'serif'];
+/** How many of the fallbacks each family differs from. */
+const known = new Map<string, number>();
 
 function draw(fonts: string): string {
   const canvas = new OffscreenCanvas(SIDE, SIDE);
@@ -12,17 +14,21 @@ function draw(fonts: string): string {
   return pen.getImageData(0, 0, SIDE, SIDE).data.join();
 }
 
-function compare(family: string): boolean {
-  try {
-    return ['monospace', 'serif'].every((fallback) => draw(`"${family}", ${fallback}`) !== draw(fallback));
-  } catch {
-    return false;
-  }
-}
-
-/** Whether a font is installed. Compares pixels, for the document's font set also answers for fonts it doesn't have. */
-export function fontAvailable(family: string): boolean {
-  const answer = known.get(family) ?? compare(family);
+function differences(family: string): number {
+  const compare = () => {
+    try {
+      return FALLBACKS.filter((fallback) => draw(`"${family}", ${fallback}`) !== draw(fallback)).length;
+    } catch {
+      return 0;
+    }
+  };
+  const answer = known.get(family) ?? compare();
   known.set(family, answer);
   return answer;
 }
+
+/** Whether a font is installed. Compares pixels, for the document's font set also answers for fonts it doesn't have. */
+export const fontAvailable = (family: string): boolean => differences(family) === FALLBACKS.length;
+
+/** Whether a text in this font would show in others. One that is itself a fallback counts as neither. */
+export const fontMissing = (family: string): boolean => differences(family) === 0;

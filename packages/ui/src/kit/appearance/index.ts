@@ -6,7 +6,7 @@ export { type BadgeShape, roundedPolygonPath, themeBadgeShape } from './badge-sh
 export { CARD_COLORS, type CardColor, COLOR_NAMES, type ColorName } from './card-colors.ts';
 export { appearanceChoice, paletteChoice, regionChoice, themeChoice, variantChoices } from './choices.ts';
 export { installAppearance, onThemeChange } from './follow.ts';
-export { fontAvailable } from './font-available.ts';
+export { fontAvailable, fontMissing } from './font-available.ts';
 export { installFontLoader, loadFallbackGlyphs } from './font-loader.ts';
 export { probeHighlightSupport } from './highlight-support.ts';
 export { isNarrow, onLayoutChange, onPixelRatioChange, reduceMotion, safeAreaTop, useNarrow } from './layout.ts';

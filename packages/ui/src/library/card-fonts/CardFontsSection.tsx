@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { useEffect } from 'react';
-import { fontAvailable } from '../../kit/appearance/index.ts';
+import { fontMissing } from '../../kit/appearance/index.ts';
 import { PickerRow, RangeSlider, Row, Section } from '../../kit/controls/index.ts';
 import { CHOICES, choiceOf, FONTS, type FontChoice, SCRIPTS, type Script } from './catalogue.ts';
 import { downloadFont, findDownloadedFonts, useFontDownloads } from './font-files.ts';
@@ -16,13 +16,13 @@ const NAMES: Record<Script, () => string> = {
 
 let cancelling: AbortController | undefined;
 
-/** The scripts whose fonts hold the sign by which `fontAvailable` tells them apart. */
+/** The scripts whose fonts hold the sign by which `fontMissing` tells them apart. */
 const TESTED: readonly Script[] = ['zh', 'ja'];
 
 /** Whether the computer has none of the fonts that a choice names. */
 function isMissing(script: Script, { css, dl }: FontChoice): boolean {
   if (dl !== undefined || !TESTED.includes(script)) return false;
-  return !css.split(',').some((family) => fontAvailable(family.trim().replaceAll('"', '')));
+  return css.split(',').every((family) => fontMissing(family.trim().replaceAll('"', '')));
 }
 
 /** A font that must be fetched is chosen when it is here. */
@@ -45,7 +45,7 @@ export default function CardFontsSection() {
   const options = (script: Script) =>
     CHOICES[script].flatMap((choice) => {
       const { id, label, dl } = choice;
-      if (isMissing(script, choice)) return [{ value: id, label: tx('{name}（这台电脑没有）', { name: label() }) }];
+      if (isMissing(script, choice)) return [{ value: id, label: tx('{name}，这台电脑没有', { name: label() }) }];
       if (dl === undefined || have.includes(dl) || id === selection[script]) return [{ value: id, label: label() }];
       return site ? [{ value: id, label: tx('{name}（需下载）', { name: label() }) }] : [];
     });

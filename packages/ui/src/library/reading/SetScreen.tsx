@@ -11,7 +11,7 @@ const share = preference('set-split', 0.5, (stored) =>
 );
 
 /** With less width than this, source and map are easier to read one above the other. */
-const BESIDE = 540;
+const BESIDE = 640;
 
 function useStacked(row: RefObject<HTMLElement | null>, shown: boolean): boolean {
   const [stacked, setStacked] = useState(false);

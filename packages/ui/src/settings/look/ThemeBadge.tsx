@@ -53,13 +53,13 @@ const SHAPES: Record<BadgeShape, () => ReactNode> = {
 
 /** The sign of a theme. It turns towards the pointer within the tiles. */
 export function ThemeBadge({ shape }: { shape: BadgeShape }) {
-  const badge = useRef<HTMLElement>(null);
+  const badge = useRef<HTMLSpanElement>(null);
   useEffect(() => (badge.current ? followPointer(badge.current) : undefined), []);
   return (
-    <i ref={badge} className="look-badge" data-shape={shape} aria-hidden>
+    <span ref={badge} className="look-badge" data-shape={shape} aria-hidden>
       <svg viewBox="0 0 24 24" aria-hidden>
         {SHAPES[shape]()}
       </svg>
-    </i>
+    </span>
   );
 }
