@@ -15,7 +15,8 @@ const afterwards = (run: () => unknown) => () => void setTimeout(run);
 const item = (id: string, label: string, run: () => unknown, keys = ''): MenuAction => ({
   id,
   label,
-  keys: formatShortcut(keys),
+  // A phone has none to press.
+  keys: useAppStore.getState().platform?.shell === 'mobile' ? undefined : formatShortcut(keys),
   run: afterwards(run),
 });
 
