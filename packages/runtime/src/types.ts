@@ -274,7 +274,6 @@ export interface AppEvents {
   /** On macOS: a click in the Dock while no window is open. */
   activate: [];
   secondLaunch: [launch: SecondLaunch];
-  openFile: [path: string];
 }
 
 export type FolderName = 'appData' | 'userData' | 'temp' | 'downloads' | 'documents' | 'home' | 'executable';

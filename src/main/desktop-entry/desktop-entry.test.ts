@@ -2,12 +2,30 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { desktopEntry } from './entry.ts';
 import { installDesktopEntry } from './index.ts';
+import { desktopEntry } from './linux.ts';
+import { openerScript } from './mac.ts';
+import { registryFile } from './windows.ts';
 
 it('names the program so that desktops take it literally', () => {
   const entry = desktopEntry(['/opt/my node', '/home/a"b$c\\d/100%.mjs'], '/x.svg');
   expect(entry).toContain(String.raw`Exec="/opt/my node" "/home/a\\"b\\$c\\\\d/100%%.mjs" %F`);
+});
+
+it('writes the command for Windows’ registry, where a path may hold blanks', () => {
+  const text = registryFile(['C:\\conhost.exe', '--headless', '"C:\\my node.exe"'], ['pdf']);
+  expect(text.split('\r\n')).toEqual(
+    expect.arrayContaining([
+      String.raw`@="C:\\conhost.exe --headless \"C:\\my node.exe\" \"%1\""`,
+      String.raw`[HKEY_CURRENT_USER\Software\Classes\.pdf\OpenWithProgids]`,
+      '"Lumivane.File"=""',
+    ]),
+  );
+});
+
+it('hands files on a Mac to the command, whatever its path holds', () => {
+  const script = openerScript(['/opt/my "node"', "/it's/start.mjs"]);
+  expect(script).toContain(String.raw`do shell script "'/opt/my \"node\"' '/it'\\''s/start.mjs'" & paths`);
 });
 
 it.runIf(process.platform === 'linux')('is offered for files without taking them from other programs', async () => {

@@ -1,15 +1,28 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { desktopEntry, types } from './entry.ts';
+import { sourceExtensions } from '@lumivane/core/library';
+import { getFolder, windowsProgram } from '@lumivane/runtime';
+import { isQuickPath } from '../quick-open/index.ts';
+import { desktopEntry, types } from './linux.ts';
+import { openerSteps } from './mac.ts';
+import { registryFile } from './windows.ts';
 
 const run = promisify(execFile);
 const entryName = 'lumivane.desktop';
 const inProject = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
+
+/** Started this way, the pages are built anew after an update of the sources. */
+function startCommand(): string[] {
+  const script = inProject('scripts/start.mjs');
+  return [process.execPath, existsSync(script) ? script : (process.argv[1] ?? '')];
+}
+
+const endings = () => sourceExtensions.filter((ending) => isQuickPath(`x.${ending}`));
 
 /** Notes show far better here than in an editor for any text, which opens them when nothing else knows them. */
 const notes = 'text/markdown';
@@ -29,10 +42,7 @@ async function keepDefaults(): Promise<void> {
 export async function installDesktopEntry(data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')) {
   const applications = join(data, 'applications');
   const file = join(applications, entryName);
-  // Started this way, the pages are built anew after an update of the sources.
-  const script = inProject('scripts/start.mjs');
-  const command = [process.execPath, existsSync(script) ? script : (process.argv[1] ?? '')];
-  const entry = desktopEntry(command, inProject('src/renderer/icon.svg'));
+  const entry = desktopEntry(startCommand(), inProject('src/renderer/icon.svg'));
   if ((await readFile(file, 'utf8').catch(() => null)) === entry) return;
   await keepDefaults().catch(() => {});
   await mkdir(applications, { recursive: true });
@@ -40,11 +50,51 @@ export async function installDesktopEntry(data = process.env.XDG_DATA_HOME || jo
   await run('update-desktop-database', [applications]).catch(() => {});
 }
 
+/** Does the work when it is not what was done last, as the file tells. */
+async function whenNew(file: string, text: string, encoding: BufferEncoding, work: () => Promise<unknown>) {
+  if ((await readFile(file, encoding).catch(() => null)) === text) return;
+  await writeFile(file, text, encoding);
+  try {
+    await work();
+  } catch (error) {
+    await rm(file, { force: true });
+    throw error;
+  }
+}
+
+async function installOnWindows(): Promise<void> {
+  // By itself Node opens a console window.
+  const command = [windowsProgram('conhost.exe'), '--headless', ...startCommand().map((part) => `"${part}"`)];
+  const file = join(getFolder('userData'), 'open-with.reg');
+  await whenNew(file, registryFile(command, endings()), 'utf16le', () =>
+    run(windowsProgram('reg.exe'), ['import', file], { windowsHide: true }),
+  );
+}
+
+async function installOnMac(): Promise<void> {
+  const folder = join(homedir(), 'Applications');
+  const app = join(folder, 'Lumivane.app');
+  const steps = openerSteps(app, startCommand(), endings());
+  await whenNew(join(getFolder('userData'), 'opener.json'), JSON.stringify(steps), 'utf8', async () => {
+    await mkdir(folder, { recursive: true });
+    await rm(app, { recursive: true, force: true });
+    for (const [program, args] of steps) await run(program, args);
+  });
+}
+
+const installers: Partial<Record<NodeJS.Platform, () => Promise<void>>> = {
+  linux: () => installDesktopEntry(),
+  win32: installOnWindows,
+  darwin: installOnMac,
+};
+
 /** An isolated instance leaves the desktop alone, and so does one that nobody sees. */
 export function registerDesktopEntry(): void {
   const { KQ_USER_DATA, DISPLAY, WAYLAND_DISPLAY } = process.env;
-  if (process.platform !== 'linux' || KQ_USER_DATA || !(DISPLAY || WAYLAND_DISPLAY)) return;
-  const install = () => installDesktopEntry().catch((error) => console.error('No desktop entry:', error.message));
+  const isSeen = process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY;
+  const installer = installers[process.platform];
+  if (!installer || KQ_USER_DATA || !isSeen) return;
+  const install = () => installer().catch((error) => console.error('No desktop entry:', error.message));
   // The first windows come first.
   setTimeout(install, 3000).unref();
 }

@@ -11,6 +11,7 @@ import { quickFiles } from './serve.ts';
 import { watchFile } from './watch-file.ts';
 import { createQuickWindow } from './window.ts';
 
+export { isQuickPath } from './kinds.ts';
 export { isQuickWindow } from './window.ts';
 
 interface Shown {
@@ -97,7 +98,6 @@ function fileOf(id: unknown, { window }: Sender): OpenFile {
 }
 
 export function registerQuickOpen(): void {
-  onApp('openFile', openQuick);
   onApp('beforeQuit', closeBeforeQuitting);
   openFilesWith({ atLaunch: quickOpenReady, later: openQuickFromArgv });
 
