@@ -96,6 +96,8 @@ export default {
     'When you come to something that matters, select it and pick a colour: it becomes a card in your mind map.',
   '选择文件…': 'Choose a file…',
   先看看示例: 'Look at an example',
+  看看示例: 'Look at the example',
+  '一份短文，和从它做出来的脑图': 'A short text, and the mind map made from it',
   新建空集合: 'New empty collection',
   创建示例集合: 'Add sample collections',
   '从下载站取四个示例集合：各种格式的原文、卡片、脑图节点和练习题都有':

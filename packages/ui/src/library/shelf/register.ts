@@ -72,3 +72,10 @@ registerSettingsSection({
   order: 10,
   component: lazy(async () => ({ default: (await import('./settings/TrashSection.tsx')).TrashSection })),
 });
+registerSettingsSection({
+  page: 'help',
+  id: 'SampleSection',
+  order: -1,
+  component: lazy(async () => ({ default: (await import('./settings/SampleSection.tsx')).SampleSection })),
+  when: ({ vault }) => vault !== null,
+});

@@ -4,20 +4,8 @@ import { useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { SampleSetsButton } from '../download-samples/SampleSetsButton.tsx';
 import { askInShelf } from '../open-dialog.ts';
+import { openSample } from '../sample/open-sample.ts';
 import { FirstDrawing } from './FirstDrawing.tsx';
-
-/** Makes the sample set and opens it. */
-async function openSample(): Promise<void> {
-  const { vault, showToast } = useAppStore.getState();
-  if (!vault) return;
-  try {
-    const { addSample } = await import('../sample/add-sample.ts');
-    const { id } = await addSample(vault);
-    useAppStore.getState().openSet(id);
-  } catch (error) {
-    showToast(cleanErrorText(error));
-  }
-}
 
 async function beginWithFiles(): Promise<void> {
   const { platform, showToast } = useAppStore.getState();
