@@ -168,6 +168,20 @@ it.each<[string, Step[], Record<string, string>, string[]]>([
   expect(content()).toEqual(expected);
 });
 
+it('takes back a card whose writing the end of the application cut off, unless somebody has edited it', async () => {
+  const card = (more = '') => `---\nid: k\nkind: topic\ncreated: 2026-12-01T08:00:00.000Z\n${more}---\nTea\n`;
+  const edited = card('updated: 2026-12-02T08:00:00.000Z\n');
+  for (const [path, text] of [
+    ['tea/cards/k1.md', card()],
+    ['tea/cards/k2.md', edited],
+  ] as const) {
+    await ledger().before(run, [path], false);
+    put(path, text);
+  }
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['tea/cards/k1.md'], skipped: ['tea/cards/k2.md'] });
+  expect(content()).toEqual({ '.trash/k1.md': card(), 'tea/cards/k2.md': edited });
+});
+
 it.each([
   ['short', 'a'],
   ['long', big],

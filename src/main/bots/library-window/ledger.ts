@@ -7,7 +7,17 @@ import { patiently } from '../../regular-files/index.ts';
 import { inOrder, makeFolder, saveFile, type Writing } from '../../save/index.ts';
 import { isInside } from '../../workspace/index.ts';
 import { readText } from '../store/index.ts';
-import { cardAt, cardsIn, isMap, isOnlyOpened, isSetFile, isShared, mergedRecord, withPlaces } from './records.ts';
+import {
+  cardAt,
+  cardsIn,
+  isMap,
+  isOnlyOpened,
+  isSetFile,
+  isShared,
+  isUnedited,
+  mergedRecord,
+  withPlaces,
+} from './records.ts';
 import { type Before, capture, contentOf, fingerprint, isAt, keepContent, restore, statusOf } from './states.ts';
 
 interface Entry {
@@ -16,6 +26,8 @@ interface Entry {
   before: Before;
   /** The fingerprint that the run's latest write left. */
   after: string;
+  /** That of a write has been noted at least once. */
+  noted?: true;
   /** The library path that a rename brought the content from. */
   from?: string;
   /** Somebody else changed it between two writes of the run. */
@@ -212,6 +224,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     const entries = rels.flatMap((rel) => openAt(ledger, rel) ?? []);
     for (const entry of entries) {
       entry.after = await fingerprint(placeIn(run.root, entry.rel));
+      entry.noted = true;
       await keepLeft(run, ledger, entry);
     }
     return entries.length > 0;
@@ -222,8 +235,11 @@ export function createUndoLedger(folderOf: (root: string) => string) {
     const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
     const changed: string[] = [];
     const place = (rel: string) => placeIn(run.root, rel);
-    const untouched = async ({ contested, rel, after }: Entry) =>
-      !contested && (await fingerprint(place(rel))) === after;
+    /** A new card that was written when the application ended, before that could be noted. */
+    const isCutOff = async ({ rel, before, noted, from }: Entry) =>
+      before.k === 'none' && !noted && from === undefined && !!cardAt(rel) && isUnedited(await readFile(place(rel)));
+    const untouched = async (entry: Entry) =>
+      !entry.contested && ((await fingerprint(place(entry.rel))) === entry.after || isCutOff(entry));
 
     async function toTrash(rel: string): Promise<void> {
       const trash = join(run.root, '.trash');
@@ -232,7 +248,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       const kept = join(trash, nameWithEnding(basename(place(rel)), ` ${time}`));
       await patiently(() => rename(place(rel), kept));
     }
-    async function putBack({ rel, before, from }: Entry): Promise<void> {
+    async function putBack({ rel, before, noted, from }: Entry): Promise<void> {
       if (before.k !== 'none') {
         const clear = () => toTrash(rel);
         await restore(before, { place: place(rel), copies: copiesOf(run), writing, clear });
@@ -240,7 +256,7 @@ export function createUndoLedger(folderOf: (root: string) => string) {
       }
       const status = await statusOf(place(rel));
       if (!status) return;
-      if (status.isDirectory() || from !== undefined) await toTrash(rel);
+      if (status.isDirectory() || from !== undefined || !noted) await toTrash(rel);
       else await patiently(() => rm(place(rel)));
     }
     /** The run's new cards in which somebody else has written since. They keep their places. */

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { LIB_FILE, mapToJson, parseMapJson, SET_FILE } from '@lumivane/core/formats';
+import { LIB_FILE, mapToJson, parseCard, parseMapJson, SET_FILE } from '@lumivane/core/formats';
 import { cardsShown, withNodesOf } from '@lumivane/core/library';
 import { mergeSyncedFile } from '@lumivane/core/sync';
 
@@ -15,6 +15,12 @@ export const isShared = (rel: string): boolean => isMap(rel) || isSetFile(rel) |
 export function cardAt(rel: string): string | null {
   const [, set, id] = CARD.exec(rel) ?? [];
   return set ? `${set}/${id}` : null;
+}
+
+/** Whether a card stands as it was made. */
+export function isUnedited(bytes: Uint8Array): boolean {
+  const card = parseCard(Buffer.from(bytes).toString(), '');
+  return card !== null && (card.updated ?? card.created) === card.created;
 }
 
 const mapIn = (rel: string, bytes: Uint8Array) =>

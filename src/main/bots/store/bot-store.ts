@@ -1,3 +1,4 @@
+import { writeFile as writeBytes } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { BotStore, PresenceLog, UsageRow, VaultStore } from '@lumivane/ai/bots/ports';
@@ -116,7 +117,12 @@ export function createBotStore(folder: string): BotStore {
         if (typeof stopped !== 'boolean') throw new Error('host-state.json is damaged');
         return stopped;
       },
-      set: (stopped) => writeJson(file('host-state.json'), { stopped }),
+      set: (stopped) =>
+        writeJson(file('host-state.json'), { stopped }).catch(async (error) => {
+          if (!stopped) throw error;
+          // An empty file needs no room, and nobody takes it for a leave to work.
+          await writeBytes(file('host-state.json'), '', { flush: true });
+        }),
     },
     pushDevices: {
       async get() {

@@ -22,13 +22,14 @@ export async function readText(file: string): Promise<string | null> {
 }
 
 /** Null for a missing file. One that is no JSON is kept aside, so that the next save doesn't destroy it. */
-export async function readJson(file: string): Promise<unknown> {
+export async function readJson(file: string, onDamage?: () => void): Promise<unknown> {
   const text = await patiently(() => readText(file));
   if (text === null) return null;
   try {
     return JSON.parse(text);
   } catch {
     await copyFile(file, `${file}.broken`).catch(() => {});
+    onDamage?.();
     return null;
   }
 }

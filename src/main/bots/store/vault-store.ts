@@ -76,6 +76,8 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
   const chatFile = (bot: string, chat: string, ...names: string[]) =>
     join(root, '.bots-local', botSafe(bot), 'chats', safe(chat), ...names);
   const effects = file('effects');
+  const damaged = new Set<'routines' | 'drafts'>();
+  const readTelling = (name: 'routines' | 'drafts') => readJson(file(`${name}.json`), () => damaged.add(name));
 
   async function recordsIn(kind: string): Promise<string[]> {
     const names = await namesIn(file(kind));
@@ -178,10 +180,10 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
       };
     },
     drafts: {
-      get: async () => draftsOf(await readJson(file('drafts.json'))),
+      get: async () => draftsOf(await readTelling('drafts')),
       put: (drafts) => writeJson(file('drafts.json'), drafts),
     },
-    routines: async () => listOf<BotRoutine>(await readJson(file('routines.json'))),
+    routines: async () => listOf<BotRoutine>(await readTelling('routines')),
     saveRoutines: (routines) => writeJson(file('routines.json'), routines),
     grants: {
       get: async (chat) => (await readJson(recordFile('chats', chat))) as never,
@@ -240,6 +242,11 @@ export function createVaultStore(folder: string, root: string, auditDays: () => 
         const records = await Promise.all(months.map((month) => readRows<EffectRecord>(monthFile(effects, month))));
         return records.flat().filter((one) => since === undefined || one.at >= since);
       },
+    },
+    async damaged() {
+      const found = [...damaged];
+      damaged.clear();
+      return found;
     },
     audit: createAudit(file('audit'), monthly(file('audit'))),
     chats: {

@@ -156,6 +156,19 @@ it('keeps the messages that wait for their owner when they could not be read at 
   expect(await draftOf(process)).toEqual(draft);
 });
 
+it('finds the messages that wait for their owner in the chats where their own list is damaged', async () => {
+  const { process: before } = await writeMail(async () => sent);
+  const draft = await draftOf(before);
+  before.die();
+  const list = [...world.disk.files.keys()].find((path) => path.endsWith('/drafts'))!;
+  world.disk.files.delete(list);
+  world.disk.files.set(list.replace(/drafts$/, 'damaged'), '["drafts","routines"]');
+  const process = await world.start({ gateway: drafting, mcp: post(async () => sent) });
+  expect(await draftOf(process)).toEqual(draft);
+  expect(world.notices).toContainEqual(expect.objectContaining({ title: 'The bots’ routines can’t be read any more' }));
+  expect(await process.ask('cards.answer', { cardId: draft!.card.id, choice: 'discard' })).toEqual({ ok: true });
+});
+
 it.each(['bot', 'chat'])('keeps a message while its %s can’t be read', async (part) => {
   const { process: before, botId, chatId } = await writeMail(async () => sent);
   const draft = await draftOf(before);

@@ -287,7 +287,23 @@ async function sendDraft(
 export async function restoreDrafts(library: VaultState, bot?: BotId): Promise<void> {
   // Rejects for what can't be read: the next draft would replace all others.
   const all = await library.vs.drafts.get();
-  const stored = bot === undefined ? all : all.filter(({ botId }) => botId === bot);
+  await restore(library, bot === undefined ? all : all.filter(({ botId }) => botId === bot));
+}
+
+/** The same from the chats alone, where the list of drafts is damaged. */
+export async function recoverDrafts(library: VaultState): Promise<void> {
+  const found: PendingCard[] = [];
+  for (const { chat } of library.chats.values()) {
+    const { id: chatId, botId } = chat;
+    if (chat.kind !== 'chat' || !library.bots.get(botId)?.mine) continue;
+    const lines = await library.vs.chats.events(botId, chatId, { limit: 500 }).catch(() => []);
+    for (const line of lines)
+      if (line.t === 'card' && line.card.kind === 'draft') found.push({ botId, chatId, card: line.card });
+  }
+  await restore(library, found);
+}
+
+async function restore(library: VaultState, stored: readonly PendingCard[]): Promise<void> {
   for (const old of stored) {
     const { botId, chatId, card } = old;
     const entry = library.bots.get(botId);

@@ -1,4 +1,5 @@
 import { GROUP_OWNER } from '@lumivane/core/bots';
+import { tx } from '@lumivane/core/i18n';
 import { createGateway } from '../gateway/index.ts';
 import type { DefinitionStore, VaultRef } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
@@ -7,7 +8,7 @@ import { emitLine } from './chat-log.ts';
 import { loadChats } from './chats.ts';
 import { checkAllEdits, loadBot, onDefinitionChanged } from './definitions.ts';
 import { botsOf, reportDelegation } from './delegations.ts';
-import { createDraft, restoreDrafts } from './drafts.ts';
+import { createDraft, recoverDrafts, restoreDrafts } from './drafts.ts';
 import { countUsage, type Engine, type VaultState, writeAudit } from './engine.ts';
 import { restoreGroups } from './groups.ts';
 import { noteHelpers } from './handoffs.ts';
@@ -204,6 +205,18 @@ export async function leaveLibrary(host: Engine, next: VaultRef): Promise<void> 
   if (old) await closeLibrary(old, next);
 }
 
+/** Brings back what can be found elsewhere, and tells the owner of the rest. */
+async function meetDamage(library: VaultState): Promise<void> {
+  const lost = await library.vs.damaged();
+  if (lost.includes('routines'))
+    library.host.ports.notify.show({
+      kind: 'problem',
+      title: tx('Bot 的例行任务读不出来了'),
+      body: tx('存它们的文件坏了，要重新建。坏掉的那份留在数据文件夹里：routines.json.broken'),
+    });
+  if (lost.includes('drafts')) await recoverDrafts(library);
+}
+
 /** Makes a library the one whose bots work here. */
 export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   const { ports } = host;
@@ -226,6 +239,7 @@ export async function mountLibrary(host: Engine, ref: VaultRef): Promise<void> {
   await attempt('bot-screens', meetScreens(library));
   await restoreDrafts(library);
   refreshDue(library, await vs.routines());
+  await attempt('bot-damaged', meetDamage(library));
   await attempt('bot-routines', settleRoutineRuns(library));
 
   closing.push(vs.watchRules(() => void attempt('bot-rules', rulesView(library))));

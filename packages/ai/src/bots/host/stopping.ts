@@ -11,17 +11,23 @@ import { dropRun, followRun } from './run-ends.ts';
 import { botChanged, summaryChanged } from './status.ts';
 import { wakeChat } from './wakes.ts';
 
-const RETRY = 60_000;
+const RETRY = 10_000;
 
-/** On a full disk it is tried again, or the next start would let the bots work that were stopped. */
-async function storeStopped(host: Engine, stopped: boolean): Promise<void> {
-  const { store, clock, log } = host.ports;
+/** Where the disk refuses it, it is tried again, or the next start would let the bots work that were stopped. */
+async function storeStopped(host: Engine, stopped: boolean, isAgain = false): Promise<void> {
+  const { store, clock, log, notify } = host.ports;
   try {
     await store.stopped.set(stopped);
   } catch (error) {
     log('bot-stopped', String(error).slice(0, 300));
+    if (stopped && !isAgain)
+      notify.show({
+        kind: 'problem',
+        title: tx('Bot 都停下了，但没能记到磁盘上'),
+        body: tx('现在退出的话，下次打开它们会接着干。看看磁盘是不是满了'),
+      });
     clock.after(RETRY, () => {
-      if ((host.status === 'stopped-all') === stopped) void storeStopped(host, stopped);
+      if ((host.status === 'stopped-all') === stopped) void storeStopped(host, stopped, true);
     });
   }
 }

@@ -120,6 +120,7 @@ export function createMemoryVault(disk: OpenDisk, root: string): VaultStore {
       watchers.add(changed);
       return () => void watchers.delete(changed);
     },
+    damaged: async () => (await disk.read(`${root}/damaged`)) ?? [],
     drafts: value(disk, `${root}/drafts`, []),
     grants: {
       get: (chat) => disk.read(`${root}/grants/${chat}`),

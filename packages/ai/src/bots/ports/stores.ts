@@ -81,6 +81,8 @@ export interface VaultStore {
     list(filter?: { runId?: RunId; since?: number }): Promise<EffectRecord[]>;
   };
   audit: AuditSink;
+  /** Of which lists nothing could be read since it was last asked, since their files are damaged. */
+  damaged(): Promise<('routines' | 'drafts')[]>;
   routines(): Promise<BotRoutine[]>;
   saveRoutines(routines: BotRoutine[]): Promise<void>;
   rules(): Promise<RuleBook>;

@@ -79,4 +79,10 @@ export default {
     'The routine “{name}” failed several times in a row and has been paused',
   '太长了：最多 {max} 个字，现在有 {n} 个': 'Too long: at most {max} characters, and these are {n}',
   '太多了：最多 {max} 个，现在有 {n} 个': 'Too many: at most {max}, and these are {n}',
+  'Bot 都停下了，但没能记到磁盘上': 'All bots have stopped, but the disk has no record of it',
+  '现在退出的话，下次打开它们会接着干。看看磁盘是不是满了':
+    'If you quit now, they will go on the next time. See whether the disk is full.',
+  'Bot 的例行任务读不出来了': 'The bots’ routines can’t be read any more',
+  '存它们的文件坏了，要重新建。坏掉的那份留在数据文件夹里：routines.json.broken':
+    'The file that holds them is damaged, so they have to be made anew. It is kept in the data folder as routines.json.broken.',
 } satisfies Record<string, string>;
