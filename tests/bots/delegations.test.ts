@@ -37,6 +37,7 @@ async function allow(page: Page): Promise<string> {
 it('a bot hands over work, and its chat gets each result once, also after a kill', async () => {
   let project = '';
   let session = '';
+  let chosen = '';
   const held = gate();
   const model = await startFakeModel((request) => {
     const { last, tools } = request;
@@ -46,7 +47,8 @@ it('a bot hands over work, and its chat gets each result once, also after a kill
       if (last.includes('Look longer')) return { after: held, text: 'too late' };
       return last.includes('+two') ? 'One line changed' : 'Looked again';
     }
-    if (last.startsWith('Ask for a review')) return call('zarize_start', { project, task: 'Review', rights: 'read' });
+    if (last.startsWith('Ask for a review'))
+      return call('zarize_start', { project, task: 'Review', rights: 'read', model: chosen });
     if (last.startsWith('Go on:'))
       return call('zarize_control', { action: 'resume', session, message: last.slice('Go on:'.length) });
     return `Heard ${last.slice(0, 200)}`;
@@ -60,8 +62,10 @@ it('a bot hands over work, and its chat gets each result once, also after a kill
   const heard = (at: Page, words: string) =>
     until(async () => (await linesOf(at, chatId)).find(({ t, text }) => t === 'text' && text?.includes(words)), words);
 
+  const { models } = await rpc<{ models: { provider: string; id: string }[] }>(page, 'catalog.get');
+  chosen = `${models[0]!.provider}/${models[0]!.id}`;
   await rpc(page, 'chat.send', { chatId, text: 'Ask for a review' });
-  expect(await allow(page)).toContain(`Project: ${project}\nRights: read only`);
+  expect(await allow(page)).toMatch(new RegExp(`^Project: ${project}\nRights: read only.*\nmodel: ${chosen}\n`));
   await heard(page, 'One line changed');
   session = (await linesOf(page, chatId)).find(({ zarize }) => zarize)!.zarize!;
   const own = model.requests.filter((request) => request.tools.length > 0 && !isBots(request));

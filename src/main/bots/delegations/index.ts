@@ -8,6 +8,7 @@ import { enabledMcpNames } from '../../connectors/index.ts';
 import { corvashIfLoaded } from '../../corvash/index.ts';
 import { forgetTrust, holdDelegation, rememberFolder } from '../../guard/index.ts';
 import { resolvedVaultRoot } from '../../library/index.ts';
+import { aiStatus } from '../../models/index.ts';
 import { cliRequest, cliTurn, execWindow } from '../../outside-agents/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { extraReadOk } from '../computer/index.ts';
@@ -70,7 +71,15 @@ export function openDelegations(folder: string, log: (tag: string, ...values: un
     endTurn,
     log,
   });
-  const ports = { sessions, store, servers: enabledMcpNames, mayUse: isProjectForBots, remember: rememberFolder };
+  const models = async () => (await aiStatus()).available.map(({ provider, id }) => ({ provider, model: id }));
+  const ports = {
+    sessions,
+    store,
+    models,
+    servers: enabledMcpNames,
+    mayUse: isProjectForBots,
+    remember: rememberFolder,
+  };
 
   /** The tools by which a run's bot hands over work. */
   function delegating(library: VaultRef, context: ToolsetContext, report: DelegationReport): BotTool[] {

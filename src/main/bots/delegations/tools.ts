@@ -4,7 +4,7 @@ import type { ToolsetContext, VaultRef } from '@lumivane/ai/bots/ports';
 import { type BotTool, botTool } from '@lumivane/ai/bots/tools';
 import { choice, number, parameters, text } from '@lumivane/ai/tool-schema';
 import type { BotTools } from '@lumivane/core/bots';
-import type { BotToolScope, DelegatedAction } from '@lumivane/core/channels';
+import type { BotToolScope, DelegatedAction, ModelRef } from '@lumivane/core/channels';
 import { mt, tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import type { Delegations, Report } from './sessions.ts';
@@ -18,6 +18,8 @@ interface StartArgs {
   rights: Rights;
   engine?: string;
   shell?: string;
+  /** The provider's id, a slash and the model's. */
+  model?: string;
 }
 
 const CONTINUES = ['resume', 'fork', 'side', 'transfer'] as const;
@@ -67,13 +69,15 @@ export interface DelegationToolPorts {
   servers(): string[];
   /** Whether bots may be given this folder at all. */
   mayUse(folder: string): boolean;
+  /** The models that the user has set up. */
+  models(): Promise<ModelRef[]>;
   /** The owner has approved work in it. */
   remember(folder: string): void;
 }
 
 /** The tools by which a run's bot hands over coding work, and follows it. */
 export function delegationTools(
-  { sessions, store, servers, mayUse, remember }: DelegationToolPorts,
+  { sessions, store, servers, mayUse, models, remember }: DelegationToolPorts,
   { root: library }: VaultRef,
   { run: currentRun, config }: ToolsetContext,
   report: Report,
@@ -106,8 +110,23 @@ export function delegationTools(
     return project;
   }
 
-  const start = (args: StartArgs, callId: string, signal: AbortSignal | undefined, session?: string) => {
+  async function modelOf({ model: name, engine, shell }: StartArgs): Promise<ModelRef | undefined> {
+    if (!name) return undefined;
+    if (engine === 'corvash' || shell)
+      throw new Error(
+        mt('外部外壳用它自己的模型，不要写 model', 'Outside shells use models of their own; leave model out'),
+      );
+    const known = await models();
+    const nameOf = ({ provider, model }: ModelRef) => `${provider}/${model}`;
+    const found = known.find((one) => nameOf(one) === name);
+    if (found) return found;
+    const names = known.map(nameOf).join(', ');
+    throw new Error(mt(`没有这个模型：${name}。能用的有：${names}`, `No such model: ${name}. There are: ${names}`));
+  }
+
+  const start = async (args: StartArgs, callId: string, signal: AbortSignal | undefined, session?: string) => {
     const project = projectOf(args.project);
+    const model = await modelOf(args);
     remember(project);
     return sessions.startBotZarize({
       ...{ library, project, report, signal, engine: args.engine, shell: args.shell },
@@ -117,6 +136,7 @@ export function delegationTools(
         action: session ? 'adopt' : 'start',
         ...(session && { session }),
         ...rightsOf(args.rights),
+        ...(model && { model }),
         scope: scopeOf(config.tools, servers()),
       },
     });
@@ -205,6 +225,7 @@ export function delegationTools(
               ['codex', 'claude', 'antigravity', 'deepseek', 'cursor'],
               mt('corvash 的哪个外壳', 'Which shell of corvash'),
             ),
+            model: text(mt('主人点名模型时才写：服务商/模型', 'Only when your owner names a model: provider/model')),
           },
         ),
       },

@@ -1,5 +1,7 @@
 export {
   type BackoffOptions,
+  type BotWords,
+  botWords,
   createBackoff,
   createLimiter,
   createReplayCache,

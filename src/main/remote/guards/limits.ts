@@ -147,6 +147,22 @@ export const idleExpired = (lastSeen: number, now: number): boolean => now - las
 export const graceStep = (away: number, now: number, keepIt: boolean, longest: number): 'wait' | 'close' =>
   keepIt && now - away < longest ? 'wait' : 'close';
 
+/** A piece of what a bot is writing, as it comes: its stored line follows. */
+export interface BotWords {
+  t: 'delta';
+  seq: 0;
+  chatId: string;
+  text: string;
+  drop?: number;
+}
+
+/** Those in an event that nobody needs to get later, since it holds nothing else. */
+export function botWords(channel: string, [event]: readonly unknown[]): BotWords | undefined {
+  if (channel !== 'bot:event' || typeof event !== 'object' || !event) return undefined;
+  const { t, seq } = event as Partial<BotWords>;
+  return t === 'delta' && seq === 0 ? (event as BotWords) : undefined;
+}
+
 /** Whether an event only adds words to an answer, so that several may travel as one. */
 export function mergeableDelta(channel: string, args: readonly unknown[]): boolean {
   const [chat, event] = args;

@@ -3,7 +3,7 @@ import type { HostFrame } from '@lumivane/core/remote';
 import type { AppWindow, WindowEvents } from '@lumivane/runtime';
 import type { WebSocket } from 'ws';
 import type { BytesApart, PageAbout } from '../door/index.ts';
-import { graceStep, mergeableDelta } from '../guards/index.ts';
+import { type BotWords, botWords, graceStep, mergeableDelta } from '../guards/index.ts';
 import { createFrameSender, createOutbox, type FrameSender, piecesOf } from './outbox.ts';
 
 /** How long the words of one answer are gathered before they travel. */
@@ -58,6 +58,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
   let destroyed = false;
   let grace: NodeJS.Timeout | undefined;
   let words: { chat: unknown; text: string; timer: NodeJS.Timeout } | undefined;
+  let passing: { event: BotWords; timer: NodeJS.Timeout } | undefined;
 
   const isConnected = () => socket !== undefined && socket.readyState === socket.OPEN;
 
@@ -76,8 +77,31 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     post({ ev: 'agent:event', a: [chat, { type: 'delta', text }] });
   }
 
+  /** They have no number and are not kept: a page that is away gets the whole line once it is written. */
+  function flushPassing(): void {
+    if (!passing) return;
+    const { event, timer } = passing;
+    clearTimeout(timer);
+    passing = undefined;
+    send?.(piecesOf({ ev: 'bot:event', a: [event] } satisfies HostFrame));
+  }
+
+  function sendPassing(event: BotWords): void {
+    flush();
+    if (!isConnected()) return;
+    if (passing && event.chatId === passing.event.chatId && !event.drop) {
+      passing.event.text += event.text;
+      return;
+    }
+    flushPassing();
+    passing = { event: { ...event }, timer: setTimeout(flushPassing, MERGE_MS) };
+  }
+
   function sendEvent(channel: string, args: unknown[]) {
     if (destroyed) return;
+    const own = botWords(channel, args);
+    if (own) return sendPassing(own);
+    flushPassing();
     if (!mergeableDelta(channel, args)) {
       flush();
       return post({ ev: channel, a: args });
@@ -93,6 +117,7 @@ export function createVirtualWindow(id: number, device: string, cid: string, por
     destroyed = true;
     clearTimeout(grace);
     clearTimeout(words?.timer);
+    clearTimeout(passing?.timer);
     socket?.close(CLOSED_BY_COMPUTER, 'closed');
     outbox.clear();
     end.abort();

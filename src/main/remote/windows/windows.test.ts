@@ -100,6 +100,30 @@ it('sends each message once and in order, also those that came while the phone w
   expect(second.frames.slice(1).map(({ n }) => n)).toEqual([3, 4]);
 });
 
+it('sends what a bot is writing gathered, without a number, and to nobody who is away', async () => {
+  const first = await page();
+  const say = (chatId: string, text: string, more = {}) =>
+    window().send('bot:event', { t: 'delta', seq: 0, chatId, text, ...more });
+  say('one', 'a');
+  say('one', 'b');
+  say('two', 'c');
+  say('two', '', { drop: 1 });
+  window().send('bot:event', { t: 'event', seq: 1 });
+  await first.until(() => first.frames.length === 5);
+  expect(first.frames.slice(1).map(({ n, a: [{ chatId, text, drop }] }) => [n, chatId, text, drop])).toEqual([
+    [undefined, 'one', 'ab', undefined],
+    [undefined, 'two', 'c', undefined],
+    [undefined, 'two', '', 1],
+    [1, undefined, undefined, undefined],
+  ]);
+  await first.leave();
+  say('one', 'lost');
+  window().send('bot:event', { t: 'event', seq: 2 });
+  const second = await page(1);
+  await second.until(() => second.frames.length === 2);
+  expect(second.frames[1]).toMatchObject({ n: 2, a: [{ seq: 2 }] });
+});
+
 it('runs a repeated call once, and answers it on the next connection', async () => {
   const first = await page();
   const done = Promise.withResolvers<string>();

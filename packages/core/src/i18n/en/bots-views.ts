@@ -57,6 +57,7 @@ export default {
   '更早的和已归档的…': 'Earlier and archived…',
   有新消息: 'New messages',
   更早的消息: 'Earlier messages',
+  更新的消息: 'Later messages',
   例行任务开始了: 'A routine has started',
   接着干: 'Goes on',
   '别的 Bot 交来的': 'Handed over by another bot',

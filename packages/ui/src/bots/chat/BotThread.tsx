@@ -292,6 +292,8 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
   const [scrolling, setScrolling] = useState<ThreadScrolling>();
   const [away, setAway] = useState(false);
   const [most, setMost] = useState(BLOCK);
+  /** So many of the newest are left out, while the reader is far back. */
+  const [below, setBelow] = useState(0);
   const [place] = useState(() => ({
     sessionKey: `bot:${botId}:${chatId}`,
     collection: '',
@@ -315,7 +317,11 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
       useBotsStore.setState({ sought: null });
       if (index < 0) return;
       const count = botsState().views[chatId]?.messages.length ?? 0;
-      flushSync(() => setMost((now) => Math.max(now, count - index + 1)));
+      const isFar = count - index > 2 * BLOCK;
+      flushSync(() => {
+        setMost((now) => (isFar ? count - index + 1 : Math.max(now, count - index + 1)));
+        setBelow(isFar ? count - index - BLOCK : 0);
+      });
       scrollToMessage(place.sessionKey, index);
     };
     show().catch(() => {});
@@ -328,10 +334,32 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
     answer: () => (last && !last.error ? stripWidgetMarkers(last.text) : null),
     card: card && { id: card.id, title: titleOf(card) },
   });
+  const start = view?.lines[0]?.seq;
+  const known = useRef({ start, count: messages.length });
+  // What is said meanwhile must not push out what is being read.
+  useLayoutEffect(() => {
+    const added = known.current.start === start ? messages.length - known.current.count : 0;
+    known.current = { start, count: messages.length };
+    if (below === 0 || added <= 0) return;
+    setMost((now) => now + added);
+    setBelow((now) => now + added);
+  }, [start, messages.length, below]);
   const first = Math.max(0, messages.length - most);
+  const end = Math.max(first, messages.length - below);
   const showOlder = async () => {
     if (first === 0) await loadOlder(chatId);
     setMost(most + BLOCK);
+  };
+  const showNewer = () => {
+    flushSync(() => setBelow(Math.max(0, below - BLOCK)));
+    scrollToMessage(place.sessionKey, end);
+  };
+  const toEnd = () => {
+    flushSync(() => {
+      setBelow(0);
+      if (below > 0) setMost(BLOCK);
+    });
+    scrolling?.follow();
   };
   return (
     <div className="chat-thread" style={useChatLayoutStyle()}>
@@ -346,19 +374,26 @@ export function BotThread({ botId, chatId, view, empty, after }: BotThreadProps)
           )}
           <ChatPlaceContext value={place}>
             {messages.length === 0 && view && empty}
-            {messages.slice(first).map((message, at) => (
+            {messages.slice(first, end).map((message, at) => (
               <div key={first + at} className="chat-row" data-message={first + at}>
                 <ErrorBoundary label={tx('对话')}>
                   <Message botId={botId} chatId={chatId} message={message} />
                 </ErrorBoundary>
               </div>
             ))}
+            {below > 0 && (
+              <p className="bot-line">
+                <button type="button" className="chat-link" onClick={showNewer}>
+                  {tx('更新的消息')}
+                </button>
+              </p>
+            )}
             {messages.length > 0 && after && <div className="chat-row">{after}</div>}
           </ChatPlaceContext>
         </div>
       </div>
-      {away && (
-        <IconButton className="chat-to-end" label={tx('回到最新')} onClick={scrolling?.follow}>
+      {(away || below > 0) && (
+        <IconButton className="chat-to-end" label={tx('回到最新')} onClick={toEnd}>
           <ArrowDown size={16} aria-hidden />
         </IconButton>
       )}

@@ -6,10 +6,11 @@ import type { ToolCall } from '../../agents/chat/index.ts';
 import { toolRunningLabel } from '../../agents/thread/index.ts';
 
 /** A call as the conversations of the agents show it. */
-export const toolCall = ({ id, name, status, detail, sub, widget }: BotToolEntry): ToolCall => ({
+export const toolCall = ({ id, name, status, detail, wait, sub, widget }: BotToolEntry): ToolCall => ({
   id,
   name,
   status: status === 'blocked' ? 'err' : status,
+  ...(wait && { waits: wait }),
   ...(detail !== undefined && { detail }),
   ...(widget && { widget: widget as unknown as WidgetRecord }),
   ...(sub && { sub: { ...sub, tools: sub.tools.map(toolCall) } }),

@@ -11,6 +11,8 @@ import { followViewers, forgetScreen, renewWatches, showFrame } from './screens.
 import { botsState, type ChatView, type HostView, LOCAL_HOST, useBotsStore } from './store.ts';
 
 const FIRST_LINES = 300;
+/** At most what one answer holds. */
+const MOST_LINES = 2000;
 
 const merge = createMerging();
 
@@ -293,24 +295,29 @@ export function viewChat(chatId: string): () => void {
   };
 }
 
-export async function loadOlder(chatId: string): Promise<void> {
+/** Lengthens a view backwards, at least to the line `upTo` where one is given. It is put together but once. */
+export async function loadOlder(chatId: string, upTo?: number): Promise<void> {
   const view = botsState().views[chatId];
-  const before = view?.lines[0]?.seq;
-  if (!view?.more || before === undefined) return;
-  const { events, more } = await askBots('chats.tail', { chatId, before, limit: FIRST_LINES });
+  let { more = false } = view ?? {};
+  let before = view?.lines[0]?.seq;
+  const older: BotEvent[][] = [];
+  while (more && before !== undefined && (older.length === 0 || (upTo !== undefined && before > upTo))) {
+    const limit = upTo === undefined ? FIRST_LINES : MOST_LINES;
+    const answer = await askBots('chats.tail', { chatId, before, limit });
+    older.unshift(answer.events);
+    more = answer.more;
+    before = answer.events[0]?.seq;
+  }
+  if (older.length === 0) return;
   changeView(chatId, (now) => {
-    const lines = [...events.filter(({ seq }) => seq < (now.lines[0]?.seq ?? 0)), ...now.lines];
+    const lines = [...older.flat().filter(({ seq }) => seq < (now.lines[0]?.seq ?? 0)), ...now.lines];
     return { lines, messages: folded(lines), more };
   });
 }
 
 /** The message that holds a line, by its place in the view, which then reaches back as far. */
 export async function findLine(chatId: string, seq: number): Promise<number> {
-  const firstSeq = () => botsState().views[chatId]?.lines[0]?.seq ?? 0;
-  for (let before = 0; firstSeq() > seq && firstSeq() !== before; ) {
-    before = firstSeq();
-    await loadOlder(chatId);
-  }
+  if ((botsState().views[chatId]?.lines[0]?.seq ?? 0) > seq) await loadOlder(chatId, seq);
   const lines = botsState().views[chatId]?.lines ?? [];
   return folded(lines.filter((line) => line.seq <= seq)).length - 1;
 }

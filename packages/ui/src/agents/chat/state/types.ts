@@ -98,6 +98,8 @@ export interface ToolCall {
   id: string;
   name: string;
   status: 'run' | 'ok' | 'err';
+  /** It has not begun: a card asks the user first. */
+  waits?: true;
   /** The main argument in one line: command, path, query or address. */
   detail?: string;
   /** Length of the message's raw text when the call began. */

@@ -92,7 +92,7 @@ function ProcessRows({ calls, cards = [], latestTodos, live }: ProcessProps) {
           <ToolChip
             call={call}
             options={options}
-            waiting={decided.length < own.length}
+            waiting={call.waits || decided.length < own.length}
             extra={verdict && <CallDecision card={verdict} />}
           />
         )}
