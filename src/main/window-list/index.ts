@@ -18,24 +18,10 @@ export const realWindows = (): AppWindow[] =>
 export const openWindows = (): AppWindow[] =>
   allWindows().filter((window) => !window.isDestroyed() && !isUnseen(window));
 
-interface Helpers {
-  /** Whether one of these still shows something to the user. */
-  inUse(): boolean;
-  close(): void;
-}
-
-const helpers: Helpers[] = [];
-
-/** Windows that work for others, such as bot screens, and that go when nobody is left to work for. */
-export function addHelperWindows(group: Helpers): void {
-  helpers.push(group);
-}
-
 /** Closes what only works in the background once the last window is gone, so that the application can end. */
 export function checkLastWindow(): void {
   if (process.platform === 'darwin') return;
-  if (openWindows().length > 0 || helpers.some((group) => group.inUse())) return;
-  for (const group of helpers) group.close();
+  if (openWindows().length > 0) return;
   for (const window of allWindows()) if (isUnseen(window)) window.destroy();
 }
 

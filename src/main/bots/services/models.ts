@@ -80,7 +80,9 @@ export async function botCatalog(): Promise<Record<string, unknown>> {
       () => [],
     ),
   ]);
-  const models = status.available.map(({ provider, id, name, levels }) => ({ provider, id, name, levels }));
+  const models = status.available.map(({ provider, group, id, name, levels }) => ({
+    ...{ provider, group, id, name, levels },
+  }));
   const nameOf = (id: string) => providers.find((provider) => provider.id === id)?.name ?? id;
   return {
     models,

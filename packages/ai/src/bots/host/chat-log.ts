@@ -6,6 +6,7 @@ import { noteCard } from './cards.ts';
 import { type LiveChat, saveChat, type VaultState } from './engine.ts';
 import { shownChat } from './inbox.ts';
 import { noteRun } from './run-ends.ts';
+import { noteStep } from './status.ts';
 
 const PREVIEW = 200;
 
@@ -90,6 +91,7 @@ async function appendNumbered(
 function afterAppend(library: VaultState, live: LiveChat, event: BotEvent): void {
   const botId = event.bot ?? live.chat.botId;
   if (event.t === 'card' || event.t === 'card_update') noteCard(library, botId, event);
+  if (event.t === 'todos') noteStep(library, botId, event);
   if (event.t === 'run' && event.runId) noteRun(library, botId, event.runId, event);
   noteAttention(library, live, event);
 }

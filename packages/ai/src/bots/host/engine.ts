@@ -126,6 +126,8 @@ export interface VaultState {
   chats: Map<string, LiveChat>;
   texts: Map<string, ChatTexts>;
   runs: Map<RunId, LiveRun>;
+  /** By bot, the step that one of its runs has reached. */
+  doing: Map<BotId, { runId: RunId | undefined; text: string }>;
   /** By chat: the run that owns it, or the empty text while one is being started. */
   liveRun: Map<string, RunId>;
   lastRun: Map<string, RunId>;

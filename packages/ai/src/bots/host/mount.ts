@@ -101,6 +101,7 @@ function createState(host: Engine, v: VaultRef, vs: VaultState['vs'], defs: Defi
     chats: new Map(),
     texts: new Map(),
     runs: new Map(),
+    doing: new Map(),
     liveRun: new Map(),
     lastRun: new Map(),
     dones: new Map(),

@@ -1,8 +1,11 @@
-import type { BotId, BotListEntry, BotPhrase, HostSummary } from '@lumivane/core/bots';
+import type { BotEvent, BotId, BotListEntry, BotPhrase, HostSummary } from '@lumivane/core/bots';
+import { cutText, oneLine } from '../texts/index.ts';
 import type { BotEntry, Engine, VaultState } from './engine.ts';
 import { isHeld } from './screens.ts';
 
 const DUE_SOON = 10 * 60_000;
+/** Characters of what a bot is at, in the list. */
+const STEP = 100;
 
 function statusPhrase({ host, runs, cards }: VaultState, botId: BotId): BotPhrase | undefined {
   if (isHeld(host, botId)) return 'on-screen';
@@ -21,7 +24,9 @@ function stateOf(library: VaultState, botId: BotId): BotListEntry['state'] {
     (run) => run.botId === botId && (run.status === 'running' || run.status === 'queued'),
   );
   const phrase = statusPhrase(library, botId);
-  return { runs: atWork.length, ...(phrase && { phrase }) };
+  const { runId = '', text: detail = '' } = library.doing.get(botId) ?? {};
+  const isDoing = phrase === 'working' && detail !== '' && library.runs.get(runId)?.status === 'running';
+  return { runs: atWork.length, ...(phrase && { phrase }), ...(isDoing && { detail }) };
 }
 
 export function listEntry(library: VaultState, { bot, mine, config, handover }: BotEntry): BotListEntry {
@@ -34,6 +39,13 @@ export function botChanged(library: VaultState, entry: BotEntry, fresh?: true): 
   entry.state = listed.state;
   const event = { t: 'bot', ...listed, ...(fresh && { fresh }) } as const;
   if (library.active) library.host.clients.push(event, { botId: entry.bot.id, kind: 'state' });
+}
+
+/** Notes which of its steps a run has reached. */
+export function noteStep(library: VaultState, botId: BotId, { runId, todos }: BotEvent & { t: 'todos' }): void {
+  const step = todos.find(({ status }) => status === 'in_progress');
+  library.doing.set(botId, { runId, text: cutText(oneLine(step?.content), STEP) });
+  workChanged(library, botId);
 }
 
 /** After a change of a bot's runs or cards. */

@@ -1,10 +1,10 @@
 import type { PendingCard } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { useEffect, useState } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { DockPlace, useSpokenDock } from '../../agents/thread/index.ts';
 import { useAppStore } from '../../frame/app/index.ts';
-import { BotAvatar } from '../list/index.ts';
+import { BotAvatar, botColor } from '../list/index.ts';
 import { connectBots, openBotChat, useBotsStore } from '../store/index.ts';
 import { useScreenView } from '../watching.ts';
 import { useSeenCards } from './answering.ts';
@@ -50,7 +50,12 @@ export function BotApprovalDock() {
   const bot = bots[botId]?.bot;
   return (
     <DockPlace>
-      <div className="approval-dock" role="alertdialog" aria-label={tx('Bot 等你确认')}>
+      <div
+        className="approval-dock bot-dock"
+        role="alertdialog"
+        aria-label={tx('Bot 等你确认')}
+        style={{ '--tint': botColor(bot?.avatar.color ?? '') } as CSSProperties}
+      >
         <div className="approval-dock-origin">
           <button
             type="button"

@@ -1,5 +1,6 @@
 import type { BotAvatar as Avatar } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
+import type { CSSProperties } from 'react';
 import './bots.css';
 
 const SHAPES: Record<string, { label: () => string; path: string }> = {
@@ -64,7 +65,7 @@ interface AvatarPickerProps {
 
 export function AvatarPicker({ shape, color, onShape, onColor, size = 34 }: AvatarPickerProps) {
   return (
-    <div className="avatar-picker">
+    <div className="avatar-picker" style={{ '--tint': botColor(color) } as CSSProperties}>
       {onShape && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as one row of buttons
         <div role="group" aria-label={tx('形状')}>

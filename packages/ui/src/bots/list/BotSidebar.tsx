@@ -1,14 +1,22 @@
 import '../../agents/chat-frame/index.ts';
 import { type BotListEntry, GROUP_OWNER } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
-import { EyeOff, Gauge, Heart, Pause, Pencil, Pin, PinOff, Plus, Search, Trash2, Users } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { EyeOff, Gauge, Heart, Monitor, Pause, Pencil, Pin, PinOff, Plus, Search, Trash2, Users } from 'lucide-react';
+import { Fragment, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, isComposing, type MenuItem, PromptDialog } from '../../kit/controls/index.ts';
 import { exportItem, placementItems, setPrimaryBot } from '../placement/index.ts';
-import { LOCAL_HOST, selectBot, tryBots, tryEverywhere, useBotsStore, waitingChat } from '../store/index.ts';
+import {
+  hostOfChat,
+  LOCAL_HOST,
+  selectBot,
+  tryBots,
+  tryEverywhere,
+  useBotsStore,
+  waitingChat,
+} from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { BotSearchResults } from './BotSearch.tsx';
 import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
@@ -17,7 +25,7 @@ import { openDrawer } from './drawer-state.ts';
 import { GroupChatDialog, GroupChatRow, MembersDialog } from './groups.tsx';
 import { ListRow } from './ListRow.tsx';
 import { NewBotDialog } from './NewBotDialog.tsx';
-import { type BotRowModel, botListLayout, botRowModel, shownGroups } from './rows.ts';
+import { type BotRowModel, botListLayout, botRowModel, type ComputerBlock, shownGroups } from './rows.ts';
 
 /** Keeps what the list knows of a bot, such as its place there. */
 function organize({ entry }: BotRowModel, change: object): void {
@@ -28,21 +36,24 @@ function organize({ entry }: BotRowModel, change: object): void {
 function rowItems(row: BotRowModel): MenuItem[] {
   const { bot, config } = row.entry;
   const { pinned, hidden } = config?.organize ?? {};
+  // Only the computer that runs the bot takes these.
+  const mayOrganize = config !== undefined && !row.away;
+  const pinning: MenuItem = pinned
+    ? {
+        id: 'pin',
+        label: tx('取消置顶'),
+        icon: <PinOff size={15} />,
+        run: () => organize(row, { pinned: undefined, pinnedAt: undefined }),
+      }
+    : {
+        id: 'pin',
+        label: tx('置顶'),
+        icon: <Pin size={15} />,
+        run: () => organize(row, { pinned: true, pinnedAt: Date.now() }),
+      };
   return [
     ...placementItems(row.entry),
-    pinned
-      ? {
-          id: 'pin',
-          label: tx('取消置顶'),
-          icon: <PinOff size={15} />,
-          run: () => organize(row, { pinned: undefined, pinnedAt: undefined }),
-        }
-      : {
-          id: 'pin',
-          label: tx('置顶'),
-          icon: <Pin size={15} />,
-          run: () => organize(row, { pinned: true, pinnedAt: Date.now() }),
-        },
+    ...(mayOrganize ? [pinning] : []),
     {
       id: 'primary',
       label: bot.primary ? tx('取消主 Bot') : tx('设为主 Bot'),
@@ -50,7 +61,9 @@ function rowItems(row: BotRowModel): MenuItem[] {
       disabled: row.away,
       run: () => void setPrimaryBot(bot.primary ? null : bot.id),
     },
-    { id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) },
+    ...(mayOrganize
+      ? [{ id: 'section', label: tx('移到分组…'), run: () => openDialog({ kind: 'section', row }) }]
+      : []),
     { id: 'rename', label: tx('重命名…'), icon: <Pencil size={15} />, run: () => openDialog({ kind: 'rename', row }) },
     exportItem(row.entry),
     {
@@ -60,12 +73,16 @@ function rowItems(row: BotRowModel): MenuItem[] {
       disabled: row.away,
       run: () => openDialog({ kind: 'new-group', first: bot.id }),
     },
-    {
-      id: 'hide',
-      label: hidden ? tx('取消隐藏') : tx('隐藏'),
-      icon: <EyeOff size={15} />,
-      run: () => organize(row, { hidden: hidden ? undefined : true }),
-    },
+    ...(mayOrganize
+      ? [
+          {
+            id: 'hide',
+            label: hidden ? tx('取消隐藏') : tx('隐藏'),
+            icon: <EyeOff size={15} />,
+            run: () => organize(row, { hidden: hidden ? undefined : true }),
+          },
+        ]
+      : []),
     { separator: true },
     {
       id: 'remove',
@@ -187,9 +204,10 @@ export function BotSidebar() {
   const layout = useMemo(() => {
     const all = Object.values(chats);
     const otherHost = ({ bot }: BotListEntry) => (via[bot.id] === LOCAL_HOST ? undefined : hosts[via[bot.id] ?? '']);
-    return botListLayout(Object.values(bots).map((entry) => botRowModel(entry, all, pending, otherHost(entry))));
+    const groups = shownGroups(chats).map((chat) => ({ chat, host: hosts[hostOfChat(chat.id)] }));
+    const rows = Object.values(bots).map((entry) => botRowModel(entry, all, pending, otherHost(entry)));
+    return botListLayout(rows, groups, hosts[LOCAL_HOST]?.id ?? '');
   }, [bots, chats, pending, hosts, via]);
-  const groups = useMemo(() => shownGroups(chats), [chats]);
   const selectedGroup = selected === GROUP_OWNER ? open[GROUP_OWNER] : undefined;
   const list = (rows: BotRowModel[]) => (
     <ul>
@@ -198,11 +216,8 @@ export function BotSidebar() {
       ))}
     </ul>
   );
-  const words = query.trim();
-  const everybody = (
-    <>
-      {error && <p className="chat-none">{error}</p>}
-      {list(layout.pins)}
+  const blockOf = ({ id, groups, sections, loose }: ComputerBlock) => (
+    <Fragment key={id}>
       {groups.length > 0 && (
         <section aria-label={tx('群聊')}>
           <h3 className="bot-section">{tx('群聊')}</h3>
@@ -213,19 +228,33 @@ export function BotSidebar() {
           </ul>
         </section>
       )}
-      {layout.sections.map(([name, rows]) => (
+      {sections.map(([name, rows]) => (
         <section key={name} aria-label={name}>
           <h3 className="bot-section">{name}</h3>
           {list(rows)}
         </section>
       ))}
-      {list(layout.loose)}
-      {layout.computers.map(([name, rows]) => (
-        <section key={name} aria-label={name}>
-          <h3 className="bot-section">{name}</h3>
-          {list(rows)}
-        </section>
-      ))}
+      {list(loose)}
+    </Fragment>
+  );
+  const words = query.trim();
+  const everybody = (
+    <>
+      {error && <p className="chat-none">{error}</p>}
+      {list(layout.pins)}
+      {layout.computers.map((computer) =>
+        layout.computers.length > 1 ? (
+          <section key={computer.id} aria-label={tx('在「{name}」上', { name: computer.name })}>
+            <h3 className="bot-section computer">
+              <Monitor size={13} aria-hidden />
+              {tx('在「{name}」上', { name: computer.name })}
+            </h3>
+            {blockOf(computer)}
+          </section>
+        ) : (
+          blockOf(computer)
+        ),
+      )}
       {layout.hidden.length > 0 && (
         <>
           <button

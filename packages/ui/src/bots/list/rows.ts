@@ -58,31 +58,65 @@ export function botRowModel(
   };
 }
 
-export interface BotListLayout {
-  pins: BotRowModel[];
+export interface ComputerBlock {
+  /** The computer's own id. */
+  id: string;
+  name: string;
+  groups: BotChat[];
   sections: [name: string, rows: BotRowModel[]][];
   loose: BotRowModel[];
-  /** The bots of other computers, each computer's together. */
-  computers: [name: string, rows: BotRowModel[]][];
+}
+
+export interface BotListLayout {
+  pins: BotRowModel[];
+  /** This computer's first. With a single one it holds all that is neither pinned nor hidden. */
+  computers: ComputerBlock[];
   hidden: BotRowModel[];
 }
 
-export function botListLayout(rows: readonly BotRowModel[]): BotListLayout {
-  const organized = ({ entry }: BotRowModel) => entry.config?.organize ?? {};
+export interface GroupPlace {
+  chat: BotChat;
+  /** The computer that keeps it. */
+  host: { id: string; name: string } | undefined;
+}
+
+const organized = ({ entry }: BotRowModel) => entry.config?.organize ?? {};
+
+export function botListLayout(
+  rows: readonly BotRowModel[],
+  groups: readonly GroupPlace[],
+  localId: string,
+): BotListLayout {
   const visible = rows.filter((row) => !organized(row).hidden);
   const rest = visible.filter((row) => !organized(row).pinned);
-  const isHere = ({ computer }: BotRowModel) => computer === undefined;
-  const others = rest.filter((row) => !isHere(row));
-  const named = Map.groupBy(rest.filter(isHere), (row) => organized(row).section ?? '');
-  const byComputer = Map.groupBy(others, ({ computer = '' }) => tx('在「{name}」上', { name: computer }));
   const compare = new Intl.Collator(langTag()).compare;
+  const hosts = [...rest.map(({ entry }) => entry.bot.host), ...groups.flatMap(({ host }) => (host?.id ? host : []))];
+  const names = new Map(hosts.map(({ id, name }) => [id, name]));
+  const ids = [...names.keys()].sort(
+    (a, b) => Number(b === localId) - Number(a === localId) || compare(names.get(a)!, names.get(b)!),
+  );
+
+  function block(id: string, own: readonly BotRowModel[], chats: readonly GroupPlace[]): ComputerBlock {
+    const named = Map.groupBy(own, (row) => organized(row).section ?? '');
+    return {
+      id,
+      name: names.get(id) ?? '',
+      groups: chats.map(({ chat }) => chat),
+      sections: [...named].filter(([name]) => name !== '').sort(([a], [b]) => compare(a, b)),
+      loose: named.get('') ?? [],
+    };
+  }
+  const ofHost = (id: string) =>
+    block(
+      id,
+      rest.filter(({ entry }) => entry.bot.host.id === id),
+      groups.filter(({ host }) => host?.id === id),
+    );
   return {
     pins: visible
       .filter((row) => organized(row).pinned)
       .sort((a, b) => (organized(a).pinnedAt ?? 0) - (organized(b).pinnedAt ?? 0)),
-    sections: [...named].filter(([name]) => name !== '').sort(([a], [b]) => compare(a, b)),
-    computers: [...byComputer].sort(([a], [b]) => compare(a, b)),
-    loose: named.get('') ?? [],
+    computers: ids.length > 1 ? ids.map(ofHost) : [block(ids[0] ?? '', rest, groups)],
     hidden: rows.filter((row) => organized(row).hidden),
   };
 }

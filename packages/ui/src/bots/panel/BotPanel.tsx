@@ -1,8 +1,9 @@
 import type { BotListEntry } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { type CSSProperties, useEffect, useRef } from 'react';
 import { IconButton, panelWidth, ResizableEdge, Segments, useFocusInside, useLayer } from '../../kit/controls/index.ts';
+import { botColor } from '../list/index.ts';
 import { ScreenTab, WorkScreenPeek } from '../screen/index.ts';
 import { mayHaveScreen, useBotsStore } from '../store/index.ts';
 import { DetailTab } from './Detail.tsx';
@@ -37,7 +38,12 @@ function OpenPanel({ entry, tab, file }: { entry: BotListEntry } & Omit<PanelSta
   return (
     <>
       <button type="button" className="bot-veil" aria-label={tx('关闭')} tabIndex={-1} onClick={closePanel} />
-      <aside ref={box} className="bot-panel" style={{ width }} aria-label={entry.bot.name}>
+      <aside
+        ref={box}
+        className="bot-panel"
+        style={{ width, '--tint': botColor(entry.bot.avatar.color) } as CSSProperties}
+        aria-label={entry.bot.name}
+      >
         <header>
           <Segments
             label={entry.bot.name}

@@ -8,7 +8,7 @@ import {
 } from '@lumivane/core/bots';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { effortLabel } from '../../agents/models/index.ts';
+import { effortLabel, modelGroups } from '../../agents/models/index.ts';
 import { ApproversNote, useAppStore, useMayDo } from '../../frame/app/index.ts';
 import { PickerRow, Row, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { InlineTextInput } from '../InlineTextInput.tsx';
@@ -102,12 +102,11 @@ export function SettingsTab({ entry }: { entry: BotListEntry }) {
   };
   const refText = (ref: BotConfig['model']) => (ref ? JSON.stringify([ref.provider, ref.model]) : '');
   const chosen = refText(config?.model);
-  const models = available.map(({ provider, id, name }) => ({
-    value: JSON.stringify([provider, id]),
-    label: name,
-  }));
+  const models = modelGroups(available).flatMap(([group, members]) =>
+    members.map(({ provider, id, name }) => ({ value: JSON.stringify([provider, id]), label: name, group })),
+  );
   if (chosen && !models.some(({ value }) => value === chosen))
-    models.push({ value: chosen, label: config!.model!.model });
+    models.push({ value: chosen, label: config!.model!.model, group: config!.model!.provider });
   const refOf = (value: string) => {
     if (!value) return null;
     const [provider, model] = JSON.parse(value) as [string, string];

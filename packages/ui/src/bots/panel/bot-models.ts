@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useAiStatus } from '../../agents/models/index.ts';
 import { askHost, LOCAL_HOST, useHostOfBot } from '../store/index.ts';
 
-type Offered = Pick<AvailableModel, 'provider' | 'id' | 'name' | 'levels'>;
+type Offered = Pick<AvailableModel, 'provider' | 'id' | 'name' | 'levels'> & { group?: string };
 
 interface Catalog {
   models?: readonly Offered[];

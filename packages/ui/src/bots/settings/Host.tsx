@@ -30,9 +30,12 @@ const BotName = ({ bot: { avatar, name } }: { bot: BotCard }) => (
 
 function UsageSection({ host }: { host: string }) {
   const bots = useBotsOf(host);
+  // A run that ends has cost something.
+  const atWork = bots.reduce((count, { state }) => count + state.runs, 0);
   const { answer: usage } = useHostAnswer(
     host,
     () => askHost(host, 'usage.get', { days: 1 }) as Promise<unknown> as Promise<UsageReport>,
+    atWork,
   );
   const spent = bots
     .map(({ bot }) => ({ bot, own: usage?.byBot[bot.id] }))

@@ -144,6 +144,17 @@ async function loadView(chatId: string): Promise<void> {
   useBotsStore.setState(({ views }) => ({ views: { ...views, [chatId]: { lines, messages: folded(lines), more } } }));
 }
 
+/** Those that views have asked for may have changed while nothing was heard. */
+function renewMemories(key: string): void {
+  const { memory, via } = botsState();
+  for (const botId of Object.keys(memory))
+    if ((via[botId] ?? LOCAL_HOST) === key)
+      askHost(key, 'memory.get', { botId }).then(
+        (loaded) => useBotsStore.setState(({ memory: all }) => ({ memory: { ...all, [botId]: loaded } })),
+        () => {},
+      );
+}
+
 async function hello(host: Host): Promise<void> {
   const { key } = host;
   const isHere = key === LOCAL_HOST;
@@ -170,6 +181,7 @@ async function hello(host: Host): Promise<void> {
     for (const event of waiting) receive(host, event);
   }
   renewWatches(key);
+  renewMemories(key);
   await subscribe(host);
   await Promise.all([...viewed.keys()].filter((chatId) => hostOfChat(chatId) === key).map(loadView));
 }

@@ -42,14 +42,27 @@ export function Segments<T extends string>({ label, value, options, onChange, cl
 
 interface PickerProps<T extends string> {
   value: T;
-  options: readonly { value: T; label: string }[];
+  /** Those of one group stand together under its name. */
+  options: readonly PickerOption<T>[];
   onChange: (value: T) => void;
   disabled?: boolean;
   title?: string;
 }
 
+interface PickerOption<T extends string> {
+  value: T;
+  label: string;
+  group?: string;
+}
+
 /** A dropdown. */
 export function Picker<T extends string>({ value, options, onChange, disabled, title }: PickerProps<T>) {
+  const shown = (members: readonly PickerOption<T>[]) =>
+    members.map((option) => (
+      <option key={option.value} value={option.value}>
+        {option.label}
+      </option>
+    ));
   return (
     <select
       className="select"
@@ -59,11 +72,15 @@ export function Picker<T extends string>({ value, options, onChange, disabled, t
       aria-label={title}
       onChange={(event) => onChange(event.currentTarget.value as T)}
     >
-      {options.map((option) => (
-        <option key={option.value} value={option.value}>
-          {option.label}
-        </option>
-      ))}
+      {[...Map.groupBy(options, ({ group = '' }) => group)].map(([group, members]) =>
+        group ? (
+          <optgroup key={group} label={group}>
+            {shown(members)}
+          </optgroup>
+        ) : (
+          shown(members)
+        ),
+      )}
     </select>
   );
 }
