@@ -26,7 +26,8 @@ it('a bot hands over files and a widget, which its owner finds again by searchin
     };
   });
   onTestFinished(model.close);
-  const { page } = await startApplication({ language: 'en', env: model.env });
+  const files = { 'data/Library/Notes/.set.json': '{"name":"Notes"}' };
+  const { page } = await startApplication({ language: 'en', env: model.env, files });
   const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: 'Ada' });
   await page.getByRole('button', { name: 'Bot', exact: true }).first().click();
   await page.getByRole('button', { name: /^Ada/ }).first().click();
@@ -45,7 +46,13 @@ it('a bot hands over files and a widget, which its owner finds again by searchin
   await page.getByRole('button', { name: 'File list' }).click();
   await page.getByRole('button', { name: 'Tea report' }).last().click();
   await page.frameLocator('iframe[title="tea.html"]').getByText('Tea is dear').waitFor();
-  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'File list' }).click();
+  await page.getByRole('button', { name: 'prices.csv' }).last().click();
+  await page.getByRole('button', { name: 'Add to the library, to read it there' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Notes' }).click();
+  await page.getByRole('button', { name: 'Open in the reader' }).click();
+  await page.getByText('cups').first().waitFor();
+  await page.getByRole('button', { name: 'Bot', exact: true }).first().click();
 
   await composer.fill('Tell me more');
   await composer.press('Enter');

@@ -324,7 +324,9 @@ async function restore(library: VaultState, stored: readonly PendingCard[]): Pro
     }
     const shown = lines.find((line) => line.t === 'card' && line.card.id === card.id);
     const patches = lines.flatMap((line) => (line.t === 'card_update' && line.cardId === card.id ? line.patch : []));
-    const now = Object.assign({}, card, shown?.t === 'card' && shown.card, ...patches) as DraftCard;
+    const told = Object.assign({}, card, shown?.t === 'card' && shown.card, ...patches) as DraftCard;
+    // Whatever stands in the chat's file, the card shows what would be sent.
+    const now = { ...told, ...edited(told, {}) };
     if (now.status !== 'pending' && now.status !== 'sending') continue;
     const pending = { botId, chatId, card: now };
     library.drafts.set(card.id, pending);

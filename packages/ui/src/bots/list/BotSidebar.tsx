@@ -8,15 +8,7 @@ import { timeAgo, useMinute } from '../../agents/composer/index.ts';
 import { useMayDo } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, isComposing, type MenuItem, PromptDialog } from '../../kit/controls/index.ts';
 import { exportItem, placementItems, setPrimaryBot } from '../placement/index.ts';
-import {
-  hostOfChat,
-  LOCAL_HOST,
-  selectBot,
-  tryBots,
-  tryEverywhere,
-  useBotsStore,
-  waitingChat,
-} from '../store/index.ts';
+import { hostOfChat, LOCAL_HOST, selectFromList, tryBots, tryEverywhere, useBotsStore } from '../store/index.ts';
 import { BotAvatar } from './BotAvatar.tsx';
 import { BotSearchResults } from './BotSearch.tsx';
 import { ConnectComputerDialog } from './ConnectComputerDialog.tsx';
@@ -112,7 +104,7 @@ function BotRow({ row, selected, now }: { row: BotRowModel; selected: boolean; n
       needs={row.needs}
       unread={row.unread}
       selected={selected}
-      onOpen={() => selectBot(bot.id, waitingChat(bot.id))}
+      onOpen={() => selectFromList(bot.id)}
       items={mayChange ? () => rowItems(row) : undefined}
     />
   );

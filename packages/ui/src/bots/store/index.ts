@@ -30,8 +30,8 @@ export {
   openBotChat,
   restoreSelection,
   selectBot,
+  selectFromList,
   shownChat,
-  waitingChat,
 } from './selection.ts';
 export {
   type BotsFields,
