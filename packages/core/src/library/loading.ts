@@ -75,7 +75,7 @@ async function reloadItems(vault: Vault, refs: readonly ItemRef[]): Promise<void
     const reloadNext = async () => {
       for (const ref of waiting) await reloadItem(vault, ref);
     };
-    await Promise.all(Array.from({ length: AT_ONCE }, reloadNext));
+    await Promise.all(Array.from({ length: Math.min(AT_ONCE, items.length) }, reloadNext));
   }
   for (const ref of items) {
     const map = ref.kind === 'map' && vault.buried.size > 0 && vault.maps.get(ref.key);

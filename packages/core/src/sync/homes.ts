@@ -133,13 +133,19 @@ export function cardHomes(
       const card = bytes && parseCard(decode(bytes), set);
       // Some cards need no map: those that describe relations, and pictures that were only put by.
       const isPutBy = card && place.since > 0 && !place.map && card.image && !card.source && !card.title;
-      if (card?.relation || isPutBy) homeless.delete(key);
-      else if (card || (bytes && !isMapless)) cards.add(`${set}/${baseName(key).replace(/\.md$/, '')}`);
+      if (!bytes) continue;
+      if (card?.relation || isPutBy || (isMapless && !card)) homeless.delete(key);
+      else cards.add(`${set}/${baseName(key).replace(/\.md$/, '')}`);
     }
     const maps: [Entry, MindMap][] = [];
     for (const entry of mapsIn(due, set)) {
       const map = await readMap(entry);
       if (map) maps.push([entry, map]);
+    }
+    if (maps.length === 0 && !isMapless) {
+      // Nothing can be done before somebody has repaired a map.
+      for (const card of cards) homeless.set(fileOf(card), { ...homeless.get(fileOf(card)), since: now() });
+      return;
     }
     const shown = new Set(maps.flatMap(([, map]) => [...cardsShown(map)]));
     const missing = cards.difference(shown);

@@ -75,8 +75,12 @@ export function simulatedServer(faults: Faults, now: () => number) {
 
   function list(path: string, depth?: string): WebReply {
     if (!files.has(path) && !folders.has(path)) return reply(404);
+    const prefix = path && `${path}/`;
     const isShown = (child: string) =>
-      child && parentOf(child) === path && !(faults.hidesDotFiles && /\/\.[^/]*$/.test(child));
+      child.length > prefix.length &&
+      child.startsWith(prefix) &&
+      !child.includes('/', prefix.length) &&
+      !(faults.hidesDotFiles && /\/\.[^/]*$/.test(child));
     const all = [path, ...(depth === '1' ? [...folders, ...files.keys()].filter(isShown) : [])].map(described);
     const text = faults.cutsListings ? all[0] : `${all.join('')}</D:multistatus>`;
     return reply(207, { date: new Date(now()).toUTCString() }, encode(`<D:multistatus xmlns:D="DAV:">${text}`));
