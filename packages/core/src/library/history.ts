@@ -5,7 +5,7 @@ import { mergeFields } from './merge-fields.ts';
 import { mergeMap3 } from './merge-maps.ts';
 import { EditOverlay } from './overlay.ts';
 import type { Origin, UndoStep, VaultPatch } from './types.ts';
-import { nameOf, requireSeen } from './unseen.ts';
+import { nameOf, requireNone, requireSeen } from './unseen.ts';
 import type { Vault } from './vault.ts';
 import { type Written, writePatches } from './writing.ts';
 
@@ -102,6 +102,7 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const step = from.at(-1);
   if (!step) return undefined;
   const asked = redo ? step.patches : turned(step.patches);
+  const seen = vault.seq;
   const isOfSet = ({ kind }: VaultPatch) => kind === 'card' || kind === 'map';
   const lost = asked.find((patch) => isOfSet(patch) && patch.after && !vault.sets.has(patch.key.split('/')[0]!));
   if (lost) {
@@ -113,6 +114,10 @@ export async function revert(vault: Vault, redo: boolean): Promise<UndoStep | un
   const departures = departuresOf(vault, asked);
   await vault.reloadPaths([...departures.values()].map(({ before }) => cardPath(before!)));
   await requireSeen(vault, asked);
+  // Whoever asked for this could not know of what others wrote since.
+  const isNews = ({ kind, key, before, after }: VaultPatch) =>
+    kind === 'card' && before && after && (vault.touchedAt.get(key) ?? 0) > seen;
+  requireNone(asked.filter(isNews).map((patch) => nameOf(vault, patch)));
   const patches = fromNow(vault, asked, !redo, departures);
   const written: Written = new Map();
   try {

@@ -22,7 +22,7 @@ function holdsNews(now: Item, before: Item | undefined): boolean {
   return !contentsOf(now).every((text) => known.includes(text));
 }
 
-function requireNone(names: string[]): void {
+export function requireNone(names: string[]): void {
   if (names.length === 0) return;
   throw new VaultError(
     tx('{names}刚在别处改过，所以这一步没有做。先看看现在的内容', { names: names.slice(0, 3).join(mt('、', ', ')) }),

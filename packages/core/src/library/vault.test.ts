@@ -210,6 +210,17 @@ describe('beside another window', () => {
     }
   });
 
+  test('undo puts no old text over words that this window hears of in the same moment', async () => {
+    const card = await vault.edit('Add', hangUp('Sage'));
+    await vault.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'mine' }));
+    const other = await openAgain();
+    await other.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'mine\nnew words' }));
+    const undone = vault.undo().catch(() => {});
+    await vault.reloadPaths([`Reading/cards/${card.id}.md`]);
+    await undone;
+    expect(fs.files.get(`Reading/cards/${card.id}.md`)).toContain('new words');
+  });
+
   test('undo writes nothing into a set that others have deleted', async () => {
     await vault.edit('Add', hangUp('Sage'));
     await vault.edit('Delete', (overlay) => deleteNode(overlay, key, 'Sage'));
