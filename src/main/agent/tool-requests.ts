@@ -39,7 +39,7 @@ async function readyForRestore(sid: string): Promise<void> {
 
 /** What the views ask about the work of tools: changed files, background commands, the sandbox, Reruvovid's profiles. */
 export function registerToolRequests(): void {
-  handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).checkpoints.changed(sid, turn));
+  handle('agent:turnFiles', async (_, sid, turn) => (await checkpoints()).turnFiles(sid, turn));
   handle('agent:turnDiff', async (_, ...asked) => (await checkpoints()).turnDiff(...asked));
   handle('agent:otherTurns', async (_, sid, turns) => (await checkpoints()).checkpoints.otherTurns(sid, turns));
   handle('agent:editedFiles', async (_, sid, turns) => (await checkpoints()).checkpoints.edited(sid, turns));

@@ -322,6 +322,7 @@ export function createCheckpoints(ports: CheckpointPorts) {
       currentTurns.set(sid, turn);
       changing.delete(sid);
     },
+    turnOf: (sid: string): string | undefined => currentTurns.get(sid),
     /** Await it before changing the file, and leave the file alone when it fails. */
     async capture(sid: string, path: string): Promise<void> {
       const turn = currentTurns.get(sid);

@@ -13,6 +13,8 @@ export interface ChangedFile {
   path: string;
   /** False for a file that the turn created. */
   existed: boolean;
+  /** A command changed it: it can be compared, not restored. */
+  byCommand?: boolean;
 }
 
 /** `edited` when `after` also holds what others have changed since the turn. */

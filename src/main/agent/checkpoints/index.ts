@@ -9,13 +9,14 @@ import {
   type RewindUndo,
   type TurnRecord,
 } from '@lumivane/ai/checkpoints';
-import type { TurnDiff } from '@lumivane/core/channels';
+import type { ChangedFile, TurnDiff } from '@lumivane/core/channels';
 import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
 import { patiently } from '../../regular-files/index.ts';
 import { copyFile, makeFolder, saveFile } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-files/index.ts';
+import { createCommandFiles } from './by-command.ts';
 
 const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
 const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
@@ -107,10 +108,24 @@ export const checkpoints = createCheckpoints({
   writeFile: restore,
 });
 
+/** What commands changed meanwhile. */
+export const commandFiles = createCommandFiles({
+  fileOf: (sid, turn) => join(folderOf(sid), `${diskName(turn)}.run`),
+  turnOf: checkpoints.turnOf,
+  isKept: async (sid, turn, path) => (await checkpoints.original(sid, turn, path)) !== undefined,
+});
+
+/** What a turn changed by its tools, and then by its commands. */
+export async function turnFiles(sid: string, turn: string): Promise<ChangedFile[]> {
+  const byTools = await checkpoints.changed(sid, turn);
+  const paths = new Set(byTools.map(({ path }) => path));
+  return [...byTools, ...(await commandFiles.changed(sid, turn)).filter(({ path }) => !paths.has(path))];
+}
+
 /** For a copy of the conversation, which has no records yet. */
 export async function copyRecords(from: string, to: string): Promise<void> {
   checkIds(from, to);
-  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^journal$|\.json$/.test(name));
+  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^journal$|\.(json|run)$/.test(name));
   if (names.length > 0) await makeFolder(folderOf(to));
   for (const name of names) await copyFile(join(folderOf(from), name), join(folderOf(to), name));
 }
@@ -134,11 +149,14 @@ function textOf({ content }: FileState): string | null {
 
 /** A file before a turn, and as the next turn to change it found it. Without `later` turns, or if none did, as it is now. */
 export async function turnDiff(sid: string, turn: string, path: string, later?: string[]): Promise<TurnDiff | null> {
-  const earlier = await checkpoints.original(sid, turn, path);
+  // Where a turn has both, its command came first.
+  const originalIn = async (one: string) =>
+    (await commandFiles.original(sid, one, path)) ?? (await checkpoints.original(sid, one, path));
+  const earlier = await originalIn(turn);
   if (earlier === undefined) return null;
   let next: FileState | undefined;
-  for (const laterTurn of (later && (await checkpoints.turnsAfter(sid, turn))) ?? later ?? [])
-    if (next === undefined) next = await checkpoints.original(sid, laterTurn, path);
+  const known = (later && (await checkpoints.turnsAfter(sid, turn))) ?? [];
+  for (const laterTurn of new Set([...known, ...(later ?? [])])) next ??= await originalIn(laterTurn);
   const present = next ?? (await stateOf(path));
   const [before, after] = [textOf(earlier), textOf(present)];
   if (before === null || after === null) return { binary: true };

@@ -8,7 +8,7 @@ import { type PiCall, piPath } from '../../pi/index.ts';
 import { notBotDir } from '../../workspace/index.ts';
 import { MAX_KEPT_DIFF, ownFile, tellLibrary, unifiedDiff } from '../../workspace-files/index.ts';
 import { requireWorkingFolder } from '../chat-folders/index.ts';
-import { captureFile, checkpoints } from '../checkpoints/index.ts';
+import { captureFile, checkpoints, commandFiles } from '../checkpoints/index.ts';
 import { planFor } from '../prompts/index.ts';
 import { seenFiles } from '../seen-files/index.ts';
 import { previewEdits, previewWhole } from './edits.ts';
@@ -39,6 +39,8 @@ const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 export function createGate(sid: string, root: string) {
   /** The writes that were allowed, by call. */
   const writing = new Map<string, { path: string; diff?: string; endChange(): Promise<void> }>();
+  /** By call, what is to be done when its command has ended. */
+  const running = new Map<string, () => Promise<void>>();
   const seen = seenFiles(sid);
 
   /** Pi writes in place, so on a full disk the file would be gone with no copy of it. */
@@ -61,7 +63,11 @@ export function createGate(sid: string, root: string) {
     const approve = (tool: string, input: Record<string, unknown>, title: string, detail: string) =>
       approveCall(sid, { tool, input }, { tool, title, detail }, signal);
     const approveCommand = (command: string) => approve('bash', { command }, tx('运行命令'), command);
-    if (tool === 'bash') return approveCommand(String(input.command ?? ''));
+    if (tool === 'bash') {
+      const command = String(input.command ?? '');
+      await approveCommand(command);
+      return void running.set(id, await commandFiles.watch(sid, root, command));
+    }
 
     const given = typeof input.path === 'string' && input.path ? input.path : '.';
     const path = piPath(given, root, tool === 'read_file');
@@ -91,6 +97,8 @@ export function createGate(sid: string, root: string) {
 
   /** What a call that has ended changed. */
   function ended({ id, isError }: { id: string; isError: boolean }): ToolOutput | undefined {
+    void running.get(id)?.();
+    running.delete(id);
     const write = writing.get(id);
     writing.delete(id);
     if (!write) return undefined;

@@ -4,6 +4,7 @@ import { broadcast, sendTo } from '../../channels/index.ts';
 import { bgJobs, commandShellName, onBgChanged, onBgNotify, sandboxSupported, wsRun } from '../../commands/index.ts';
 import { winOf } from '../../guard/index.ts';
 import { orAnotherWindow } from '../../window-list/index.ts';
+import { commandFiles } from '../checkpoints/index.ts';
 import { noteCommands } from '../work-beside/index.ts';
 import { defineTool, flag, type MainTool, number, parameters, text } from './tool.ts';
 
@@ -67,10 +68,12 @@ const bash = () =>
     }),
     async run({ command, timeout_ms: timeoutMs, run_in_background }, { sid, asker, root, sandbox, signal }) {
       if (!run_in_background) {
+        const ended = await commandFiles.watch(sid, root, command);
         const { text, exitCode } = await wsRun(command, {
           ...{ root, timeoutMs, sandbox, signal },
           adopt: (printed, attach) => bgJobs.adopt(sid, command, printed, attach, sandbox),
         });
+        await ended();
         return { text, details: { exitCode }, isError: exitCode === null };
       }
       if (asker) {

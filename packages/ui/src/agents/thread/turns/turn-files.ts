@@ -12,10 +12,11 @@ export function turnsFrom(sessionKey: string, turn: string): string[] {
   return turns.includes(turn) ? turns.slice(turns.indexOf(turn)) : [turn];
 }
 
-/** The files that these turns changed, each as it was before the first of them. */
-export async function filesOfTurns(sessionKey: string, turns: string[]): Promise<ChangedFile[]> {
+/** The files that these turns changed, each as it was before the first of them, or only those that a rewind restores. */
+export async function filesOfTurns(sessionKey: string, turns: string[], toRestore = false): Promise<ChangedFile[]> {
   const lists = await Promise.all(turns.map((turn) => agentBridge()?.turnFiles(sessionKey, turn) ?? []));
-  return [...Map.groupBy(lists.flat(), ({ path }) => path).values()].map(([earliest]) => earliest!);
+  const files = lists.flat().filter(({ byCommand }) => !(toRestore && byCommand));
+  return [...Map.groupBy(files, ({ path }) => path).values()].map(([earliest]) => earliest!);
 }
 
 export interface Restorable {
@@ -25,7 +26,7 @@ export interface Restorable {
 }
 
 export async function restorable(sessionKey: string, turns: string[]): Promise<Restorable> {
-  const files = await filesOfTurns(sessionKey, turns);
+  const files = await filesOfTurns(sessionKey, turns, true);
   const edited = files.length > 0 ? await agentBridge()?.editedFiles(sessionKey, turns) : [];
   return { turns, files: files.map((file) => ({ ...file, edited: edited?.includes(file.path) ?? false })) };
 }
