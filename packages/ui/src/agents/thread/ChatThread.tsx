@@ -1,4 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
+import { plainText } from '@lumivane/core/text';
 import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
@@ -29,7 +30,9 @@ function useSpoken(key: string, running: boolean): void {
       const last = sessionOf(key).messages.at(-1);
       return last?.role === 'assistant' && !last.error ? last.text : null;
     },
-    card: approval ?? question,
+    card: approval
+      ? { ...approval, detail: approval.options ? plainText(approval.detail) : approval.detail }
+      : question,
   });
 }
 
