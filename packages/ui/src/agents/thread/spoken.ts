@@ -36,7 +36,8 @@ interface SpokenThread {
 export function useSpokenThread({ running, answer, card }: SpokenThread): void {
   const ran = useRef(running);
   const end = useEffectEvent(() => {
-    const text = answer();
+    // A bot's work stops while it waits for an answer.
+    const text = card ? null : answer();
     if (text !== null) speak(lastParagraph(text) || tx('回答好了'));
   });
   const ask = useEffectEvent(() => {
