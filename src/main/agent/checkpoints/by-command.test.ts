@@ -11,7 +11,7 @@ it('lists what a command changed beside what tools did, and rewinds only the lat
   const root = folderWith({ a: 'a0', b: 'b0', c: 'c0', mine: 'm0' });
   const at = (name: string) => join(root, name);
   const run = async (line: string) => {
-    const ended = await commandFiles.watch('chat', root, line);
+    const ended = await commandFiles.watch('chat', root, line, 60_000);
     execFileSync('sh', ['-c', line], { cwd: root });
     await ended();
   };

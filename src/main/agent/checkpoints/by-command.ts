@@ -45,13 +45,13 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
   const read = async (sid: string, turn: string): Promise<Formers> =>
     JSON.parse(await readFile(fileOf(sid, turn), 'utf8').catch(() => '{}'));
 
-  async function look(root: string): Promise<Fingerprints | null> {
-    const patience = Promise.withResolvers<null>();
+  async function look(root: string, patience: number): Promise<Fingerprints | null> {
+    const late = Promise.withResolvers<null>();
     const timer = setTimeout(() => {
       slow.set(root, Date.now() + REST);
-      patience.resolve(null);
-    }, PATIENCE);
-    const seen = await Promise.race([gitFingerprints(root).catch(() => null), patience.promise]);
+      late.resolve(null);
+    }, patience);
+    const seen = await Promise.race([gitFingerprints(root).catch(() => null), late.promise]);
     clearTimeout(timer);
     return seen;
   }
@@ -92,9 +92,10 @@ export function createCommandFiles({ fileOf, turnOf, isKept }: CommandFilesPorts
 
   return {
     /** Call it before a command runs, and what it gives when that has ended. */
-    async watch(sid: string, root: string, command: string): Promise<() => Promise<void>> {
+    async watch(sid: string, root: string, command: string, patience = PATIENCE): Promise<() => Promise<void>> {
       const turn = turnOf(sid);
-      const before = turn && Date.now() > (slow.get(root) ?? 0) && !readOnlyCommand(command) ? await look(root) : null;
+      const before =
+        turn && Date.now() > (slow.get(root) ?? 0) && !readOnlyCommand(command) ? await look(root, patience) : null;
       if (!turn || !before) return async () => {};
       const kept = await keepChanged(root, before);
       return () => {
