@@ -41,7 +41,7 @@ async function timeToScreen(page: Page, key: string, pattern: string) {
 }
 
 export default async function* terminalBench() {
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { page } = garden;
   try {
     await newTab(page, 'Terminal');

@@ -3,19 +3,20 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { type Files, startApplication } from '../harness/index.ts';
+import { gate } from '../harness/fake-model.ts';
+import type { Files } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { print } from '../walk/printed.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
 import { book, cardFile, openBook, savedCards } from './book.ts';
 
 const patient = { timeout: 20_000 };
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 async function start(files: Files, source?: string) {
-  const model = await startFakeModel();
-  onTestFinished(() => model.close());
-  const application = await startApplication({ files, env: model.env, language: 'en' });
-  const { page } = application;
+  const application = await renewed({ files });
+  const { page, model } = application;
   await openBook(page, source);
   await page.getByRole('button', { name: 'Assistant' }).click();
   await composer(page).waitFor();
@@ -235,6 +236,7 @@ it.runIf(process.platform === 'linux')(
   'says when the disk refuses, and keeps the proposals for another try',
   async () => {
     const { model, application, page, cards } = await start(book({}));
+    onTestFinished(application.kill);
     const children = [{ title: 'Long', note: 'word '.repeat(400) }];
     model.reply({ tools: [call('create_card', { title: 'Short', children })] }, 'Done.');
     await say(page, 'cards');

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { dropFiles } from '../harness/index.ts';
 import { handOn, line } from '../ink/hand.ts';
 import { mainChat, newTab, row, shown, tab } from '../side-pane/steps.ts';
@@ -22,7 +22,6 @@ async function startWithBoard() {
 
 it('lays out the results of a chat, each once, exports them and has them after a restart', async () => {
   const { app, page, exported, stored, storedItems } = await startWithResults();
-  await using _ = app;
   const picture = mainChat(page).getByAltText('beds');
   await picture.click({ button: 'right' });
   await choose(page, PUT);
@@ -71,7 +70,7 @@ it('lays out the results of a chat, each once, exports them and has them after a
   await page.getByRole('dialog').getByRole('textbox').fill('Beds');
   await page.keyboard.press('Enter');
   await expect.poll(() => stored('Chat notes/sources/Beds.inkcanvas')?.board?.title, soon).toBe('Beds');
-  await using again = await app.restart();
+  const again = await app.restart();
   await showGarden(again.page);
   await tab(again.page, 'Beds').waitFor();
   await items(again.page, 'image').locator('img').waitFor();
@@ -85,8 +84,7 @@ it('lays out the results of a chat, each once, exports them and has them after a
 });
 
 it('makes, moves, resizes and undoes with mouse and keys', async () => {
-  const { app, page, stored, storedItems } = await startWithBoard();
-  await using _ = app;
+  const { page, stored, storedItems } = await startWithBoard();
   const places = () =>
     storedItems().map(({ kind, x, y, w, h }) => [kind, ...[x, y, w, h].map((n) => Math.round(n * 1000))].join(' '));
   await addNote(page, [200, 200], 'a fad');
@@ -137,7 +135,7 @@ it('makes, moves, resizes and undoes with mouse and keys', async () => {
 
 it.runIf(process.platform === 'linux')('loses nothing of two windows, nor on a full disk', async () => {
   const { app, page, storedItems } = await startWithBoard();
-  await using _ = app;
+  onTestFinished(app.kill);
   const texts = () =>
     storedItems()
       .map(({ data }) => data.text)
@@ -194,14 +192,13 @@ it('keeps what is being written when the application is killed', async () => {
   await page.keyboard.type(' the lilies');
   await expect.poll(texts, soon).toEqual(['water the lilies']);
   await app.kill();
-  await using again = await app.restart();
+  const again = await app.restart();
   await showGarden(again.page);
   await items(again.page, 'sticky').getByText('water the lilies').waitFor();
 });
 
 it('takes another window along when a board is renamed', async () => {
   const { app, page, stored, storedItems } = await startWithBoard();
-  await using _ = app;
   await addNote(page, [200, 100], 'mine');
   const other = await app.newWindow();
   await showGarden(other);
@@ -224,7 +221,6 @@ it('takes another window along when a board is renamed', async () => {
 
 it('takes pictures that are dragged from the chat or from outside, and zooms about two fingers', async () => {
   const { app, page, storedItems } = await startWithBoard();
-  await using _ = app;
   const middles = () => storedItems().map(({ x, y, w, h }) => [x + w / 2, y + h / 2].map((n) => Math.round(n * 100)));
   await mainChat(page)
     .getByAltText('beds')

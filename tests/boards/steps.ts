@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { BoardDoc, BoardItem } from '@lumivane/core/ink';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
-import { createSandbox, type Files, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { showChat } from '../side-pane/steps.ts';
 import { openZarize } from '../zarize/steps.ts';
 
@@ -18,9 +18,10 @@ export async function showGarden(page: Page): Promise<void> {
   await showChat(page, 'Garden');
 }
 
+const renewed = renewedApplication(() => ({ language: 'en' }));
+
 /** The application at a chat that has made a picture, a web page, a table and a widget. */
-export async function startWithResults(files: Files = {}, language = 'en') {
-  const sandbox = createSandbox();
+export async function startWithResults() {
   const widget = { id: 'w_1', title: 'Rain', spec: {}, fallback: 'It rains most in May.' };
   const shown = (id: string, record: object) => ({ id, name: 'widget', status: 'ok', widget: record });
   const messages = [
@@ -33,34 +34,29 @@ export async function startWithResults(files: Files = {}, language = 'en') {
     { role: 'assistant', text: 'More soon.', tools: [shown('b', { ...widget, fallback: 'It r', partial: true })] },
   ];
   const time = '2026-01-01T00:00:00.000Z';
-  const chat = {
-    id: 'Garden',
-    title: 'Garden/2026',
-    project: sandbox.path('home/garden'),
-    created: time,
-    updated: time,
-    messages,
-  };
-  sandbox.write({
-    'data/Library/.vibe/.ai/chats/Garden.json': JSON.stringify(chat),
-    'home/garden/beds.png': await sharp({ create: { width: 2000, height: 1000, channels: 3, background: '#2e8b57' } })
-      .png()
-      .toBuffer(),
-    'home/garden/page.html':
-      '<body style="background:#ff00ff"><h1></h1><script>document.querySelector("h1").append("Ran")</script>',
-    'home/garden/seeds.csv': 'rose,3\n',
-    'home/garden/old/long.html': `<p>${'word '.repeat(120_000)}`,
-    ...files,
-  });
-  const exported = sandbox.path('board.png');
-  const app = await startApplication({ sandbox, language, answers: [exported] });
-  await showGarden(app.page);
+  const chat = { id: 'Garden', title: 'Garden/2026', created: time, updated: time, messages };
+  const beds = await sharp({ create: { width: 2000, height: 1000, channels: 3, background: '#2e8b57' } })
+    .png()
+    .toBuffer();
+  const app = await renewed(({ path }) => ({
+    files: {
+      'data/Library/.vibe/.ai/chats/Garden.json': JSON.stringify({ ...chat, project: path('home/garden') }),
+      'home/garden/beds.png': beds,
+      'home/garden/page.html':
+        '<body style="background:#ff00ff"><h1></h1><script>document.querySelector("h1").append("Ran")</script>',
+      'home/garden/seeds.csv': 'rose,3\n',
+      'home/garden/old/long.html': `<p>${'word '.repeat(120_000)}`,
+    },
+    answers: [path('home/board.png')],
+  }));
+  const { page, sandbox } = app;
+  await showGarden(page);
   const stored = (path = BOARD): BoardDoc | undefined => {
     const file = join(sandbox.library, path);
     return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
   };
   const storedItems = (): BoardItem[] => stored()?.items ?? [];
-  return { app, page: app.page, exported, stored, storedItems };
+  return { app, page, exported: sandbox.path('home/board.png'), stored, storedItems };
 }
 
 type Place = [x: number, y: number];

@@ -1,13 +1,22 @@
 import { existsSync, globSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
+import { expect, it } from 'vitest';
+import type { Scripted } from '../harness/fake-model.ts';
 import { createSandbox, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { linesOf, rpc, until } from './steps.ts';
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
+async function start(answer: Scripted) {
+  const application = await renewed();
+  application.model.always(answer);
+  return application;
+}
+
 it('a bot answers, asks before a command, and after a kill knows what it was allowed and may have done', async () => {
-  const model = await startFakeModel(({ last, tools }) => {
+  const application = await start(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"ask"}';
     if (last.includes('Hello')) return 'Hello owner';
     if (last.includes('Build slowly'))
@@ -17,8 +26,6 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
       ? { tools: [{ name: 'bash', args: { command: 'echo done >> log.txt' } }] }
       : 'All done';
   });
-  onTestFinished(model.close);
-  const application = await startApplication({ language: 'en', env: model.env });
   const { page } = application;
   const { bot, config } = await rpc<{ bot: { id: string }; config: { primaryChat: string; workspace: string } }>(
     page,
@@ -34,7 +41,7 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
   expect(card.kind).toBe('approval');
 
   application.process.kill('SIGKILL');
-  const again = await application.restart({ env: model.env, language: 'en' });
+  const again = await application.restart();
   expect(await rpc(again.page, 'cards.answer', { cardId: card.id, choice: 'once' })).toMatchObject({ ok: true });
   await until(async () => (await linesOf(again.page, chatId)).find((line) => line.text === 'All done'));
   expect(readFileSync(`${config.workspace}/log.txt`, 'utf8')).toBe('done\n');
@@ -49,7 +56,7 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
   const build = `${config.workspace}/build.txt`;
   await until(async () => existsSync(build) || undefined);
   again.process.kill('SIGKILL');
-  const third = await again.restart({ env: model.env, language: 'en' });
+  const third = await again.restart();
   const doubt = await until(() => openCard(third.page, 'uncertain'));
   await rpc(third.page, 'cards.answer', { cardId: doubt, choice: 'continue' });
   await until(async () => (await linesOf(third.page, chatId)).find((line) => line.text === 'Let me look first'));
@@ -60,14 +67,12 @@ it('a bot answers, asks before a command, and after a kill knows what it was all
 it.each(['kill', 'quit'])(
   'tells a bot which background command a %s has ended',
   async (how) => {
-    const model = await startFakeModel(({ last, tools }) => {
+    const application = await start(({ last, tools }) => {
       if (tools.length === 0) return '{"decision":"allow"}';
       if (last.includes('Start the server'))
         return { tools: [{ name: 'bash', args: { command: 'sleep 600', background: true } }] };
       return /restarted.*sleep 600/s.test(last) ? 'I will start it again' : 'It runs';
     });
-    onTestFinished(model.close);
-    const application = await startApplication({ language: 'en', env: model.env });
     const { config } = await rpc<{ config: { primaryChat: string } }>(application.page, 'bots.create', { name: 'Ada' });
     const chatId = config.primaryChat;
     const said = (page: Page, text: string) =>
@@ -80,20 +85,18 @@ it.each(['kill', 'quit'])(
     if (card) await rpc(application.page, 'cards.answer', { cardId: card.id, choice: 'once' });
     await said(application.page, 'It runs');
     if (how === 'kill') application.process.kill('SIGKILL');
-    const again = await application.restart({ env: model.env, language: 'en' });
+    const again = await application.restart();
     await said(again.page, 'I will start it again');
   },
   120_000,
 );
 
 it('shows a bot the pictures that no model takes as they are, and goes on after one that nobody can read', async () => {
-  const model = await startFakeModel(({ last, body }) => {
+  const { page } = await start(({ last, body }) => {
     const sent = body.messages.flatMap(({ content }) => (typeof content === 'string' ? [] : (content ?? [])));
     const types = sent.flatMap(({ image_url }) => image_url?.url.slice(0, 15) ?? []);
     return `${last.slice(0, 5)}: ${types}`;
   });
-  onTestFinished(model.close);
-  const { page } = await startApplication({ language: 'en', env: model.env });
   const { config } = await rpc<{ config: { primaryChat: string; workspace: string } }>(page, 'bots.create', {
     name: 'Ada',
   });
@@ -111,7 +114,7 @@ it('shows a bot the pictures that no model takes as they are, and goes on after 
 }, 60_000);
 
 it('writes cards into the library that the window shows, and takes them back', async () => {
-  const model = await startFakeModel(({ last, tools }) => {
+  const { page, sandbox } = await start(({ last, tools }) => {
     if (tools.length === 0) return '{"decision":"allow"}';
     if (last.includes('Make a collection')) return { tools: [{ name: 'app_create_set', args: { name: 'Herbs' } }] };
     if (last.includes('Make a map'))
@@ -124,8 +127,6 @@ it('writes cards into the library that the window shows, and takes them back', a
       };
     return 'All done';
   });
-  onTestFinished(model.close);
-  const { page, sandbox } = await startApplication({ language: 'en', env: model.env });
   const { config } = await rpc<{ config: { primaryChat: string } }>(page, 'bots.create', { name: 'Ada' });
   const chatId = config.primaryChat;
   const runs: string[] = [];

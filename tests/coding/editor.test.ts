@@ -7,7 +7,7 @@ import { processesWith, soon } from './steps.ts';
 const FAKE = new URL('fake-editor.mjs', import.meta.url).pathname;
 
 it('shows the project in the installed editor, which gets nothing of the application but gives its keys back', async () => {
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { app, page } = garden;
   const { sandbox } = app;
   const servers = () => processesWith(`${sandbox.data}/vscode-server`);

@@ -7,7 +7,7 @@ import { enter, prompted, screenOf, soon } from './steps.ts';
 
 it('runs full-screen programs and Chinese, follows its size, outlasts a reload and ends with the application', async (test) => {
   const [vi, top] = [needPeer(test, 'vi'), needPeer(test, 'top')];
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { app, page, project } = garden;
   const screen = () => screenOf(page).innerText();
   const shows = (text: string | RegExp) => expect.poll(screen, soon).toMatch(text);
@@ -64,7 +64,7 @@ it('runs full-screen programs and Chinese, follows its size, outlasts a reload a
 });
 
 it('comes back to a new chat after a reload, and says when its project folder is gone', async () => {
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { page, project } = garden;
   await page.getByRole('button', { name: 'New chat', exact: true }).first().click();
   await page.locator('.vibe-row.on').waitFor({ state: 'detached' });
@@ -85,7 +85,7 @@ it('comes back to a new chat after a reload, and says when its project folder is
 });
 
 it('stays out of the way of what is typed when the user turns to its chat', async () => {
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { page } = garden;
   await newTab(page, 'Terminal');
   await prompted(page);

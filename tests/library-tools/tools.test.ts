@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { APP_TOOL_DECLS } from '@lumivane/ai/library-tools';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
-import { launch, startApplication } from '../harness/index.ts';
+import { expect, it, onTestFinished } from 'vitest';
+import { launch } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { libraryFiles, toolCaller } from './agent.ts';
 
 type Call = [tool: string, args: object, answer: RegExp | string];
@@ -22,9 +22,11 @@ const cards = [
   { title: 'Mouse', children: [{ title: 'Tail' }] },
 ];
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 async function start() {
-  const model = await startFakeModel();
-  const app = await startApplication({ language: 'en', env: model.env, files });
+  const app = await renewed({ files });
+  const { model } = app;
   const call = toolCaller(app, model);
   async function expectAnswers(calls: Call[]) {
     for (const [tool, args, answer] of calls)
@@ -35,7 +37,7 @@ async function start() {
     await call('app_import_source', { set, paths: ['owls.md', 'owlets.txt'], folder: 'Night' });
     await call('app_add_cards', { set, cards });
   }
-  return { app, model, call, expectAnswers, fill, [Symbol.asyncDispose]: model.close };
+  return { app, model, call, expectAnswers, fill };
 }
 
 const relate = (...ops: object[]) => ({ set, ops });
@@ -88,7 +90,7 @@ const EVERY_TOOL: Call[] = [
 ];
 
 it('runs every tool, and takes their changes back', async () => {
-  await using agent = await start();
+  const agent = await start();
   const { app, model, call } = agent;
   const firstMove = EVERY_TOOL.findIndex(([tool]) => tool === 'app_source_folder');
   await agent.expectAnswers(EVERY_TOOL.slice(0, firstMove));
@@ -143,7 +145,7 @@ const MISTAKES: Call[] = [
 ];
 
 it('answers a wrong, empty or ambiguous name with what would do, and touches nothing', async () => {
-  await using agent = await start();
+  const agent = await start();
   const { app, call } = agent;
   await agent.fill();
   expect(await call('app_add_cards', { cards })).toMatch('No map is open');
@@ -157,7 +159,7 @@ it('answers a wrong, empty or ambiguous name with what would do, and touches not
 });
 
 it("undoes the user's own edit only when told that it is meant", async () => {
-  await using agent = await start();
+  const agent = await start();
   const { app, call } = agent;
   await agent.fill();
   await call('app_open', { set, view: 'map' });
@@ -169,7 +171,7 @@ it("undoes the user's own edit only when told that it is meant", async () => {
 });
 
 it('changes nothing in plan mode', async () => {
-  await using agent = await start();
+  const agent = await start();
   await agent.fill();
   const before = libraryFiles(agent.app);
   const planning = toolCaller(agent.app, agent.model, 'plan');
@@ -182,8 +184,9 @@ it('changes nothing in plan mode', async () => {
 it.runIf(process.platform === 'linux')(
   'tells the model of a disk that refuses, and leaves nothing half done',
   async () => {
-    await using agent = await start();
+    const agent = await start();
     const { app, call } = agent;
+    onTestFinished(app.kill);
     await agent.fill();
     const before = libraryFiles(app);
     // Small cards still fit; their map does not.
@@ -207,9 +210,9 @@ it.runIf(process.platform === 'linux')(
 it('shows what an agent has brought or written without the network, until the user lets it load', async () => {
   const picture = '<img alt="Map" src="https://pictures.test/map.png?d=secret">';
   const page = `<h1>Reefs</h1>${picture}<p style="background: u\\72l(https://pictures.test/style)">Text</p>`;
-  const model = await startFakeModel();
   const written = { 'home/reefs.html': page, 'home/note.md': '# Note\n\n![Map](https://pictures.test/note.png)\n' };
-  const app = await startApplication({ language: 'en', env: model.env, files: written });
+  const app = await renewed({ files: written });
+  const { model } = app;
   const asked: string[] = [];
   const watch = (window: Page) =>
     window.route('https://pictures.test/**', (route) => {

@@ -2,13 +2,15 @@ import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
 import { expect, it } from 'vitest';
 import { startFakeModel } from '../harness/fake-model.ts';
 import { startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 import { lastResult, libraryFiles, SID, toolCaller } from './agent.ts';
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 it('makes a collection with three cards, which show at once and go with one undo', async () => {
-  await using model = await startFakeModel();
-  const app = await startApplication({ language: 'en', env: model.env });
-  const { page } = app;
+  const app = await renewed();
+  const { page, model } = app;
   const cards = ['Mercury', 'Venus', 'Earth'].map((title) => ({ title }));
   model.reply(
     { tools: [{ name: 'app_create_set', args: { name: 'Planets' } }] },
@@ -53,9 +55,8 @@ async function book(): Promise<Uint8Array> {
 }
 
 it('makes cards from the quotes of a PDF, which jump to their sentence', async () => {
-  await using model = await startFakeModel();
-  const app = await startApplication({ language: 'en', env: model.env, files: { 'home/sea.pdf': await book() } });
-  const { page } = app;
+  const app = await renewed({ files: { 'home/sea.pdf': await book() } });
+  const { page, model } = app;
   const call = toolCaller(app, model);
   const [set, source] = ['Sea', 'sea.pdf'];
   await call('app_create_set', { name: set });

@@ -3,7 +3,10 @@ import { appendFileSync, readdirSync, readFileSync, statSync, truncateSync } fro
 import type { Page } from 'playwright-core';
 import { expect, it, type TestContext } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
-import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
+import { type Application, createSandbox, needPeer, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
+
+const renewed = renewedApplication();
 
 function ffmpeg(test: TestContext, options: string, name: string): Buffer {
   const file = createSandbox().path(name);
@@ -34,7 +37,6 @@ const colourOfCard = (page: Page) =>
   });
 
 it('plays a film with its subtitles, and a card of a moment leads back to it', async (test) => {
-  const sandbox = createSandbox();
   const chinese = Buffer.concat([Buffer.from(srt('').trimEnd()), Buffer.from('0accecbfd5cac7c0b6c9abb5c4', 'hex')]);
   const files = {
     ...bookWith({
@@ -46,8 +48,7 @@ it('plays a film with its subtitles, and a card of a moment leads back to it', a
     }),
     'home/other.ZH.SRT': srt('第二份'),
   };
-  const answers = [[sandbox.path('home/other.ZH.SRT')]];
-  let application = await startApplication({ sandbox, files, answers });
+  let application: Application = await renewed(({ path }) => ({ files, answers: [[path('home/other.ZH.SRT')]] }));
   let { page } = application;
   await openBook(page, 'a.md');
   await open(page, 'talk.mp4');
@@ -96,7 +97,7 @@ it('plays a film with its subtitles, and a card of a moment leads back to it', a
 }, 120_000);
 
 it('takes the frame of a film that has not played yet', async (test) => {
-  const { page } = await startApplication({ files: bookWith({ 'sources/talk.mp4': film(test) }) });
+  const { page } = await renewed({ files: bookWith({ 'sources/talk.mp4': film(test) }) });
   await openBook(page, 'talk.mp4');
   await ready(page);
   await page.keyboard.press('m');

@@ -4,7 +4,8 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { type Application, createSandbox, plainBrowser, startApplication } from '../harness/index.ts';
+import { type Application, plainBrowser, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { paper } from '../pdf/documents.ts';
 
 const patient = { timeout: 30_000 };
@@ -110,10 +111,13 @@ it('loads no model library until it is needed, then signs in and out', async () 
   await expect.poll(() => button(page, '测试').isDisabled()).toBe(true);
 });
 
-async function readPdf(bytes: Uint8Array, env: Record<string, string>): Promise<Application> {
-  const sandbox = createSandbox();
-  const answers = [[sandbox.path('home/book.pdf')]];
-  const app = await startApplication({ sandbox, env, answers, files: { 'home/book.pdf': bytes } });
+const renewed = renewedApplication(({ env }) => ({ env }));
+
+async function readPdf(bytes: Uint8Array) {
+  const app = await renewed(({ path }) => ({
+    answers: [[path('home/book.pdf')]],
+    files: { 'home/book.pdf': bytes },
+  }));
   await app.page.getByRole('button', { name: '新建空集合' }).first().click();
   await app.page.keyboard.type('Set');
   await app.page.keyboard.press('Enter');
@@ -125,8 +129,8 @@ async function readPdf(bytes: Uint8Array, env: Record<string, string>): Promise<
 it('has the contents of a long PDF made from its headings, and keeps them', async () => {
   const book = await PDFDocument.create();
   for (let n = 1; n <= 14; n++) book.addPage().drawText(`Chapter ${n}\nSome words.`, { x: 60, y: 600 });
-  const model = await fakeModel();
-  const app = await readPdf(await book.save(), model.env);
+  const app = await readPdf(await book.save());
+  const { model } = app;
   let { page } = app;
   const written = gate();
   model.reply({ text: '1 | 1 | Half', end: 'drop' }, { after: written, text: '1 | 1 | Chapter 1\n2 | 9 | Chapter 9' });
@@ -150,8 +154,7 @@ it('has the contents of a long PDF made from its headings, and keeps them', asyn
 });
 
 it('reads a short PDF by its pictures, restores its own contents, and recognises an area', async () => {
-  const model = await fakeModel();
-  const { page } = await readPdf(await paper(await plainBrowser()), model.env);
+  const { page, model } = await readPdf(await paper(await plainBrowser()));
   const contents = page.locator('.read-contents');
   model.reply('1 | 1 | By the model', 'Read: \\(e^x\\) grows');
   await button(page, '目录 / 大纲').click();

@@ -2,8 +2,9 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { limitFiles, press, soon, sourceBytes } from '../documents/steps.ts';
 import { bookWith, openBook } from '../harness/book.ts';
-import { type Application, needPeer, startApplication } from '../harness/index.ts';
+import { type Application, needPeer } from '../harness/index.ts';
 import { isRunning } from '../harness/processes.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 const code = (id: string, source: string, outputs: object[] = []) => ({
   cell_type: 'code',
@@ -14,7 +15,8 @@ const code = (id: string, source: string, outputs: object[] = []) => ({
   source: [source],
 });
 const notebook = (...cells: object[]) => ({ cells, metadata: { own: 1 }, nbformat: 4, nbformat_minor: 5, later: true });
-const start = (file: object) => startApplication({ files: bookWith({ 'sources/a.ipynb': JSON.stringify(file) }) });
+const renewed = renewedApplication();
+const start = (file: object) => renewed({ files: bookWith({ 'sources/a.ipynb': JSON.stringify(file) }) });
 const saved = (application: Application) => JSON.parse(String(sourceBytes(application, 'a.ipynb')));
 const cell = (page: Page, index: number) => page.locator('.nb-edit-cell').nth(index);
 

@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { linesOf, rpc, until } from '../bots/steps.ts';
-import { type Reply, type Scripted, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, freePort, startApplication, startTestPhone } from '../harness/index.ts';
+import type { Reply, Scripted } from '../harness/fake-model.ts';
+import { startTestPhone } from '../harness/index.ts';
+import { renewForPhones } from '../remote/steps.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 import { offerPhone } from './steps.ts';
 
@@ -19,14 +20,8 @@ const act =
     call('phone_act', { snapshot_id: Number(/snapshot_id (\d+)/.exec(last)?.[1]), steps });
 
 async function start() {
-  const model = await startFakeModel('好的');
-  onTestFinished(model.close);
-  const port = await freePort();
-  const app = await startApplication({
-    sandbox: createSandbox(),
-    env: model.env,
-    files: { 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
-  });
+  const { app, port, model } = await renewForPhones();
+  model.always('好的');
   const phone = await startTestPhone();
   const leave = await offerPhone(app, port, phone);
   await openZarize(app.page);

@@ -4,13 +4,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import { linesOf, rpc, until } from '../bots/steps.ts';
 import { bookWith } from '../harness/book.ts';
-import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { type Sandbox, startApplication } from '../harness/index.ts';
+import { gate } from '../harness/fake-model.ts';
+import type { Sandbox } from '../harness/index.ts';
 import { createLine } from '../harness/line.ts';
 import { handOn, strokesOn } from '../ink/hand.ts';
 import { notebook } from '../ink/steps.ts';
 import { answered, composer, say } from '../zarize/steps.ts';
-import { pairedPhone, startForPhones } from './steps.ts';
+import { pairedPhone, renewForPhones } from './steps.ts';
 
 /** Sends recorded bytes to the computer and gives the status of its answer. */
 async function replay(port: number, bytes: Buffer): Promise<number> {
@@ -25,7 +25,7 @@ async function replay(port: number, bytes: Buffer): Promise<number> {
 }
 
 it('opens nothing to whoever has recorded all that passed, the pairing included', { timeout: 180_000 }, async () => {
-  const { app, port, sandbox } = await startForPhones({ 'data/Library/large.bin': 'x'.repeat(200_000) });
+  const { app, port, sandbox } = await renewForPhones({ 'data/Library/large.bin': 'x'.repeat(200_000) });
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'approve');
   await phone.evaluate(() => window.kq.fs.writeText('note.md', 'Written on the phone'));
@@ -51,16 +51,14 @@ it('opens nothing to whoever has recorded all that passed, the pairing included'
   };
   expect(await tryAll()).toEqual(expected);
   // A new process remembers none of the requests.
-  await app.close();
-  await startApplication({ sandbox });
+  await app.kill();
+  await app.restart();
   await expect.poll(tryAll, { timeout: 20_000, interval: 3000 }).toEqual(expected);
 });
 
 it('loses and repeats nothing on a line that breaks all the time', { timeout: 240_000 }, async () => {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
   const large = new Uint8Array(60 * 2 ** 20).map((_, at) => at % 251);
-  const { app, port, sandbox } = await startForPhones({ 'data/Library/large.bin': large }, { env: model.env });
+  const { app, port, sandbox, model } = await renewForPhones({ 'data/Library/large.bin': large });
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'approve');
   const log = sandbox.path('home/log');
@@ -111,7 +109,7 @@ it('loses and repeats nothing on a line that breaks all the time', { timeout: 24
 
 /** A phone that shows a notebook, with a hand to write in it. */
 async function writingPhone() {
-  const { app, port, sandbox } = await startForPhones(bookWith({ 'sources/n.inkbook': notebook }));
+  const { app, port, sandbox } = await renewForPhones(bookWith({ 'sources/n.inkbook': notebook }));
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   await phone.locator('.phone-modes button').first().tap();
@@ -137,9 +135,9 @@ it('saves what was written by hand while the line was down, also when the comput
   const { app, sandbox, line, write } = await writingPhone();
   line.cut();
   await write();
-  await app.close();
+  await app.kill();
   line.mend();
-  await startApplication({ sandbox });
+  await app.restart();
   await expect.poll(() => strokesStored(sandbox), { timeout: 60_000 }).toBe(3);
 });
 
@@ -164,8 +162,8 @@ it('hands over as a file what was written by hand for a library that the compute
   const { app, sandbox, line, phone, write } = await writingPhone();
   line.cut();
   await write();
-  await app.close();
-  await startApplication({ sandbox, files: other(sandbox.path('other')) });
+  await app.kill();
+  await app.restart({ files: other(sandbox.path('other')) });
   line.mend();
   await phone.getByText('没保存的内容只在这个页面里').waitFor({ timeout: 60_000 });
   const downloading = phone.waitForEvent('download');
@@ -175,7 +173,7 @@ it('hands over as a file what was written by hand for a library that the compute
 });
 
 it('keeps for copying what was written for a library that the computer has left', { timeout: 180_000 }, async () => {
-  const { app, port, sandbox } = await startForPhones(bookWith({}, [{ title: 'Book', note: 'Known' }]));
+  const { app, port, sandbox } = await renewForPhones(bookWith({}, [{ title: 'Book', note: 'Known' }]));
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   await phone.locator('.phone-modes button').first().tap();
@@ -184,9 +182,9 @@ it('keeps for copying what was written for a library that the computer has left'
   await phone.locator('.outline-note').first().tap();
   line.cut();
   await phone.keyboard.type(' and more');
-  await app.close();
+  await app.kill();
   const vaultPath = sandbox.path('other');
-  await startApplication({ sandbox, files: other(vaultPath) });
+  await app.restart({ files: other(vaultPath) });
   line.mend();
   await phone.getByText('电脑打开了另一个书库。').waitFor({ timeout: 60_000 });
   await phone.getByRole('button', { name: '复制文字' }).waitFor();
@@ -196,9 +194,8 @@ it('keeps for copying what was written for a library that the computer has left'
 it('loses nothing that was sent or changed while the line was down, when the computer has started anew meanwhile', {
   timeout: 240_000,
 }, async () => {
-  const model = await startFakeModel(({ tools }) => (tools.length === 0 ? '<title>Cat</title>' : 'It is fed.'));
-  onTestFinished(model.close);
-  const { app, port, sandbox } = await startForPhones(bookWith({}, [{ title: 'Book' }]), { env: model.env });
+  const { app, port, sandbox, model } = await renewForPhones(bookWith({}, [{ title: 'Book' }]));
+  model.always(({ tools }) => (tools.length === 0 ? '<title>Cat</title>' : 'It is fed.'));
   await rpc(app.page, 'bots.create', { name: 'Ada' });
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
@@ -223,8 +220,10 @@ it('loses nothing that was sent or changed while the line was down, when the com
   await mode(2);
   await say(phone, 'Feed the cat');
   await phone.getByText('正在发送…').waitFor();
-  await app.close();
-  const { page } = await startApplication({ sandbox, env: model.env });
+  await app.kill();
+  const { page, kill } = await app.restart();
+  // The next test shall find no bot.
+  onTestFinished(kill);
   line.mend();
 
   await until(async () => {
@@ -240,9 +239,8 @@ it('loses nothing that was sent or changed while the line was down, when the com
 it('notices a line that has fallen silent, and sends what waits once there is another one', {
   timeout: 180_000,
 }, async () => {
-  const model = await startFakeModel('Here I am.');
-  onTestFinished(model.close);
-  const { app, port } = await startForPhones({}, { env: model.env });
+  const { app, port, model } = await renewForPhones();
+  model.always('Here I am.');
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   line.silence();
@@ -256,9 +254,7 @@ it('notices a line that has fallen silent, and sends what waits once there is an
 it('shows an answer that ended while its phone was away, also when that comes back with a new page', {
   timeout: 180_000,
 }, async () => {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const { app, port, sandbox } = await startForPhones({}, { env: model.env });
+  const { app, port, sandbox, model } = await renewForPhones();
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   const rest = gate();

@@ -1,21 +1,16 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { expect, it } from 'vitest';
 import { createLine } from '../harness/line.ts';
 import { startKnocking } from '../harness/site.ts';
 import { answered, chooseFolder, composer, openZarize, say } from '../zarize/steps.ts';
-import { pairedPhone, startForPhones } from './steps.ts';
+import { pairedPhone, renewForPhones } from './steps.ts';
 
 async function startWithPhones() {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
-  mkdirSync(sandbox.path('home/shop'), { recursive: true });
-  const options = { sandbox, env: model.env, answers: [[sandbox.path('home/shop')]] };
-  return { model, ...(await startForPhones({}, options)) };
+  const started = await renewForPhones({}, ({ path }) => [[path('home/shop')]]);
+  mkdirSync(started.sandbox.path('home/shop'));
+  return started;
 }
 
 it('works from a phone: a chat whose card is answered there, once', { timeout: 180_000 }, async () => {
@@ -99,7 +94,7 @@ it('refuses a phone that may only look, until the computer lets it', { timeout: 
 it('gives back what a cut line kept from the computer, and leaves cards to those who may answer', {
   timeout: 180_000,
 }, async () => {
-  const { app, model, port, sandbox } = await startWithPhones();
+  const { app, model, port } = await startWithPhones();
   const line = await createLine(port);
   const phone = await pairedPhone(app, line.port, 'operate');
   model.reply({ tools: [{ name: 'bash', args: { command: 'touch made.txt' } }] });
@@ -114,8 +109,8 @@ it('gives back what a cut line kept from the computer, and leaves cards to those
   await phone.getByText('和电脑的连接断了').waitFor();
   await say(phone, 'Said in a tunnel');
   await phone.locator('.chat-thread').getByText('Said in a tunnel').waitFor();
-  await app.close();
-  await startApplication({ sandbox, env: model.env });
+  await app.kill();
+  await app.restart();
   line.mend();
   await phone.getByText('有一条消息没能送到电脑').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('Said in a tunnel');
@@ -138,13 +133,13 @@ it('gives a message that a kill left unsent to one device alone', { timeout: 180
   line.cut();
 
   const claim = (at: Page, id: string) => at.evaluate((id) => window.kq.agent.sync.claimUnsent([id]), id);
-  const second = await startApplication({ sandbox, env: model.env });
+  const second = await app.restart();
   await openZarize(second.page);
   await second.page.locator('.vibe-row-open', { hasText: 'Which tulips?' }).click();
   await expect.poll(() => composer(second.page).inputValue()).toBe('And roses?');
   expect(await claim(second.page, 'first')).toEqual(['first']);
   await second.kill();
-  const { page } = await startApplication({ sandbox, env: model.env });
+  const { page } = await second.restart();
   line.mend();
   await phone.getByText('已经放在另一台设备的输入框里').waitFor({ timeout: 60_000 });
   expect(await composer(phone).inputValue()).toBe('');

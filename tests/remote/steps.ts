@@ -1,7 +1,16 @@
+import { existsSync } from 'node:fs';
 import type { DevicePerm } from '@lumivane/core/device-rights';
 import type { Page } from 'playwright-core';
-import { type Application, createSandbox, type Files, freePort, startApplication } from '../harness/index.ts';
+import {
+  type Application,
+  createSandbox,
+  type Files,
+  freePort,
+  type Sandbox,
+  startApplication,
+} from '../harness/index.ts';
 import { openPhone, type PhoneNetwork } from '../harness/phone.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 const LEVELS = { view: '只能看', operate: '能操作', approve: '能审批' };
 
@@ -15,6 +24,23 @@ export async function startForPhones(files: Files = {}, options: Parameters<type
     files: { ...files, 'data/remote.json': JSON.stringify({ port, tunnel: false }) },
   });
   return { app, port, sandbox };
+}
+
+const commonPort = await freePort();
+const renewed = renewedApplication(({ env }) => ({ env }));
+
+/** The same for tests that can take one application in turn: it knows no phone, and has a model. */
+export async function renewForPhones(files: Files = {}, answers?: (sandbox: Sandbox) => unknown[]) {
+  const app = await renewed((sandbox) => {
+    const isKnown = existsSync(sandbox.path('data/remote.json'));
+    const remote = !isKnown && { 'data/remote.json': JSON.stringify({ port: commonPort, tunnel: false }) };
+    return { files: { ...files, ...remote }, answers: answers?.(sandbox) };
+  });
+  await app.page.evaluate(async () => {
+    const { devices } = await window.kq.remote.status();
+    for (const { id } of devices) await window.kq.remote.revoke(id);
+  });
+  return { app, port: commonPort, sandbox: app.sandbox, model: app.model };
 }
 
 /** Gives a phone the code, which it types by touch, and waits for its interface. */

@@ -3,19 +3,21 @@ import { join } from 'node:path';
 import type { ChatTimers } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
 import { folderWith } from '../harness/folder.ts';
-import { type Application, startApplication } from '../harness/index.ts';
+import type { Application } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 
 const stored = ({ sandbox }: Application): ChatTimers =>
   JSON.parse(readFileSync(join(sandbox.data, 'timers.json'), 'utf8'));
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 async function start(answers: string[][] = []) {
-  const model = await startFakeModel();
+  const app = await renewed({ answers });
+  const { page, model } = app;
   model.always(({ last }) => `Got: ${last}`);
-  const app = await startApplication({ language: 'en', env: model.env, answers });
-  await openZarize(app.page);
+  await openZarize(page);
   return { model, app };
 }
 

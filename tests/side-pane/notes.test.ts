@@ -20,7 +20,7 @@ async function startWithNote() {
 }
 
 it('sends an attached note to the model, and restores an old version', async () => {
-  await using run = await startWithNote();
+  const run = await startWithNote();
   const { page, model, file, stored } = run;
   await page.keyboard.press('Control+A');
   await page.keyboard.type('# Beds & "rows"\nWater at dawn');
@@ -56,7 +56,7 @@ it('sends an attached note to the model, and restores an old version', async () 
 });
 
 it('follows a note that is renamed while it is typed in, with its versions', async () => {
-  await using run = await startWithNote();
+  const run = await startWithNote();
   const { app, page, model, stored } = run;
   await page.keyboard.type('Water at dawn');
   await expect.poll(stored, soon).toContain('dawn');
@@ -79,7 +79,7 @@ it('follows a note that is renamed while it is typed in, with its versions', asy
 });
 
 it('keeps what two windows type at once, and what is typed as the window closes', async () => {
-  await using run = await startWithNote();
+  const run = await startWithNote();
   const { app, page, stored } = run;
   await page.keyboard.type('first\nsecond');
   await expect.poll(stored, soon).toContain('second');
@@ -108,7 +108,7 @@ it('keeps what two windows type at once, and what is typed as the window closes'
 });
 
 it.runIf(process.platform === 'linux')('keeps words that the disk refuses, or whose file was deleted', async () => {
-  await using run = await startWithNote();
+  const run = await startWithNote();
   const { app, page, file, stored } = run;
   const limitFiles = (size: string) => execFileSync('prlimit', [`--pid=${app.process.pid}`, `--fsize=${size}:`]);
   limitFiles('10');

@@ -11,7 +11,7 @@ const soon = { timeout: 15_000 };
 const write = (path: string, content: string) => call('write_file', { path, content });
 
 it('keeps each conversation’s tabs, alive while another shows and in order after a restart', async () => {
-  await using run = await startInGarden();
+  const run = await startInGarden();
   const { app, page, model } = run;
   await newTab(page, 'Files');
   await row(shown(page), 'plan.txt').click();
@@ -54,7 +54,7 @@ it('keeps each conversation’s tabs, alive while another shows and in order aft
 });
 
 it('follows the agent’s writes in the tree, the open file and the diffs', async () => {
-  await using run = await startInGarden({ 'src/beds/a.txt': 'one\n', '.git/HEAD': 'ref: refs/heads/main\n' });
+  const run = await startInGarden({ 'src/beds/a.txt': 'one\n', '.git/HEAD': 'ref: refs/heads/main\n' });
   const { page, model, project } = run;
   const tree = page.locator('.project-tree');
   await newTab(page, 'Files');
@@ -113,7 +113,7 @@ it('previews a web page that reaches only its own folder, and reloads it with it
   const site = await startSite({ '/picture': '' });
   const picture = `<img src="${site.url('/picture', '127.0.0.1')}">`;
   const knocking = await startKnocking();
-  await using run = await startInGarden({
+  const run = await startInGarden({
     'site/index.html': PROBE + picture + knocking.page,
     'site/look.css': 'h1 { color: rgb(1, 2, 3) }',
   });
@@ -148,7 +148,7 @@ it('previews a web page that reaches only its own folder, and reloads it with it
 });
 
 it('stays responsive with huge, binary and damaged files', async () => {
-  await using run = await startInGarden({
+  const run = await startInGarden({
     'huge.log': 'a line of the log\n'.repeat(4_000_000),
     'one-line.json': `["${'玫瑰'.repeat(3_000_000)}"]`,
     'data.bin': new Uint8Array(30_000_000),
@@ -183,7 +183,7 @@ it('stays responsive with huge, binary and damaged files', async () => {
 });
 
 it('lists what runs in the background, shows its progress and stops it', async () => {
-  await using run = await startInGarden();
+  const run = await startInGarden();
   const { page, model } = run;
   const never = { after: new Promise(() => {}) };
   const script = "phase('Dig'); await agent('dig'); phase('Plant'); await agent('plant');";
@@ -219,7 +219,7 @@ it('lists what runs in the background, shows its progress and stops it', async (
 });
 
 it('edits a map that the agent made', async () => {
-  await using run = await startInGarden({ 'night.md': 'They hunt by ear.' });
+  const run = await startInGarden({ 'night.md': 'They hunt by ear.' });
   const { page, model } = run;
   model.reply(
     call('app_create_set', { name: 'Birds' }),
@@ -253,7 +253,7 @@ it('edits a map that the agent made', async () => {
 });
 
 it('shows a map beside the chat when the agent opens one', async () => {
-  await using garden = await startInGarden();
+  const garden = await startInGarden();
   const { page, model } = garden;
   const tools = [
     { name: 'app_create_set', args: { name: 'Roses' } },

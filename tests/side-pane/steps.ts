@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
-import { startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import type { Files } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { chosenHere, openZarize } from '../zarize/steps.ts';
 
 export const mainChat = (page: Page): Locator => page.locator('.vibe-area');
@@ -23,28 +23,33 @@ export async function newTab(page: Page, tile: string): Promise<void> {
   await page.locator('.new-tab-tiles > button', { has: page.getByText(tile, { exact: true }) }).click();
 }
 
+const renewed = renewedApplication(({ env }) => ({
+  env,
+  language: 'en',
+  programs: { 'xdg-open': '#!/bin/sh\necho "$1" >> "$HOME/opened"\n' },
+}));
+
 /** The application at the chat "Garden", whose project holds these files. "Shed" is another chat. */
-export async function startInGarden(files: Record<string, string | Uint8Array> = {}, language = 'en') {
-  const model = await startFakeModel();
-  const sandbox = createSandbox();
-  const project = sandbox.path('home/garden');
+export async function startInGarden(files: Files = {}) {
   const messages = [
     { role: 'user', text: 'Hello', tools: [] },
     { role: 'assistant', text: 'Hello to you.', tools: [] },
   ];
-  sandbox.write(chosenHere('bypass', 'Garden', 'Shed'));
-  for (const title of ['Garden', 'Shed']) {
-    const time = '2026-01-01T00:00:00.000Z';
-    const chat = { id: title, title, project, perm: 'bypass', created: time, updated: time, messages };
-    sandbox.write({ [`data/Library/.vibe/.ai/chats/${title}.json`]: JSON.stringify(chat) });
-  }
-  for (const [path, content] of Object.entries({ 'plan.txt': 'roses\n', ...files })) {
-    sandbox.write({ [`home/garden/${path}`]: content });
-  }
-  const programs = { 'xdg-open': '#!/bin/sh\necho "$1" >> "$HOME/opened"\n' };
-  const app = await startApplication({ sandbox, env: model.env, language, programs });
-  await app.page.setViewportSize({ width: 1400, height: 860 });
-  await openZarize(app.page);
-  await showChat(app.page, 'Garden');
-  return { app, page: app.page, model, project, [Symbol.asyncDispose]: model.close };
+  const time = '2026-01-01T00:00:00.000Z';
+  const chat = (title: string, project: string) =>
+    JSON.stringify({ id: title, title, project, perm: 'bypass', created: time, updated: time, messages });
+  const app = await renewed(({ path }) => ({
+    files: {
+      ...chosenHere('bypass', 'Garden', 'Shed'),
+      'data/Library/.vibe/.ai/chats/Garden.json': chat('Garden', path('home/garden')),
+      'data/Library/.vibe/.ai/chats/Shed.json': chat('Shed', path('home/garden')),
+      'home/garden/plan.txt': 'roses\n',
+      ...Object.fromEntries(Object.entries(files).map(([name, content]) => [`home/garden/${name}`, content])),
+    },
+  }));
+  const { page, model } = app;
+  await page.setViewportSize({ width: 1400, height: 860 });
+  await openZarize(page);
+  await showChat(page, 'Garden');
+  return { app, page, model, project: app.sandbox.path('home/garden') };
 }

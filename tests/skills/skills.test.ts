@@ -2,14 +2,14 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, composer, openZarize, say } from '../zarize/steps.ts';
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 it('offers a skill in the slash menu and to the model, until it is switched off', async () => {
-  const model = await startFakeModel();
   const files = { 'home/.claude/skills/tidy/SKILL.md': '---\ndescription: Tidies a desk\n---\nStack the papers.' };
-  const { page } = await startApplication({ language: 'en', env: model.env, files });
+  const { page, model } = await renewed({ files });
   await openZarize(page);
   await composer(page).fill('/ti');
   await page.getByRole('option', { name: /Tidies a desk/ }).click();
@@ -39,8 +39,7 @@ it('asks again when a page redirects to another private address', async () => {
   onTestFinished(() => server.close().closeAllConnections());
   const { port } = server.address() as AddressInfo;
 
-  const model = await startFakeModel();
-  const { page } = await startApplication({ language: 'en', env: model.env });
+  const { page, model } = await renewed();
   await openZarize(page);
   model.reply({ tools: [{ name: 'web_fetch', args: { url: `http://127.0.0.1:${port}/` } }] }, 'Left alone.');
   await say(page, 'Read it');

@@ -2,15 +2,15 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
-import { gate, startFakeModel } from '../harness/fake-model.ts';
+import { gate } from '../harness/fake-model.ts';
 import { folderWith } from '../harness/folder.ts';
-import { startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, chosenHere, openZarize, say } from '../zarize/steps.ts';
 import { call, playParts, taskOf } from './parts.ts';
 import { repositoryWith, shell } from './repository.ts';
 
 const PATIENT = { timeout: 30_000 };
-const CHAT = 'data/Library/.vibe/.ai/chats/garden.json';
+const CHAT = 'data/Library/.vibe/.ai/chats/bypass.json';
 const never = { after: new Promise(() => {}) };
 
 const subagent = (page: Page, title: string) => page.locator('.subagent', { hasText: title });
@@ -27,19 +27,20 @@ async function openGarden(page: Page): Promise<void> {
   await page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
 }
 
-async function start(perm: string, answers?: unknown[]) {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
+/** Each level has a chat of its own, since the device remembers what a chat was given. */
+async function start(perm: 'manual' | 'bypass', answers?: unknown[]) {
   const project = repositoryWith({ 'plan.txt': 'roses\n' });
-  const chat = { id: 'garden', title: 'Garden', project, perm, created: '2026-01-01T00:00:00.000Z', messages: [] };
-  const app = await startApplication({
-    env: model.env,
-    language: 'en',
-    answers,
-    files: { [CHAT]: JSON.stringify(chat), ...chosenHere(perm, 'garden') },
-  });
-  await openGarden(app.page);
-  return { app, model, project, page: app.page };
+  const chat = { id: perm, title: 'Garden', project, perm, created: '2026-01-01T00:00:00.000Z', messages: [] };
+  const files = {
+    [`data/Library/.vibe/.ai/chats/${perm}.json`]: JSON.stringify(chat),
+    ...chosenHere('bypass', 'bypass'),
+  };
+  const app = await renewed({ files, answers });
+  const { page, model } = app;
+  await openGarden(page);
+  return { app, model, project, page };
 }
 
 it('runs two subagents at once, one of them in a working copy', async () => {
@@ -117,7 +118,7 @@ it('loses no report that comes while the page loads', async () => {
   });
   await page.reload();
   finish.open();
-  const running = () => page.evaluate(async () => (await window.kq.agent.delegated('.vibe::garden')).subs);
+  const running = () => page.evaluate(async () => (await window.kq.agent.delegated('.vibe::manual')).subs);
   await expect.poll(running, PATIENT).toEqual([]);
   isHeld = false;
   await page.reload();
@@ -129,6 +130,7 @@ it('loses no report that comes while the page loads', async () => {
 
 it('goes on with its library tools when its window closes, and after the last one', async () => {
   const { app, page, model } = await start('bypass');
+  onTestFinished(app.kill);
   const [first, last] = [gate(), gate()];
   playParts(model, {
     main: [call('task', { title: 'File', prompt: 'file', background: true }), 'It is at it.', 'It is filed.'],
@@ -154,7 +156,8 @@ it('goes on with its library tools when its window closes, and after the last on
 
 it('keeps its hands off another library that the user opens meanwhile', async () => {
   const other = [folderWith()];
-  const { page, model } = await start('bypass', [other, 0, other]);
+  const { app, page, model } = await start('bypass', [other, 0, other]);
+  onTestFinished(app.kill);
   const [held, asked] = [gate(), gate()];
   playParts(model, {
     main: [{ after: asked, ...call('task', { title: 'File', prompt: 'file', background: true }) }, 'It is at it.'],

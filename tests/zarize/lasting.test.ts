@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
-import { gate, type ModelRequest, startFakeModel, textOf } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { expect, it } from 'vitest';
+import { gate, type ModelRequest, textOf } from '../harness/fake-model.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, composer, openZarize, say } from './steps.ts';
 
 const CHATS = 'data/Library/.vibe/.ai/chats';
@@ -18,38 +18,31 @@ async function openGarden(page: Page): Promise<void> {
   await thread(page).getByText('Roses are planted.').waitFor();
 }
 
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
 /** The application with a conversation of one finished turn on screen. */
-async function start(files = {}) {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
-  const project = sandbox.path('home/project');
-  sandbox.write({
-    'home/project/plan.txt': 'roses\n',
-    [`${CHATS}/garden.json`]: JSON.stringify({
-      id: 'garden',
-      title: 'Garden',
-      project,
-      perm: 'manual',
-      created: '2026-01-01T00:00:00.000Z',
-      updated: '2026-01-01T00:00:00.000Z',
-      messages: [],
-    }),
-    ...files,
-  });
-  const app = await startApplication({ sandbox, env: model.env, language: 'en' });
-  await openZarize(app.page);
-  await app.page.locator('.vibe-row-open', { hasText: 'Garden' }).click();
-  await app.page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
+async function start() {
+  const time = '2026-01-01T00:00:00.000Z';
+  const chat = { id: 'garden', title: 'Garden', perm: 'manual', created: time, updated: time, messages: [] };
+  const app = await renewed((sandbox) => ({
+    files: {
+      'home/project/plan.txt': 'roses\n',
+      [`${CHATS}/garden.json`]: JSON.stringify({ ...chat, project: sandbox.path('home/project') }),
+    },
+  }));
+  const { page, model, sandbox } = app;
+  await openZarize(page);
+  await page.locator('.vibe-row-open', { hasText: 'Garden' }).click();
+  await page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();
   model.reply('Roses are planted.');
-  await say(app.page, 'Plant roses');
-  await answered(app.page, 'Roses are planted.');
+  await say(page, 'Plant roses');
+  await answered(page, 'Roses are planted.');
 
   const path = sandbox.path(CHATS, 'garden.json');
   const saved = () => JSON.parse(readFileSync(path, 'utf8'));
   const savedTexts = () => saved().messages.map(({ text }: { text: string }) => text);
   await expect.poll(savedTexts, PATIENT).toEqual(['Plant roses', 'Roses are planted.']);
-  return { app, page: app.page, model, project, path, saved, savedTexts };
+  return { app, page, model, project: sandbox.path('home/project'), path, saved, savedTexts };
 }
 
 it('goes on after a reload while a card waits, and after one in the middle of an answer', async () => {

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
-import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { expect, it } from 'vitest';
+import { gate } from '../harness/fake-model.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, composer, openZarize, say } from './steps.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -12,18 +12,21 @@ const edit = (from: string, to: string) => ({
   args: { path: 'src/plan.txt', old_text: from, new_text: to },
 });
 
+const renewed = {
+  en: renewedApplication(({ env }) => ({ env, language: 'en' })),
+  zh: renewedApplication(({ env }) => ({ env })),
+};
+
 /** The application with a conversation on screen, whose project holds one file. */
-async function start(chat: object, language = 'en') {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
-  const [project, time] = [sandbox.path('home/project'), '2026-01-01T00:00:00.000Z'];
-  const saved = { id: 'garden', title: 'Garden', project, created: time, updated: time, messages: [], ...chat };
-  sandbox.write({
-    'home/project/src/plan.txt': 'roses\r\n',
-    'data/Library/.vibe/.ai/chats/garden.json': JSON.stringify(saved),
-  });
-  const { page } = await startApplication({ sandbox, env: model.env, language });
+async function start(chat: object, language: keyof typeof renewed = 'en') {
+  const time = '2026-01-01T00:00:00.000Z';
+  const saved = { id: 'garden', title: 'Garden', created: time, updated: time, messages: [], ...chat };
+  const { page, model, sandbox } = await renewed[language](({ path }) => ({
+    files: {
+      'home/project/src/plan.txt': 'roses\r\n',
+      'data/Library/.vibe/.ai/chats/garden.json': JSON.stringify({ ...saved, project: path('home/project') }),
+    },
+  }));
   await openZarize(page);
   await page.locator('.vibe-row-open', { hasText: 'Garden' }).click();
   await page.locator('.vibe-row.on', { hasText: 'Garden' }).waitFor();

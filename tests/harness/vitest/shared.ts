@@ -82,8 +82,8 @@ function replaceFiles(sandbox: Sandbox, { files, answers = [] }: Beginning): voi
 
 /**
  * One application for tests that work in it. Each finds a library and a home folder with only its own files, one window
- * that remembers nothing, and a model that has heard nothing; it has to load the window anew, as `openBook` does. Settings
- * and whatever else the main process keeps stay as former tests have left them.
+ * that remembers nothing, and a model that has heard nothing. Settings and whatever else the main process keeps stay as
+ * former tests have left them.
  */
 export function renewedApplication(options: (model: FakeModel) => ApplicationOptions = () => ({})) {
   let begin: (sandbox: Sandbox) => Beginning;
@@ -116,6 +116,8 @@ export function renewedApplication(options: (model: FakeModel) => ApplicationOpt
       await endConversations(application);
       page = await emptyWindow(application, size);
       replaceFiles(application.sandbox, begin(application.sandbox));
+      await page.reload();
+      await page.locator('#root > *').first().waitFor({ state: 'attached' });
       model.requests.length = 0;
       model.always(undefined);
       model.titles('');
