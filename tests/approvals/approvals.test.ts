@@ -1,27 +1,26 @@
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
-import { startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { expect, it } from 'vitest';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 
 const bash = (command: string) => ({ tools: [{ name: 'bash', args: { command } }] });
 const press = (page: Page, name: string) =>
   page.locator('.card-actions').getByRole('button', { name, exact: true }).click();
 
+const renewed = renewedApplication(({ env }) => ({ env, expectedErrors: /wrong argument 2: 'yes'/ }));
+
 async function openChat(perm: string) {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
+  const chat = { id: 'c', title: '花园', perm, created: '2026-01-01', updated: '2026-01-01', messages: [] };
+  const { page, model, sandbox } = await renewed(({ path }) => ({
+    files: {
+      'home/project/a.txt': 'roses',
+      'home/secret.txt': 'SECRET',
+      'data/Library/.vibe/.ai/chats/c.json': JSON.stringify({ ...chat, project: path('home/project') }),
+    },
+  }));
   const project = sandbox.path('home/project');
-  const chat = { id: 'c', title: '花园', project, perm, created: '2026-01-01', updated: '2026-01-01', messages: [] };
-  sandbox.write({
-    'home/project/a.txt': 'roses',
-    'home/secret.txt': 'SECRET',
-    'data/Library/.vibe/.ai/chats/c.json': JSON.stringify(chat),
-  });
   symlinkSync('../secret.txt', `${project}/notes.txt`);
-  const { page } = await startApplication({ sandbox, env: model.env, expectedErrors: /wrong argument 2: 'yes'/ });
   await openZarize(page);
   await page.locator('.vibe-row-open', { hasText: '花园' }).click();
   await page.locator('.vibe-row.on', { hasText: '花园' }).waitFor();

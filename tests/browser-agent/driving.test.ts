@@ -1,9 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { startDesktop } from '../harness/desktop.ts';
+import type { Environment } from '../harness/environment.ts';
 import { answered, openZarize } from '../zarize/steps.ts';
 import { button, startWithSite } from './steps.ts';
 
-async function startOn(pages: Parameters<typeof startWithSite>[0], env?: object) {
+async function startOn(pages: Parameters<typeof startWithSite>[0], env?: Environment) {
   const run = await startWithSite(pages, { env });
   await openZarize(run.page);
   await run.ask('Go on at site.test, then at nowhere.example');
@@ -177,12 +178,14 @@ it('buys while visitors, other prices and the time on the button run, and never 
 }, 120_000);
 
 it('asks about private addresses wherever they come from, and obeys the user’s rules', async () => {
-  const { page, site, call, carded } = await startOn({
+  const { application, page, site, call, carded } = await startOn({
     '/': '<a href=/lead>Lead</a>',
     '/secret': 'SECRET',
     '/lead': ({ headers }, response) =>
       response.writeHead(302, { Location: `http://127.0.0.1:${headers.host!.split(':')[1]}/secret` }).end(),
   });
+  // The rules that it makes hold for all chats.
+  onTestFinished(application.kill);
   const inside = site.url('/secret', '127.0.0.1');
   const DENIED = 'The user denied this operation';
   expect(await carded('open', { url: inside }, 'This is not a public address', 'Deny')).toContain(DENIED);

@@ -1,29 +1,36 @@
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
-import { type Reply, startFakeModel } from '../harness/fake-model.ts';
-import { type Files, startApplication } from '../harness/index.ts';
+import type { Environment } from '../harness/environment.ts';
+import type { Reply } from '../harness/fake-model.ts';
+import type { Files } from '../harness/index.ts';
 import { SITE_HOSTS, startSite } from '../harness/site.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { say } from '../zarize/steps.ts';
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-/** The application, a site, and an agent that the test steers call by call. */
+const onSites = (more?: Environment) =>
+  renewedApplication(({ env }) => ({ env: { ...env, ...SITE_HOSTS, ...more }, language: 'en' }));
+const renewed = onSites();
+
+/** The application, a site, and an agent that the test steers call by call. With an environment it is one of its own. */
 export async function startWithSite(
   pages: Parameters<typeof startSite>[0],
-  { files, env }: { files?: Files; env?: object } = {},
+  { files, env }: { files?: Files; env?: Environment } = {},
 ) {
   let asked = Promise.withResolvers<string>();
   let reply = Promise.withResolvers<Reply>();
   let snapshot = '';
-  const model = await startFakeModel(({ last }) => {
+  const application = await (env ? onSites(env) : renewed)({ files });
+  const { page, model } = application;
+  if (env) onTestFinished(application.kill);
+  model.always(({ last }) => {
     if (last.includes('Interactive elements')) snapshot = last;
     reply = Promise.withResolvers();
     asked.resolve(last);
     return reply.promise;
   });
-  onTestFinished(() => model.close());
   const site = await startSite(pages);
-  const { page } = await startApplication({ files, env: { ...model.env, ...SITE_HOSTS, ...env }, language: 'en' });
   if (!env) await page.setViewportSize({ width: 1400, height: 860 });
 
   /** Gives what the model is told next. */
@@ -35,7 +42,7 @@ export async function startWithSite(
     after(() => reply.resolve({ tools: [{ name: `browser_${tool}`, args }] }));
 
   return {
-    ...{ page, site, model, call },
+    ...{ application, page, site, model, call },
     ask: (text: string) => after(() => say(page, text)),
     finish: (text: string) => reply.resolve({ text }),
     /** The number that the latest snapshot gives an element. */

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { bookWith, openBook } from '../harness/book.ts';
-import { startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 type Point = [number, number];
 
@@ -28,8 +28,12 @@ async function drag(page: Page, from: Point, to: Point, whileHeld: string): Prom
   await page.mouse.up();
 }
 
-/** In the page every frame takes so many milliseconds, however slowly this machine draws it. */
-function steadyClock(frameTime: number): void {
+/** In the page every frame takes as many milliseconds as the test says, however slowly this machine draws it. */
+function steadyClock(): void {
+  const frameTime = Number(localStorage.getItem('frame-time'));
+  // Each test adds this script to the one window.
+  if ('hasSteadyClock' in window) return;
+  Object.assign(window, { hasSteadyClock: true });
   const ask = requestAnimationFrame;
   let [now, lastFrame] = [0, 0];
   performance.now = () => now;
@@ -40,12 +44,15 @@ function steadyClock(frameTime: number): void {
     });
 }
 
+const renewed = renewedApplication(() => ({ language: 'en' }));
+
 async function start(stored: Record<string, string> = {}, frameTime = 25): Promise<Page> {
   const files = bookWith({ 'sources/a.inkcanvas': JSON.stringify({ v: 1, items: [], ink: [] }) });
-  const { page } = await startApplication({ language: 'en', files });
+  const { page } = await renewed({ files });
   await page.setViewportSize({ width: 1000, height: 560 });
-  await page.addInitScript(steadyClock, frameTime);
-  await page.evaluate((entries) => void Object.assign(localStorage, entries), stored);
+  await page.addInitScript(steadyClock);
+  const entries = { ...stored, 'frame-time': String(frameTime) };
+  await page.evaluate((all) => void Object.assign(localStorage, all), entries);
   await openBook(page, 'a.inkcanvas');
   return page;
 }

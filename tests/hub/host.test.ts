@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import type { KvEvent } from '@lumivane/core/channels';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
 import { gate, type Reply, startFakeModel } from '../harness/fake-model.ts';
-import { createSandbox, needShells, realShells, startApplication } from '../harness/index.ts';
+import { needShells, realShells } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { gitProject, listenTo, processesIn } from './through-bridge.ts';
 
 const sid = '.vibe::hub';
@@ -20,14 +21,19 @@ function expectWhole(events: KvEvent[], turns = 1, first = events[0]!.seq!): voi
   expect(events.at(-1)!.type).toBe('done');
 }
 
-async function start(test: TestContext, env = {}, expectedErrors?: RegExp) {
-  const shells = needShells(test);
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
+const withShells = (test: TestContext, more: object = {}, expectedErrors?: RegExp) =>
+  renewedApplication(({ claudeEnv }) => ({ env: { ...needShells(test), ...claudeEnv, ...more }, expectedErrors }));
+let renewed: ReturnType<typeof withShells> | undefined;
+
+/** With an environment or expected errors it is an application of its own. */
+async function start(test: TestContext, env?: object, expectedErrors?: RegExp) {
+  renewed ??= withShells(test);
+  const app = await (env ? withShells(test, env, expectedErrors) : renewed)();
+  const { page, model, sandbox } = app;
+  if (env) onTestFinished(app.kill);
   const root = gitProject(sandbox, { 'cart.js': 'one\n', 'old.txt': 'old\n' });
-  const app = await startApplication({ sandbox, env: { ...shells, ...model.claudeEnv, ...env }, expectedErrors });
-  return { app, model, root, sandbox, chat: await listenTo(app.page, sid, root) };
+  await page.evaluate((id) => window.kq.agent.reset(id), sid);
+  return { app, model, root, sandbox, chat: await listenTo(page, sid, root) };
 }
 
 it('numbers a chat without a gap over cards, a second window and a restart', LONG, async (test) => {

@@ -2,7 +2,6 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
-import { sharedApplication } from '../harness/vitest/shared.ts';
 import { boxInSight, fixture, openSource, startWith } from './steps.ts';
 
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 15_000 });
@@ -31,15 +30,14 @@ function changed(name: string, entries: Record<string, (text: string) => string>
 const LAST = '傍晚他又坐船回来';
 
 const SHEETS = ['xlsx', 'xls', 'ods', 'csv'];
-const startWithAll = sharedApplication(() =>
+const startWithAll = () =>
   startWith({
     'new.docx': fixture('ferry.docx'),
     'old.docx': fixture('ferry.doc'),
     'paper.docx': fixture('paper.docx'),
     'talk.ppt': fixture('talk.ppt'),
     ...Object.fromEntries(SHEETS.map((kind) => [`${kind}-fares.${kind}`, fixture(`fares.${kind}`)])),
-  }),
-);
+  });
 
 it('shows Word files with their structure', async () => {
   const { page } = await startWithAll();

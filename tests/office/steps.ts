@@ -2,19 +2,22 @@ import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import { setMetaToJson } from '@lumivane/core/formats';
 import type { Page } from 'playwright-core';
-import { type Application, type Files, startApplication } from '../harness/index.ts';
+import type { Application, Files } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 const read = (name: string): Buffer => readFileSync(new URL(`files/${name}`, import.meta.url));
 
 /** One of the files that LibreOffice wrote. The deck is kept packed, since it holds a large blank preview. */
 export const fixture = (name: string): Buffer => (name.endsWith('.ppt') ? gunzipSync(read(`${name}.gz`)) : read(name));
 
+const renewed = renewedApplication();
+
 /** Starts inside a set that holds these sources. */
 export async function startWith(sources: Files): Promise<Application> {
   const created = new Date().toISOString();
   const files: Files = { 'data/Library/Books/.set.json': setMetaToJson({ name: 'Books', created, opened: created }) };
   for (const [name, content] of Object.entries(sources)) files[`data/Library/Books/sources/${name}`] = content;
-  const application = await startApplication({ files });
+  const application = await renewed({ files });
   await application.page.setViewportSize({ width: 1400, height: 800 });
   await application.page.locator('main').getByText('Books', { exact: true }).first().click();
   return application;

@@ -3,22 +3,22 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { gate, startFakeModel } from '../harness/fake-model.ts';
-import { startApplication } from '../harness/index.ts';
+import { gate } from '../harness/fake-model.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { logged, openPractice, optics, QUESTIONS } from './book.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const eventually = (check: () => unknown) => vi.waitFor(check, 20_000);
 
-async function withModel(files = optics()) {
-  const model = await startFakeModel();
-  onTestFinished(model.close);
-  const application = await startApplication({ files, language: 'en', env: model.env });
-  return { model, page: application.page, events: (kind: string) => logged(application.sandbox.library, kind) };
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
+async function start(files = optics()) {
+  const application = await renewed({ files });
+  return { ...application, events: (kind: string) => logged(application.sandbox.library, kind) };
 }
 
 it('has questions made from cards and plays a match to its report; unusable replies count for nothing', async () => {
-  const { model, page, events } = await withModel();
+  const { model, page, events } = await start();
   const { keyboard } = page;
   await openPractice(page, 'Ranked');
 
@@ -96,7 +96,7 @@ it('feeds excerpts and fragments made from cards and sources, and remembers what
   for (const text of ['Too short.', 'A lens brings parallel rays together in one point, its focus.']) {
     pdf.addPage().drawText(text, { x: 40, y: 600, size: 12 });
   }
-  const { model, page, events } = await withModel(optics({ 'sources/lens.pdf': await pdf.save() }));
+  const { model, page, events } = await start(optics({ 'sources/lens.pdf': await pdf.save() }));
   const { keyboard } = page;
   const shown = page.locator('.feed-slide:not([inert])');
   await openPractice(page, '3 new');
@@ -146,7 +146,8 @@ it.runIf(process.platform === 'linux')(
   async () => {
     const items = [1, 2, 3].map((n) => ({ ...QUESTIONS[1], id: `q${n}`, kind: 'question' }));
     const files = optics({ 'practice/items/1.json': JSON.stringify(items) });
-    const application = await startApplication({ files, language: 'en' });
+    const application = await start(files);
+    onTestFinished(application.kill);
     const limitFiles = (size: string) =>
       execFileSync('prlimit', [`--pid=${application.process.pid}`, `--fsize=${size}:`]);
     const answers = (count: number) =>

@@ -2,9 +2,10 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ScheduledTask } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { gate, startFakeModel } from '../harness/fake-model.ts';
 import { type Files, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, openZarize, say } from '../zarize/steps.ts';
 
 const patiently = { timeout: 20_000 };
@@ -12,10 +13,24 @@ const tasks = (page: Page) => page.evaluate(() => window.kq.schedules.list());
 const lastRunIs = (page: Page, last: Partial<ScheduledTask['last']>) =>
   expect.poll(async () => (await tasks(page))[0]?.last, patiently).toMatchObject(last!);
 
-async function start(files?: Files) {
-  const model = await startFakeModel();
-  model.always(() => 'All quiet.');
+const quiet = () => 'All quiet.';
+
+/** On a device that has these tasks, some of which may be due at once. */
+async function startWith(files: Files) {
+  const model = await startFakeModel(quiet);
+  onTestFinished(model.close);
   return { model, app: await startApplication({ language: 'en', env: model.env, files }) };
+}
+
+const renewed = renewedApplication(({ env }) => ({ env, language: 'en' }));
+
+async function start() {
+  const app = await renewed();
+  app.model.always(quiet);
+  await app.page.evaluate(async () => {
+    for (const { id } of await window.kq.schedules.list()) await window.kq.schedules.remove(id);
+  });
+  return { model: app.model, app };
 }
 
 /** Saves a task that is due at once, and has the scheduler look without waiting for its next tick. */
@@ -39,7 +54,7 @@ it('runs a daily task that was missed for three days once, in reading mode', asy
     spec: { kind: 'daily', time: '07:00' },
   };
   const stored = { tasks: [{ ...task, next: Date.now() - 3 * 86_400_000 }] };
-  const { model, app } = await start({ 'data/schedules.json': JSON.stringify(stored) });
+  const { model, app } = await startWith({ 'data/schedules.json': JSON.stringify(stored) });
   await lastRunIs(app.page, { status: 'ok' });
   expect((await tasks(app.page))[0]!.next).toBeGreaterThan(Date.now());
   expect(await app.page.locator('.vibe-text').count()).toBe(0);
@@ -92,6 +107,7 @@ it('loads no chat code without a task, and loses none that falls due while the p
 
 it('stays in the background for a task, whose text the review takes as the wish of the user', async () => {
   const { model, app } = await start();
+  onTestFinished(app.kill);
   await app.page.evaluate(() => window.kq.schedules.save({ name: 'Later', spec: { kind: 'every', minutes: 60 } }));
   await app.page.evaluate(() => void window.kq.closeWindow());
   await expect.poll(() => app.output(), patiently).toContain('goes on in the background');
@@ -113,7 +129,7 @@ it('runs a task only in the library where it was made, until it is moved', async
     { id: 'a', name: 'Report', prompt: 'Write the report', library, ...daily },
     { id: 'b', name: 'News', prompt: 'Read the news', ...daily },
   ];
-  const { model, app } = await start({ 'data/schedules.json': JSON.stringify({ tasks: stored }) });
+  const { model, app } = await startWith({ 'data/schedules.json': JSON.stringify({ tasks: stored }) });
   const { page } = app;
   await expect.poll(async () => (await tasks(page))[1]?.last, patiently).toMatchObject({ status: 'ok' });
   expect(model.requests.map(({ last }) => last)).toEqual(['Read the news']);
@@ -131,7 +147,7 @@ it('runs a task only in the library where it was made, until it is moved', async
 });
 
 it('makes a task from a chat after its card, edits and deletes it, and keeps an unreadable file', async () => {
-  const { model, app } = await start({ 'data/schedules.json': '{"tasks":[{"id"' });
+  const { model, app } = await startWith({ 'data/schedules.json': '{"tasks":[{"id"' });
   const { page } = app;
   await openZarize(page);
   const args = { name: 'Standup', prompt: 'Sum up', mode: 'thread', when: { kind: 'daily', time: '09:30', days: [1] } };

@@ -1,10 +1,13 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { excerpt, followCard, limitFiles, press, soon, sourceBytes } from '../documents/steps.ts';
 import { bookWith, openBook } from '../harness/book.ts';
 import { createSandbox, needPeer, startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
+
+const renewed = renewedApplication();
 
 const r = String.raw;
 const article = (body: string) =>
@@ -40,7 +43,7 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
     ['a.py', '.hljs-string', 'flood mark'],
     ['a.ipynb', '.nb-stream', 'seven metres'],
   ] as const;
-  const first = await startApplication({ files });
+  const first = await renewed({ files });
   for (const [name, selector, text] of places) {
     await openBook(first.page, name);
     await excerpt(first.page, selector, text);
@@ -67,7 +70,7 @@ it('leads from cards back into TeX, code and a notebook after a restart, and say
 
 it('names the line of an error, and compiles over its own PDF only', async (test) => {
   needPeer(test, 'latexmk');
-  const application = await startApplication({
+  const application = await renewed({
     files: bookWith({ 'sources/paper.tex': article(r`Hello \oops`), 'sources/paper.pdf': 'imported' }),
   });
   const { page, sandbox } = application;
@@ -109,7 +112,8 @@ it('names the line of an error, and compiles over its own PDF only', async (test
 it.runIf(process.platform === 'linux')(
   'keeps what two windows type in the source’s own encoding, through a failing disk and closing',
   async () => {
-    const application = await startApplication({ files: bookWith({ 'sources/old.tex': oldSource() }) });
+    const application = await renewed({ files: bookWith({ 'sources/old.tex': oldSource() }) });
+    onTestFinished(application.kill);
     const windows = [application.page, await application.newWindow()] as const;
     const [first, second] = windows;
     for (const page of windows) {
@@ -137,7 +141,7 @@ it.runIf(process.platform === 'linux')(
 );
 
 it('lets one window type on while another renames the source, and while it is deleted', async () => {
-  const application = await startApplication({ files: bookWith({ 'sources/old.tex': 'middle' }) });
+  const application = await renewed({ files: bookWith({ 'sources/old.tex': 'middle' }) });
   const [page, other] = [application.page, await application.newWindow()];
   for (const window of [page, other]) await openBook(window, 'old.tex');
   await press(page, '编辑源文件');

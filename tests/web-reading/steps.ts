@@ -1,22 +1,26 @@
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished } from 'vitest';
-import { type ModelRequest, startFakeModel } from '../harness/fake-model.ts';
-import type { Site } from '../harness/site.ts';
+import { expect } from 'vitest';
+import type { ModelRequest } from '../harness/fake-model.ts';
+import type { Files } from '../harness/index.ts';
+import { SITE_HOSTS, type Site } from '../harness/site.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 
 export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 const segmentsOf = ({ last }: ModelRequest) => [...last.matchAll(/<s id="(\d+)">(.*?)<\/s>/gs)];
 
-/** Its translation of a text is 译 and the text, with some markup of its own. */
-export async function startTranslator() {
-  const model = await startFakeModel((request) =>
+const renewed = renewedApplication(({ env }) => ({ env: { ...env, ...SITE_HOSTS } }));
+
+/** The application with a model whose translation of a text is 译 and the text, with some markup of its own. */
+export async function startTranslator(files?: Files) {
+  const { page, model } = await renewed({ files });
+  model.always((request) =>
     segmentsOf(request)
       .map(([, id, text]) => `<s id="${id}">译${text} <img src=/injected></s>`)
       .join('\n'),
   );
-  onTestFinished(model.close);
-  return { model, asked: () => model.requests.flatMap(segmentsOf).map(([, , text]) => text) };
+  return { page, model, asked: () => model.requests.flatMap(segmentsOf).map(([, , text]) => text) };
 }
 
 /** Where an element of the shown page is in the window, once the page has taken the view's size. */

@@ -2,8 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { excerpt } from '../documents/steps.ts';
 import { bookWith, openBook } from '../harness/book.ts';
-import { startApplication } from '../harness/index.ts';
-import { SITE_HOSTS, startSite } from '../harness/site.ts';
+import { startSite } from '../harness/site.ts';
 import { boxIn, button, soon, startTranslator } from './steps.ts';
 
 const ARTICLE = `<title>Ferry</title><body style="font:18px/1.5 serif;margin:20px 40px">
@@ -36,13 +35,12 @@ async function flip(page: Page, name: string): Promise<void> {
 }
 
 it('translates what is in sight when the user asks, and nothing that a page asks for', async () => {
-  const { model, asked } = await startTranslator();
+  const { page, model, asked } = await startTranslator();
   const site = await startSite({
     '/': ARTICLE,
     '/next': '<p>Second page',
     '/other': '<p id=one>Another site<p>Untouched',
   });
-  const { page } = await startApplication({ env: { ...model.env, ...SITE_HOSTS } });
   const shows = (text: string, path = '/') => site.run(path, `getSelection().empty(), find('${text}')`);
   const count = (path = '/') => site.run(path, 'document.querySelectorAll("jx-tr").length');
   await visit(page, site.url());
@@ -97,7 +95,7 @@ it('translates what is in sight when the user asks, and nothing that a page asks
 });
 
 it('translates the subtitles of a video in a frame of another site', async () => {
-  const { model, asked } = await startTranslator();
+  const { page, model, asked } = await startTranslator();
   const pages: Record<string, string> = {
     '/frame': `<body style=margin:0><video muted width=640 height=360></video><p>Words of the frame</p><script>
       const [video, canvas] = [document.querySelector('video'), document.createElement('canvas')];
@@ -111,7 +109,6 @@ it('translates the subtitles of a video in a frame of another site', async () =>
   };
   const site = await startSite(pages);
   pages['/'] = `<iframe src="${site.url('/frame', 'player.test')}" width=700 height=450></iframe>`;
-  const { page } = await startApplication({ env: { ...model.env, ...SITE_HOSTS } });
   await visit(page, site.url());
   await flip(page, '视频双语字幕');
   await site.run('/frame', '0');
@@ -127,9 +124,8 @@ it('translates the subtitles of a video in a frame of another site', async () =>
 });
 
 it('translates a document in its reader, where excerpts keep their places', async () => {
-  const { model } = await startTranslator();
   const files = bookWith({ 'sources/a.md': '# Ferry\n\nThe area is $x^2$ in **all**.\n\nA second paragraph.' });
-  const { page } = await startApplication({ env: model.env, files });
+  const { page } = await startTranslator(files);
   await openBook(page, 'a.md');
   await button(page, '翻译').click();
   await page.locator('jx-tr .t', { hasText: '译 The area is' }).locator('.katex').waitFor();

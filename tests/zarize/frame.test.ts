@@ -2,33 +2,40 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { expect, it, onTestFinished } from 'vitest';
-import { gate, startFakeModel, textOf } from '../harness/fake-model.ts';
-import { createSandbox, startApplication } from '../harness/index.ts';
+import { expect, it } from 'vitest';
+import { gate, textOf } from '../harness/fake-model.ts';
+import { startApplication } from '../harness/index.ts';
+import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, composer, openZarize, say } from './steps.ts';
 
 const soon = { timeout: 15_000 };
 
+const renewed = () => renewedApplication(({ env }) => ({ env, language: 'en' }));
+/** New chats begin in the project that was open last. */
+const [withProject, withoutProject] = [renewed(), renewed()];
+
 /** Opens Zarize in English, with a saved chat of each title in the project `shop`. */
 async function start(...titles: string[]) {
-  const model = await startFakeModel('Fine.');
-  onTestFinished(model.close);
-  const sandbox = createSandbox();
-  const files: Record<string, string> = { 'home/shop/a.txt': 'a' };
-  for (const [at, title] of titles.entries()) {
-    const messages = [
-      { role: 'user', text: `About ${title}`, tools: [], cp: title },
-      { role: 'assistant', text: `${title} it is.`, tools: [] },
-    ];
-    const created = new Date(2026, 0, 20 - at).toISOString();
-    const chat = { id: title, title, created, updated: created, project: sandbox.path('home/shop'), messages };
-    files[`data/Library/.vibe/.ai/chats/${title}.json`] = JSON.stringify(chat);
-  }
-  const app = await startApplication({ language: 'en', sandbox, files, env: model.env });
-  await app.page.setViewportSize({ width: 1480, height: 860 });
-  await openZarize(app.page);
+  const begin = titles.length > 0 ? withProject : withoutProject;
+  const app = await begin(({ path }) => {
+    const files: Record<string, string> = { 'home/shop/a.txt': 'a' };
+    for (const [at, title] of titles.entries()) {
+      const messages = [
+        { role: 'user', text: `About ${title}`, tools: [], cp: title },
+        { role: 'assistant', text: `${title} it is.`, tools: [] },
+      ];
+      const created = new Date(2026, 0, 20 - at).toISOString();
+      const chat = { id: title, title, created, updated: created, project: path('home/shop'), messages };
+      files[`data/Library/.vibe/.ai/chats/${title}.json`] = JSON.stringify(chat);
+    }
+    return { files };
+  });
+  const { page, model, sandbox } = app;
+  model.always('Fine.');
+  await page.setViewportSize({ width: 1480, height: 860 });
+  await openZarize(page);
   const inVibe = (path: string) => join(sandbox.library, '.vibe', path);
-  return { app, page: app.page, model, inVibe };
+  return { app, page, model, inVibe };
 }
 
 const row = (page: Page, title: string) => page.locator('li.vibe-row', { hasText: title });

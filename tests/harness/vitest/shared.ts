@@ -17,7 +17,7 @@ function keepOne(start: () => Promise<Application>) {
   return {
     async get(): Promise<Application> {
       onTestFailed(async () => {
-        const failed = kept;
+        const failed = kept?.catch(() => undefined);
         kept = undefined;
         await (await failed)?.close();
       });
@@ -29,14 +29,6 @@ function keepOne(start: () => Promise<Application>) {
       kept = Promise.resolve(application);
     },
   };
-}
-
-/**
- * One application for all tests of a file that only look at what it shows, begun by the first of them. After a failure the
- * next test gets a new one.
- */
-export function sharedApplication(start: () => Promise<Application>): () => Promise<Application> {
-  return keepOne(start).get;
 }
 
 type Beginning = Pick<ApplicationOptions, 'files' | 'answers'>;
