@@ -111,6 +111,8 @@ it('a bot moves to another computer through the synced library, and back', { tim
   });
   await lap.page.evaluate(([at, by]) => window.kq.botLinks!.pair(at!, by!), [`127.0.0.1:${port}`, pairing]);
   await lap.page.getByRole('region', { name: /On “/ }).waitFor();
+  // Until it is reached there, its row names its computer too.
+  await lap.page.locator('.bot-row .chat-tag').waitFor({ state: 'detached' });
   await lap.page.getByRole('button', { name: /Ada/ }).first().click({ button: 'right' });
   await lap.page.getByRole('menuitem', { name: 'Move to this computer' }).click();
   await lap.page.getByText('“Ada” has moved').waitFor();

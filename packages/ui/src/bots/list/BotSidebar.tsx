@@ -229,13 +229,14 @@ export function BotSidebar() {
       {list(loose)}
     </Fragment>
   );
+  const isElsewhere = ({ id }: ComputerBlock) => id !== '' && id !== (hosts[LOCAL_HOST]?.id || id);
   const words = query.trim();
   const everybody = (
     <>
       {error && <p className="chat-none">{error}</p>}
       {list(layout.pins)}
       {layout.computers.map((computer) =>
-        layout.computers.length > 1 ? (
+        layout.computers.length > 1 || isElsewhere(computer) ? (
           <section key={computer.id} aria-label={tx('在「{name}」上', { name: computer.name })}>
             <h3 className="bot-section computer">
               <Monitor size={13} aria-hidden />
