@@ -29,6 +29,8 @@ it.each([
   ['a 7 Euler’s ＡＢ', '7 euler ab'],
   ['C++17, C# 和 F#; i + + # a', '和 c++ c# f# 17'],
   ['\\Alpha\\x 𠀀𠀁', '\\alpha 𠀀𠀁'],
+  ['Maß Ёлка كِتَاب', 'maß mass ёлка елка كِتَاب كتاب'],
+  ['ภาษาไทยสวยงาม', 'ภาษา ไทย สวยงาม'],
   ['cafés running noted studies', 'cafés cafe running run noted note studies study'],
 ])('tokenizes %s', (text, tokens) => expect(tokenize(text).join(' ')).toBe(tokens));
 

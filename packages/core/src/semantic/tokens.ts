@@ -8,12 +8,16 @@ const PAIR = new RegExp(`^[${CJK}]{2}$`, 'u');
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 /** Names such as C++ and C#, whose signs tell them from their letter. */
 const SIGNED = /(?<![\p{L}\p{M}\p{N}])\p{L}+(?:\+\+|#)(?![\p{L}+#])/gu;
+/** Scripts whose words can do without the signs above and below their letters. */
+const BARE = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Hebrew}]/u;
+/** Scripts that leave no blanks between their words. */
+const UNBROKEN = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 const SHORT_SYLLABLE = /^[^aeiou]*[aeiou][^aeiouwxy]$/;
 
 /** Without accents and the endings of English plurals and verbs: the first step of Porter's algorithm. */
 function stemOf(word: string): string {
-  if (!/[\p{Script=Latin}\p{Script=Greek}]/u.test(word)) return word;
-  let stem = word.normalize('NFD').replace(/\p{M}/gu, '');
+  if (!BARE.test(word)) return word;
+  let stem = word.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss');
   if (stem.length < 4 || stem.length > 40) return stem;
   stem = stem
     .replace(/(?<=..)ie[sd]$/, 'y')
@@ -36,6 +40,17 @@ function knownStem(word: string): string {
     stems.set(word, stem);
   }
   return stem;
+}
+
+let segmenter: Intl.Segmenter | undefined;
+
+function wordsIn(text: string): string[] {
+  const words = text.match(WORD) ?? [];
+  if (!UNBROKEN.test(text)) return words;
+  segmenter ??= new Intl.Segmenter('th', { granularity: 'word' });
+  return words.flatMap((word) =>
+    UNBROKEN.test(word) ? Array.from(segmenter!.segment(word), ({ segment }) => segment) : word,
+  );
 }
 
 function addPairs(run: string, tokens: string[]): void {
@@ -61,7 +76,7 @@ export function tokenize(text: string): string[] {
     return ' ';
   });
   if (/\+\+|#/.test(rest)) tokens.push(...(rest.toLowerCase().match(SIGNED) ?? []));
-  for (const word of rest.toLowerCase().match(WORD) ?? []) {
+  for (const word of wordsIn(rest.toLowerCase())) {
     if (word.length < 2 && !/\p{N}/u.test(word)) continue;
     const stem = knownStem(word);
     tokens.push(word);

@@ -125,6 +125,12 @@ export class Camera {
     return { x: (x - left - dx) / zoom, y: (y - top - dy) / zoom };
   }
 
+  toScreen({ x, y }: Point): Point {
+    const { left, top } = this.stage.getBoundingClientRect();
+    const { x: dx, y: dy, zoom } = this.view;
+    return { x: x * zoom + left + dx, y: y * zoom + top + dy };
+  }
+
   /** The view that shows a part of the canvas whole and in the middle. */
   viewOf(box: Box, most = 1, least = MIN_ZOOM, margin = 48): Viewport {
     const { w, h } = this.size;

@@ -4,7 +4,7 @@ import { encodeShard, MODEL_KEY } from '@lumivane/core/semantic';
 import { expect, it, vi } from 'vitest';
 import { useAppStore } from '../../frame/app/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
-import { namedRows } from './box/rows.tsx';
+import { exactFirst, namedRows, type ResultRow } from './box/rows.tsx';
 import { connectQueryVectors } from './page-index.ts';
 import { previewText, quoteOfPreview } from './preview.ts';
 import { relatedTo, searchLibrary } from './search-library.ts';
@@ -31,6 +31,16 @@ it('finds names as they are usually spelled that a disk stores in parts', async 
   await vault.load();
   const found = ['étu', '한글', 'ÉTÉ'.normalize('NFD')].map((query) => namedRows(vault, query, undefined).length);
   expect(found).toEqual([1, 1, 1]);
+});
+
+it('puts first what is called just as it was typed, in the open set before others', () => {
+  const rows = [
+    ['Refraction and fog.pdf', 'b'],
+    ['Refraction', 'b'],
+    ['Refraction in practice', 'a'],
+    ['refraction', 'a'],
+  ].map(([title, set], id) => ({ id: `${id}`, title, set }) as ResultRow);
+  expect(exactFirst(rows, 'Refraction', 'a').map(({ id }) => id)).toEqual(['3', '1', '0', '2']);
 });
 
 it('asks a model once for each query, and again after a failure', async () => {

@@ -102,7 +102,12 @@ export function MapCanvas({ mapKey, map, floating, slot }: MapCanvasProps) {
   const onContextMenu = (event: MouseEvent) => {
     if (!surface || event.target instanceof HTMLImageElement) return;
     event.preventDefault();
-    openMenu(surface.nodeOf(event.target, at(event)), at(event), surface.camera.toCanvas(at(event)));
+    // By keyboard it means the chosen card, wherever the pointer is.
+    const chosen = event.button < 0 && selected !== null && surface.scene.arrangement?.byId.get(selected);
+    if (chosen) {
+      const below = { x: chosen.box.x, y: chosen.box.y + chosen.box.h };
+      openMenu(chosen.id, surface.camera.toScreen(below), below);
+    } else openMenu(surface.nodeOf(event.target, at(event)), at(event), surface.camera.toCanvas(at(event)));
   };
   const showAll = () => {
     const bounds = surface?.scene.arrangement?.bounds;

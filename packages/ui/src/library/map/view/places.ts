@@ -1,4 +1,4 @@
-import { type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
+import { type Box, type Camera, sightIn, type Viewport } from '../../pan-zoom/index.ts';
 import { type Arrangement, type PlacedNode, touches } from '../scene/arrangement.ts';
 import type { MapViewport } from '../scene/viewport-memory.ts';
 
@@ -12,9 +12,35 @@ const READABLE = 0.5;
 const WHOLE = 0.55;
 const NARROW_MARGIN = 20;
 const FIRST = 0.9;
+/** On the canvas, what the bars cover beyond the margin. */
+const BARS = 90;
 
-/** How a map is first seen: whole when it can be read then, else from its top card on. */
-export function openingView(camera: Camera, { bounds, nodes, byId }: Arrangement, remembered?: MapViewport): Viewport {
+const around = (one: Box, other: Box): Box => {
+  const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)];
+  const [right, bottom] = [Math.max(one.x + one.w, other.x + other.w), Math.max(one.y + one.h, other.y + other.h)];
+  return { x, y, w: right - x, h: bottom - y };
+};
+
+/** The top card with as many of its branches, the nearest first, as can be read together. */
+function firstLevel(camera: Camera, root: PlacedNode, branches: PlacedNode[]): Viewport | undefined {
+  const middle = ({ box }: PlacedNode) => box.y + box.h / 2;
+  const show = ({ x, y, w, h }: Box) => camera.viewOf({ x, y: y - BARS, w, h: h + 2 * BARS }, FIRST, 0, MARGIN);
+  const farness = (node: PlacedNode) => Math.abs(middle(node) - middle(root));
+  let part: Box | undefined;
+  for (const { box } of branches.toSorted((a, b) => farness(a) - farness(b))) {
+    const more = around(part ?? root.box, box);
+    if (show(more).zoom < WHOLE) break;
+    part = more;
+  }
+  return part && show(part);
+}
+
+/** How a map is first seen: whole when it can be read then, else its top card and the branches around it. */
+export function openingView(
+  camera: Camera,
+  { bounds, nodes, byId, childrenOf }: Arrangement,
+  remembered?: MapViewport,
+): Viewport {
   if (remembered) {
     const { card } = remembered;
     const box = card && byId.get(card.node)?.box;
@@ -26,6 +52,9 @@ export function openingView(camera: Camera, { bounds, nodes, byId }: Arrangement
   const whole = camera.viewOf(bounds, 1, 0, NARROW_MARGIN);
   const [root] = nodes;
   if (whole.zoom >= WHOLE || !root) return whole;
+  const branches = (childrenOf.get(root.id) ?? []).flatMap((id) => byId.get(id) ?? []);
+  const first = firstLevel(camera, root, branches);
+  if (first) return first;
   return { x: MARGIN - root.box.x * FIRST, y: camera.size.h / 2 - (root.box.y + root.box.h / 2) * FIRST, zoom: FIRST };
 }
 

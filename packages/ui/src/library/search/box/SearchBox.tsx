@@ -12,7 +12,7 @@ import { matchShortcut } from '../../../kit/shortcuts/index.ts';
 import { modeName } from '../tool-answer.ts';
 import { useSemanticStatus } from '../use-status.ts';
 import { Marked } from './Marked.tsx';
-import { hitRows, namedRows } from './rows.tsx';
+import { exactFirst, hitRows, namedRows } from './rows.tsx';
 import { typed } from './SearchOpening.tsx';
 import { type Found, HITS, useSearch } from './use-search.ts';
 
@@ -73,8 +73,13 @@ export default function SearchBox() {
   const { answer, error } = found;
   const words = useMemo(() => wordPattern([found.query, ...(found.answer?.alt ?? [])].join(' ')), [found]);
   const rows = useMemo(
-    () => [...namedRows(vault, found.query, set), ...hitRows(found.answer?.hits ?? [], words)],
-    [vault, found, set, words],
+    () =>
+      exactFirst(
+        [...namedRows(vault, found.query, set), ...hitRows(found.answer?.hits ?? [], words)],
+        found.query,
+        openSet,
+      ),
+    [vault, found, set, words, openSet],
   );
   const at = Math.max(
     0,

@@ -10,6 +10,7 @@ import { previewText } from '../preview.ts';
 
 export interface ResultRow {
   id: string;
+  set: string;
   icon: ReactNode;
   title: string;
   text?: string;
@@ -30,6 +31,7 @@ export function namedRows(vault: Vault, query: string, only: string | undefined)
     if (only === undefined && fits(meta.name))
       rows.push({
         id,
+        set: id,
         icon: <Library size={15} aria-hidden />,
         title: meta.name,
         where: tx('集合'),
@@ -42,6 +44,7 @@ export function namedRows(vault: Vault, query: string, only: string | undefined)
       };
       rows.push({
         id: `${id}/${source.path}`,
+        set: id,
         icon: <KindIcon kind={source.kind} />,
         title: sourceName(source),
         where: meta.name,
@@ -52,6 +55,13 @@ export function namedRows(vault: Vault, query: string, only: string | undefined)
   return rows.sort((a, b) => a.title.length - b.title.length).slice(0, MOST_NAMES);
 }
 
+/** Whatever is called just as it was typed comes first, that of the open set before others. */
+export function exactFirst(rows: ResultRow[], query: string, open: string | null): ResultRow[] {
+  const name = foldName(query);
+  const rank = ({ title, set }: ResultRow) => (foldName(title) !== name ? 2 : Number(set !== open));
+  return rows.toSorted((a, b) => rank(a) - rank(b));
+}
+
 export function hitRows(hits: SemHit[], words: RegExp | null): ResultRow[] {
   return hits.flatMap((hit) => {
     const { title, text, where, exists } = hitDisplay(hit);
@@ -60,6 +70,7 @@ export function hitRows(hits: SemHit[], words: RegExp | null): ResultRow[] {
     const passage = previewText(hit.item.preview) || text;
     return {
       id: hit.id,
+      set: hit.item.set,
       icon: kind ? <KindIcon kind={kind} /> : <StickyNote size={15} aria-hidden />,
       title: title || passage,
       ...(title && passage !== title && { text: passage }),
