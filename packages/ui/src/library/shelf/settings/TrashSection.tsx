@@ -1,48 +1,12 @@
-import { parseSetMeta, SET_FILE } from '@lumivane/core/formats';
-import { langTag, tx } from '@lumivane/core/i18n';
-import type { Vault, VaultFS } from '@lumivane/core/library';
+import { tx } from '@lumivane/core/i18n';
+import type { VaultFS } from '@lumivane/core/library';
 import { useCallback, useEffect, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
 import { ConfirmDialog, Section } from '../../../kit/controls/index.ts';
 import { RemovedBySync } from '../../versions/index.ts';
+import { TRASH, type Trashed, trashedIn } from './trashed.ts';
 
-const TRASH = '.trash';
 const SHOWN = 12;
-
-/** What was deleted at one moment. */
-interface Trashed {
-  /** Its folder in the trash. */
-  folder: string;
-  label: string;
-  /** Absent for what nobody knows how to put back. */
-  restore?: () => Promise<unknown>;
-}
-
-/** The set's folder, a word for documents, and the moment. */
-const PARTS = /^(.*?)( 原文)? ?(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z$/;
-
-async function trashedIn(vault: Vault, folder: string): Promise<Trashed> {
-  const [, set = '', isSource, hour, minute, second] = PARTS.exec(folder) ?? [];
-  if (!hour) return { folder, label: folder };
-  const moment = new Date(`${hour}:${minute}:${second}Z`);
-  const time = moment.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' });
-  const labelled = (...names: string[]) => [...names, time].filter(Boolean).join(' · ');
-  const place = `${TRASH}/${folder}`;
-  if (!isSource) {
-    const meta = parseSetMeta((await vault.fs.readText(`${place}/${SET_FILE}`)) ?? '', set);
-    if (!meta) return { folder, label: labelled(set) };
-    return { folder, label: labelled(meta.name || set), restore: () => vault.restoreSet(folder, set) };
-  }
-  const names = (await vault.fs.list(place)).filter(({ dir }) => !dir).map(({ name }) => name);
-  const home = vault.sets.get(set)?.meta.name || set;
-  return {
-    folder,
-    label: labelled(names.join(tx('、')), home),
-    restore: async () => {
-      for (const name of names) await vault.restoreSource(set, `${place}/${name}`, `sources/${name}`);
-    },
-  };
-}
 
 /** Removes a folder with everything in it, also from a store in the browser, which knows single entries only. */
 async function removeFolder(fs: VaultFS, path: string): Promise<void> {
@@ -64,6 +28,7 @@ export function TrashSection() {
   const [isWhole, setWhole] = useState(false);
   const [asking, setAsking] = useState(false);
   const [emptying, setEmptying] = useState(false);
+  const [isBusy, setBusy] = useState(false);
   const read = useCallback(async () => {
     const entries = (await Promise.resolve(vault?.fs.list(TRASH)).catch(() => [])) ?? [];
     const label = ({ name }: { name: string }) =>
@@ -86,8 +51,10 @@ export function TrashSection() {
   };
 
   const putBack = async (restore: () => Promise<unknown>) => {
+    setBusy(true);
     await restore().catch((error) => showToast(cleanErrorText(error)));
     await read();
+    setBusy(false);
   };
 
   return (
@@ -100,7 +67,7 @@ export function TrashSection() {
               <li key={folder}>
                 <span>{label}</span>
                 {restore && (
-                  <button type="button" className="btn s" onClick={() => void putBack(restore)}>
+                  <button type="button" className="btn s" disabled={isBusy} onClick={() => void putBack(restore)}>
                     {tx('放回去')}
                   </button>
                 )}

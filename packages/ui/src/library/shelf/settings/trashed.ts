@@ -1,0 +1,47 @@
+import { parseSetMeta, SET_FILE } from '@lumivane/core/formats';
+import { langTag, tx } from '@lumivane/core/i18n';
+import { cleanName, isAnnotationPath, nameWithEnding, type Vault } from '@lumivane/core/library';
+
+export const TRASH = '.trash';
+
+/** What was deleted at one moment. */
+export interface Trashed {
+  /** Its folder in the trash. */
+  folder: string;
+  label: string;
+  /** Absent for what nobody knows how to put back. */
+  restore?: () => Promise<unknown>;
+}
+
+/** The set's folder, a word for documents, and the moment. */
+const PARTS = /^(.*?)(( 原文)? ?(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z)$/;
+
+export async function trashedIn(vault: Vault, folder: string): Promise<Trashed> {
+  const [, start = '', ending = '', isSource, hour, minute, second] = PARTS.exec(folder) ?? [];
+  if (!hour) return { folder, label: folder };
+  const moment = new Date(`${hour}:${minute}:${second}Z`);
+  const time = moment.toLocaleString(langTag(), { dateStyle: 'medium', timeStyle: 'short' });
+  const labelled = (...names: string[]) => [...names, time].filter(Boolean).join(' · ');
+  const place = `${TRASH}/${folder}`;
+  // Beside the moment there is no room for all of a very long name.
+  const wholeName = (ids: string[]) => ids.find((id) => nameWithEnding(id, ending) === folder) ?? start;
+  if (!isSource) {
+    const meta = parseSetMeta((await vault.fs.readText(`${place}/${SET_FILE}`)) ?? '', start);
+    if (!meta) return { folder, label: labelled(start) };
+    const set = wholeName([cleanName(meta.name)]);
+    return { folder, label: labelled(meta.name || set), restore: () => vault.restoreSet(folder, set) };
+  }
+  const set = wholeName([...vault.sets.keys()]);
+  // What is written over a document goes along with it.
+  const names = (await vault.fs.list(place))
+    .filter(({ name, dir }) => !dir && !isAnnotationPath(name))
+    .map(({ name }) => name);
+  const home = vault.sets.get(set)?.meta.name || set;
+  return {
+    folder,
+    label: labelled(names.join(tx('、')), home),
+    restore: async () => {
+      for (const name of names) await vault.restoreSource(set, `${place}/${name}`, `sources/${name}`);
+    },
+  };
+}
