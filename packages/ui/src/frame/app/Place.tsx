@@ -1,14 +1,18 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft } from 'lucide-react';
 import { useAppStore } from './app-store.ts';
+import { availableModes } from './modes.ts';
 
-/** The name of the library or of the open set, with the way back from it. */
+/** What is open: the library, one of its sets with the way back from it, or another mode. */
 export function Place() {
   useAppStore((app) => app.rev);
   const library = useAppStore((app) => app.vaultName);
   const goLibrary = useAppStore((app) => app.goLibrary);
   const set = useAppStore((app) =>
     app.mode === 'reading' && app.screen === 'set' && app.set !== null ? app.vault?.sets.get(app.set) : undefined,
+  );
+  const mode = useAppStore((app) =>
+    app.mode === 'reading' ? undefined : availableModes(app).find(({ id }) => id === app.mode)?.label(),
   );
   return (
     <div className="tb-place">
@@ -18,7 +22,7 @@ export function Place() {
           <span>{library}</span>
         </button>
       )}
-      <h1>{set ? set.meta.name : library}</h1>
+      <h1>{set ? set.meta.name : (mode ?? library)}</h1>
     </div>
   );
 }
