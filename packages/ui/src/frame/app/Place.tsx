@@ -1,7 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
 import { ChevronLeft } from 'lucide-react';
+import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { availableModes } from './modes.ts';
+
+/** The name of the mode, unless it is the reading one. */
+const otherMode = (app: AppState) =>
+  availableModes(app)
+    .find(({ id }) => id === app.mode && id !== 'reading')
+    ?.label();
 
 /** What is open: the library, one of its sets with the way back from it, or another mode. */
 export function Place() {
@@ -11,9 +18,7 @@ export function Place() {
   const set = useAppStore((app) =>
     app.mode === 'reading' && app.screen === 'set' && app.set !== null ? app.vault?.sets.get(app.set) : undefined,
   );
-  const mode = useAppStore((app) =>
-    app.mode === 'reading' ? undefined : availableModes(app).find(({ id }) => id === app.mode)?.label(),
-  );
+  const mode = useAppStore(otherMode);
   return (
     <div className="tb-place">
       {set && (
