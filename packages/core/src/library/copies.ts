@@ -10,14 +10,19 @@ export interface FileCopy {
   of: string;
 }
 
-/** How such programs mark a document's name. Only here the name must tell: everything else has an id. */
-const MARKED = /conflict|冲突|衝突/i;
+/**
+ * What such programs put into a document's name, after its beginning. Only here the name must tell, since everything else
+ * has an id: a document about a conflict is none of its neighbour's versions.
+ */
+const MARK =
+  /^\s*[([（【].*(?:conflicted|conflict.*\d{4}-\d\d|(?:case|encoding|sf)\s?conflict|冲突|衝突).*[)\]）】]$|^(?:\.sync-|[._-])conflict-\d.*$|^\.conflict$/i;
 
-/** Whether the longer name is the other one with something put in: at its end, or before its ending. */
-function extendsName(name: string, original: string): boolean {
+/** What the longer name has more than the other one: at its end, or before its ending. */
+function addedTo(original: string, name: string): string {
   const dot = original.lastIndexOf('.');
   const [stem, ending] = dot > 0 ? [original.slice(0, dot), original.slice(dot)] : [original, ''];
-  return name.length > original.length && name.startsWith(stem) && name.endsWith(ending);
+  const isLonger = name.length > original.length && name.startsWith(stem) && name.endsWith(ending);
+  return isLonger ? name.slice(stem.length, name.length - ending.length) : '';
 }
 
 /** The further versions among the files of one folder of sources. */
@@ -27,8 +32,7 @@ export function copiesAmong(folder: string, names: readonly string[]): FileCopy[
   return names.flatMap((name) => {
     const copyOf = (original: string | undefined) =>
       original === undefined ? [] : [{ path: joinPath(folder, name), of: joinPath(folder, original) }];
-    if (!isAnnotationPath(name))
-      return MARKED.test(name) ? copyOf(visible.find((other) => !MARKED.test(other) && extendsName(name, other))) : [];
+    if (!isAnnotationPath(name)) return copyOf(visible.findLast((other) => MARK.test(addedTo(other, name))));
     // What is written over a document bears its name. Where no document does, this is a version of a shorter one's.
     const document = annotatedName(name);
     if (there.has(document)) return [];

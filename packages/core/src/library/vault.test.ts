@@ -310,7 +310,15 @@ test('files that other programs put beside the own ones are versions of these, w
   for (const name of names) await fs.writeText(`Reading/cards/${name}.md`, text);
   await fs.writeText('Reading/cards/other.md', text.replace(id, 'gone'));
   await fs.writeText('Reading/maps/copy.map.json', fs.files.get(`Reading/maps/${map.id}.map.json`) as string);
-  for (const name of ['p.md', 'p.sync-conflict-1.md', 'p 2.md', '.p.md.ink', '.p.md (1).ink', '.pq.md.ink'])
+  for (const name of [
+    'p.md',
+    'p.sync-conflict-1.md',
+    'p 2.md',
+    'p on conflict resolution.md',
+    '.p.md.ink',
+    '.p.md (1).ink',
+    '.pq.md.ink',
+  ])
     await fs.writeText(`Reading/sources/${name}`, '{}');
   const other = await openAgain();
   const found = () => other.copies.map(({ path }) => path.slice('Reading/'.length)).sort();

@@ -60,6 +60,7 @@ export default {
   '删除「{name}」': 'Delete “{name}”',
   '已删除「{name}」': 'Deleted “{name}”',
   放回去: 'Put back',
+  '「{name}」已经在原处了': '“{name}” is already back in its place',
 
   '未归入子集合的 1 个文件': '1 file outside the collections in here',
   '未归入子集合的 {n} 个文件': '{n} {n|file|files} outside the collections in here',

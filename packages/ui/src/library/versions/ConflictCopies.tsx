@@ -1,31 +1,14 @@
 import { tx } from '@lumivane/core/i18n';
-import type { FileCopy, VaultFS } from '@lumivane/core/library';
+import type { FileCopy } from '@lumivane/core/library';
 import { Files } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { Modal, Row } from '../../kit/controls/index.ts';
+import { listCopies } from './sync-copies.ts';
 import { nameOfFile, nameOfSet } from './texts.ts';
 import { VersionsDialog } from './VersionsDialog.tsx';
 
 const MOST = 20;
-
-/** The versions that lost a conflict, with the file that each is one of, as far as its name tells. */
-async function listCopies(fs: Pick<VaultFS, 'list'>, folder = '.conflicts'): Promise<FileCopy[]> {
-  const entries = await fs.list(folder);
-  const found = entries
-    .filter(({ name }) => name !== '.DS_Store')
-    .map(async ({ name, dir }) => {
-      const path = `${folder}/${name}`;
-      if (dir) return listCopies(fs, path);
-      return [
-        {
-          path,
-          of: path.slice('.conflicts/'.length).replace(/ \(\d{4}-\d\d-\d\d \w{8}(?: \d+)?\)(?=(?:\.\w+)*$)/, ''),
-        },
-      ];
-    });
-  return (await Promise.all(found)).flat();
-}
 
 /** Each copy with the way to both versions. */
 function CopyRows({ copies }: { copies: readonly FileCopy[] }) {

@@ -1,6 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import type { FileCopy, Vault } from '@lumivane/core/library';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { Modal } from '../../kit/controls/index.ts';
 import { canKeepBoth, keepBoth, keepOther, keepPresent } from './settle.ts';
@@ -18,10 +18,16 @@ interface VersionProps {
 function Version({ title, path, text, other, action }: VersionProps) {
   const reveal = useAppStore((app) => app.platform?.reveal);
   const known = new Set(other?.split('\n'));
+  const box = useRef<HTMLDivElement>(null);
+  // Long versions often differ only at their end.
+  useEffect(() => {
+    const difference = box.current?.querySelector('mark');
+    if (difference) box.current!.scrollTop = difference.offsetTop - box.current!.clientHeight / 2;
+  }, []);
   return (
     <section aria-label={title}>
       <h3>{title}</h3>
-      <div className="version-text">
+      <div className="version-text" ref={box}>
         {text === null ? (
           <p className="note">{tx('这种文件在这里看不了内容。')}</p>
         ) : (

@@ -29,6 +29,22 @@ const TOGETHER = 600_000;
 const inSet = (path: string, folder: string): boolean => path.split('/')[1] === folder;
 const setOf = (path: string): string => path.split('/')[0] ?? '';
 
+/** Another press, in this window or another one, would put an old version over what has been written since. */
+async function requireGone(vault: Vault, { path }: RemovedFile, name: string): Promise<void> {
+  if ((await vault.fs.readText(path)) !== null) throw new VaultError(tx('「{name}」已经在原处了', { name }));
+}
+
+/** Presses that come while the first one is at work wait for the same. */
+function shared(work: () => Promise<void>): () => Promise<void> {
+  let underWay: Promise<void> | undefined;
+  return () => {
+    underWay ??= work().finally(() => {
+      underWay = undefined;
+    });
+    return underWay;
+  };
+}
+
 /** The pictures that a text shows come back with it. */
 async function restorePictures(vault: Vault, set: string, text: string, files: readonly RemovedFile[]): Promise<void> {
   for (const [path] of text.matchAll(/assets\/[^\s)"]+/g)) {
@@ -118,7 +134,8 @@ export async function removedThings(vault: Vault, files: readonly RemovedFile[])
     seen.add(file.path);
     for (const card of cardsShown(map)) covered.add(card);
     const name = nameOfFile(vault, file.path, text);
-    things.push({ file, set: nameOfSet(vault, file.path), name, restore: () => restoreMap(vault, file, text, files) });
+    const restore = () => requireGone(vault, file, name).then(() => restoreMap(vault, file, text, files));
+    things.push({ file, set: nameOfSet(vault, file.path), name, restore });
   }
   // A card that went to another collection has kept its id.
   const ids = new Set(vault.allCards().map(({ id }) => id));
@@ -129,7 +146,8 @@ export async function removedThings(vault: Vault, files: readonly RemovedFile[])
     const card = cardIn(file.path, text);
     if (!card || ids.has(card.id) || covered.has(cardKey(card))) continue;
     const name = nameOfFile(vault, file.path, text);
-    things.push({ file, set: nameOfSet(vault, file.path), name, restore: () => restoreCard(vault, file, text, files) });
+    const restore = () => requireGone(vault, file, name).then(() => restoreCard(vault, file, text, files));
+    things.push({ file, set: nameOfSet(vault, file.path), name, restore });
   }
   for (const file of single.filter(({ path }) => inSet(path, 'sources') && !isAnnotationPath(path))) {
     if (seen.has(file.path)) continue;
@@ -138,7 +156,9 @@ export async function removedThings(vault: Vault, files: readonly RemovedFile[])
     const restore = async () => void (await vault.restoreSource(set, file.kept, inner));
     things.push({ file, set: nameOfSet(vault, file.path), name: nameOfFile(vault, file.path), restore });
   }
-  return things.sort((a, b) => b.file.time - a.file.time);
+  return things
+    .map((thing) => ({ ...thing, restore: shared(thing.restore) }))
+    .sort((a, b) => b.file.time - a.file.time);
 }
 
 /** Former versions of cards and documents that are still there. */

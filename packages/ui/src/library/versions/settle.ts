@@ -1,6 +1,6 @@
 import { cardKey, mapKey, newId, parseMapJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { addChildNode, cardIn, type FileCopy, type Vault, walkMapNodes } from '@lumivane/core/library';
+import { addChildNode, cardIn, type FileCopy, type Vault, VaultError, walkMapNodes } from '@lumivane/core/library';
 import { syncTrashPath } from '@lumivane/core/sync';
 
 const isItem = (path: string): boolean => /\/(?:cards|maps)\//.test(path);
@@ -43,6 +43,7 @@ export async function keepBoth(vault: Vault, copy: FileCopy): Promise<void> {
   const text = (await vault.fs.readText(copy.path)) ?? '';
   const card = cardIn(copy.of, text);
   const map = card ? null : parseMapJson(text, set);
+  if (!card && !map) throw new VaultError(tx('读不到文件：{name}', { name: copy.path }));
   await vault.edit(tx('两个版本都留着'), (overlay) => {
     if (map) overlay.putMap({ ...map, id: newId(), title: tx('{title}（另一个版本）', { title: map.title }) });
     if (!card) return;

@@ -1,9 +1,11 @@
 import type { RemovedFile } from '@lumivane/core/channels';
 import { type Card, cardKey, cardPath, mapKey } from '@lumivane/core/formats';
 import { addChildNode, cardsShown, createCard, deleteNode, MemoryFS, Vault } from '@lumivane/core/library';
+import { conflictPath } from '@lumivane/core/sync';
 import { beforeEach, expect, it } from 'vitest';
 import { removedThings, replacedFiles } from './removed.ts';
 import { keepBoth, keepOther, keepPresent } from './settle.ts';
+import { listCopies } from './sync-copies.ts';
 
 let fs: MemoryFS;
 let vault: Vault;
@@ -70,3 +72,26 @@ it('puts back what the sync has deleted: cards where they hung, and collections 
   expect(vault.sets.get('Trees')?.sources.length).toBe(1);
   expect(await removedThings(vault, keptFiles())).toEqual([]);
 });
+
+it('puts a card back once, however often that is pressed, and never over what was written since', async () => {
+  const kept = `${KEPT}/${cardPath(card)}`;
+  await fs.writeText(kept, fs.files.get(cardPath(card)) as string);
+  await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(map()), 'n'));
+  const list = () => removedThings(vault, keptFiles());
+  const [[thing], [inOtherWindow]] = [await list(), await list()];
+  await Promise.all([thing!.restore(), thing!.restore()]);
+  expect(JSON.stringify(map()).split(cardKey(card))).toHaveLength(2);
+  await vault.edit('Write', (overlay) => overlay.putCard({ ...card, note: 'written since' }));
+  await expect(inOtherWindow!.restore()).rejects.toThrow('「Sage」已经在原处了');
+  expect(vault.card(cardKey(card))!.note).toBe('written since');
+});
+
+it.each(['Short', 'A paper whose name is longer than what copies bear of it: 第二部分'])(
+  'knows which file a copy is a version of: %s',
+  async (name) => {
+    const of = `Herbs/sources/${name}.md`;
+    const path = conflictPath(of, 0, 'abcdef0123');
+    for (const file of [of, path, `Herbs/sources/A paper.md`]) await fs.writeText(file, '');
+    expect(await listCopies(fs)).toEqual([{ path, of }]);
+  },
+);
