@@ -21,8 +21,10 @@ function Version({ title, path, text, other, action }: VersionProps) {
   const box = useRef<HTMLDivElement>(null);
   // Long versions often differ only at their end.
   useEffect(() => {
-    const difference = box.current?.querySelector('mark');
-    if (difference) box.current!.scrollTop = difference.offsetTop - box.current!.clientHeight / 2;
+    const difference = box.current?.querySelector('mark')?.getBoundingClientRect();
+    if (difference)
+      box.current!.scrollTop +=
+        difference.top - box.current!.getBoundingClientRect().top - box.current!.clientHeight / 2;
   }, []);
   return (
     <section aria-label={title}>
