@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { englishTexts } from './scripts/pages/english.ts';
+import { fewFiles } from './scripts/pages/few-files.ts';
 import { firstPaint } from './scripts/pages/first-paint.ts';
 import { pdfAssets } from './scripts/pages/pdf-assets.ts';
 import { phonePage } from './scripts/pages/phone-page.ts';
@@ -36,6 +37,7 @@ export default defineConfig({
           { test: /core\/src\/(?:formats|i18n|remote)\/index\.ts$/, sideEffects: false },
         ],
       },
+      output: { codeSplitting: { groups: fewFiles } },
       input: ['index.html', 'remote.html', 'widget-host.html', 'english.ts'].map((file) => at(`src/renderer/${file}`)),
     },
   },

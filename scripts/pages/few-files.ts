@@ -1,0 +1,37 @@
+import { fileURLToPath } from 'node:url';
+import type { Rolldown } from 'vite';
+
+const inPages = (name: string) => fileURLToPath(new URL(`../../src/renderer/${name}`, import.meta.url));
+
+/** Pages that show no interface, or only after a login. */
+const apart = ['remote.html', 'widget-host.html', 'english.ts'].map(inPages);
+/** They run last of all. */
+const entry = ['index.html', 'entry.tsx'].map(inPages);
+
+/** What the pages beside the interface run at their start. */
+function modulesApart(graph: Rolldown.ChunkingContext): Set<string> {
+  const found = new Set(apart);
+  for (const id of found) for (const next of graph.getModuleInfo(id)?.importedIds ?? []) found.add(next);
+  return found;
+}
+
+let others: Set<string> | undefined;
+
+const group = (name: string, rest: Partial<Rolldown.CodeSplittingGroup>): Rolldown.CodeSplittingGroup => ({
+  debugName: name,
+  name(id, graph) {
+    others ??= modulesApart(graph);
+    return others.has(id) || entry.includes(id) ? null : name;
+  },
+  includeDependenciesRecursively: false,
+  ...rest,
+});
+
+/**
+ * Puts the modules of the interface's start into one file, and the icons into another. By itself the bundler makes a file
+ * for each set of views that share something: over a hundred at every start, each of which costs the browser some work.
+ */
+export const fewFiles: Rolldown.CodeSplittingGroup[] = [
+  group('start', { tags: ['$initial'], priority: 1 }),
+  group('icons', { test: /[\\/]lucide-react[\\/]/ }),
+];
