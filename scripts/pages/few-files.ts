@@ -5,8 +5,8 @@ const inPages = (name: string) => fileURLToPath(new URL(`../../src/renderer/${na
 
 /** Pages that show no interface, or only after a login. */
 const apart = ['remote.html', 'widget-host.html', 'english.ts'].map(inPages);
-/** They run last of all. */
-const entry = ['index.html', 'entry.tsx'].map(inPages);
+/** On a phone the interface's modules run before it is connected, and these only then. */
+const ownModules = inPages('');
 
 /** What the pages beside the interface run at their start. */
 function modulesApart(graph: Rolldown.ChunkingContext): Set<string> {
@@ -21,7 +21,7 @@ const group = (name: string, rest: Partial<Rolldown.CodeSplittingGroup>): Rolldo
   debugName: name,
   name(id, graph) {
     others ??= modulesApart(graph);
-    return others.has(id) || entry.includes(id) ? null : name;
+    return others.has(id) || id.startsWith(ownModules) ? null : name;
   },
   includeDependenciesRecursively: false,
   ...rest,

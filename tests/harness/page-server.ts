@@ -19,6 +19,8 @@ export async function startPageServer(): Promise<PageServer> {
   symlinkSync(inProject('dist/pages'), join(folder, 'application'), 'junction');
   const builds = new Map<string, Promise<unknown>>();
   const buildFirst: Connect.NextHandleFunction = (request, response, next) => {
+    // On one machine compressing only costs time.
+    delete request.headers['accept-encoding'];
     const name = /^\/([\w-]+)\/(?:\?|$)/.exec(request.url ?? '')?.[1];
     if (!name) return next();
     const build =
