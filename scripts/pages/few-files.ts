@@ -1,7 +1,8 @@
 import { fileURLToPath } from 'node:url';
 import type { Rolldown } from 'vite';
 
-const inPages = (name: string) => fileURLToPath(new URL(`../../src/renderer/${name}`, import.meta.url));
+const inPages = (name: string) =>
+  fileURLToPath(new URL(`../../src/renderer/${name}`, import.meta.url)).replaceAll('\\', '/');
 
 /** Pages that show no interface, or only after a login. */
 const apart = ['remote.html', 'widget-host.html', 'english.ts'].map(inPages);
