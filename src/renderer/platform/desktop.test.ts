@@ -26,6 +26,7 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'botLinks',
       'deletePack',
       'desktop',
+      'deviceHome',
       'downloads',
       'extAgents',
       'features',
@@ -39,8 +40,8 @@ it('gives a phone nothing that acts on the computer itself', () => {
       'onConnection',
       'pageScript',
     ],
-    ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winControls'],
-    'windowButtonsY',
+    ...['quickMd', 'remoteHost', 'reveal', 'savePack', 'setLang', 'terminal', 'uihost', 'updater', 'winCommand'],
+    ...['winControls', 'winCtl', 'windowButtonsY'],
   ]);
   expect([platform.shell, platform.os, platform.viaRemote?.device]).toEqual(['mobile', 'win', 'd1']);
   const local = Object.keys(platform.local ?? {});
