@@ -161,8 +161,6 @@ export async function removedThings(vault: Vault, files: readonly RemovedFile[])
     .sort((a, b) => b.file.time - a.file.time);
 }
 
-/** Former versions of cards and documents that are still there. */
+/** Former versions of what is still there. */
 export const replacedFiles = (files: readonly RemovedFile[]): RemovedFile[] =>
-  files.filter(
-    ({ path, isGone }) => !isGone && (inSet(path, 'cards') || (inSet(path, 'sources') && !isAnnotationPath(path))),
-  );
+  files.filter(({ path, isGone }) => !isGone && ['cards', 'maps', 'sources'].some((folder) => inSet(path, folder)));

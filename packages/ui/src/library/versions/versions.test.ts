@@ -50,6 +50,17 @@ it.each([
   );
 });
 
+it('keeps also versions of maps and of handwriting that were not chosen to be found', async () => {
+  const own = `Herbs/maps/${map().id}.map.json`;
+  await vault.importSource('Herbs', 'sage.md', new Uint8Array([35]));
+  await fs.writeText('Herbs/maps/copy.map.json', fs.files.get(own) as string);
+  for (const name of ['.sage.md.ink', '.sage.md (1).ink']) await fs.writeText(`Herbs/sources/${name}`, '{}');
+  await vault.reloadPaths(['Herbs']);
+  for (const copy of vault.copies) await keepPresent(vault, copy);
+  const found = replacedFiles(keptFiles()).map(({ path }) => path);
+  expect(found.sort()).toEqual([own, 'Herbs/sources/.sage.md.ink']);
+});
+
 it('puts back what the sync has deleted: cards where they hung, and collections with all they held', async () => {
   const own = `Herbs/maps/${map().id}.map.json`;
   await fs.writeText(`${KEPT}/${own}`, fs.files.get(own) as string);
