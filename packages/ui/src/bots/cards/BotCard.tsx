@@ -100,13 +100,13 @@ const CallDetail = ({ card: { detail, raw } }: { card: ApprovalCard }) => (
 function Approval({ botId, card, docked }: ViewProps<'approval'>) {
   const [busy, answer] = useCardAnswer(card);
   const [always, setAlways] = useState(false);
-  const { title, choices } = card;
+  const { choices } = card;
   const may = (choice: (typeof choices)[number]) => choices.includes(choice);
   if (always) return <AlwaysAllow botId={botId} card={card} docked={docked} onCancel={() => setAlways(false)} />;
   return (
     <Waiting
       card={card}
-      title={title}
+      title={titleOf(card)}
       busy={busy}
       docked={docked}
       actions={
@@ -390,7 +390,8 @@ function HandedOver({ botId, card }: { botId: BotId; card: FileCard }) {
 export function titleOf(card: BotChatCard): string {
   switch (card.kind) {
     case 'approval':
-      return card.title;
+      // In the language of the computer that asks.
+      return tx(card.title);
     case 'question':
       return card.steps[0]?.text ?? '';
     case 'routine-proposal':

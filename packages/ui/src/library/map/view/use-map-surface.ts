@@ -82,6 +82,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
     made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
     opened.current = { view: made.camera.view, remembered };
     made.camera.listen((view) => {
+      // Nobody has chosen it, and it suits this size of the window alone.
+      if (view === opened.current?.view) return;
       const node = inTheMiddle(latest.current.arrangement, made.camera.sight);
       const card = node && { node: node.id, x: node.box.x * view.zoom + view.x, y: node.box.y * view.zoom + view.y };
       rememberMapViewport(mapKey, { ...view, card }, place);
@@ -94,8 +96,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
       if (size.w === former.w && size.h === former.h) return;
       if (opened.current?.view !== made.camera.view || useAppStore.getState().node !== null)
         return keepInView(made, former);
-      made.camera.set(openingView(made.camera, latest.current.arrangement, remembered));
-      opened.current.view = made.camera.view;
+      opened.current.view = openingView(made.camera, latest.current.arrangement, remembered);
+      made.camera.set(opened.current.view);
     });
     resized.observe(made.camera.stage);
     setSurface(made);
@@ -164,8 +166,8 @@ export function useMapSurface(options: MapSurfaceOptions) {
     const { opening, anchor } = follow() ?? {};
     if (sight !== drawnSight) draw(sight);
     if (opening && opened.current) {
+      opened.current.view = opening;
       camera.set(opening);
-      opened.current.view = camera.view;
     }
     scene.show(arrangement, sight, ({ card }) => vault?.card(card)?.color, { anchor, glide: isChanged });
     drawn.current = { map, banded };
