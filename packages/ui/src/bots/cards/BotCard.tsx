@@ -49,7 +49,7 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
   const [full, setFull] = useState(false);
   const name = useBotName(botId);
   const host = useHostOfBot(botId);
-  const { title, rule } = card;
+  const { rule } = card;
   async function allow(): Promise<void> {
     const result = await answer('always', { ...(all && { ruleBots: 'all' }), ...(chatId && { chatId }) });
     setFull(result?.ok === false && result.why === 'rules-full');
@@ -57,7 +57,7 @@ function AlwaysAllow({ botId, chatId, card, docked, onCancel }: AlwaysAllowProps
   return (
     <Waiting
       card={card}
-      title={rule?.text ?? title}
+      title={rule?.text ?? titleOf(card)}
       busy={busy}
       docked={docked}
       actions={
