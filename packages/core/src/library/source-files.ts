@@ -145,7 +145,8 @@ export async function recordSourceEdit(vault: Vault, set: string, path: string, 
 export function deleteSource(vault: Vault, set: string, path: string): Promise<string> {
   return inSources(vault, set, async () => {
     const source = needSource(vault, set, path);
-    const trash = joinPath('.trash', nameWithEnding(set, ` 原文 ${timeName()}`), source.name);
+    // Below its folder's name: from the trash it goes back there, where its cards look for it.
+    const trash = joinPath('.trash', nameWithEnding(set, ` 原文 ${timeName()}`), source.folder ?? '', source.name);
     await moveSourceFile(vault.fs, joinPath(set, path), trash);
     dropEntry(vault, source);
     vault.announce();
@@ -163,8 +164,8 @@ export function restoreSource(vault: Vault, set: string, trashPath: string, path
     if (taken) throw new VaultError(tx('已经有叫「{name}」的原文了，没有放回去', { name }));
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
     await moveSourceFile(vault.fs, trashPath, joinPath(set, path));
-    const folder = parentOf(trashPath);
-    if (folder.startsWith('.trash/')) await removeEmptyFolder(vault.fs, folder).catch(() => false);
+    for (let folder = parentOf(trashPath); folder.startsWith('.trash/'); folder = parentOf(folder))
+      if (!(await removeEmptyFolder(vault.fs, folder).catch(() => false))) break;
     addEntry(vault, entry);
     vault.announce();
     return entry;

@@ -273,7 +273,7 @@ describe('moving', () => {
   test('deleted sources come back, unless their name was taken', async () => {
     await add('paper.pdf', 'folder');
     const trash = await vault.deleteSource(SET, 'sources/folder/paper.pdf');
-    expect(trash).toMatch(/^\.trash\/Reading 原文 [\dTZ-]+\/paper\.pdf$/);
+    expect(trash).toMatch(/^\.trash\/Reading 原文 [\dTZ-]+\/folder\/paper\.pdf$/);
     await add('Paper.pdf');
     const refused = vault.restoreSource(SET, trash, 'sources/folder/paper.pdf');
     await expect(refused).rejects.toThrow('已经有叫「paper.pdf」的原文了，没有放回去');

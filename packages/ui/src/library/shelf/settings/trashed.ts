@@ -1,6 +1,6 @@
 import { parseSetMeta, SET_FILE } from '@lumivane/core/formats';
 import { langTag, tx } from '@lumivane/core/i18n';
-import { cleanName, isAnnotationPath, nameWithEnding, type Vault } from '@lumivane/core/library';
+import { baseName, cleanName, isAnnotationPath, nameWithEnding, type Vault } from '@lumivane/core/library';
 
 export const TRASH = '.trash';
 
@@ -15,6 +15,13 @@ export interface Trashed {
 
 /** The set's folder, a word for documents, and the moment. */
 const PARTS = /^(.*?)(( 原文)? ?(\d{4}-\d\d-\d\dT\d\d)-(\d\d)-(\d\d)-\d+Z)$/;
+
+/** What is written over a document goes along with it. */
+async function documentsIn(vault: Vault, folder: string): Promise<string[]> {
+  const found = (await vault.fs.list(folder)).filter(({ name }) => !isAnnotationPath(name));
+  const paths = found.map(({ name, dir }) => (dir ? documentsIn(vault, `${folder}/${name}`) : [`${folder}/${name}`]));
+  return (await Promise.all(paths)).flat();
+}
 
 export async function trashedIn(vault: Vault, folder: string): Promise<Trashed> {
   const [, start = '', ending = '', isSource, hour, minute, second] = PARTS.exec(folder) ?? [];
@@ -32,16 +39,13 @@ export async function trashedIn(vault: Vault, folder: string): Promise<Trashed> 
     return { folder, label: labelled(meta.name || set), restore: () => vault.restoreSet(folder, set) };
   }
   const set = wholeName([...vault.sets.keys()]);
-  // What is written over a document goes along with it.
-  const names = (await vault.fs.list(place))
-    .filter(({ name, dir }) => !dir && !isAnnotationPath(name))
-    .map(({ name }) => name);
+  const paths = await documentsIn(vault, place);
   const home = vault.sets.get(set)?.meta.name || set;
   return {
     folder,
-    label: labelled(names.join(tx('、')), home),
+    label: labelled(paths.map(baseName).join(tx('、')), home),
     restore: async () => {
-      for (const name of names) await vault.restoreSource(set, `${place}/${name}`, `sources/${name}`);
+      for (const path of paths) await vault.restoreSource(set, path, path.replace(place, 'sources'));
     },
   };
 }
