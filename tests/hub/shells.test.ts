@@ -15,7 +15,7 @@ it('shows the two real shells and the others as missing, and asks for no version
   expect(await row('Claude Code').innerText()).toMatch(/2\.1\.330\s+可以使用\s+还没有登录/);
   expect(await row('Codex').innerText()).toMatch(/0\.171\.0\s+可以使用\s+还没有登录/);
   for (const name of ['Antigravity', 'DeepSeek Harness', 'Cursor']) await row(name).getByText('未找到').waitFor();
-  await row('Antigravity').getByText('厂商的官方网站').waitFor();
+  await row('Antigravity').getByText('antigravity.google/cli/install.sh').waitFor();
 
   await row('Codex').getByRole('button', { name: '设置' }).click();
   const small = () => row('Codex').getByRole('combobox', { name: '小模型' });
