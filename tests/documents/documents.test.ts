@@ -158,3 +158,16 @@ it('offers colours only while something is selected, and quotes signs as they st
   await page.getByRole('button', { name: '绿' }).click();
   expect(await page.locator('.card-excerpt').innerText()).toBe(sentence);
 });
+
+it('makes cards by keys alone, from the first word in sight and from a place that was searched for', async () => {
+  const page = await read('tide.txt', 'Salt water sinks while it cools, and the ferry waits.');
+  await page.locator('.doc-view').focus();
+  for (const key of ['Shift+ArrowRight', 'Shift+Control+ArrowRight', 'Tab', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(() => page.locator('.card-excerpt').allInnerTexts()).toEqual(['Salt water']);
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('searchbox').fill('FERRY');
+  await page.locator('.read-hit').press('Enter');
+  await page.locator('.excerpt-popup').waitFor();
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(() => page.locator('.card-excerpt').allInnerTexts()).toEqual(['Salt water', 'ferry']);
+});

@@ -63,6 +63,15 @@ it('makes a card of just the text that was meant, and leads both ways', async ()
   await page.evaluate((wanted) => window.shown.app.getState().jumpTo(wanted), key);
   await page.locator('.pdf-mark.flash').first().waitFor();
   expect(await mark.isVisible()).toBe(true);
+
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.getByRole('searchbox').fill('sentence 9 on memory');
+  await page.locator('.read-hit').first().press('Enter');
+  await page.locator('.excerpt-popup').waitFor();
+  for (const pressed of ['Tab', 'Enter']) await page.keyboard.press(pressed);
+  await expect.poll(async () => (await cards(page)).map(({ excerpt }) => excerpt)).toContain('Sentence 9 on memory');
+  for (const pressed of ['Shift+ArrowRight', 'Tab', 'Enter']) await page.keyboard.press(pressed);
+  await expect.poll(() => cards(page)).toHaveLength(3);
 });
 
 it('takes a sentence over a page break, keeps the lines of code, and finds both again in a changed file', async () => {

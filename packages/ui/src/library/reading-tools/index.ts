@@ -5,6 +5,7 @@ export { type DrawerTab, ReadingDrawer } from './drawer/ReadingDrawer.tsx';
 export { hitCount, SearchResults, type ShownHit } from './drawer/SearchResults.tsx';
 export { ExcerptChoices, ExcerptColors, ExcerptPopup, type PopupPlace } from './excerpt/ExcerptPopup.tsx';
 export { lastColor } from './excerpt/last-color.ts';
+export { followSelectionKeys, selectShown } from './excerpt/selection-keys.ts';
 export { type SourceAnchor, sourceAnchors } from './excerpt/source-anchors.ts';
 export { BELOW_FINGERS, followTouchSelection, isTouched } from './excerpt/touch-selection.ts';
 export { writeNote } from './excerpt/write-note.ts';

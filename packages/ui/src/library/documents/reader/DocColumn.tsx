@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useLayoutEffect } from 'react';
 import { epubTurning, useWebPictures } from '../../reading/index.ts';
-import { followTouchSelection } from '../../reading-tools/index.ts';
+import { followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
 import { typography } from '../typography/typography.ts';
 import { useSelectionAutoscroll } from './autoscroll.ts';
 import { onDocClick, onDocCopy, onDocKey, onDocMove } from './clicks.ts';
@@ -110,6 +110,12 @@ function useView(reading: DocReading): void {
       () => text,
       (selection) => openDocSelectionPopup(reading, selection, true),
     );
+    const endKeys = followSelectionKeys({
+      view,
+      texts: '.doc-section',
+      offer: (selection) => openDocSelectionPopup(reading, selection),
+      withdraw: () => reading.store.setState({ selectionPopup: null }),
+    });
     return () => {
       view.removeEventListener('scroll', scrolled);
       view.removeEventListener('pointerdown', pressed);
@@ -117,6 +123,7 @@ function useView(reading: DocReading): void {
       cancelAnimationFrame(waiting);
       resized.disconnect();
       endTouches();
+      endKeys();
     };
   }, [reading]);
 }

@@ -52,7 +52,7 @@ export function DocDrawer({ tab }: { tab: DrawerTab }) {
           search={search}
           shown={tab === 'search'}
           onQuery={(query) => void searchFor(reading, query)}
-          onCurrent={(index) => goToHit(reading, index)}
+          onCurrent={(index, byKey) => goToHit(reading, index, byKey)}
         />
       )}
     </ReadingDrawer>

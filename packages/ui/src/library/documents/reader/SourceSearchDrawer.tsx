@@ -12,7 +12,7 @@ interface SourceSearchDrawerProps {
   /** Called with a typed text once the typing rests. */
   onQuery: (query: string) => void;
   /** Makes a hit the current one. */
-  onCurrent: (index: number) => void;
+  onCurrent: (index: number, byKey?: boolean) => void;
 }
 
 /** The text search of a document. */

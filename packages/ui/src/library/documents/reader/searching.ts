@@ -1,14 +1,15 @@
 import { useEffect } from 'react';
-import { markRanges } from '../../reading-tools/index.ts';
+import { markRanges, selectShown } from '../../reading-tools/index.ts';
 import { type DocHit, findHits } from '../sections/find-hits.ts';
+import { openDocSelectionPopup } from './excerpts.ts';
 import { type DocReading, sectionText, useDocState, useReading } from './reader.ts';
 import { PLACE, scrollTo } from './scrolling.ts';
 
 const rangeOf = (reading: DocReading, { section, start, end }: DocHit): Range | undefined =>
   sectionText(reading, section)?.range(start, end);
 
-/** Makes a hit the current one and shows it. */
-export function goToHit(reading: DocReading, index: number): void {
+/** Makes a hit the current one and shows it; `selects` also offers its words. */
+export function goToHit(reading: DocReading, index: number, selects = false): void {
   const { search } = reading.store.getState();
   const hit = search.hits[index];
   if (hit) reading.reach(hit.section);
@@ -16,6 +17,8 @@ export function goToHit(reading: DocReading, index: number): void {
   if (!range) return;
   reading.store.setState({ search: { ...search, current: index } });
   scrollTo(reading, range, PLACE);
+  const view = reading.view.current;
+  if (selects && view) selectShown(view, range, (selection) => openDocSelectionPopup(reading, selection));
 }
 
 /** Looks for a text, and shows the first hit from the place that is being read. */

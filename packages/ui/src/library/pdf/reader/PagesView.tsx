@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect } from 'react';
-import { followTouchSelection } from '../../reading-tools/index.ts';
+import { followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
 import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
 import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
@@ -109,7 +109,13 @@ function useView(): void {
       () => reader.column.current,
       (selection) => void openSelectionPopup(reader, selection),
     );
-    const ends = [() => listening.abort(), zoomByGesture(reader, view), offerTouched];
+    const endKeys = followSelectionKeys({
+      view,
+      texts: '.pdf-text',
+      offer: (selection) => void openSelectionPopup(reader, selection),
+      withdraw: () => reader.store.setState({ selectionPopup: null }),
+    });
+    const ends = [() => listening.abort(), zoomByGesture(reader, view), offerTouched, endKeys];
     return () => {
       for (const end of ends) end();
     };

@@ -27,7 +27,7 @@ export function SearchPanel({ shown }: { shown: boolean }) {
       }
       onQuery={(typed) => void searchFor(reader, typed)}
       onStep={(by) => stepHit(reader, by)}
-      onPick={(index) => void goToHit(reader, index)}
+      onPick={(index, byKey) => void goToHit(reader, index, byKey)}
     />
   );
 }

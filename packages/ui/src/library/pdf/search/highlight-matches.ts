@@ -28,14 +28,14 @@ function pointAt({ nodes }: Written, position: number): [node: Text, offset: num
 }
 
 /**
- * Marks a searched text on the pages that are shown, and gives the box of the current hit in the window. The marks are
+ * Marks a searched text on the pages that are shown, and gives the current hit's. The marks are
  * named highlights, which leave the text layers as they are.
  */
 export function highlightPdfMatches(
   pages: Element,
   query: string,
   current: Pick<SearchHit, 'page' | 'idx'> | null,
-): DOMRect | null {
+): Range | null {
   if (typeof Highlight === 'undefined') return null;
   clearPdfMatches(pages);
   const wanted = searchedFor(query);
@@ -63,7 +63,7 @@ export function highlightPdfMatches(
   marks.set(pages, () => {
     for (const end of ends) end();
   });
-  return marked?.getBoundingClientRect() ?? null;
+  return marked;
 }
 
 const marks = new WeakMap<Element, () => void>();

@@ -1,8 +1,9 @@
 import type { PageRect } from '@lumivane/core/formats';
 import { useEffect } from 'react';
-import { occurrences, searchedFor } from '../../reading-tools/index.ts';
+import { occurrences, searchedFor, selectShown } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import { onPage, type PageText, pageText } from '../document/page-text.ts';
+import { openSelectionPopup } from '../excerpt/selection.ts';
 import { PLACE } from '../navigation/follow-jump.ts';
 import { scrollToPlace } from '../navigation/scrolling.ts';
 import { type Reader, useReader, useReaderState } from '../state/reader.ts';
@@ -76,12 +77,12 @@ async function rectOf(opened: PdfDocument, query: string, { page, idx }: SearchH
   return [first.x, first.y, Math.max(0, last.x - first.x) + LAST_SIGN, 0];
 }
 
-/** Makes a hit the current one and shows it. */
-export async function goToHit(reader: Reader, index: number): Promise<void> {
+/** Makes a hit the current one and shows it; `selects` also offers its words. */
+export async function goToHit(reader: Reader, index: number, selects = false): Promise<void> {
   const { opened, search } = reader.store.getState();
   const hit = search.hits[index];
   if (!opened || !hit) return;
-  reader.store.setState({ search: { ...search, current: index } });
+  reader.store.setState({ search: { ...search, current: index, selects } });
   scrollToPlace(reader, hit.page, await rectOf(opened, search.query, hit), PLACE);
 }
 
@@ -97,14 +98,20 @@ export function stepHit(reader: Reader, by: 1 | -1): void {
 
 /** Marks the searched text on the pages that show, while the drawer is open. */
 export function useMatches(): void {
-  const { column } = useReader();
-  const { query, hits, current } = useReaderState((state) => state.search);
+  const reader = useReader();
+  const { column } = reader;
+  const { query, hits, current, selects } = useReaderState((state) => state.search);
   const texts = useReaderState((state) => state.texts);
   const hit = hits[current] ?? null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: pages that come into sight bring new texts
   useEffect(() => {
-    if (column.current) highlightPdfMatches(column.current, query, hit);
-  }, [column, query, hit, texts]);
+    const range = column.current && highlightPdfMatches(column.current, query, hit);
+    const view = reader.view.current;
+    if (!selects || !range || !view) return;
+    const { store } = reader;
+    store.setState({ search: { ...store.getState().search, selects: false } });
+    selectShown(view, range, (selection) => void openSelectionPopup(reader, selection));
+  }, [reader, query, hit, texts, selects]);
   useEffect(() => {
     const pages = column.current;
     return () => {

@@ -13,6 +13,8 @@ export interface SearchState {
   hits: SearchHit[];
   /** The index of the current hit; -1 before the first step. */
   current: number;
+  /** The words of the current hit are to be selected as soon as its page shows them. */
+  selects?: boolean;
   /** The pages that were looked through so far. */
   searched: number;
 }

@@ -29,7 +29,8 @@ interface SearchResultsProps {
   /** Called with a text that has been typed, once the typing rests. */
   onQuery: (typed: string) => void;
   onStep: (by: 1 | -1) => void;
-  onPick: (index: number) => void;
+  /** `byKey` when no pointer pressed it: the text then takes over the keys. */
+  onPick: (index: number, byKey: boolean) => void;
 }
 
 const TYPING = 200;
@@ -98,7 +99,7 @@ export function SearchResults(props: SearchResultsProps) {
               type="button"
               className="read-hit"
               aria-current={index === current || undefined}
-              onClick={() => onPick(index)}
+              onClick={({ detail }) => onPick(index, detail === 0)}
             >
               <span>
                 {title && <small>{title}</small>}

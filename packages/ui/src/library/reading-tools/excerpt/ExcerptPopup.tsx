@@ -51,6 +51,24 @@ function useSelectionEnd(popup: RefObject<HTMLElement | null>, active: boolean, 
   }, [popup, active]);
 }
 
+/** Tab leads from the text straight into the popup, and the text has the keys again when that closes. */
+function useKeysFrom(view: RefObject<HTMLElement | null>, popup: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const [text, element] = [view.current, popup.current];
+    if (!text || !element) return;
+    const enter = (event: KeyboardEvent) => {
+      if (event.key !== 'Tab' || event.shiftKey || event.target !== text) return;
+      event.preventDefault();
+      element.querySelector('button')?.focus();
+    };
+    text.addEventListener('keydown', enter);
+    return () => {
+      text.removeEventListener('keydown', enter);
+      if (element.contains(document.activeElement)) text.focus({ preventScroll: true });
+    };
+  }, [view, popup]);
+}
+
 /** What can be made of something in a source, beside it. */
 export function ExcerptPopup({
   x,
@@ -65,6 +83,7 @@ export function ExcerptPopup({
   const popup = useRef<HTMLDivElement>(null);
   useOutsideClick(popup, true, onClose);
   useSelectionEnd(popup, ofSelection, onClose);
+  useKeysFrom(view, popup);
   useLayoutEffect(() => {
     const [frame, room] = [column.current, view.current].map((element) => element?.getBoundingClientRect());
     const element = popup.current;
