@@ -6,6 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import { extOf, sourceKindOf } from '@lumivane/core/library';
 import { codeColors } from './code-colors.ts';
 import { codeLanguage } from './code-languages.ts';
+import { lineDirection } from './line-direction.ts';
 import type { NotePlace } from './live-preview/index.ts';
 import { markdownEditing } from './markdown-editing.ts';
 
@@ -34,6 +35,7 @@ const plainText = (): Extension => [
   drawSelection(),
   dropCursor(),
   EditorView.lineWrapping,
+  lineDirection,
   keymap.of([...historyKeymap, ...defaultKeymap]),
 ];
 

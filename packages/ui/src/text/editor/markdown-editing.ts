@@ -6,6 +6,7 @@ import { formulaMarkers, wrapSelection } from '../text-fields/index.ts';
 import { blockKeys } from './block-keys.ts';
 import { codeColors } from './code-colors.ts';
 import { followLinks } from './follow-links.ts';
+import { lineDirection } from './line-direction.ts';
 import { livePreview, type NotePlace } from './live-preview/index.ts';
 import { markdownLanguage } from './markdown-language.ts';
 import { mathTyping } from './math-typing/index.ts';
@@ -40,6 +41,7 @@ export const markdownEditing = (place?: NotePlace): Extension => [
   dropCursor(),
   indentUnit.of('    '),
   EditorView.lineWrapping,
+  lineDirection,
   keymap.of([
     ...markKeys,
     ...formulaKeys,
