@@ -35,13 +35,17 @@ function realPath(path: string): string {
 export const plainPathIn = (root: string, place: string): string =>
   relative(realPath(root), realPath(place)).split(sep).join('/').toLowerCase();
 
+/** No disk takes a longer one. */
+const LONGEST_NAME = 255;
+
 const isWithin = (path: string, root: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
 /** False also for the folder of a network drive whose server is gone. */
 const isFolder = (path: string) => statOf(path)?.isDirectory() === true;
 
-const hasSets = (root: string) => namesIn(root)?.some((name) => existsSync(join(root, name, '.set.json'))) === true;
+export const hasSets = (root: string) =>
+  namesIn(root)?.some((name) => existsSync(join(root, name, '.set.json'))) === true;
 
 /** Which folder library paths belong to, for the whole process and for each page. */
 export function createRoots(ports: RootPorts) {
@@ -86,6 +90,9 @@ export function createRoots(ports: RootPorts) {
 
   function place(rel: string, asker?: PageLoad): string {
     const root = rootFor(asker);
+    if (rel.includes('\0')) throw outside(rel);
+    if (rel.split(/[\\/]/).some((name) => name.length > LONGEST_NAME))
+      throw new Error(tx('名字太长了，请换一个短一些的'));
     const path = resolve(root, toDiskPath(rel));
     if (!isWithin(path, root)) throw outside(rel);
     if (asker && staysInside(asker.page) && !isWithin(realPath(path), realPath(root))) throw outside(rel);

@@ -14,6 +14,8 @@ const OF_THE_HUB = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'fork
 
 const CHATS = '.vibe/.ai/chats';
 const PROJECTS = '.vibe/projects.json';
+/** Bots change by requests of their own, and some of those need more rights. */
+const BOTS = '.bots';
 
 /** Which of a request's arguments is the path that it writes to. */
 const TARGET: Record<string, number> = {
@@ -22,6 +24,15 @@ const TARGET: Record<string, number> = {
   'fs:spliceText': 0,
   'fs:writeBinary': 0,
   'fs:rename': 1,
+};
+
+/** Which arguments are places in the library that a request changes. */
+const CHANGED: Record<string, number[]> = {
+  ...Object.fromEntries(Object.entries(TARGET).map(([channel, at]) => [channel, [at]])),
+  'fs:rename': [0, 1],
+  'fs:remove': [0],
+  'fs:mkdir': [0],
+  'chat:save': [1],
 };
 
 export interface RestraintPorts {
@@ -81,6 +92,13 @@ export function createRestraints(ports: RestraintPorts) {
     if (touches(path, projects) || touches(path, chats)) throw new Error(tx('这个文件只能在电脑上改'));
   }
 
+  function checkPlaces(channel: string, args: unknown[], mayApprove: boolean): void {
+    const closed = [...(mayApprove ? [] : [BOTS]), ...(channel === 'chat:save' ? [PROJECTS] : [])].map(ports.plainPath);
+    const changed = (CHANGED[channel] ?? []).map((at) => ports.plainPath(String(args[at])));
+    if (changed.some((path) => closed.some((place) => touches(path, place))))
+      throw new Error(tx('这个文件只能在电脑上改'));
+  }
+
   /** Whether a write leaves the chats on outside shells alone, where the file says which session goes on and how freely. */
   async function isOwnChat(channel: string, args: unknown[], path: string): Promise<boolean> {
     // A damaged file is set aside under another name.
@@ -118,6 +136,7 @@ export function createRestraints(ports: RestraintPorts) {
     if (channel === 'sync:test') return [];
     if (channel === 'agent:saveUpload' && !ports.isProject(String(args[0])))
       throw new Error(tx('这个文件只能在电脑上改'));
+    if (Object.hasOwn(CHANGED, channel)) checkPlaces(channel, args, mayApprove);
     if (Object.hasOwn(TARGET, channel)) await checkTarget(channel, args, device, mayApprove);
     const [first, second] = args;
     if (channel === 'chat:publish' && isRecord(second)) return [first, restrainState(first, second, mayApprove)];

@@ -41,7 +41,11 @@ export interface CallPorts {
 const DECISIONS: readonly unknown[] = ['allow', 'deny', 'allowAll', 'allowRule'] satisfies AuditDecision[];
 const isDecision = (answer: unknown): answer is AuditDecision => DECISIONS.includes(answer);
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+/** The system's own messages end with places on this computer, which are nothing for phones. */
+function messageOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  return 'syscall' in error ? error.message.replace(/ '.*$/s, '') : error.message;
+}
 
 /** Lets a phone's page call the handlers that the computer's windows call, as far as its device may. */
 export function createCalls(ports: CallPorts) {

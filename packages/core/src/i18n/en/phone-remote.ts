@@ -56,6 +56,7 @@ export default {
     'When an outside coding agent wants to read or write files or run a reading command, this device can allow it',
   '它会马上断开，再要用得重新配对。': 'It is disconnected at once, and has to be paired again.',
   '也让外网能连到这台电脑吗？': 'Let this computer be reached from the internet too?',
+  '配对时间：{time}': 'Paired: {time}',
   '「外网通道」会给这台电脑一个公开网址，不在家里也能连。没有配对的设备进不来，但从互联网上能打开配对页面。只在同一个 Wi-Fi 里用，可以不开它。':
     'The public tunnel gives this computer a web address, so that you can connect from anywhere. Devices that aren’t paired can’t get in, but anyone on the internet can open the pairing page. You don’t need it on the same Wi-Fi.',
   也开外网通道: 'Open the tunnel too',

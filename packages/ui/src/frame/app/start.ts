@@ -14,6 +14,7 @@ import {
 } from '../../kit/controls/index.ts';
 import { installGlass } from '../../kit/glass/index.ts';
 import type { Platform } from '../../kit/platform/index.ts';
+import type { AppMode, AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { installErrorNotices } from './error-notices.ts';
 import { keepFocusInPage } from './focus-keeper.ts';
@@ -45,13 +46,16 @@ const installers = [
   installGlass,
 ];
 
-/** A phone that is connected to a computer starts with the conversations there. */
+/** The mode of a phone's page, for as long as its tab is open. */
+const TAB_MODE = 'kq:tab-mode';
+
+/** A phone that is connected to a computer starts with the conversations there, and a renewed page stays with its bots. */
 function startPhone(platform: Platform): void {
   const app = useAppStore.getState();
-  const staysWithBots = platform.viaRemote?.phoneNav === undefined && app.mode === 'bot';
-  if (!staysWithBots && availableModes(app).some(({ id }) => id === 'zarize') && app.mode !== 'zarize') {
-    switchMode('zarize');
-  }
+  const isOffered = (mode: AppMode) => availableModes(app).some(({ id }) => id === mode);
+  const staysWithBots = platform.viaRemote?.phoneNav === undefined && sessionStorage.getItem(TAB_MODE) === 'bot';
+  const first = staysWithBots && isOffered('bot') ? 'bot' : 'zarize';
+  if (isOffered(first) && app.mode !== first) switchMode(first);
   app.patch({ screen: 'library', ...(isNarrow() && { sidebarOpen: false }) });
   if (useAppStore.getState().mode !== 'zarize') loadDeferredLibrary().catch(() => {});
 }
@@ -89,10 +93,13 @@ export function startFrame(platform: Platform, show: (onShown: () => void) => vo
     if (stopped) return;
     if (platform.viaRemote) {
       startPhone(platform);
-      await loadView('main', 'zarize').catch(() => {});
+      const remember = (now: AppState, before: AppState) =>
+        now.mode !== before.mode && sessionStorage.setItem(TAB_MODE, now.mode);
+      ends.push(useAppStore.subscribe(remember));
+      const [first] = viewsFor('main', useAppStore.getState());
+      if (first) await loadView('main', first.id).catch(() => {});
       if (stopped) return;
       // The first frame then has the view's contents at once. An empty one before it would cost as much again.
-      const [first] = viewsFor('main', useAppStore.getState());
       await Promise.race([first?.prepare?.().catch(() => {}), wait(PATIENCE)]);
       if (stopped) return;
     }

@@ -20,7 +20,7 @@ export function DevicesSection({ remote, status, change }: RemoteView & { status
     <>
       {status.devices.map((device) => (
         <Section key={device.id} title={device.name}>
-          <Row label={stateOf(device)}>
+          <Row label={stateOf(device)} note={tx('配对时间：{time}', { time: formatSyncTime(device.created) })}>
             <button type="button" className="btn s" onClick={() => setLeaving(device)}>
               {tx('移除')}
             </button>
