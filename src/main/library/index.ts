@@ -9,6 +9,7 @@ import { markOwn, watchSources } from '../watching/index.ts';
 import { isUnseen } from '../window-list/index.ts';
 import { reloadWhenSaved } from '../windows/index.ts';
 import { createChanges } from './changes.ts';
+import { askWhichLibrary } from './choice.ts';
 import { type AfterWrite, libraryFiles, type WriteKind } from './files.ts';
 import { standIn } from './missing.ts';
 import { createNews, type LibraryChange } from './news.ts';
@@ -144,12 +145,13 @@ async function mayChoose(...choice: Parameters<BeforeChoice>): Promise<boolean> 
 }
 
 async function choose(sender: Sender): Promise<string | null> {
-  const [folder] = await showOpenDialog(sender.window, {
+  const [picked] = await showOpenDialog(sender.window, {
     title: tx('选择书库位置'),
     button: tx('用作书库'),
     folders: true,
     create: true,
   });
+  const folder = picked && (await askWhichLibrary(sender.window, picked));
   if (!folder || !(await mayChoose(sender.window, folder))) return null;
   saveConfig({ ...loadConfig(), vaultPath: folder });
   const root = roots.choose(sender, folder);

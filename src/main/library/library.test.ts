@@ -15,13 +15,14 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { readRegular } from '../regular-files/index.ts';
 import { disk, diskNow } from '../save/disk.ts';
 import { makeFolder, neverMakeAnew, setAside } from '../save/index.ts';
 import { createSaving } from '../save/saving.ts';
 import { createChanges } from './changes.ts';
+import { libraryNear } from './choice.ts';
 import { libraryFiles } from './files.ts';
 import { createRoots, noteDisk, plainPathIn, requireFolder } from './roots.ts';
 
@@ -140,6 +141,25 @@ describe('library files', () => {
     expect(steps).toEqual([]);
   });
 
+  it.each(['a\0b', `set/${'a'.repeat(256)}/b`])('hands no impossible name to the disk: %j', async (path) => {
+    const { roots, files, standard } = library();
+    roots.open(phone);
+    const said = await files.writeText(phone, path, '').catch(String);
+    expect(said).toMatch(/路径越界|名字太长/);
+    expect(said).not.toContain(standard);
+  });
+
+  it('knows the library that somebody means who has chosen the folder above it, or a collection', () => {
+    const { standard } = library();
+    mkdirSync(join(standard, 'S'));
+    writeFileSync(join(standard, 'S/.set.json'), '{}');
+    expect([dirname(standard), standard, join(standard, 'S')].map(libraryNear)).toEqual([
+      { library: standard, isAround: false },
+      undefined,
+      { library: standard, isAround: true },
+    ]);
+  });
+
   it('begins no library anew while its disk is away', async () => {
     const { roots, files, standard } = library();
     roots.open(a);
@@ -209,7 +229,7 @@ describe('library files', () => {
   });
 
   it.each([
-    ['S/cards/a.md', Buffer.from('---\nid: a\ntitle: Card: more\n---\n'), true],
+    ['S/cards/a.md', Buffer.from('---\nid: a\nanchor: {type: doc\n---\n'), true],
     ['S/cards/a.md', Buffer.from('---\nid: a\n---\n\n\xd6\xd0', 'latin1'), true],
     ['S/maps/m.map.json', Buffer.from('<<<<<<< mine\n{}'), true],
     ['S/.set.json', Buffer.from('{"name":'), true],

@@ -94,6 +94,7 @@ export const errorIn = (line: string): string => line.replace(/^ERROR:\s*(?:\[[^
 
 export function friendlyError(text: string): string {
   if (!text) return tx('下载失败');
+  if (text === 'fetch failed') return tx('在浏览器外面连不上这个网站，所以下载不了');
   if (/Unsupported URL/i.test(text)) return tx('这个网页里没找到能下载的视频');
   if (/page needs to be reloaded/i.test(text)) return tx('网站要求重新加载页面：刷新一下网页再下载');
   if (/Sign in|login|cookies|confirm you.re not a bot/i.test(text)) return tx('要先在内置浏览器里登录这个网站');

@@ -60,6 +60,8 @@ export default {
   这个网页里没找到能下载的视频: 'No video to download was found on this page',
   '网站要求重新加载页面：刷新一下网页再下载': 'The site wants the page reloaded. Reload it and download again',
   要先在内置浏览器里登录这个网站: 'Sign in to this site in the built-in browser first',
+  '在浏览器外面连不上这个网站，所以下载不了':
+    'This site can’t be reached from outside the browser, so nothing was downloaded',
   '视频有版权保护（DRM），下载不了': 'The video is copy-protected (DRM) and can’t be downloaded',
   '网站拒绝了下载（403）': 'The site refused the download (403)',
   '视频不可用（私密或已删除）': 'The video is unavailable (private or deleted)',

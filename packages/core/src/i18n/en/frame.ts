@@ -48,6 +48,7 @@ export default {
     '“Skip this step”: no {what} here, so the other window’s change stays. The next {v1} goes on with the {what2} of earlier steps.',
   跳过这一步: 'Skip this step',
   '仍然{what}': '{what} anyway',
+  '「{v0}」不是原文，链接只打开原文': '“{v0}” is no source, and links open only sources',
   '书库里没有「{v0}」': 'The library has no “{v0}”',
   '顶栏藏起来了：把指针移到窗口顶端，或再按一次 ⇧⌘F':
     'The top bar is hidden: move the pointer to the top of the window, or press ⇧⌘F again',

@@ -23,6 +23,11 @@ export default {
   '{target} 正被别的程序占用': 'Another program is using {target}',
   尚未打开书库: 'No library is open yet',
   '找不到书库文件夹 {path}。它所在的磁盘接上了吗？': 'The library folder {path} can’t be found. Is its disk connected?',
+  '「{name}」是一个集合，它的书库是外面的文件夹「{library}」':
+    '“{name}” is a collection. Its library is the folder around it, “{library}”',
+  '「{name}」里没有集合，书库在里面的文件夹「{library}」':
+    '“{name}” has no collections of its own. The library is the folder “{library}” in it',
+  '仍用「{name}」': 'Use “{name}” anyway',
   '书库 {path} 又在了': 'The library {path} is back',
   '刚才写的内容留在本机书库里：{root}': 'What you have written meanwhile stays in the library on this computer: {root}',
   打开原来的书库: 'Open it',

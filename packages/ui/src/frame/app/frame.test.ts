@@ -155,6 +155,28 @@ describe('opening a library', () => {
     registerView('main', { id: 'first', label: () => '', component: () => null, when: () => false });
   });
 
+  it('stays with the bots on a phone’s page that is loaded anew, and with nothing else', async () => {
+    registerMode({ id: 'bot', label: () => '', icon: () => null });
+    for (const [left, found] of [
+      ['bot', 'bot'],
+      ['reading', 'zarize'],
+    ] as const) {
+      const open = async () => {
+        const show = vi.fn();
+        const end = startFrame(platform({ shell: 'mobile', viaRemote: {} as never }), show);
+        await vi.waitFor(() => expect(show).toHaveBeenCalled());
+        return end;
+      };
+      const end = await open();
+      switchMode(left);
+      end();
+      useAppStore.setState(initial, true);
+      (await open())();
+      expect(app().mode).toBe(found);
+    }
+    sessionStorage.clear();
+  });
+
   it('reads what changed outside, and tells the page at once', async () => {
     const heard = vi.fn();
     window.addEventListener('kq:files-changed', heard);
@@ -218,6 +240,12 @@ describe('openSourceByName', () => {
     openSourceByName(set, target);
     if (found) expect(app()).toMatchObject({ set: 'music', source: `sources/${found}`, view: 'split' });
     else expect(app().toast?.text).toBe('书库里没有「gone.md」');
+  });
+
+  it('does not deny what is there as something else', async () => {
+    await app().init(platform());
+    openSourceByName('logic', 'Music');
+    expect(app().toast?.text).toBe('「Music」不是原文，链接只打开原文');
   });
 
   it('misses nothing that a phone has yet to read', async () => {

@@ -38,7 +38,14 @@ export function openSourceByName(set: string, target: string): void {
   const entry = [named, vault.sets.get(set), ...vault.sets.values()].find((one) => sourceIn(one) !== undefined);
   const source = sourceIn(entry);
   if (!entry || source === undefined) {
-    showToast(tx('书库里没有「{v0}」', { v0: shown }));
+    const others = [
+      ...vault.allCards().map(({ title }) => title),
+      ...[...vault.sets.values()].map(({ meta }) => meta.name),
+    ];
+    const isThere = others.some((other) => foldName(other ?? '') === name);
+    showToast(
+      isThere ? tx('「{v0}」不是原文，链接只打开原文', { v0: shown }) : tx('书库里没有「{v0}」', { v0: shown }),
+    );
     return;
   }
   if (entry.id !== set) openSet(entry.id);
