@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import type { RemovedFile } from '@lumivane/core/channels';
 import { CONFLICTS, SYNC_TRASH, syncTrashAge } from '@lumivane/core/sync';
+import { fromDiskPath } from '../disk-names/index.ts';
 
 const TRASH_KEPT = 30 * 86_400_000;
 
@@ -18,9 +19,10 @@ export async function removedFiles(root: string): Promise<RemovedFile[]> {
   const removed = found.flatMap((entry): RemovedFile[] => {
     const [run = '', ...names] = relative(trash, join(entry.parentPath, entry.name)).split(sep);
     if (!entry.isFile() || names.length === 0 || names[0]!.startsWith('.')) return [];
-    const path = names.join('/');
+    const place = names.join('/');
+    const path = fromDiskPath(place);
     const time = Date.now() - syncTrashAge(run, Date.now());
-    return [{ path, kept: `${SYNC_TRASH}/${run}/${path}`, time, isGone: !existsSync(join(root, path)) }];
+    return [{ path, kept: `${SYNC_TRASH}/${run}/${path}`, time, isGone: !existsSync(join(root, place)) }];
   });
   return removed.sort((a, b) => b.time - a.time);
 }

@@ -1,6 +1,15 @@
 import { cardKey, mapKey, newId, parseMapJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
-import { addChildNode, cardIn, type FileCopy, type Vault, VaultError, walkMapNodes } from '@lumivane/core/library';
+import {
+  addChildNode,
+  baseName,
+  cardIn,
+  type FileCopy,
+  parentOf,
+  type Vault,
+  VaultError,
+  walkMapNodes,
+} from '@lumivane/core/library';
 import { syncTrashPath } from '@lumivane/core/sync';
 
 const isItem = (path: string): boolean => /\/(?:cards|maps)\//.test(path);
@@ -18,8 +27,22 @@ export async function keepPresent(vault: Vault, copy: FileCopy): Promise<void> {
   await vault.reloadPaths([copy.path]);
 }
 
+/** In the folder of a collection that is gone, nobody would find a version again. */
+function requireSet(vault: Vault, { of }: FileCopy): void {
+  const [set] = partsOf(of);
+  if (!vault.sets.has(set)) throw new VaultError(tx('集合不存在：{set}', { set }));
+}
+
 /** Puts the other version in the place of the present one, which stays to be found for some weeks. */
-export async function keepOther(vault: Vault, { path, of }: FileCopy): Promise<void> {
+export async function keepOther(vault: Vault, copy: FileCopy): Promise<void> {
+  requireSet(vault, copy);
+  const { path, of } = copy;
+  if (!(await vault.fs.list(parentOf(of))).some(({ name }) => name === baseName(of))) {
+    // A card that was deleted since has no place in a map any more.
+    if (isItem(of)) return keepBoth(vault, copy);
+    await vault.fs.rename(path, of);
+    return vault.reloadPaths([path, of]);
+  }
   const kept = syncTrashPath(of, Date.now());
   const present = isItem(of) ? await vault.fs.readText(of) : null;
   // A card or map that were gone for a moment would be brought back by windows that show it.
@@ -39,6 +62,7 @@ export const canKeepBoth = ({ of }: FileCopy): boolean => isItem(of);
 
 /** Makes the other version a card or map of its own; a card hangs beside the present one. */
 export async function keepBoth(vault: Vault, copy: FileCopy): Promise<void> {
+  requireSet(vault, copy);
   const [set] = partsOf(copy.of);
   const text = (await vault.fs.readText(copy.path)) ?? '';
   const card = cardIn(copy.of, text);

@@ -50,6 +50,22 @@ it.each([
   );
 });
 
+it('brings a version back whose card or document was deleted since, but into no collection that is gone', async () => {
+  const text = (fs.files.get(cardPath(card)) as string).replace('mine', 'theirs');
+  await vault.edit('Delete', (overlay) => deleteNode(overlay, mapKey(map()), 'n'));
+  const copies = [cardPath(card), 'Herbs/sources/sage.md'].map((of) => ({ path: `.conflicts/${of}`, of }));
+  for (const copy of copies) {
+    await fs.writeText(copy.path, text);
+    await keepOther(vault, copy);
+  }
+  expect([...cardsShown(map())].map((key) => vault.card(key)!.note)).toContain('theirs');
+  expect(vault.sets.get('Herbs')!.sources.map(({ name }) => name)).toEqual(['sage.md']);
+  const lost = { path: '.conflicts/Trees/sources/oak.md', of: 'Trees/sources/oak.md' };
+  await fs.writeText(lost.path, text);
+  await expect(keepOther(vault, lost)).rejects.toThrow('集合不存在：Trees');
+  expect(fs.files.has(lost.path)).toBe(true);
+});
+
 it('keeps also versions of maps and of handwriting that were not chosen to be found', async () => {
   const own = `Herbs/maps/${map().id}.map.json`;
   await vault.importSource('Herbs', 'sage.md', new Uint8Array([35]));
