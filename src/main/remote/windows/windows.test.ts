@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -197,6 +198,12 @@ it('refuses what the device may not do before anything runs', async () => {
   verdict = { need: 'approve', kvrApprove: true };
   expect((await ask('agent:approve-result', 7, 'allow')).v).toBeTruthy();
   expect(audit).toHaveBeenCalledExactlyOnceWith(paired, { decision: 'allow', tool: 'write_file', detail: 'a/b.md' });
+});
+
+it('tells a phone what failed, but not where on the computer', async () => {
+  const { ask } = await page();
+  ran.mockImplementation(() => readFile('/missing/diary.md'));
+  expect(await ask('fs:readText')).toMatchObject({ e: 'ENOENT: no such file or directory, open', code: 'ENOENT' });
 });
 
 it('closes the page of a device that is no longer paired', async () => {
