@@ -48,17 +48,14 @@ describe('a working copy', () => {
 
   it.each([
     ['a new file that the settings hide', 'git config status.showUntrackedFiles no && echo b > b.txt'],
-    ['a file that git ignores', 'mkdir out && echo b > out/report.txt'],
+    ['a file that git ignores', 'mkdir out && echo b > out/report.txt', '没有要合并的改动'],
     ['a commit, then another one checked out', 'echo b > a.txt && git commit -qam b && git checkout -q --detach main'],
     ['a commit on no branch', 'git checkout -q --detach && echo b > a.txt && git commit -qam b && git checkout -q -'],
-  ])('is kept with %s', async (_, work) => {
+  ])('is kept with %s', async (_, work, note = 'git merge lumivane/sub-a') => {
     const top = repositoryWith({ 'a.txt': 'a', '.gitignore': 'out\n' });
     const copy = await copyOf(top);
     shell(copy.root, work);
-    expect(await copy.finish()).toMatchObject({
-      kept: true,
-      note: expect.stringContaining('git merge lumivane/sub-a'),
-    });
+    expect(await copy.finish()).toMatchObject({ kept: true, note: expect.stringContaining(note) });
     expect(branches(top)).toContain('lumivane/sub-a');
     expect(existsSync(copy.root)).toBe(true);
   });
