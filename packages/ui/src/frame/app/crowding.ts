@@ -23,11 +23,13 @@ function spareRoom(bar: HTMLElement): number {
   const { paddingLeft, paddingRight, columnGap } = getComputedStyle(bar);
   const around = getComputedStyle(place);
   const back = place.querySelector('.tb-back');
+  const widthOf = (child: Element) => {
+    const { marginLeft, marginRight } = getComputedStyle(child);
+    return child.getBoundingClientRect().width + pixels(marginLeft, marginRight, columnGap);
+  };
   const taken = [
     pixels(paddingLeft, paddingRight, around.paddingLeft, around.paddingRight),
-    ...others.map(
-      (child) => child.getBoundingClientRect().width + pixels(columnGap, getComputedStyle(child).marginInline),
-    ),
+    ...others.map(widthOf),
     back ? pixels(getComputedStyle(back).minWidth, around.columnGap) : 0,
     Math.min(textWidth(name), LONGEST_NAME),
   ];
