@@ -12,7 +12,7 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
     shown(this.textContent);
   };
   const showToast = vi.fn();
-  useAppStore.setState({ showToast, vault: { sets: new Map() } as never });
+  useAppStore.setState({ showToast, vault: { sets: new Map(), allCards: () => [] } as never });
   const root = document.createElement('div');
   document.body.append(root);
   root.innerHTML = mdToHtml('[go](#b-二-c) [[Missing]]\n\n## B “二” c\n\n```js\nlet a = 1;\n```');
