@@ -123,7 +123,7 @@ it('stays in the background for a task, whose text the review takes as the wish 
 });
 
 it('runs a task only in the library where it was made, until it is moved', async () => {
-  const daily = { enabled: true, spec: { kind: 'daily', time: '07:00' }, next: Date.now() - 3_600_000 };
+  const daily = { enabled: true, spec: { kind: 'daily', time: '07:00' }, next: Date.now() - 3 * 86_400_000 };
   const library = { path: '/elsewhere/Work', folder: '' };
   const stored = [
     { id: 'a', name: 'Report', prompt: 'Write the report', library, ...daily },
