@@ -117,6 +117,7 @@ it.each([
   ['west', 'America/New_York', '2027-01-10T07:05Z', 0, '2027-01-10T13:00Z'],
   ['west, and too late for it', 'America/New_York', '2027-01-10T14:00Z', 1, '2027-01-11T13:00Z'],
   ['east', 'Asia/Tokyo', '2027-01-09T20:00Z', 0, '2027-01-09T23:00Z'],
+  ['east, and too late for it', 'Asia/Tokyo', '2027-01-10T08:00Z', 1, '2027-01-10T23:00Z'],
 ])('keeps the hour of a daily task on a journey %s', async (_, zone, now, runs, next) => {
   const { scheduler, dispatch } = setUp();
   await scheduler.upsert({ name: 'Tea', spec: daily('08:00') });

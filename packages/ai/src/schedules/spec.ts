@@ -2,6 +2,7 @@ import type { ScheduleSpec } from '@lumivane/core/channels';
 import { mt } from '@lumivane/core/i18n';
 
 export const MIN_EVERY_MINUTES = 5;
+const HALF_A_DAY = 12 * 3_600_000;
 
 const TIME = /^([01]?\d|2[0-3]):([0-5]\d)$/;
 const DATE_AND_TIME = /^\d{4}-\d\d-(\d\d)T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(Z|[+-]\d\d:\d\d)?$/;
@@ -23,7 +24,9 @@ export function nextRunAt(spec: ScheduleSpec, now: number): number {
 /** When a run that was planned in another time zone is due here: a daily one keeps its hour on a journey. */
 export function nextInZone(spec: ScheduleSpec, next: number, now: number): number {
   if (spec.kind !== 'daily' || next <= 0 || nextRunAt(spec, next - 1) === next) return next;
-  return nextRunAt(spec, Math.min(next - 1, now));
+  const here = nextRunAt(spec, Math.min(next - 1, now));
+  // A run that was missed is made up for, unless its hour is still to come here.
+  return next <= now && here - next > HALF_A_DAY ? next : here;
 }
 
 /** `Date` alone would take a date without a time as UTC, and let 31 February overflow into March. */
