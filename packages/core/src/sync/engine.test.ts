@@ -337,6 +337,25 @@ it('brings a restored backup to all devices if the user wants that, also when th
   }
 });
 
+it('puts no backup over what was sent before a run was cut off', async () => {
+  let most = 0;
+  for (let after = 10; after < 70; after += 4) {
+    const { server, one } = await inStep();
+    const backup = one.backup();
+    for (let card = 0; card < 8; card++) one.save(`A/cards/${card}.md`, `newer ${card}`);
+    await one.sync({ cut: { after, by: 'network' } }).catch(() => {});
+    const texts = () => Array.from(server.files.values(), ({ bytes }) => new TextDecoder().decode(bytes));
+    const sent = texts().filter((text) => text.startsWith('newer'));
+    one.restore(backup);
+    // Archives keep the times of their files.
+    for (const [path, file] of backup.files) one.files.set(path, file);
+    await one.sync().catch(() => {});
+    expect(texts()).toEqual(expect.arrayContaining(sent));
+    most = Math.max(most, sent.length);
+  }
+  expect(most).toBe(8);
+});
+
 it('takes the newer text also under another server, and keeps the other', async () => {
   const { one, other } = await inStep();
   one.save('A/cards/1.md', 'newer');

@@ -582,7 +582,10 @@ async function syncFrom(options: SyncOptions): Promise<{ result: SyncResult; sta
     result.limited = hasWorked && statusOf(error) === 429;
     if (!result.limited) {
       await local.bases.flush();
-      throw new SyncAbort(error, state(), result);
+      const left = state();
+      // An older backup that is put back now has to be known as one.
+      if (hasWorked && (await local.memory.write(left).catch(() => false))) memory = left.time;
+      throw new SyncAbort(error, { ...left, memory }, result);
     }
   }
   const hasWorked = result.uploaded + result.changed.length + result.deletedRemote > 0;

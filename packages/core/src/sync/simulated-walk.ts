@@ -77,7 +77,9 @@ export async function libraryWalk({ seed, atOnce, events = EVENTS, setTime, log 
   /** On all devices, and on the servers that they use. */
   function present(): Set<string> {
     const files = people.flatMap(({ device }) => Object.entries(device.texts()));
-    const inUse = new Set(people.flatMap(({ device }) => [...device.server.files.values()]));
+    const uploads = people.flatMap(({ device }) => [...device.server.files]);
+    // Nobody gets to see an upload that was cut off.
+    const inUse = new Set(uploads.flatMap(([path, file]) => (path.endsWith('.partial') ? [] : file)));
     const texts = files.flatMap(([path, text]) => (path.startsWith('.trash/') ? [] : text));
     return wordsIn([...texts, ...Array.from(inUse, ({ bytes }) => new TextDecoder().decode(bytes))]);
   }
