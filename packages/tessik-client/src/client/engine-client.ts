@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import {
   DEFAULT_PPQ,
   ENGINE_ERRORS,
@@ -42,10 +43,10 @@ export type CreateParams = ReopenParams & Pick<Params<'project.create'>, 'new' |
 
 const CLOCK_SAMPLES = 5;
 const PARTS = 10;
-const DROPPED: Record<DropReason, string> = {
-  closed: '客户端已关闭',
-  failed: '引擎连不上',
-  restarting: '引擎断开了（重启中）',
+const DROPPED: Record<DropReason, () => string> = {
+  closed: () => tx('客户端已关闭'),
+  failed: () => tx('引擎连不上'),
+  restarting: () => tx('引擎断开了（重启中）'),
 };
 
 const disconnected = (message: string) => new TessikError(ENGINE_ERRORS.disconnected, message);
@@ -95,7 +96,7 @@ export class EngineClient {
 
   /** Connects on a port, in place of any other; resolves when everything is open again. */
   async attachPort(given: object, gen?: number): Promise<void> {
-    if (this.state === 'closed') throw disconnected(DROPPED.closed);
+    if (this.state === 'closed') throw disconnected(DROPPED.closed());
     this.#drop('restarting');
     const port = wrapPort(given);
     this.#port = port;
@@ -112,14 +113,14 @@ export class EngineClient {
     }
     this.lastError = null;
     await Promise.all([...this.#projects].map((project) => project._reconnect()));
-    if (this.#port !== port) throw disconnected('重连途中引擎又断开了');
+    if (this.#port !== port) throw disconnected(tx('重连途中引擎又断开了'));
     this.#setState('ready');
     if (this.#library.size > 0) this.#subscribeLibrary();
     if (this.#separate.size > 0) void this._subscribeSeparation();
     this.#keepClock();
   }
 
-  markFailed(message = '引擎起不来了'): void {
+  markFailed(message = tx('引擎起不来了')): void {
     if (this.state === 'closed') return;
     this.lastError = disconnected(message);
     this.#drop('failed');
@@ -133,7 +134,7 @@ export class EngineClient {
   async whenReady(): Promise<void> {
     const isOver = () => this.state === 'failed' || this.state === 'closed';
     while (this.state !== 'ready') {
-      if (isOver()) throw this.lastError ?? disconnected('连接已关闭');
+      if (isOver()) throw this.lastError ?? disconnected(tx('连接已关闭'));
       await new Promise<void>((resolve) => {
         const stop = this.onState((state) => {
           if (state !== 'ready' && !isOver()) return;
@@ -152,9 +153,9 @@ export class EngineClient {
   ): Promise<{ result: unknown; bin?: Uint8Array }> {
     const port = this.#port;
     if (!port || (this.state !== 'ready' && this.state !== 'connecting')) {
-      return Promise.reject(disconnected(this.state === 'restarting' ? '引擎重启中' : '引擎没连上'));
+      return Promise.reject(disconnected(this.state === 'restarting' ? tx('引擎重启中') : tx('引擎没连上')));
     }
-    if (signal?.aborted) return Promise.reject(new TessikError(REFUSALS.cancelled, '已取消'));
+    if (signal?.aborted) return Promise.reject(new TessikError(REFUSALS.cancelled, tx('已取消')));
     const id = this.#nextId++;
     const cancel = () => port.post({ t: 'cancel', id });
     const answer = new Promise<{ result: unknown; bin?: Uint8Array }>((resolve, reject) => {
@@ -331,12 +332,14 @@ export class EngineClient {
       }
     });
     port.onClose(() => {
-      reject(disconnected('握手时引擎断开了'));
+      reject(disconnected(tx('握手时引擎断开了')));
       if (this.#port === port) this.#drop('restarting');
     });
     port.post({ t: 'hello', protocol: PROTOCOL_VERSION, role, clientId });
     const late = () =>
-      reject(new TessikError(ENGINE_ERRORS.timeout, `握手超时：引擎 ${handshakeTimeoutMs} 毫秒没有回应`));
+      reject(
+        new TessikError(ENGINE_ERRORS.timeout, tx('握手超时：引擎 {ms} 毫秒没有回应', { ms: handshakeTimeoutMs })),
+      );
     // Counted in parts: a page that was held up finds its timer due before it gets to the engine's answer.
     let parts = 0;
     const count = () => ++parts === PARTS && late();
@@ -372,7 +375,7 @@ export class EngineClient {
     const port = this.#port;
     this.#port = null;
     clearInterval(this.#clockTimer);
-    const error = disconnected(DROPPED[reason]);
+    const error = disconnected(DROPPED[reason]());
     const pending = [...this.#pending.values()];
     this.#pending.clear();
     for (const { reject } of pending) reject(error);

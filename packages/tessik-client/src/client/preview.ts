@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import { type Command, REFUSALS, type RowName, type Rows, type TableName, TessikError } from '@lumivane/core/music';
 import type { ProjectClient, TransactOptions } from './project-client.ts';
 
@@ -26,7 +27,7 @@ export class PreviewSession {
 
   /** The values stay until the mirror shows the committed rows, so nothing jumps back in between. */
   async commit(commands: Command[], options?: TransactOptions) {
-    if (this.done) throw new TessikError(REFUSALS.badRequest, '这次拖动已经结束');
+    if (this.done) throw new TessikError(REFUSALS.badRequest, tx('这次拖动已经结束'));
     this.done = true;
     try {
       const answer = await this.#project.transact(commands, options);

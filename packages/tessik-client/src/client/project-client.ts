@@ -1,3 +1,4 @@
+import { tx } from '@lumivane/core/i18n';
 import {
   type Command,
   ENGINE_ERRORS,
@@ -135,7 +136,7 @@ export class ProjectClient extends ProjectRequests {
 
   async transact(commands: Command[], options: TransactOptions = {}) {
     // Who writes a clip anew from what the mirror has of it would delete its notes.
-    if (this.#isOutline) throw new TessikError(REFUSALS.versionConflict, '工程还没有读完');
+    if (this.#isOutline) throw new TessikError(REFUSALS.versionConflict, tx('工程还没有读完'));
     const answering = this.call('project.transact', { commands, ...options });
     this.#edits.tell(answering);
     const answer = await answering;
@@ -394,7 +395,7 @@ export class ProjectClient extends ProjectRequests {
   }
 
   #missed(): TessikError {
-    const message = this.status === 'closed' ? '工程已经关了' : '引擎断开了，镜像等不到那一版';
+    const message = this.status === 'closed' ? tx('工程已经关了') : tx('引擎断开了，镜像等不到那一版');
     return new TessikError(ENGINE_ERRORS.disconnected, message);
   }
 }
