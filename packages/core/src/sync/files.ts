@@ -2,7 +2,7 @@ import { tx } from '../i18n/index.ts';
 import { baseName } from '../library/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { areTwoSongs, citesAnew, isCard, type Merged, withSourcesOf } from './merge.ts';
-import { isNewOnBoth } from './namesakes.ts';
+import { isNewOnBoth, whyUnread } from './namesakes.ts';
 import {
   conflictPath,
   hasOneWriter,
@@ -94,8 +94,7 @@ export function fileSteps(ports: FilePorts, records: Map<string, FileRecord>, re
       const hash = await local.hash(path);
       if (hash) return { hash, size: stat.size };
     }
-    if (await local.isGone(path)) throw changedMeanwhile(path);
-    throw new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
+    throw await whyUnread(local, path);
   }
 
   async function withRemote(

@@ -13,7 +13,7 @@ import {
   withMovedSources,
 } from '../library/index.ts';
 import type { SyncOptions } from './engine.ts';
-import type { LocalStat } from './local.ts';
+import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase } from './merge.ts';
 import { isCanvas } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
@@ -50,6 +50,14 @@ export const isNewOnBoth = (entry: Entry): boolean =>
 
 const differInSize = ({ local, remote }: Entry) => remote!.stat.size > 0 && remote!.stat.size !== local!.stat.size;
 
+/** What to tell of a file that gave nothing: others may just have taken it away, or put another in its place. */
+export async function whyUnread(local: Pick<Local, 'isGone' | 'hash'>, path: string): Promise<StatusError> {
+  const hasChanged = (await local.isGone(path)) || (await local.hash(path)) !== null;
+  return hasChanged
+    ? new StatusError(path, 412)
+    : new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
+}
+
 /** Of two new sources with one name, this device's makes room for the other side's. */
 export function sourceOrigins(
   known: Origins | undefined,
@@ -69,8 +77,7 @@ export function sourceOrigins(
   async function readCard({ path }: NonNullable<Entry['local']>) {
     const bytes = await local.read(path);
     if (bytes) return parseCard(new TextDecoder().decode(bytes), setOf(path));
-    if (await local.isGone(path)) throw new StatusError(path, 412);
-    throw new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
+    throw await whyUnread(local, path);
   }
 
   /** Where a set was copied by other means than the sync, only a source that new cards alone cite is a new one. */
