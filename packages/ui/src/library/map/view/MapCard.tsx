@@ -2,6 +2,7 @@ import { type Card, cardKey, cardPath } from '@lumivane/core/formats';
 import { baseName, parentOf } from '@lumivane/core/library';
 import { memo, useCallback, useLayoutEffect, useRef } from 'react';
 import { useAppStore } from '../../../frame/app/index.ts';
+import { CARD_COLORS } from '../../../kit/appearance/index.ts';
 import { saveCardTitle, titlePassage } from '../../cards/index.ts';
 import { CardFace, ownColor } from '../card/CardFace.tsx';
 import { useEditedText } from '../card/edited-text.ts';
@@ -54,6 +55,7 @@ export const MapCard = memo(function MapCard(props: MapCardProps) {
       style={{ ...ownColor(card?.color), width, height }}
       role="treeitem"
       aria-level={depth + 1}
+      aria-description={CARD_COLORS.find(({ name }) => name === card?.color)?.label()}
       aria-selected={selected}
       aria-expanded={below > 0 ? !collapsed : undefined}
     >
