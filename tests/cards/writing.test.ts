@@ -143,7 +143,7 @@ it('names damaged files, and lets none of them cost more than itself', async () 
     language: 'en',
     files: {
       ...oneCardSet(),
-      'data/Library/Book/cards/one.md': '---\nid: one\ntitle: Card: more\n---\n',
+      'data/Library/Book/cards/one.md': '---\nid: one\nparts: [\n---\n',
       'data/Library/Book/cards/top.md': `---\nid: top\ntitle: Book\n---\n\n${'Long **note** of $x$.\n\n'.repeat(250_000)}`,
       'data/Library/Deep/.set.json': '{"name":"Deep"}',
       'data/Library/Deep/maps/m.map.json': `{"id":"m","root":${chain(4000)}}`,
