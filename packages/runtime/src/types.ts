@@ -116,9 +116,9 @@ export interface UtilityOptions {
   print?(line: string): void;
 }
 
-/** One window of the application with the page it shows. */
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
+/** One window of the application with the page it shows. */
 export interface AppWindow {
   /** Number of the page: stable over reloads, never used again. */
   readonly id: number;

@@ -7,10 +7,10 @@ import { releaseGroup, startGroup } from '../reaper/index.ts';
 
 const isWindows = process.platform === 'win32';
 
-/** Goes before every subcommand that touches a repository. */
 /** Why an address is refused. */
 export const badAddress = () => tx('不能从这个地址克隆：它要以 https://、ssh:// 或 git@ 开头');
 
+/** Goes before every subcommand that touches a repository. */
 export const safeGitArgs = (allowFile = false): string[] =>
   [
     `core.hooksPath=${isWindows ? 'NUL' : '/dev/null'}`,

@@ -2,14 +2,16 @@ import type { Splice } from '../ink/index.ts';
 import type { ListEntry } from '../library/index.ts';
 import type { Rights } from './rights.ts';
 
-/** A file picked for import: its bytes, or for large files and media its place on the computer. */
-/** `fromAgent`: it lies where agents work. */
 /** A file by its path from the folder of the one that needs it. */
 export interface FileBeside {
   path: string;
   data: Uint8Array;
 }
 
+/**
+ * A file picked for import: its bytes, or for large files and media its place on the computer. `fromAgent`: it lies
+ * where agents work.
+ */
 export type PickedFile = { name: string; fromAgent?: boolean; pictures?: FileBeside[] } & (
   | { data: Uint8Array }
   | { path: string }

@@ -258,7 +258,8 @@ export function simulatedPerson(device: SimulatedDevice, world: World) {
 }
 
 /**
- * What people would miss when their devices are in step: words that no card, map, document or conflict copy shows, folders that are no collections, cards in no map, and those that cite another document than their own.
+ * What people would miss when their devices are in step: words that no card, map, document or conflict copy shows,
+ * folders that are no collections, cards in no map, and those that cite another document than their own.
  */
 export async function astray(devices: readonly SimulatedDevice[], { owed, deleted }: World): Promise<string[]> {
   const device = devices[0]!;

@@ -1,19 +1,10 @@
 import { tx } from '@lumivane/core/i18n';
 import { FolderOpen, Library } from 'lucide-react';
-import type { AppState } from './app-state.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
-import { availableModes } from './modes.ts';
 import { useOutline } from './outline.ts';
+import { placeName } from './Place.tsx';
 import { useViews } from './views.ts';
-
-/** What is open: a set, or the mode's overview. */
-function placeName(app: AppState): string {
-  const set = app.mode === 'reading' && app.screen === 'set' ? app.vault?.sets.get(app.set ?? '') : undefined;
-  if (set) return set.meta.name;
-  const mode = availableModes(app).find(({ id }) => id === app.mode);
-  return app.mode === 'reading' ? app.vaultName : (mode?.label() ?? '');
-}
 
 /** What the window is about: the first view that fits its mode and screen. */
 export function MainArea() {

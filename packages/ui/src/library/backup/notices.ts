@@ -14,12 +14,10 @@ export async function tellOfFailure(backup: Api['backup']): Promise<void> {
   told = news;
   const { showToast, settingsOpen, settingsPage } = useAppStore.getState();
   if (told === null || (settingsOpen && settingsPage === 'sync')) return;
+  const reason = cleanErrorText(told);
   showToast(
-    tx(
-      lastError === null
-        ? '书库的备份不完整，到「设置 → 同步与备份」看看：{reason}'
-        : '书库没能备份，到「设置 → 同步与备份」看看：{reason}',
-      { reason: cleanErrorText(told) },
-    ),
+    lastError === null
+      ? tx('书库的备份不完整，到「设置 → 同步与备份」看看：{reason}', { reason })
+      : tx('书库没能备份，到「设置 → 同步与备份」看看：{reason}', { reason }),
   );
 }

@@ -4,6 +4,7 @@ import type { MenuAction, MenuItem } from '../../../kit/controls/index.ts';
 import { bindingOf, formatShortcut, isMac } from '../../../kit/shortcuts/index.ts';
 import { useAppStore } from '../app-store.ts';
 import { isText } from '../global-keys.ts';
+import { isPhoneShell } from '../send-key.ts';
 import { runUndo } from '../undo/run-undo.ts';
 import { closeTabOrWindow, openSettings } from '../window-actions.ts';
 
@@ -16,7 +17,7 @@ const item = (id: string, label: string, run: () => unknown, keys = ''): MenuAct
   id,
   label,
   // A phone has none to press.
-  keys: useAppStore.getState().platform?.shell === 'mobile' ? undefined : formatShortcut(keys),
+  keys: isPhoneShell() ? undefined : formatShortcut(keys),
   run: afterwards(run),
 });
 
