@@ -1,0 +1,48 @@
+import type { CurvePoint, VocalMode } from '@lumivane/core/music';
+
+/** One sung note. Times are seconds from the first note of its phrase. */
+export interface SungNote {
+  on: number;
+  off: number;
+  /** A semitone of the keyboard; spoken words have none. */
+  pitch?: number;
+  text: string;
+  lang?: string;
+  velocity: number;
+  mode: VocalMode;
+  phonemes?: string[];
+  /** Seconds by which each phoneme is moved. */
+  phonemeOffsets?: number[];
+}
+
+/** Points of an automation lane, with seconds from the phrase's first note in the place of ticks. */
+export type PhraseLane = Pick<CurvePoint, 'value' | 'interp'> & { seconds: number };
+
+/** What is sung in one breath: it holds all that its sound depends on, and nothing of its place in the song. */
+export interface SungPhrase {
+  /** The folder of a recorded voice; without one the engine's own sings. */
+  bank?: string;
+  speaker?: string;
+  notes: SungNote[];
+  lanes: Record<string, PhraseLane[]>;
+  /** Seconds of silence before the first note, in which its consonant can sound. */
+  room: number;
+}
+
+/** Seconds of sound before a phrase's first note. */
+export const LEAD = 0.6;
+
+/** Seconds between two values of a curve. */
+export const HOP = 0.002;
+
+/** How a phrase is sung at each moment, from `LEAD` before its first note on, one value each `HOP`. */
+export interface Curves {
+  /** In semitones. */
+  pitch: Float32Array;
+  /** Each from -1 to 1; 0 changes nothing. */
+  loudness: Float32Array;
+  tension: Float32Array;
+  gender: Float32Array;
+  breathiness: Float32Array;
+  voicing: Float32Array;
+}

@@ -1,0 +1,36 @@
+/**
+ * The sounds that all languages and voices share. `E` is the e of Chinese ie, `ə` that of de, `ɨ` the i of zhi, `er`
+ * the r of Chinese er; the last five are English: cut, cat, law, book, sit.
+ */
+export type Vowel = 'a' | 'o' | 'e' | 'i' | 'u' | 'ü' | 'E' | 'ə' | 'ɨ' | 'er' | 'ʌ' | 'æ' | 'ɔ' | 'ʊ' | 'ɪ';
+
+type Sonorant = 'm' | 'n' | 'ng' | 'l' | 'r' | 'ɾ' | 'w' | 'y';
+type Stop = 'b' | 'd' | 'g' | 'p' | 't' | 'k';
+type Fricative = 's' | 'sh' | 'x' | 'f' | 'h' | 'z' | 'ʒ' | 'v' | 'θ' | 'ð';
+/** Pinyin zh, ch, j, q, z and c. English ch and j are `ch` and `zh`. */
+type Affricate = 'zh' | 'ch' | 'j' | 'q' | 'dz' | 'ts';
+export type Consonant = Sonorant | Stop | Fricative | Affricate;
+
+/** What one note is sung as. */
+export interface Syllable {
+  onset: Consonant[];
+  /** The vowel, with those that it glides from and to. None for a consonant that hums, such as ん. */
+  vowels: Vowel[];
+  /** Which of the vowels gets the length. */
+  main: number;
+  coda: Consonant[];
+  /** As recorded voices name it; pinyin without tone, `v` for ü. */
+  kana?: string;
+  romaji?: string;
+  pinyin?: string;
+  /** Typed for this note: a name of the recorded voice itself, which goes before all else. */
+  alias?: string;
+}
+
+export type Reading =
+  /** `unread`: nobody could read it, and it is sung as la. */
+  | { kind: 'sung'; syllable: Syllable; unread?: true }
+  /** Goes on with the sound before it. */
+  | { kind: 'hold' }
+  | { kind: 'breath' }
+  | { kind: 'rest' };

@@ -1,0 +1,16 @@
+import type { Curves, SungPhrase } from './phrase.ts';
+import type { Reading } from './syllable.ts';
+
+/** A note was sung otherwise than it was written. */
+export interface SingingIssue {
+  note: number;
+  kind: 'unread' | 'near' | 'outOfRange';
+  /** What was sung instead. */
+  as?: string;
+}
+
+/**
+ * What every voice does: mono sound at `sampleRate` that begins `LEAD` before the phrase's first note. `readings` has
+ * one entry for each note.
+ */
+export type Sing = (phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number) => Float32Array;
