@@ -142,7 +142,10 @@ async function installPackages(stamp, lock) {
     stop(`The packages could not be installed. This needs a network and 2 GB of room. Then try again.${running}`);
   }
   // Without either Node the next start tries again.
-  if (ownNode() || hasNewNode) writeFileSync(stamp, lock);
+  if (!ownNode() && !hasNewNode) return;
+  // A new file: copies of this folder that share its files by hard links would else pass for up to date.
+  rmSync(stamp, { force: true });
+  writeFileSync(stamp, lock);
 }
 
 const browsers = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];

@@ -14,7 +14,7 @@ export type Consonant = Sonorant | Stop | Fricative | Affricate;
 /** What one note is sung as. */
 export interface Syllable {
   onset: Consonant[];
-  /** The vowel, with those that it glides from and to. None for a consonant that hums, such as ん. */
+  /** The vowel, with those that it glides from and to. None for consonants that hum by themselves, such as ん: see `coda`. */
   vowels: Vowel[];
   /** Which of the vowels gets the length. */
   main: number;
@@ -28,8 +28,11 @@ export interface Syllable {
 }
 
 export type Reading =
-  /** `unread`: nobody could read it, and it is sung as la. */
-  | { kind: 'sung'; syllable: Syllable; unread?: true }
+  /**
+   * `more` are further syllables that share the note: `separateSyllables` gives each a note of its own. `unread`: nobody could
+   * read it, and it is sung as la.
+   */
+  | { kind: 'sung'; syllable: Syllable; more?: Syllable[]; unread?: true }
   /** Goes on with the sound before it. */
   | { kind: 'hold' }
   | { kind: 'breath' }

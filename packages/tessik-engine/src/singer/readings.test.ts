@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { SungNote } from './phrase.ts';
+import { readPhrase, separateSyllables } from './readings.ts';
+import type { Reading } from './syllable.ts';
+
+const notesOf = (texts: string[], lang?: string): SungNote[] =>
+  texts.map((text, index) => ({ on: index, off: index + 1, pitch: 60, text, lang, velocity: 96, mode: 'normal' }));
+
+function soundsOf(reading: Reading): string {
+  if (reading.kind !== 'sung') return reading.kind;
+  const syllables = [reading.syllable, ...(reading.more ?? [])];
+  const names = syllables.map(({ onset, vowels, coda }) => [...onset, ...vowels, ...coda].join(' '));
+  return `${names.join(' / ')}${reading.unread ? '?' : ''}`;
+}
+
+test.each([
+  { lang: 'zh', text: '银 行 行 长', sounds: 'i n|h a ng|h a ng|zh a ng' },
+  { lang: 'zh', text: '我 长 大 - 了 AP 绿 色', sounds: 'w ɔ|zh a ng|d a|hold|l ə|breath|l ü|s ə' },
+  { lang: 'zh', text: '觉 得 快乐，', sounds: 'j ü E|d ə|k u a i / l ə' },
+  { lang: 'zh', text: 'ni hao shi', sounds: 'n i|h a o|sh ɨ' },
+  { lang: 'ja', text: 'きゃ ッ ト ー ん R', sounds: 'k y a|rest|t o|hold|n|rest' },
+  { lang: 'ja', text: 'さくら sakura kon- nichi 桜', sounds: 's a / k u / ɾ a|s a / k u / ɾ a|k o / n|n i / q i|l a?' },
+  { lang: 'en', text: 'hap- py birth- - day', sounds: 'h æ|p i|b er θ|hold|d E ɪ' },
+  { lang: 'en', text: 'twinkle lit- tle + don’t', sounds: 't w ɪ ng / k ʌ l|l ɪ|t ʌ l|hold|d o ʊ n t' },
+  { lang: 'en', text: 'every ev- e- ry mm singin’ qxz 노', sounds: 'E / v er / i|E|v er|i|m|s ɪ ng / ɪ n|l a?|l a?' },
+])('reads $text', async ({ lang, text, sounds }) => {
+  const readings = await readPhrase(notesOf(text.split(' '), lang));
+  expect(readings.map(soundsOf).join('|')).toBe(sounds);
+});
+
+test('gives each syllable of a word a note of its own', async () => {
+  const notes = notesOf(['happy', '好']);
+  const readings = await readPhrase(notes);
+  const parts = separateSyllables({ notes, lanes: {}, room: 0 }, readings);
+  expect(parts.phrase.notes.map(({ on, off }) => [on, off])).toEqual([
+    [0, 0.5],
+    [0.5, 1],
+    [1, 2],
+  ]);
+  expect(parts.readings.map(soundsOf)).toEqual(['h æ', 'p i', 'h a o']);
+});
