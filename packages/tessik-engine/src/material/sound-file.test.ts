@@ -48,6 +48,33 @@ it.each<[string, Buffer, number[][]]>([
   expect(channelData.map((samples) => [...samples].map((value) => Math.round(value * 100) / 100))).toEqual(expected);
 });
 
+it('finds the loop that a FLAC file has kept of its WAV file', async () => {
+  // One frame of silence after the blocks.
+  const block = (type: number, body: Buffer) => {
+    const head = Buffer.alloc(4);
+    head.writeUInt32BE(body.length);
+    head[0] = type;
+    return Buffer.concat([head, body]);
+  };
+  const info = Buffer.alloc(34);
+  info.writeUInt16BE(16, 0);
+  info.writeUInt16BE(16, 2);
+  info.writeUIntBE(48_000 << 4, 10, 3);
+  info.set([0xf0, 0, 0, 0, 16], 13);
+  const sampler = Buffer.alloc(60);
+  sampler.writeUInt32LE(1, 28);
+  sampler.writeUInt32LE(3, 44);
+  sampler.writeUInt32LE(11, 48);
+  const kept = block(0x82, Buffer.concat([Buffer.from('riff'), chunk('smpl', sampler)]));
+  const frame = Buffer.from('fff86a08000f0a0000003e80', 'hex');
+  const path = join(folderWith({}), 'a.flac');
+  await writeFile(
+    path,
+    Buffer.concat([Buffer.from('fLaC'), block(0, info), block(2, Buffer.from('riffRIFF')), kept, frame]),
+  );
+  expect(await decodeWhole(path)).toMatchObject({ loop: { start: 3, end: 12 }, sampleRate: 48_000 });
+});
+
 it.each([1, 999, 0xffffffff])('finds no sound in a file that claims %i frames a second', async (rate) => {
   const path = join(folderWith({}), 'a.wav');
   const content = wav(format(1, 16), data);

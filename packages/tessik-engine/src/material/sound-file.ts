@@ -29,6 +29,26 @@ async function piece(file: FileHandle, at: number, length: number): Promise<Buff
   return buffer.subarray(0, bytesRead);
 }
 
+/** The first loop of a `smpl` chunk; its last frame is part of it. */
+function loopIn(chunk: Buffer): SampleLoop | undefined {
+  if (chunk.length < 60 || chunk.readUInt32LE(28) === 0) return undefined;
+  return { start: chunk.readUInt32LE(44), end: chunk.readUInt32LE(48) + 1 };
+}
+
+/** The loop of a WAV file from which a FLAC file was made: its chunks are kept in blocks of their own. */
+async function flacLoop(file: FileHandle): Promise<SampleLoop | undefined> {
+  if ((await piece(file, 0, 4)).toString('latin1') !== 'fLaC') return undefined;
+  for (let at = 4; ; ) {
+    const head = await piece(file, at, 16);
+    if (head.length < 16) return undefined;
+    const isApplication = (head[0] & 0x7f) === 2;
+    if (isApplication && head.toString('latin1', 4, 8) === 'riff' && head.toString('latin1', 8, 12) === 'smpl')
+      return loopIn(await piece(file, at + 16, Math.min(head.readUInt32LE(12), 60)));
+    if (head[0] & 0x80) return undefined;
+    at += 4 + head.readUIntBE(1, 3);
+  }
+}
+
 /** Where the sound of a WAV file lies, also of one beyond 4 GB (RF64). Undefined for other files. */
 export async function readWavPlan(file: FileHandle): Promise<WavPlan | undefined> {
   const head = await piece(file, 0, 12);
@@ -47,11 +67,7 @@ export async function readWavPlan(file: FileHandle): Promise<WavPlan | undefined
     let length = chunk.readUInt32LE(4);
     if (name === 'ds64') longSize = Number((await piece(file, start, 16)).readBigUInt64LE(8));
     if (name === 'fmt ') format = await piece(file, start, Math.min(length, 64));
-    if (name === 'smpl' && length >= 60) {
-      const sampler = await piece(file, start, 60);
-      // The last frame is part of it.
-      if (sampler.readUInt32LE(28) > 0) loop = { start: sampler.readUInt32LE(44), end: sampler.readUInt32LE(48) + 1 };
-    }
+    if (name === 'smpl') loop = loopIn(await piece(file, start, Math.min(length, 60)));
     if (name === 'data' && !data) {
       if (length === UNKNOWN && longSize > 0) length = longSize;
       const isKnown = length > 0 && length !== UNKNOWN;
@@ -128,7 +144,7 @@ export async function* decodeFile(path: string): AsyncGenerator<DecodedSound> {
   await using file = await open(path);
   const wav = await readWavPlan(file);
   if (!wav) {
-    yield inStereo(await decode(await file.readFile()));
+    yield { ...inStereo(await decode(await file.readFile())), loop: await flacLoop(file) };
     return;
   }
   const isMp3 = codecOf(wav.format) === MP3;

@@ -5,6 +5,7 @@ export * from './levels.ts';
 export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { findPitch, type PitchTrack } from './pitch.ts';
+export { findRoot } from './root.ts';
 export { findTempo, type Tempo } from './tempo.ts';
 export { findTestTone, testTone } from './test-tone.ts';
 export { encodeWav, wavOf, withMarkers } from './wav.ts';

@@ -1,4 +1,4 @@
-import { findPitch, type PitchTrack } from '../../signal/index.ts';
+import { findRoot } from '../../signal/index.ts';
 import { monoOf, type Sound } from './read.ts';
 
 export interface SamplerFacts {
@@ -46,20 +46,22 @@ function loopIn(samples: Float32Array, sampleRate: number, from: number, to: num
   return [best.at, end];
 }
 
-/** The pitch of what sounds longest, in cents. */
-function pitchOf({ cents, level }: PitchTrack): number | undefined {
-  const loudest = level.reduce((most, value) => Math.max(most, value), 0);
-  const heard = [...cents].filter((value, step) => !Number.isNaN(value) && level[step] > loudest * 0.1);
-  const steps = level.filter((value) => value > loudest * 0.1).length;
-  return heard.length >= 3 && heard.length > steps * 0.4 ? middleOf(heard) : undefined;
+const STEP_SECONDS = 0.01;
+
+/** The root mean square around each hundredth of a second. */
+function levelsOf(samples: Float32Array, sampleRate: number): Float32Array {
+  const step = STEP_SECONDS * sampleRate;
+  return Float32Array.from({ length: Math.floor(samples.length / step) }, (_, index) => {
+    const around = samples.subarray(Math.max(0, Math.round((index - 1) * step)), Math.round((index + 2) * step));
+    return Math.sqrt(around.reduce((sum, value) => sum + value * value, 0) / around.length);
+  });
 }
 
 /** What a sampler needs to know of a sound to play it on keys. */
 export function samplerFactsOf({ channels, sampleRate, seconds }: Sound): SamplerFacts {
   const mono = monoOf(channels);
-  const pitch = findPitch(mono, sampleRate);
-  const { level, stepSeconds } = pitch;
-  const cents = pitchOf(pitch);
+  const cents = findRoot(mono, sampleRate);
+  const level = levelsOf(mono, sampleRate);
   const rootKey = cents === undefined ? 60 : Math.min(127, Math.max(0, Math.round(cents / 100)));
 
   const loudest = level.reduce((most, value) => Math.max(most, value), 1e-9);
@@ -77,11 +79,11 @@ export function samplerFactsOf({ channels, sampleRate, seconds }: Sound): Sample
     ? loopIn(
         mono,
         sampleRate,
-        Math.round(decayEnd * stepSeconds * sampleRate),
-        lastHeard * stepSeconds * sampleRate * 0.9,
+        Math.round(decayEnd * STEP_SECONDS * sampleRate),
+        lastHeard * STEP_SECONDS * sampleRate * 0.9,
       )
     : undefined;
-  const milliseconds = (steps: number) => Math.round(Math.max(0, steps) * stepSeconds * 1000);
+  const milliseconds = (steps: number) => Math.round(Math.max(0, steps) * STEP_SECONDS * 1000);
   return {
     rootKey,
     tuneCents: cents === undefined ? 0 : Math.round(cents - rootKey * 100),
