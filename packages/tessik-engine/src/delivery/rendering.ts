@@ -73,17 +73,21 @@ export async function withRendered<Result>(
   }
 }
 
-/** An instrument that doesn't sound as it should, by its track's name, and the files that it lacks. */
+/** A track or bus that doesn't sound as it should, and the files that its instrument and effects lack. */
 export interface Incomplete {
   track: string;
   files: string[];
 }
 
-export const incompleteIn = ({ tracks }: SongPlan, { tables }: Pick<Song, 'tables'>): Incomplete[] =>
-  tracks.flatMap(({ id, missing }) => {
-    const track = tables.tracks[id];
-    return missing && track && !tables.strips[id]?.mute ? { track: track.name, files: missing } : [];
+export function incompleteIn({ tracks, strips }: SongPlan, { tables }: Pick<Song, 'tables'>): Incomplete[] {
+  const instruments = new Map(tracks.map(({ id, missing = [] }) => [id, missing]));
+  return strips.flatMap(({ id, mute, inserts }) => {
+    const responses = inserts.flatMap(({ missing, bypass }) => (missing && !bypass ? missing : []));
+    const files = [...(instruments.get(id) ?? []), ...responses];
+    const name = tables.tracks[id]?.name ?? tables.strips[id]?.name ?? id;
+    return files.length > 0 && !mute ? { track: name, files } : [];
   });
+}
 
 /** A song can be exported without all of its instruments, but not without a word. Gives what the reply says of it. */
 export function tellMissingSounds(context: Context, song: Song, plan: SongPlan): { missing?: Incomplete[] } {
@@ -91,8 +95,8 @@ export function tellMissingSounds(context: Context, song: Song, plan: SongPlan):
   if (missing.length === 0) return {};
   const names = missing.map(({ track }) => track);
   const error = {
-    zh: `这些轨的乐器文件找不到了，导出里没有声音或者换成了别的音色：${names.join('、')}`,
-    en: `The instruments of these tracks are missing. In the export they are silent, or others play: ${names.join(', ')}`,
+    zh: `这些轨的乐器或效果缺了文件，导出里没有声音、换了音色或者少了效果：${names.join('、')}`,
+    en: `Files of these tracks' instruments or effects are missing. In the export they are silent, sound different or lack the effect: ${names.join(', ')}`,
   }[context.lang()];
   context.ports.emit({ ev: 'recording', project: song.id, kind: 'error', data: { code: REFUSALS.fileMissing, error } });
   return { missing };

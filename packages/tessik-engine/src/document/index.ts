@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers';
 import { packTables, REFUSALS } from '@lumivane/core/music';
 import { type MakeDocument, refusal } from '../engine/index.ts';
 import { newTables, readProject, writeProject } from './file.ts';
+import { bringsSound } from './intake.ts';
 import { splitLyrics } from './lyrics.ts';
 import { OpenSongs } from './songs.ts';
 import { emptyTables } from './store.ts';
@@ -44,9 +45,8 @@ export const makeDocument: MakeDocument = (context) => {
       'project.transact': ({ project, commands, ...options }, { signal }) => {
         const song = songs.get(project);
         if (!Array.isArray(commands)) throw refusal(REFUSALS.badRequest, '没有命令', 'There are no commands');
-        const addsSound = commands.some((command) => command?.cmd === 'addAudioClip');
         // All else is done at once, in the order of the requests.
-        if (!addsSound) return song.transact(commands, options);
+        if (!bringsSound(song, commands)) return song.transact(commands, options);
         return song.withSound(commands, { ...options, signal }).then((ready) => song.transact(ready, options));
       },
       'project.undo': ({ project, actor }) => songs.get(project).undo(actor),

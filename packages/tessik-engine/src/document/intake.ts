@@ -61,6 +61,46 @@ async function measured(song: Song, path: string, context: Pick<Context, 'ports'
   return { sampleRate: found.sampleRate, lengthSamples: found.frames };
 }
 
+type Measured = Awaited<ReturnType<typeof measured>>;
+
+/** What `use` makes of a sound file once that lies in the project's folder; without it, no new copy stays there. */
+async function takeIn<T>(
+  song: Song,
+  given: string,
+  context: Pick<Context, 'ports'>,
+  signal: AbortSignal | undefined,
+  use: (path: string, sound: Measured) => T,
+): Promise<T> {
+  const source = resolve(song.folder, given);
+  if (!existsSync(source))
+    throw refusal(REFUSALS.fileMissing, `找不到文件：${given}`, `The file is not there: ${given}`);
+  const own = leadsInto(song.folder, source) ? { path: source, isNew: false } : await copiedInto(song.folder, source);
+  const path = pathFor(song.folder, own.path);
+  try {
+    return use(path, await measured(song, path, context, signal));
+  } catch (error) {
+    if (own.isNew) await rm(own.path, { force: true });
+    throw error;
+  }
+}
+
+/** A longer recording is a song picked by mistake, and convolving with it would take more than the time there is. */
+const LONGEST_RESPONSE_SECONDS = 30;
+
+/** The effect of a command that gives it another impulse response than the strip already has. */
+function newResponseOf(song: Song, command: Command) {
+  const node =
+    command?.cmd === 'addInsert' ? command.insert?.node : command?.cmd === 'updateInsert' ? command.node : undefined;
+  if (node?.type !== 'custom') return undefined;
+  const { inserts = [] } = song.tables.strips[(command as { stripId: string }).stripId] ?? {};
+  const isThere = inserts.some((insert) => insert.node.type === 'custom' && insert.node.irPath === node.irPath);
+  return isThere ? undefined : node;
+}
+
+/** Whether commands name sound files that have to be read before the song can have them. */
+export const bringsSound = (song: Song, commands: readonly Command[]): boolean =>
+  commands.some((command) => command?.cmd === 'addAudioClip' || newResponseOf(song, command) !== undefined);
+
 /** The commands with all that they leave out about sound files, which then lie in the project's folder. */
 export async function withSound(
   song: Song,
@@ -70,21 +110,24 @@ export async function withSound(
 ): Promise<Command[]> {
   const ready: Command[] = [];
   for (const command of commands) {
-    if (command.cmd !== 'addAudioClip' || command.lengthSamples !== undefined) {
-      ready.push(command);
-      continue;
-    }
-    const source = resolve(song.folder, command.path);
-    if (!existsSync(source))
-      throw refusal(REFUSALS.fileMissing, `找不到文件：${command.path}`, `The file is not there: ${command.path}`);
-    const own = leadsInto(song.folder, source) ? { path: source, isNew: false } : await copiedInto(song.folder, source);
-    const path = pathFor(song.folder, own.path);
-    try {
-      ready.push({ ...command, path, ...(await measured(song, path, context, signal)) });
-    } catch (error) {
-      if (own.isNew) await rm(own.path, { force: true });
-      throw error;
-    }
+    const response = newResponseOf(song, command);
+    if (command.cmd === 'addAudioClip' && command.lengthSamples === undefined) {
+      ready.push(await takeIn(song, command.path, context, signal, (path, sound) => ({ ...command, path, ...sound })));
+    } else if (response) {
+      const node = await takeIn(song, response.irPath, context, signal, (irPath, { sampleRate, lengthSamples }) => {
+        if (lengthSamples <= LONGEST_RESPONSE_SECONDS * sampleRate) return { ...response, irPath };
+        throw refusal(
+          REFUSALS.fileFormat,
+          `脉冲响应最长 ${LONGEST_RESPONSE_SECONDS} 秒：${basename(irPath)}`,
+          `An impulse response may last ${LONGEST_RESPONSE_SECONDS} seconds at most: ${basename(irPath)}`,
+        );
+      });
+      ready.push(
+        command.cmd === 'addInsert'
+          ? { ...command, insert: { ...command.insert, node } }
+          : ({ ...command, node } as Command),
+      );
+    } else ready.push(command);
   }
   return ready;
 }

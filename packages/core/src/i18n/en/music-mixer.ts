@@ -46,6 +46,10 @@ export default {
   数值: 'value',
   卷积混响: 'Convolution reverb',
   箱体模拟: 'Cabinet',
+  脉冲响应: 'Response',
+  '换一个…': 'Change…',
+  '这个文件不见了，效果现在不起作用。换一个文件，或者把它放回原处。':
+    'This file is missing, so the effect does nothing. Choose another file, or put it back in its place.',
   发送位置: 'Send position',
   '发送到 {name}': 'Send to {name}',
   '声像…': 'Pan…',
@@ -115,6 +119,7 @@ export default {
   现在: 'Now',
   推子: 'Fader',
   参考目标: 'Reference goals',
+  '参考目标…': 'Reference goals…',
   频谱倾斜: 'Spectral tilt',
   混音笔记: 'Mixing notes',
   母带笔记: 'Mastering notes',

@@ -42,6 +42,6 @@ export default {
   播放或停止: 'Play or stop',
   '有 {count} 个录音找不到了，放不出声音：{names}':
     '{count} {count|recording is|recordings are} missing and can’t be heard: {names}',
-  '这些轨的乐器缺了文件，有的音没有声音：{names}':
-    'The instruments of these tracks lack files, so some notes are silent or sound otherwise: {names}',
+  '这些轨的乐器或效果缺了文件，听起来会不一样：{names}':
+    'The instruments or effects of these tracks lack files, so they sound different: {names}',
 };

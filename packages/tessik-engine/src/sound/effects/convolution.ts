@@ -112,6 +112,14 @@ function multiplyAdd(
   }
 }
 
+/** Makes a response, however loud it was recorded, give back as much as it gets. Works in place. */
+export function levelled(channels: [left: Float32Array, right: Float32Array]): [Float32Array, Float32Array] {
+  const energy = Math.max(...channels.map((samples) => samples.reduce((sum, sample) => sum + sample * sample, 0)));
+  const gain = energy > 0 ? 1 / Math.sqrt(energy) : 0;
+  for (const samples of channels) for (let i = 0; i < samples.length; i++) samples[i] *= gain;
+  return channels;
+}
+
 /** Reverb or cabinet by a recorded response, without latency. */
 export class Convolution implements Effect {
   readonly tailSeconds: number;

@@ -7,6 +7,7 @@ import type { Effect } from './effect.ts';
 import { Filter } from './filter.ts';
 import { Reverb } from './reverb.ts';
 
+export { levelled } from './convolution.ts';
 export { BLOCK, type Effect, glide } from './effect.ts';
 export { OFFERED_EFFECTS, parametersOf } from './parameters.ts';
 

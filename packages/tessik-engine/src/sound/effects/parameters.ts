@@ -82,4 +82,10 @@ export const OFFERED_EFFECTS: { node: EffectNode; name: { zh: string; en: string
   { node: { type: 'delay', samples: 18_000, feedback: 0.35, mix: 0.3 }, name: { zh: '延迟', en: 'Delay' } },
   { node: { type: 'bassMono', freq: 120 }, name: { zh: '低频单声道', en: 'Mono bass' } },
   { node: { type: 'reverb', seconds: 2, damping: 0.4, mix: 0.3 }, name: { zh: '混响', en: 'Reverb' } },
+  // Their recorded response is chosen with them.
+  {
+    node: { type: 'custom', kind: 'hal.convolutionReverb', irPath: '' },
+    name: { zh: '卷积混响', en: 'Convolution reverb' },
+  },
+  { node: { type: 'custom', kind: 'tessik.cabSim', irPath: '' }, name: { zh: '箱体模拟', en: 'Cabinet' } },
 ];

@@ -1,5 +1,5 @@
 import { readAll } from '../../material/index.ts';
-import { BLOCK, createEffect, type Effect } from '../effects/index.ts';
+import { BLOCK, createEffect, type Effect, levelled } from '../effects/index.ts';
 import type { InsertPlan } from '../plan/index.ts';
 
 /** An effect comes and goes over this many blocks. */
@@ -89,6 +89,6 @@ export class InsertSlot {
 
   private create(): Effect | undefined {
     const { node, response } = this.plan;
-    return createEffect(node, this.sampleRate, response && readAll(response));
+    return createEffect(node, this.sampleRate, response && levelled(readAll(response)));
   }
 }

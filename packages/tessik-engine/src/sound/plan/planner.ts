@@ -174,7 +174,11 @@ export class Planner {
     );
     for (const [id] of silent) this.tracks.delete(id);
     if (silent.length > 0) this.samplers.lookAgain();
-    return silent.length > 0;
+    const dry = [...this.strips].filter(([, { plan }]) =>
+      plan.inserts.some(({ missing, response }) => missing || (response && !existsSync(response.file))),
+    );
+    for (const [id] of dry) this.strips.delete(id);
+    return silent.length + dry.length > 0;
   }
 
   /** Where the song's ticks lie in time. */
@@ -248,7 +252,8 @@ export class Planner {
     let waits = false;
     const frozen = project.mixer?.strips?.[strip.id]?.frozenPath !== undefined;
     const inserts = (frozen ? [] : (strip.inserts ?? [])).map((insert): InsertPlan => {
-      const response = insert.node.type === 'custom' ? this.findMaterial({ path: insert.node.irPath }) : 'missing';
+      const path = insert.node.type === 'custom' && insert.node.irPath;
+      const response = path ? this.findMaterial({ path }) : 'missing';
       if (!response) waits = true;
       return {
         id: insert.id,
@@ -256,6 +261,7 @@ export class Planner {
         bypass: insert.bypass ?? false,
         ...(insert.sidechain && { sidechain: insert.sidechain }),
         ...(typeof response === 'object' && { response }),
+        ...(path && response === 'missing' && { missing: path }),
       };
     });
     const plan: StripPlan = {

@@ -63,6 +63,8 @@ export interface InsertPlan {
   sidechain?: Insert['sidechain'];
   /** The recorded response of a convolution. */
   response?: Material;
+  /** The file of its response, which is gone or holds no sound: the effect does nothing. */
+  missing?: string;
 }
 
 export interface SendPlan {

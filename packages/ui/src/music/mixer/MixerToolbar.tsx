@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { MASTER, type MeterKind } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { AudioLines, BookOpen, FileOutput, Plus } from 'lucide-react';
+import { AudioLines, BookOpen, FileOutput, Plus, Target } from 'lucide-react';
 import { useMemo } from 'react';
 import { IconButton } from '../../kit/controls/index.ts';
 import { commitEdit } from '../edits/index.ts';
@@ -65,9 +65,14 @@ export function MixerToolbar({ project, strips }: { project: ProjectClient; stri
         <AudioLines size={15} aria-hidden />
       </IconButton>
       {noStages === null && (
-        <IconButton label={tx('混音手册')} onClick={() => openMixDialog({ kind: 'handbook' })}>
-          <BookOpen size={15} aria-hidden />
-        </IconButton>
+        <>
+          <IconButton label={tx('参考目标…')} onClick={() => openMixDialog({ kind: 'goals' })}>
+            <Target size={15} aria-hidden />
+          </IconButton>
+          <IconButton label={tx('混音手册')} onClick={() => openMixDialog({ kind: 'handbook' })}>
+            <BookOpen size={15} aria-hidden />
+          </IconButton>
+        </>
       )}
       <IconButton label={tx('分轨导出…')} onClick={() => openMixerPopover({ kind: 'stems' })}>
         <FileOutput size={15} aria-hidden />

@@ -17,7 +17,7 @@ export async function tellLostSounds(project: ProjectClient): Promise<void> {
   const told = [
     files.length > 0 &&
       tx('有 {count} 个录音找不到了，放不出声音：{names}', { count: files.length, names: named(files) }),
-    tracks.length > 0 && tx('这些轨的乐器缺了文件，有的音没有声音：{names}', { names: named(tracks) }),
+    tracks.length > 0 && tx('这些轨的乐器或效果缺了文件，听起来会不一样：{names}', { names: named(tracks) }),
   ].filter((text) => text !== false);
   if (told.length > 0) useAppStore.getState().showToast(told.join(tx('；')));
 }

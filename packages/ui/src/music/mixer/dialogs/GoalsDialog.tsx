@@ -17,11 +17,14 @@ const EMPTY: ReferenceGoals = {
 /** What the mix is to come close to, for whoever mixes. */
 export function GoalsDialog() {
   const [form, setForm] = useState(EMPTY);
+  const [hasGoals, setHasGoals] = useState(false);
   const [busy, setBusy] = useState(false);
   useEffect(() => {
     void stageRequest({ action: 'status' }, { quiet: true }).then((reply) => {
       const goals = readReferenceGoals(reply);
-      if (goals) setForm((now) => (now === EMPTY ? goals : now));
+      if (!goals) return;
+      setHasGoals(true);
+      setForm((now) => (now === EMPTY ? goals : now));
     });
   }, []);
   const payload = goalsPayload(form);
@@ -57,7 +60,7 @@ export function GoalsDialog() {
         <button
           type="button"
           className="btn p"
-          disabled={busy || !payload || !canRunMusicTools()}
+          disabled={busy || !(payload || hasGoals) || !canRunMusicTools()}
           onClick={() => void save()}
         >
           {tx('保存')}

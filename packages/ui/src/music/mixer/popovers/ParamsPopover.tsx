@@ -7,6 +7,7 @@ import { canEditProject, reportMusicError } from '../../session/index.ts';
 import { clamp } from '../../state/index.ts';
 import { keyStep, paramHandle, useDragValue, type ValueHandle } from '../controls/index.ts';
 import { describeInsert, localName, useEffects } from '../slots/index.ts';
+import { ResponseField } from './ResponseField.tsx';
 import { SidechainFields } from './SidechainFields.tsx';
 
 interface Scale {
@@ -154,6 +155,9 @@ export function ParamsPopover({ project, strip, insert: insertId, titleId }: Par
     <>
       <h3 id={titleId}>{name}</h3>
       {!playable && <p className="mu-mx-note">{tx('这个引擎放不了这种效果')}</p>}
+      {insert.node.type === 'custom' && insert.node.irPath && (
+        <ResponseField project={project} strip={strip} insert={insertId} node={insert.node} disabled={disabled} />
+      )}
       {ours?.length === 0 && <p className="mu-mx-note">{tx('这个效果没有参数')}</p>}
       {ours?.map((param) => {
         if (param.target.kind !== 'insert') return null;

@@ -6,7 +6,8 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { IconButton, type MenuItem, PopupMenu } from '../../../kit/controls/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { LIST_DRAG_START, openMixDialog, openMixerPopover } from '../../state/index.ts';
-import { describeInsert, localName, useEffects } from './effects.ts';
+import { describeInsert, localName, type OfferedEffect, useEffects } from './effects.ts';
+import { canPickResponse, withPickedResponse } from './impulse-response.ts';
 
 interface InsertListProps {
   project: ProjectClient;
@@ -34,15 +35,23 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
   const open = (insert: string, beside?: Element) =>
     openMixerPopover({ kind: 'params', strip: stripId, insert }, beside);
 
-  const add = ({ x, y }: { x: number; y: number }) =>
+  const add = async ({ node }: OfferedEffect) => {
+    const chosen = node.type === 'custom' ? await withPickedResponse(node) : node;
+    if (chosen) edit(tx('加效果'), { cmd: 'addInsert', stripId, insert: { node: chosen } });
+  };
+  const offer = ({ x, y }: { x: number; y: number }) =>
     setMenu({
       x,
       y,
-      items: (effects ?? []).map(({ node, name }, index) => ({
-        id: String(index),
-        label: localName(name),
-        run: () => edit(tx('加效果'), { cmd: 'addInsert', stripId, insert: { node } }),
-      })),
+      items: (effects ?? []).map((effect, index) => {
+        const asksForFile = effect.node.type === 'custom';
+        return {
+          id: String(index),
+          label: asksForFile ? `${localName(effect.name)}…` : localName(effect.name),
+          disabled: asksForFile && !canPickResponse(),
+          run: () => void add(effect),
+        };
+      }),
     });
   const menuOf = (insert: Insert, index: number): MenuItem[] => [
     { id: 'params', label: tx('参数…'), run: () => open(insert.id) },
@@ -148,7 +157,7 @@ export function InsertList({ project, strip, editable }: InsertListProps) {
         disabled={!editable || !effects}
         onClick={(event) => {
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          add({ x: left, y: bottom + 2 });
+          offer({ x: left, y: bottom + 2 });
         }}
       >
         <Plus size={12} aria-hidden />
