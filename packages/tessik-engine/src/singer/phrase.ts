@@ -10,6 +10,8 @@ export interface SungNote {
   lang?: string;
   velocity: number;
   mode: VocalMode;
+  /** Of a spoken word: 0 weak, 1 secondary, 2 strong. */
+  stress?: number;
   phonemes?: string[];
   /** Seconds by which each phoneme is moved. */
   phonemeOffsets?: number[];
@@ -23,6 +25,8 @@ export interface SungPhrase {
   /** The folder of a recorded voice; without one the engine's own sings. */
   bank?: string;
   speaker?: string;
+  /** Of words that don't name their own. */
+  language?: string;
   notes: SungNote[];
   lanes: Record<string, PhraseLane[]>;
   /** Seconds of silence before the first note, in which its consonant can sound. */
@@ -31,6 +35,9 @@ export interface SungPhrase {
 
 /** Seconds of sound before a phrase's first note. */
 export const LEAD = 0.6;
+
+/** Seconds of sound behind its last one. */
+export const TAIL = 0.3;
 
 /** Seconds between two values of a curve. */
 export const HOP = 0.002;
@@ -46,3 +53,9 @@ export interface Curves {
   breathiness: Float32Array;
   voicing: Float32Array;
 }
+
+const HOLDS = /^[-_~〜ーｰ+]+$/;
+
+/** Whether a note goes on with the sound of the one before it. */
+export const holdsSound = ({ text, phonemes }: Pick<SungNote, 'text' | 'phonemes'>): boolean =>
+  !phonemes?.length && HOLDS.test(text.trim());
