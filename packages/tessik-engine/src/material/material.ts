@@ -1,5 +1,6 @@
 import { closeSync, openSync, readSync } from 'node:fs';
-import { readFile, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import type { SampleLoop } from './sound-file.ts';
 
 /** Decoded sound in the cache folder: interleaved 32-bit floats. */
@@ -17,6 +18,21 @@ export const descriptionOf = (stem: string) => `${stem}.json`;
 /** Notes that material is whole, so that a later start of the engine finds it. */
 export const writeDescription = (stem: string, material: Material): Promise<void> =>
   writeFile(descriptionOf(stem), JSON.stringify(material));
+
+/** Puts sound that is made in one piece into the cache. */
+export async function storeSound(stem: string, samples: Float32Array, sampleRate: number): Promise<Material> {
+  await mkdir(dirname(stem), { recursive: true });
+  const material: Material = { file: `${stem}-1.f32`, channels: 1, frames: samples.length, sampleRate };
+  const part = `${stem}.part`;
+  try {
+    await writeFile(part, new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength));
+    await rename(part, material.file);
+  } finally {
+    await rm(part, { force: true });
+  }
+  await writeDescription(stem, material);
+  return material;
+}
 
 /** The cache may be emptied at any time. */
 export const isWhole = ({ file, frames, channels }: Material): Promise<boolean> =>

@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { PROJECT_ROW, type Retuning, type Tables } from '@lumivane/core/music';
 import { type Context, placeOf, type Song } from '../engine/index.ts';
 import type { Onset } from '../signal/index.ts';
+import { JobThread } from '../threads/index.ts';
 import { descriptionOf, type Material, readDescription } from './material.ts';
-import type { Made, MaterialAnswer, MaterialJob } from './worker.ts';
+import { Versions } from './versions.ts';
+import type { Made, MaterialJob } from './worker.ts';
 
 /** Sound as a song needs it: a file at the song's rate, or a loop bent to its tempo. */
 export interface MaterialRequest {
@@ -19,6 +20,16 @@ export interface MaterialRequest {
   tuning?: Retuning[];
   /** The clip for which a recording is bent: what it had before is needed no longer. */
   clip?: string;
+}
+
+/** Sound that somebody else makes: a sung phrase. It lies in the cache with the others. */
+export interface MadeSound {
+  /** Another one for all that would sound otherwise. */
+  key: string;
+  /** Where it sounds; what sounded there before is needed no longer. */
+  place: string;
+  /** Makes it at a path that ends with the key. */
+  make(stem: string): Promise<Material>;
 }
 
 /** `missing` when there is no such file, or nothing that can be heard in it. */
@@ -35,12 +46,10 @@ interface Making {
 }
 
 const RETRY_MS = 5000;
-/** So many former versions of bent recordings stay for undo; each is as large as its recording. */
-const MOST_FORMER = 8;
+/** So many former versions stay for undo. A bent one is as large as its recording, a made one small. */
+const MOST_BENT = 8;
+const MOST_MADE = 40;
 const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
-
-/** After so long without work the thread ends. */
-const IDLE_MS = 20_000;
 
 /** Decodes recordings into the cache folder, each once, in a thread of its own. */
 export class Materials {
@@ -49,17 +58,13 @@ export class Materials {
   private readonly known = new Map<string, Material | 'missing'>();
   private readonly making = new Map<string, Making>();
   private readonly onsets = new Map<string, Promise<Onset[]>>();
-  private readonly answers = new Map<number, (answer: MaterialAnswer) => void>();
-  private worker: Worker | undefined;
-  /** The key of each clip's bent recording, and keys that no clip has any more, the oldest first. */
-  private readonly bent = new Map<string, string>();
-  private readonly former = new Set<string>();
+  private readonly thread = new JobThread<MaterialJob, Made<MaterialJob>>(new URL('./worker.ts', import.meta.url));
+  private readonly bent = new Versions(MOST_BENT);
+  private readonly made = new Versions(MOST_MADE);
   private readonly songs = new WeakMap<Tables, number>();
   private lastSong = 0;
   private exports = 0;
-  private rest: NodeJS.Timeout | undefined;
   private tidied: Promise<unknown> | undefined;
-  private last = 0;
 
   constructor(cacheFolder: string, log: (line: string) => void) {
     this.folder = join(cacheFolder, 'sound');
@@ -72,9 +77,15 @@ export class Materials {
    */
   find(
     { folder, tables }: Pick<Song, 'folder' | 'tables'>,
-    { path, stretch, ownRate, tuning, clip }: MaterialRequest,
+    request: MaterialRequest | MadeSound,
     onFault?: OnFault,
   ): Found {
+    if ('make' in request) {
+      this.made.note(`${this.numberOf(tables)}/${request.place}`, request.key);
+      this.forgetFormer();
+      return this.keep(request.key, (stem) => request.make(stem), onFault);
+    }
+    const { path, stretch, ownRate, tuning, clip } = request;
     const source = placeOf(folder, path);
     const version = versionOf(source);
     if (!version) return 'missing';
@@ -83,15 +94,21 @@ export class Materials {
       .update(JSON.stringify([source, version, sampleRate, stretch, tuning]))
       .digest('hex')
       .slice(0, 32);
-    if (clip !== undefined) this.noteBent(`${this.numberOf(tables)}/${clip}`, key);
+    if (clip !== undefined) {
+      this.bent.note(`${this.numberOf(tables)}/${clip}`, key);
+      this.forgetFormer();
+    }
+    const changes = { ...(stretch && { stretch }), ...(tuning && { tuning }) };
+    return this.keep(key, (stem) => this.decode(stem, source, sampleRate, changes), onFault);
+  }
+
+  /** What lies in the cache under a key; else it is made. */
+  private keep(key: string, make: (stem: string) => Promise<Found>, onFault: OnFault | undefined): Found {
     const known = this.known.get(key);
     // The cache may have been emptied meanwhile.
     if (known === 'missing' || (known && versionOf(known.file))) return known;
     let making = this.making.get(key);
-    if (!making || (onFault && making.hasFailed)) {
-      const changes = { ...(stretch && { stretch }), ...(tuning && { tuning }) };
-      making = this.begin(key, this.make(key, source, sampleRate, changes));
-    }
+    if (!making || (onFault && making.hasFailed)) making = this.begin(key, this.fill(key, make));
     if (onFault) making.made.catch(onFault);
     return undefined;
   }
@@ -103,21 +120,11 @@ export class Materials {
     return number;
   }
 
-  private noteBent(clip: string, key: string): void {
-    const before = this.bent.get(clip);
-    if (before === key) return;
-    this.bent.set(clip, key);
-    this.former.delete(key);
-    if (before !== undefined && !this.bent.values().some((one) => one === before)) this.former.add(before);
-    this.forgetFormer();
-  }
-
   private forgetFormer(): void {
-    for (const key of this.former) {
-      if (this.exports > 0 || this.former.size <= MOST_FORMER) return;
-      // What is still being made can only be removed afterwards.
-      if (this.making.has(key)) continue;
-      this.former.delete(key);
+    if (this.exports > 0) return;
+    // What is still being made can only be removed afterwards.
+    const isBusy = (key: string) => this.making.has(key);
+    for (const key of [this.bent, this.made].flatMap((versions) => versions.takeOldest(isBusy))) {
       const material = this.known.get(key);
       this.known.delete(key);
       const files = typeof material === 'object' ? [material.file, descriptionOf(join(this.folder, key))] : [];
@@ -156,11 +163,11 @@ export class Materials {
   async complete<T>(
     song: Pick<Song, 'folder' | 'tables'>,
     signal: AbortSignal | undefined,
-    make: (find: (request: MaterialRequest) => Found) => T | undefined,
+    make: (find: (request: MaterialRequest | MadeSound) => Found) => T | undefined,
   ): Promise<T> {
     const { promise: failed, reject } = Promise.withResolvers<never>();
     failed.catch(() => undefined);
-    const find = (request: MaterialRequest) => this.find(song, request, reject);
+    const find = (request: MaterialRequest | MadeSound) => this.find(song, request, reject);
     for (;;) {
       signal?.throwIfAborted();
       const made = make(find);
@@ -184,18 +191,22 @@ export class Materials {
     return this.making.size > 0;
   }
 
-  private async make(
-    key: string,
+  private async fill(key: string, make: (stem: string) => Promise<Found>): Promise<void> {
+    const stem = join(this.folder, key);
+    const found = (await readDescription(stem)) ?? (await make(stem));
+    if (found) this.known.set(key, found);
+    // Not before somebody has waited for the first sound.
+    this.tidied ??= this.ask({ do: 'tidy', folder: dirname(this.folder) }).catch((error) =>
+      this.log(`cache: ${error}`),
+    );
+  }
+
+  private async decode(
+    file: string,
     path: string,
     sampleRate: number | undefined,
     changes: Pick<MaterialRequest, 'stretch' | 'tuning'>,
-  ): Promise<void> {
-    const file = join(this.folder, key);
-    const cached = await readDescription(file);
-    if (cached) {
-      this.known.set(key, cached);
-      return;
-    }
+  ): Promise<Found> {
     const job = { do: 'decode', path, file, ...(sampleRate && { sampleRate }), ...changes } as const;
     const found = await this.ask(job).catch((error: NodeJS.ErrnoException) => {
       this.log(`${path}: ${error.message}`);
@@ -203,51 +214,15 @@ export class Materials {
       return undefined;
     });
     // With a disk that has gone meanwhile, the file may come back as it was.
-    if (found || versionOf(path)) this.known.set(key, found ?? 'missing');
-    // Not before somebody has waited for the first sound.
-    this.tidied ??= this.ask({ do: 'tidy', folder: dirname(this.folder) }).catch((error) =>
-      this.log(`cache: ${error}`),
-    );
+    return found ?? (versionOf(path) ? 'missing' : undefined);
   }
 
   private ask<Job extends MaterialJob>(job: Job): Promise<Made<Job>> {
-    clearTimeout(this.rest);
-    this.worker ??= this.start();
-    const id = ++this.last;
-    this.worker.postMessage({ id, job });
-    return new Promise((resolve, reject) =>
-      this.answers.set(id, (answer) => {
-        if ('error' in answer) reject(Object.assign(new Error(answer.error), { code: answer.code }));
-        else resolve(answer.made as Made<Job>);
-      }),
-    );
-  }
-
-  private start(): Worker {
-    const worker = new Worker(new URL('./worker.ts', import.meta.url));
-    worker.unref();
-    worker.on('message', (answer: MaterialAnswer) => {
-      this.answers.get(answer.id)?.(answer);
-      this.answers.delete(answer.id);
-      if (this.answers.size > 0) return;
-      this.rest = setTimeout(() => this.stop(), IDLE_MS);
-      this.rest.unref();
-    });
-    worker.on('error', (error) => this.fail(worker, String(error)));
-    worker.on('exit', () => this.fail(worker, 'The thread has ended'));
-    return worker;
-  }
-
-  private fail(worker: Worker, error: string): void {
-    if (this.worker !== worker) return;
-    this.worker = undefined;
-    for (const [id, done] of this.answers) done({ id, error, code: 'ENDED' });
-    this.answers.clear();
+    return this.thread.ask(job) as Promise<Made<Job>>;
   }
 
   stop(): void {
-    void this.worker?.terminate();
-    this.worker = undefined;
+    this.thread.stop();
   }
 }
 

@@ -1,8 +1,8 @@
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { parentPort } from 'node:worker_threads';
 import type { Retuning } from '@lumivane/core/music';
 import { findOnsets, type Onset } from '../signal/index.ts';
+import { serveJobs } from '../threads/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
 import { resample, resampler } from './resample.ts';
 import { retune } from './retune.ts';
@@ -28,9 +28,6 @@ export type Made<Job extends MaterialJob> = Job extends Decoding
   : Job extends { do: 'onsets' }
     ? { onsets: Onset[] }
     : undefined;
-
-/** `code` where it was the system that failed and not the file. */
-export type MaterialAnswer = { id: number } & ({ made: Made<MaterialJob> } | { error: string; code?: string });
 
 /** The sound as it is to be, piece by piece. */
 async function* made({
@@ -109,10 +106,4 @@ async function make(job: MaterialJob): Promise<Made<MaterialJob>> {
   return undefined;
 }
 
-parentPort!.on('message', async ({ id, job }: { id: number; job: MaterialJob }) => {
-  const answer = await make(job).then(
-    (made) => ({ made }),
-    (error: NodeJS.ErrnoException) => ({ error: error.message, ...(error.code && { code: error.code }) }),
-  );
-  parentPort!.postMessage({ id, ...answer } satisfies MaterialAnswer);
-});
+serveJobs(make);

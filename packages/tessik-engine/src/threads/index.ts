@@ -1,0 +1,1 @@
+export { JobThread, serveJobs } from './job-thread.ts';

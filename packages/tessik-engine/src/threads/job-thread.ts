@@ -1,0 +1,76 @@
+import { parentPort, Worker } from 'node:worker_threads';
+
+/** After so long without work a thread ends. */
+const IDLE_MS = 20_000;
+
+interface Asked<Job> {
+  id: number;
+  job: Job;
+}
+
+/** `code` where it was the system that failed and not the job. */
+type Answer<Made> = { id: number } & ({ made: Made } | { error: string; code?: string });
+
+/** A thread that does one job after the other. It begins with the first, and keeps nobody from ending. */
+export class JobThread<Job, Made> {
+  private readonly program: URL;
+  private readonly answers = new Map<number, (answer: Answer<Made>) => void>();
+  private worker: Worker | undefined;
+  private rest: NodeJS.Timeout | undefined;
+  private last = 0;
+
+  constructor(program: URL) {
+    this.program = program;
+  }
+
+  ask(job: Job): Promise<Made> {
+    clearTimeout(this.rest);
+    this.worker ??= this.start();
+    const id = ++this.last;
+    this.worker.postMessage({ id, job } satisfies Asked<Job>);
+    return new Promise((resolve, reject) =>
+      this.answers.set(id, (answer) => {
+        if ('error' in answer) reject(Object.assign(new Error(answer.error), { code: answer.code }));
+        else resolve(answer.made);
+      }),
+    );
+  }
+
+  private start(): Worker {
+    const worker = new Worker(this.program);
+    worker.unref();
+    worker.on('message', (answer: Answer<Made>) => {
+      this.answers.get(answer.id)?.(answer);
+      this.answers.delete(answer.id);
+      if (this.answers.size > 0) return;
+      this.rest = setTimeout(() => this.stop(), IDLE_MS);
+      this.rest.unref();
+    });
+    worker.on('error', (error) => this.fail(worker, String(error)));
+    worker.on('exit', () => this.fail(worker, 'The thread has ended'));
+    return worker;
+  }
+
+  private fail(worker: Worker, error: string): void {
+    if (this.worker !== worker) return;
+    this.worker = undefined;
+    for (const [id, done] of this.answers) done({ id, error, code: 'ENDED' });
+    this.answers.clear();
+  }
+
+  stop(): void {
+    void this.worker?.terminate();
+    this.worker = undefined;
+  }
+}
+
+/** The other side: what such a thread runs. */
+export function serveJobs<Job, Made>(make: (job: Job) => Promise<Made>): void {
+  parentPort!.on('message', async ({ id, job }: Asked<Job>) => {
+    const answer = await make(job).then(
+      (made) => ({ made }),
+      (error: NodeJS.ErrnoException) => ({ error: error.message, ...(error.code && { code: error.code }) }),
+    );
+    parentPort!.postMessage({ id, ...answer } satisfies Answer<Made>);
+  });
+}
