@@ -1,32 +1,37 @@
-/** How near to an edge a drag begins to scroll. */
-const ZONE = 32;
-const FASTEST = 1400;
+/** How near to an edge a drag begins to scroll, in CSS pixels. A small view has narrower zones. */
+const ZONE = { x: 32, y: 20 };
+const LARGEST_SHARE = 1 / 6;
+/** Pixels a second, for each pixel into the zone or beyond the edge. */
+const GAIN = 25;
+const FASTEST = 1600;
 const LONGEST_STEP = 0.05;
+
+/** A view that a drag can scroll. */
+export interface Scrollable {
+  /** Where it lies in the window. */
+  box(): DOMRect;
+  /** Tells whether anything moved. */
+  scrollBy(dx: number, dy: number): boolean;
+}
 
 export interface EdgeScroller {
   move(x: number, y: number): void;
   stop(): void;
 }
 
-export interface EdgeScrollerOptions {
-  box: () => DOMRect;
+export interface EdgeScrollerOptions extends Scrollable {
   horizontal?: boolean;
   vertical?: boolean;
-  /** Tells whether anything moved. */
-  scrollBy(dx: number, dy: number): boolean;
   /** The drag computes its target anew at the new place. */
   redo(): void;
 }
 
-/** From -1 to 1: how deep a position lies in the zone at either edge; beyond the edge it is at its fastest. */
-function depth(at: number, from: number, to: number): number {
-  const zone = Math.min(ZONE, (to - from) / 3);
-  if (at < from + zone) return -Math.min(1, (from + zone - at) / zone);
-  if (at > to - zone) return Math.min(1, (at - to + zone) / zone);
-  return 0;
+/** In pixels a second; 0 between the zones. */
+function velocity(at: number, from: number, to: number, widest: number): number {
+  const zone = Math.min(widest, (to - from) * LARGEST_SHARE);
+  const depth = Math.min(0, at - from - zone) + Math.max(0, at - to + zone);
+  return Math.sign(depth) * Math.min(FASTEST, Math.abs(depth) * GAIN);
 }
-
-const velocity = (speed: number) => Math.sign(speed) * speed * speed * FASTEST;
 
 /** Scrolls a view while something is dragged to its edge. */
 export function createEdgeScroller({
@@ -45,8 +50,8 @@ export function createEdgeScroller({
   const step = (now: number) => {
     frame = 0;
     const { left, right, top, bottom } = box();
-    const x = horizontal ? depth(pointer.x, left, right) : 0;
-    const y = vertical ? depth(pointer.y, top, bottom) : 0;
+    const x = horizontal ? velocity(pointer.x, left, right, ZONE.x) : 0;
+    const y = vertical ? velocity(pointer.y, top, bottom, ZONE.y) : 0;
     if (x === 0 && y === 0) {
       last = undefined;
       return;
@@ -54,7 +59,7 @@ export function createEdgeScroller({
     const seconds = last === undefined ? 1 / 60 : Math.min(LONGEST_STEP, (now - last) / 1000);
     last = now;
     stepping = true;
-    if (scrollBy(velocity(x) * seconds, velocity(y) * seconds)) redo();
+    if (scrollBy(x * seconds, y * seconds)) redo();
     stepping = false;
     if (!stopped) frame = requestAnimationFrame(step);
   };

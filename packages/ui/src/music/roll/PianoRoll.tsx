@@ -121,7 +121,7 @@ function RollBody({ project, trackId }: RollProps) {
     if (!controller) return;
     const view = () => rollTimeline(usePianoRoll.getState());
     const map = controller.model.barMap;
-    dragLoopOnRuler(event.currentTarget, { view, map, layout: EDITOR_RULER }, event.nativeEvent);
+    dragLoopOnRuler(event.currentTarget, { view, map, layout: EDITOR_RULER, scroll: controller }, event.nativeEvent);
   };
   const [lanes] = rollLanes.all();
   const parts = (place: 'notes' | 'lane' | 'picker') =>

@@ -18,6 +18,7 @@ import {
   createPainter,
   createPaletteSource,
   followPointer,
+  isDraggedOver,
   musicFrames,
   type PaletteSource,
   PlayheadLine,
@@ -427,13 +428,23 @@ export class PianoRollController implements Roll {
     musicFrames.request();
   };
 
+  box = (): DOMRect => this.#el.area.getBoundingClientRect();
+
+  scrollBy(dx: number, dy: number): boolean {
+    const { originTick, pxPerTick, scrollY } = usePianoRoll.getState();
+    this.view.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + dy });
+    const now = usePianoRoll.getState();
+    if (now.originTick !== originTick) this.view.userMoved();
+    return now.originTick !== originTick || now.scrollY !== scrollY;
+  }
+
   // Every frame
 
   frame(now: number): void {
     if (this.#stale) this.#refresh();
     if (this.#drag) this.step(now);
     const { width } = this.#scene.view;
-    const x = this.view.playheadX(this.#drag === null);
+    const x = this.view.playheadX(this.#drag === null && !isDraggedOver(this));
     const { density } = this.#layers.grid;
     const isHidden = x < -1 || x > width + 1;
     this.#headX = isHidden ? null : Math.round(x * density) / density;

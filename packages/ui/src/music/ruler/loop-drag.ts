@@ -1,6 +1,8 @@
 import { type BarMap, snapTick, type TimelineView } from '@lumivane/core/music';
+import { followDrag, type Scrollable } from '../canvas/index.ts';
 import { currentProject, reportMusicError, seekToTick } from '../session/index.ts';
 import { clamp, DRAG_START, useArrangeView } from '../state/index.ts';
+import { clickedTick } from './clicked-tick.ts';
 
 export type LoopPart = 'start' | 'end' | 'body';
 type Range = readonly [number, number];
@@ -52,44 +54,55 @@ export function setLoopRegion(loop: [number, number] | null, loopOn = loop !== n
     .catch(reportMusicError);
 }
 
-/** A press on a ruler: a click moves the playhead there, a drag makes or changes the loop. */
+interface Ruler {
+  view: () => TimelineView;
+  map: BarMap;
+  layout: LoopRow;
+  /** What the ruler belongs to. */
+  scroll: Scrollable | null;
+  /** What a click does, given the part of the loop that it hit; else it moves the playhead there. */
+  click?: (part: LoopPart | null) => void;
+}
+
+/** A press on a ruler: a drag makes or changes the loop. */
 export function dragLoopOnRuler(
   ruler: HTMLElement,
-  { view, map, layout }: { view: () => TimelineView; map: BarMap; layout: LoopRow },
+  { view, map, layout, scroll, click }: Ruler,
   event: PointerEvent,
 ): void {
   if (event.button !== 0) return;
-  const box = ruler.getBoundingClientRect();
   const tickAt = ({ clientX }: PointerEvent) => {
-    const now = view();
-    const x = clamp(clientX - box.left, 0, box.width);
-    return snapTick(now.originTick + x / now.pxPerTick, map, now, 'smart');
+    const { left, width } = ruler.getBoundingClientRect();
+    const { originTick, pxPerTick } = view();
+    return originTick + clamp(clientX - left, 0, width) / pxPerTick;
   };
+  const snapped = (at: PointerEvent) => snapTick(tickAt(at), map, view(), 'smart');
   const { loop: former, loopOn: wasOn } = useArrangeView.getState();
-  const part = loopPartAt(former, view(), layout, event.clientX - box.left, event.clientY - box.top);
-  const pressed = tickAt(event);
-  const listening = new AbortController();
-  const { signal } = listening;
-  let moved = false;
+  const restore = () => useArrangeView.setState({ loop: former, loopOn: wasOn });
+  const { left, top } = ruler.getBoundingClientRect();
+  const part = loopPartAt(former, view(), layout, event.clientX - left, event.clientY - top);
+  const pressed = snapped(event);
   let range: [number, number] | null = null;
   event.preventDefault();
-  ruler.setPointerCapture(event.pointerId);
-
-  const move = (next: PointerEvent) => {
-    moved ||= Math.abs(next.clientX - event.clientX) >= DRAG_START;
-    if (!moved) return;
-    const dragged = draggedLoop(part, former, pressed, tickAt(next));
-    range = dragged[1] > dragged[0] ? dragged : null;
-    if (range) useArrangeView.setState({ loop: range, loopOn: part ? wasOn : true });
-  };
-  const end = ({ type }: PointerEvent) => {
-    listening.abort();
-    if (!moved && type === 'pointerup') void seekToTick(pressed);
-    else if (range && part && !wasOn) useArrangeView.setState({ loop: range });
-    else if (range) setLoopRegion(range);
-    else useArrangeView.setState({ loop: former, loopOn: wasOn });
-  };
-  ruler.addEventListener('pointermove', move, { signal });
-  ruler.addEventListener('pointerup', end, { signal });
-  ruler.addEventListener('pointercancel', end, { signal });
+  followDrag(event, {
+    element: ruler,
+    threshold: DRAG_START,
+    axis: 'x',
+    scroll,
+    move(at) {
+      const dragged = draggedLoop(part, former, pressed, snapped(at));
+      if (dragged[1] > dragged[0]) range = dragged;
+      else if (!part) range = null;
+      if (range) useArrangeView.setState({ loop: range, loopOn: part ? wasOn : true });
+      else restore();
+    },
+    done() {
+      if (range && (!part || wasOn)) setLoopRegion(range);
+    },
+    click(at) {
+      if (click) click(part);
+      else void seekToTick(clickedTick(tickAt(at), map, view()));
+    },
+    cancel: restore,
+  });
 }

@@ -9,10 +9,14 @@ export interface Arrangement {
   clipAt(x: number, y: number): string | null;
   /** Marks where a running drag would land. */
   setDropTarget(target: DropTarget | null): void;
+  /** The tick under a place in the window, which may lie beside the lanes. */
+  tickAtPage(x: number): number;
   /** The bar under a place in the window. */
   barAtPage(x: number): number;
   /** Scrolls a track, or a stretch of it, into view. */
   reveal(trackId: string, stretch?: { startTick: number; endTick: number }): void;
+  /** Where the lanes lie in the window. */
+  box(): DOMRect;
   /** Tells whether anything moved. */
   scrollBy(dx: number, dy: number): boolean;
   /** Makes the rows higher or lower around a place in the lanes. */

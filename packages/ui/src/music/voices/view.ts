@@ -177,10 +177,26 @@ export class AudioPitchView {
 
   #onRuler(event: PointerEvent): void {
     const { map } = this.scene.clock;
-    dragLoopOnRuler(this.#els.ruler, { view: () => this.scene.view, map, layout: EDITOR_RULER }, event);
+    const ruler = { view: () => this.scene.view, map, layout: EDITOR_RULER, scroll: this };
+    dragLoopOnRuler(this.#els.ruler, ruler, event);
   }
 
   // The pointer
+
+  box = (): DOMRect => this.#els.main.getBoundingClientRect();
+
+  scrollBy(dx: number, dy: number): boolean {
+    const { map } = this.scene.clock;
+    const { pxPerTick, originTick, keyH, scrollY, width, height } = get();
+    // The song's end can come to the middle.
+    const last = Math.max(0, map.starts[map.totalBars] - width / 2 / pxPerTick);
+    set({
+      originTick: clamp(originTick + dx / pxPerTick, 0, last),
+      scrollY: clamp(scrollY + dy, 0, Math.max(0, PITCHES * keyH - height)),
+    });
+    const now = get();
+    return now.originTick !== originTick || now.scrollY !== scrollY;
+  }
 
   get dragging(): boolean {
     return this.#drag !== null;
@@ -281,11 +297,7 @@ export class AudioPitchView {
       set({ keyH: next, scrollY: clamp(((scrollY + y) / keyH) * next - y, 0, bottom(next)) });
     } else {
       const across = event.deltaX + (event.shiftKey ? event.deltaY : 0);
-      const last = Math.max(0, map.starts[map.totalBars] - width / 2 / pxPerTick);
-      set({
-        originTick: clamp(originTick + across / pxPerTick, 0, last),
-        scrollY: event.shiftKey ? scrollY : clamp(scrollY + event.deltaY, 0, bottom(keyH)),
-      });
+      this.scrollBy(across, event.shiftKey ? 0 : event.deltaY);
     }
   }
 

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { type BarMap, barStartTick, type ClipRow, snapTick } from '@lumivane/core/music';
 import { useAppStore } from '../../../frame/app/index.ts';
-import { createEdgeScroller, type EdgeScroller } from '../../canvas/index.ts';
+import { followDrag, type Scrollable } from '../../canvas/index.ts';
 import { canEditProject, currentProject, mayEditProject } from '../../session/index.ts';
 import { DRAG_START, isTrackRow, rowAndLaneAt, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { barOf, type PlacedClip } from '../lanes/model.ts';
@@ -25,15 +25,13 @@ export interface Hit {
 }
 
 /** What the tools need of the lanes. */
-export interface ToolHost {
+export interface ToolHost extends Scrollable {
   lanes: HTMLElement;
   scene: Scene;
   readonly barMap: BarMap;
   xy(event: { clientX: number; clientY: number }): { x: number; y: number };
   setGhosts(ghosts: readonly Ghost[]): void;
   setCut(cut: Scene['cut']): void;
-  /** Tells whether anything moved. */
-  scrollBy(dx: number, dy: number): boolean;
 }
 
 interface Drag {
@@ -47,7 +45,6 @@ interface Drag {
 
 /** The clip tools: scissors, glue and eraser, and with the pointer moving and drawing. */
 export class ClipToolHandler {
-  dragging = false;
   /** Ends the running gesture without a change. */
   stop: (() => void) | null = null;
   readonly #host: ToolHost;
@@ -113,13 +110,6 @@ export class ClipToolHandler {
   rowOfTrack = (trackId: string): number => this.#host.scene.layout.order.indexOf(trackId);
   geo = (clipId: string) => this.#host.scene.model.clip(clipId);
   tickAt = (x: number): number => Math.max(0, tickAtX(this.#host.scene.v, x));
-
-  autoScroll = (redo: () => void): EdgeScroller =>
-    createEdgeScroller({
-      box: () => this.#host.lanes.getBoundingClientRect(),
-      scrollBy: (dx, dy) => this.#host.scrollBy(dx, dy),
-      redo,
-    });
 
   erase(event: PointerEvent, first: Hit | null): void {
     const marked = new Set<string>();
@@ -232,46 +222,29 @@ export class ClipToolHandler {
     return mirror?.clipIdsOfTrack(trackId).flatMap((id) => mirror.getRow('clips', id) ?? []) ?? [];
   }
 
-  /** Follows the pointer until it is let go, Escape is pressed or the system takes it away. */
   #drag(event: PointerEvent, { threshold, move, done }: Drag): void {
-    this.stop?.();
-    const { lanes } = this.#host;
-    const listening = new AbortController();
-    const { signal } = listening;
-    let last = event;
-    let started = threshold === 0;
-    const scroller = this.autoScroll(() => move(last));
+    // The tools that act at once have asked already.
+    let mayEdit = threshold === 0;
     const end = () => {
-      scroller.stop();
-      listening.abort();
-      if (lanes.hasPointerCapture(event.pointerId)) lanes.releasePointerCapture(event.pointerId);
-      this.#host.setGhosts([]);
-      this.dragging = false;
       this.stop = null;
+      this.#host.setGhosts([]);
     };
-    lanes.setPointerCapture(event.pointerId);
-    this.dragging = started;
-    this.stop = end;
-    const onMove = (at: PointerEvent) => {
-      if (at.pointerId !== event.pointerId) return;
-      last = at;
-      if (!started && Math.hypot(at.clientX - event.clientX, at.clientY - event.clientY) < threshold) return;
-      if (!started && !mayEditProject()) {
+    const stop = followDrag(event, {
+      element: this.#host.lanes,
+      threshold,
+      scroll: this.#host,
+      move(at) {
+        mayEdit ||= mayEditProject();
+        if (mayEdit) move(at);
+        else stop();
+      },
+      done() {
         end();
-        return;
-      }
-      started = true;
-      this.dragging = true;
-      move(at);
-      scroller.move(at.clientX, at.clientY);
-    };
-    const onUp = (at: PointerEvent) => {
-      if (at.pointerId !== event.pointerId) return;
-      end();
-      if (started) done();
-    };
-    lanes.addEventListener('pointermove', onMove, { signal });
-    lanes.addEventListener('pointerup', onUp, { signal });
-    lanes.addEventListener('pointercancel', end, { signal });
+        done();
+      },
+      click: end,
+      cancel: end,
+    });
+    this.stop = stop;
   }
 }

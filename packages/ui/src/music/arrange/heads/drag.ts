@@ -1,7 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
-import { createEdgeScroller } from '../../canvas/index.ts';
+import { followDrag } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
-import { gestures } from '../../places/index.ts';
 import {
   currentArrangement,
   isTrackRow,
@@ -27,9 +26,6 @@ export function insertIndexAt(layout: RowLayout, y: number): number {
 export const trackAfter = ({ order }: Pick<RowLayout, 'order'>, index: number, dragged: string): string | undefined =>
   order.slice(index).find((row) => isTrackRow(row) && row !== dragged);
 
-let cancel: (() => void) | null = null;
-gestures.add({ id: 'heads', running: () => cancel !== null, cancel: () => cancel?.() });
-
 /** Selects a track by its head; dragging it moves the track among the others. */
 export function dragTrackHead(event: PointerEvent, trackId: string, editable: boolean): void {
   const column = (event.target as Element).closest<HTMLElement>('.mu-heads');
@@ -38,49 +34,23 @@ export function dragTrackHead(event: PointerEvent, trackId: string, editable: bo
   useArrangeView.setState({ selTrack: trackId, selClips: new Set(), focus: 'tracks' });
   column.focus({ preventScroll: true });
   if (!editable) return;
-  const listening = new AbortController();
-  const { signal } = listening;
-  let index: number | null = null;
-  let last = event;
-  const place = () => {
-    const { top } = column.getBoundingClientRect();
-    index = insertIndexAt(useRowLayout.getState(), last.clientY - top + useArrangeView.getState().scrollY);
-    useArrangeTools.setState({ reorderAt: index });
-  };
-  const scroller = createEdgeScroller({
-    box: () => column.getBoundingClientRect(),
-    horizontal: false,
-    scrollBy: (_, dy) => currentArrangement()?.scrollBy(0, dy) ?? false,
-    redo: place,
-  });
-  const end = () => {
-    scroller.stop();
-    listening.abort();
-    cancel = null;
-    useArrangeTools.setState({ reorderAt: null });
-  };
-  cancel = end;
-  column.setPointerCapture(event.pointerId);
-  column.addEventListener(
-    'pointermove',
-    (at) => {
-      last = at;
-      if (index === null && Math.abs(at.clientY - event.clientY) < THRESHOLD) return;
-      place();
-      scroller.move(at.clientX, at.clientY);
+  let index = 0;
+  const box = () => column.getBoundingClientRect();
+  const end = () => useArrangeTools.setState({ reorderAt: null });
+  followDrag(event, {
+    element: column,
+    threshold: THRESHOLD,
+    axis: 'y',
+    scroll: { box, scrollBy: (_, dy) => currentArrangement()?.scrollBy(0, dy) ?? false },
+    move({ clientY }) {
+      index = insertIndexAt(useRowLayout.getState(), clientY - box().top + useArrangeView.getState().scrollY);
+      useArrangeTools.setState({ reorderAt: index });
     },
-    { signal },
-  );
-  column.addEventListener(
-    'pointerup',
-    () => {
-      const target = index;
+    done() {
       end();
-      if (target === null) return;
-      const before = trackAfter(useRowLayout.getState(), target, trackId);
+      const before = trackAfter(useRowLayout.getState(), index, trackId);
       void commitEdit([{ cmd: 'moveTrack', trackId, ...(before !== undefined && { before }) }], tx('移动轨道'));
     },
-    { signal },
-  );
-  column.addEventListener('pointercancel', end, { signal });
+    cancel: end,
+  });
 }

@@ -3,15 +3,16 @@ import { barStartTick, buildBarMap, PROJECT_ROW, snapTick, tickOf } from '@lumiv
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { type CSSProperties, type MouseEvent, useCallback, useMemo, useState } from 'react';
 import { useProjectStatus, useRow, useTable } from '../../mirror/index.ts';
+import { dragLoopOnRuler, type LoopPart, setLoopRegion } from '../../ruler/index.ts';
 import { canEditProject } from '../../session/index.ts';
-import { followingLanes, useArrangeTools, useArrangeView } from '../../state/index.ts';
+import { currentArrangement, followingLanes, useArrangeTools, useArrangeView } from '../../state/index.ts';
 import { type DragHandle, dragRulerItem, useRulerDrag } from './drag.ts';
 import { RULER_LAYOUT } from './draw.ts';
 import { chordDrag, meterDrag, sectionDrag, tempoDrag } from './handles.ts';
 import { addRulerItem } from './items.ts';
 import { KIND_LABELS, sectionLabel } from './labels.ts';
 import { chordId, meterId, type RulerItem, tempoId } from './lists.ts';
-import { dragLoop, dragPlayhead } from './loop.ts';
+import { dragPlayhead } from './playhead.ts';
 import { type EditedItem, RulerItemPopup } from './RulerItemPopup.tsx';
 
 /** Where each kind has its row. */
@@ -50,6 +51,11 @@ const place = (a: number, b: number): CSSProperties => ({
 const scrollWithLanes = followingLanes(({ style }, { pxPerTick, originTick }) => {
   style.transform = `translateX(${-originTick * pxPerTick}px)`;
 });
+
+function switchLoop(part: LoopPart | null): void {
+  const { loop, loopOn } = useArrangeView.getState();
+  if (part) setLoopRegion(loop, !loopOn);
+}
 
 /** What can be edited on the ruler: playhead, loop, and a row for each kind of mark. */
 export function RulerMarks({ project }: { project: ProjectClient }) {
@@ -121,7 +127,10 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
       <div
         className="mu-rl-loop"
         title={tx('拖动划出循环，点一下开关')}
-        onPointerDown={(event) => event.button === 0 && dragLoop(event.nativeEvent, map, event.currentTarget)}
+        onPointerDown={({ currentTarget, nativeEvent }) => {
+          const ruler = { view: useArrangeView.getState, map, layout: RULER_LAYOUT, scroll: currentArrangement() };
+          dragLoopOnRuler(currentTarget, { ...ruler, click: switchLoop }, nativeEvent);
+        }}
       />
       <div
         className="mu-rl-time"

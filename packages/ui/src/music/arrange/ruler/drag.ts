@@ -1,6 +1,6 @@
 import { create } from 'zustand';
-import { gestures } from '../../places/index.ts';
-import { DRAG_START, useArrangeView } from '../../state/index.ts';
+import { followDrag } from '../../canvas/index.ts';
+import { currentArrangement, DRAG_START } from '../../state/index.ts';
 
 /** Where a dragged mark would go. */
 export interface Proposal {
@@ -21,42 +21,28 @@ export const useRulerDrag = create<{ preview: { key: string; a: number; b: numbe
   preview: null,
 }));
 
-let cancel: (() => void) | null = null;
-export const isRulerDragging = (): boolean => cancel !== null;
-gestures.add({ id: 'ruler', running: isRulerDragging, cancel: () => cancel?.() });
-
 /** Drags a mark, or clicks it when the pointer stays. */
 export function dragRulerItem(event: PointerEvent, key: string, { resolve, click }: DragHandle): void {
-  if (event.button !== 0) return;
+  const lanes = currentArrangement();
+  if (event.button !== 0 || !lanes) return;
   event.stopPropagation();
-  const element = event.target as Element;
-  const listening = new AbortController();
-  const { signal } = listening;
+  const pressed = lanes.tickAtPage(event.clientX);
   let proposal: Proposal | null = null;
-  let started = false;
-  const end = () => {
-    listening.abort();
-    cancel = null;
-    useRulerDrag.setState({ preview: null });
-  };
-  element.setPointerCapture(event.pointerId);
-  const onMove = (at: Event) => {
-    const way = (at as PointerEvent).clientX - event.clientX;
-    if (!started && Math.abs(way) < DRAG_START) return;
-    started = true;
-    cancel = end;
-    proposal = resolve(way / useArrangeView.getState().pxPerTick);
-    useRulerDrag.setState({ preview: proposal && { key, a: proposal.a, b: proposal.b, ok: proposal.ok } });
-  };
-  element.addEventListener('pointermove', onMove, { signal });
-  element.addEventListener(
-    'pointerup',
-    () => {
-      end();
-      if (!started) click();
-      else if (proposal?.ok) proposal.run();
+  const end = () => useRulerDrag.setState({ preview: null });
+  followDrag(event, {
+    element: event.target as Element,
+    threshold: DRAG_START,
+    axis: 'x',
+    scroll: lanes,
+    move({ clientX }) {
+      proposal = resolve(lanes.tickAtPage(clientX) - pressed);
+      useRulerDrag.setState({ preview: proposal && { key, a: proposal.a, b: proposal.b, ok: proposal.ok } });
     },
-    { signal },
-  );
-  element.addEventListener('pointercancel', end, { signal });
+    done() {
+      end();
+      if (proposal?.ok) proposal.run();
+    },
+    click,
+    cancel: end,
+  });
 }

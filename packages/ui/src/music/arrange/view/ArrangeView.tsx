@@ -150,7 +150,6 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
           const { scrollLeft } = currentTarget;
           if (scrollLeft === 0) return;
           currentTarget.scrollLeft = 0;
-          controller?.userMoved();
           controller?.scrollBy(scrollLeft, 0);
         }}
       >

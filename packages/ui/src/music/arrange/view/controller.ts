@@ -1,14 +1,17 @@
-import { barStartTick, type EngineEvent, snapTick } from '@lumivane/core/music';
+import { barStartTick, type EngineEvent } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import {
   type CanvasPainter,
   canvasDensity,
   createPainter,
   createPaletteSource,
+  followDrag,
+  isDraggedOver,
   type Layer,
   musicFrames,
   type PaletteSource,
 } from '../../canvas/index.ts';
+import { clickedTick } from '../../ruler/index.ts';
 import { currentProject, seekToTick } from '../../session/index.ts';
 import {
   type Arrangement,
@@ -131,7 +134,7 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   }
 
   get dragging(): boolean {
-    return this.edit.dragging;
+    return isDraggedOver(this);
   }
 
   dispose(): void {
@@ -241,16 +244,8 @@ export class ArrangeController extends Viewport implements ToolHost, Arrangement
   /** Moves the playhead when the press ends where it began. */
   seekOnClick(event: PointerEvent, x: number): void {
     const { v } = this.scene;
-    const tick = snapTick(tickAtX(v, clamp(x, 0, v.width)), this.barMap, v, 'smart');
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
-    const end = (at: PointerEvent) => {
-      listening.abort();
-      const way = Math.hypot(at.clientX - event.clientX, at.clientY - event.clientY);
-      if (at.type === 'pointerup' && way < DRAG_START) void seekToTick(tick);
-    };
-    window.addEventListener('pointerup', end, options);
-    window.addEventListener('pointercancel', end, options);
+    const tick = clickedTick(tickAtX(v, clamp(x, 0, v.width)), this.barMap, v);
+    followDrag(event, { element: this.lanes, threshold: DRAG_START, click: () => void seekToTick(tick) });
   }
 
   onLanesDbl = (event: MouseEvent): void => {

@@ -124,7 +124,6 @@ export abstract class Viewport {
       return;
     }
     const sideways = dx + (event.shiftKey ? dy : 0);
-    if (sideways !== 0) this.userMoved();
     this.scrollBy(sideways, event.shiftKey ? 0 : dy);
   };
 
@@ -149,10 +148,13 @@ export abstract class Viewport {
     this.move({ scrollY: (scrollY + y) * grown - y });
   }
 
+  box = (): DOMRect => this.els.lanes.getBoundingClientRect();
+
   scrollBy(dx: number, dy: number): boolean {
     const before = useArrangeView.getState();
     this.move({ originTick: before.originTick + dx / before.pxPerTick, scrollY: before.scrollY + dy });
     const now = useArrangeView.getState();
+    if (now.originTick !== before.originTick) this.userMoved();
     return now.originTick !== before.originTick || now.scrollY !== before.scrollY;
   }
 
@@ -175,8 +177,10 @@ export abstract class Viewport {
     this.follow = false;
   }
 
+  tickAtPage = (x: number): number => tickAtX(this.scene.v, x - this.box().left);
+
   xy({ clientX, clientY }: { clientX: number; clientY: number }): { x: number; y: number } {
-    const { left, top } = this.els.lanes.getBoundingClientRect();
+    const { left, top } = this.box();
     return { x: clientX - left, y: clientY - top };
   }
 
