@@ -11,6 +11,8 @@ export interface Material {
   sampleRate: number;
   /** Of a sample at its own rate. */
   loop?: SampleLoop;
+  /** Of a stretch of a recording: it reaches to the recording's own end. */
+  isEnd?: true;
 }
 
 export const descriptionOf = (stem: string) => `${stem}.json`;

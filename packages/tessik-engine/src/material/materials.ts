@@ -51,6 +51,9 @@ const MOST_BENT = 8;
 const MOST_MADE = 40;
 const isSystemFault = ({ code }: NodeJS.ErrnoException) => /^E[A-Z\d]+$/.test(code ?? '');
 
+/** Grows when recordings are bent in another way: what lies in the cache then counts no more. */
+const BENDING = 2;
+
 /** Decodes recordings into the cache folder, each once, in a thread of its own. */
 export class Materials {
   private readonly folder: string;
@@ -91,7 +94,7 @@ export class Materials {
     if (!version) return 'missing';
     const sampleRate = ownRate ? undefined : tables.project[PROJECT_ROW].metadata.sampleRate;
     const key = createHash('sha256')
-      .update(JSON.stringify([source, version, sampleRate, stretch, tuning]))
+      .update(JSON.stringify([source, version, sampleRate, stretch, tuning, ...(stretch ? [BENDING] : [])]))
       .digest('hex')
       .slice(0, 32);
     if (clip !== undefined) {

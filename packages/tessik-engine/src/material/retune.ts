@@ -1,5 +1,5 @@
 import type { Retuning } from '@lumivane/core/music';
-import { findPitch, gainOf } from '../signal/index.ts';
+import { findPitch, gainOf, monoOf } from '../signal/index.ts';
 import { stretch } from './stretch.ts';
 
 const GLIDE_SECONDS = 0.02;
@@ -93,7 +93,7 @@ export function retune(channels: Float32Array[], sampleRate: number, tuning: rea
     if (last && one.startSeconds - last.at(-1)!.endSeconds < NEAR_SECONDS) last.push(one);
     else groups.push([one]);
   }
-  const mono = channels.length === 1 ? channels[0] : channels[0].map((value, i) => (value + channels[1][i]) / 2);
+  const mono = monoOf(channels);
   const fade = Math.round(FADE_SECONDS * sampleRate);
   for (const group of groups) {
     const from = Math.max(0, Math.round(group[0].startSeconds * sampleRate));

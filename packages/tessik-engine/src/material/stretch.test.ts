@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { pitchAt } from '../../../../tests/harness/music-engine.ts';
+import { findOnsets } from '../signal/index.ts';
 import { resample } from './resample.ts';
 import { stretch } from './stretch.ts';
 
@@ -9,7 +10,7 @@ const tone = (seconds: number, rate = RATE) =>
 const highest = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, sample), 0);
 const stereo = (samples: Float32Array) => Float32Array.from({ length: samples.length * 2 }, (_, i) => samples[i >> 1]);
 
-test('a loop keeps its pitch at another tempo, and its hits fall where they belong', () => {
+test('a loop keeps its pitch at another tempo', () => {
   for (const speed of [0.7, 1, 1.3]) {
     const source = tone(2);
     const length = Math.round(source.length / speed);
@@ -28,21 +29,39 @@ test('a loop keeps its pitch at another tempo, and its hits fall where they belo
     for (let at = 0; at + 300 < crests.length; at += 300) {
       expect(highest(crests.subarray(at, at + 300))).toBeGreaterThan(0.44);
     }
+  }
+});
 
-    const clicks = new Float32Array(2 * RATE);
-    for (let beat = 0; beat < 4; beat++) clicks.fill(1, beat * 24_000 + 6000, beat * 24_000 + 6040);
-    const [moved] = stretch(
-      [clicks],
-      [
-        [0, 0],
-        [length, clicks.length],
-      ],
-    );
-    for (let beat = 0; beat < 4; beat++) {
-      const wanted = (beat * 24_000 + 6000) / speed;
-      const near = moved.subarray(wanted - 1500, wanted + 1500);
-      expect(highest(near)).toBeGreaterThan(0.3);
-    }
+/** Drum-like: a beat and noise that die away. */
+function hits(): Float32Array {
+  const sound = new Float32Array(2 * RATE);
+  let noise = 1;
+  for (const [i] of sound.entries()) {
+    const second = (i % (RATE / 2)) / RATE;
+    noise = (noise * 16_807) % 2_147_483_647;
+    const skin = Math.sin(2 * Math.PI * 60 * second) * Math.exp(-second * 15);
+    sound[i] = 0.5 * skin + 0.4 * (noise / 2 ** 30 - 1) * Math.exp(-second * 60);
+  }
+  return sound;
+}
+
+test.each([60, 85, 97, 135, 150])('hits of a loop at 120 are heard on the beat at %i, and once', (bpm) => {
+  const source = hits();
+  const beat = (RATE * 60) / bpm;
+  const end = Math.round(4 * beat);
+  const anchors: [number, number][] = [
+    [0, 0],
+    [end, source.length],
+  ];
+  const [result] = stretch([source], anchors, findOnsets(source, RATE));
+  const peak = (samples: Float32Array, from: number, to: number) => highest(samples.slice(from, to).map(Math.abs));
+  for (let hit = 0; hit < 4; hit++) {
+    const wanted = Math.round(hit * beat);
+    const before = Math.max(0, wanted - 2000);
+    const heard = before + result.subarray(before).findIndex((sample) => Math.abs(sample) > 0.15);
+    expect(Math.abs(heard - wanted) / RATE).toBeLessThan(0.002);
+    expect(peak(result, wanted, wanted + 480)).toBeCloseTo(peak(source, 0, 480), 1);
+    expect(peak(result, wanted + 960, wanted + 4800)).toBeLessThan(1.15 * peak(source, 800, 4800));
   }
 });
 

@@ -1,18 +1,27 @@
+import { monoOf } from '../signal/index.ts';
+
 const WINDOW = 2048;
 const HOP = WINDOW / 2;
 /** How far a piece may be moved to continue the one before smoothly. */
 const SEARCH = 480;
+/** So little is moved what holds the beginning of a sound: nobody hears it early or late. */
+const ONSET_SEARCH = 40;
+/** The first part of a sound, which would be heard twice if a piece began within it. */
+const ATTACK = 480;
 const COARSE = 8;
 
 const hann = Float32Array.from({ length: WINDOW }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / WINDOW));
 
-/** Where in the source a frame of the result lies. */
-function sourceAt(anchors: readonly [result: number, source: number][], frame: number): number {
+type Anchors = readonly [result: number, source: number][];
+
+/** Where in the source a frame of the result lies, or with `from` 1 the reverse. */
+function along(anchors: Anchors, frame: number, from: 0 | 1 = 0): number {
+  const to = from === 0 ? 1 : 0;
   let index = 0;
-  while (index < anchors.length - 2 && anchors[index + 1][0] <= frame) index++;
-  const [fromResult, fromSource] = anchors[index];
-  const [toResult, toSource] = anchors[index + 1];
-  return fromSource + ((frame - fromResult) * (toSource - fromSource)) / Math.max(toResult - fromResult, 1);
+  while (index < anchors.length - 2 && anchors[index + 1][from] <= frame) index++;
+  const start = anchors[index];
+  const end = anchors[index + 1];
+  return start[to] + ((frame - start[from]) * (end[to] - start[to])) / Math.max(end[from] - start[from], 1);
 }
 
 function likeness(samples: Float32Array, a: number, b: number, step: number): number {
@@ -27,39 +36,86 @@ function likeness(samples: Float32Array, a: number, b: number, step: number): nu
   return product / Math.sqrt(power);
 }
 
-/** The place near `wanted` whose sound continues that at `natural` best. */
-function bestPlace(samples: Float32Array, natural: number, wanted: number): number {
+/** A sound that begins, by its frame in the source and in the result. */
+interface Onset {
+  source: number;
+  result: number;
+}
+
+/** What a window of the result takes from the source: about which frame on, and how far it may be moved. */
+interface Piece {
+  wanted: number;
+  low: number;
+  high: number;
+  /** The beginning that it holds. */
+  onset?: Onset;
+}
+
+function pieceAt(start: number, anchors: Anchors, onsets: readonly Onset[]): Piece {
+  const middle = start + HOP;
+  const held = onsets.filter(({ result }) => result >= start - ATTACK && result < start + WINDOW);
+  if (held.length > 0) {
+    const away = ({ result }: Onset) => Math.abs(result - middle);
+    const onset = held.reduce((nearest, one) => (away(one) < away(nearest) ? one : nearest));
+    const wanted = Math.round(onset.source + start - onset.result);
+    return { wanted, low: wanted - ONSET_SEARCH, high: wanted + ONSET_SEARCH, onset };
+  }
+  const before = onsets.findLast(({ result }) => result < start);
+  const after = onsets.find(({ result }) => result > start);
+  const first = before ? Math.ceil(before.source) + ATTACK : Number.NEGATIVE_INFINITY;
+  const last = Math.max(first, after ? Math.floor(after.source) - WINDOW : Number.POSITIVE_INFINITY);
+  const wanted = Math.min(Math.max(Math.round(along(anchors, middle)) - HOP, first), last);
+  return { wanted, low: Math.max(first, wanted - SEARCH), high: Math.min(last, wanted + SEARCH) };
+}
+
+/**
+ * Where a piece continues the sound at `natural` best, and leads best to that at `next`. Of equals it is the place nearest
+ * to the wanted one.
+ */
+function bestPlace(samples: Float32Array, natural: number, { wanted, low, high }: Piece, next?: number): number {
   const search = (around: number, reach: number, step: number) => {
+    const skip = step === 1 ? 2 : COARSE;
+    const fit = (place: number) =>
+      likeness(samples, natural, place, skip) + (next === undefined ? 0 : likeness(samples, next, place + HOP, skip));
     let best = around;
-    let highest = Number.NEGATIVE_INFINITY;
-    for (let place = around - reach; place <= around + reach; place += step) {
-      const value = likeness(samples, natural, place, step === 1 ? 2 : COARSE);
-      if (value <= highest) continue;
-      highest = value;
-      best = place;
+    let highest = fit(around);
+    for (let away = step; away <= reach; away += step) {
+      for (const place of [around - away, around + away]) {
+        if (place < low || place > high) continue;
+        const value = fit(place);
+        if (value <= highest) continue;
+        highest = value;
+        best = place;
+      }
     }
     return best;
   };
-  return search(search(wanted, SEARCH, COARSE), COARSE, 1);
+  return search(search(wanted, Math.max(wanted - low, high - wanted), COARSE), COARSE, 1);
 }
 
 /**
  * Bends sound to another speed, or several, and keeps its pitch (WSOLA). The anchors say which frames of the result
- * and of the source belong together.
+ * and of the source belong together. What begins at one of `beginnings` is heard once, and at its time.
  */
 export function stretch(
   channels: Float32Array[],
-  anchors: readonly [result: number, source: number][],
+  anchors: Anchors,
+  beginnings: readonly { frame: number }[] = [],
 ): Float32Array[] {
   const length = anchors.at(-1)![0];
   const results = channels.map(() => new Float32Array(length));
-  const mono = new Float32Array(channels[0].length);
-  for (const channel of channels) for (let i = 0; i < mono.length; i++) mono[i] += channel[i] / channels.length;
-  let natural = Math.round(sourceAt(anchors, 0)) - HOP;
+  const mono = monoOf(channels);
+  const onsets = beginnings.map(({ frame }) => ({ source: frame, result: along(anchors, frame, 1) }));
+  let natural = Math.round(along(anchors, 0)) - HOP;
+  let last: Piece | undefined;
+  let piece = pieceAt(-HOP, anchors, onsets);
   for (let start = -HOP; start < length; start += HOP) {
-    const wanted = Math.round(sourceAt(anchors, Math.max(start, 0))) + Math.min(start, 0);
-    // At the same speed nothing is to be cut.
-    const place = Math.abs(wanted - natural) <= 1 ? natural : bestPlace(mono, natural, wanted);
+    const next = pieceAt(start + HOP, anchors, onsets);
+    // At the same speed nothing is to be cut, nor within the beginning of a sound.
+    const goesOn = Math.abs(piece.wanted - natural) <= 1 || (piece.onset && piece.onset === last?.onset);
+    const place = goesOn
+      ? natural
+      : bestPlace(mono, natural, piece, piece.onset ? undefined : next.onset && next.wanted);
     for (const [index, samples] of channels.entries()) {
       const result = results[index];
       for (let i = Math.max(0, -start); i < WINDOW && start + i < length; i++) {
@@ -67,6 +123,8 @@ export function stretch(
       }
     }
     natural = place + HOP;
+    last = piece;
+    piece = next;
   }
   return results;
 }

@@ -1,7 +1,7 @@
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Retuning } from '@lumivane/core/music';
-import { findOnsets, type Onset } from '../signal/index.ts';
+import { findOnsets, monoOf, type Onset } from '../signal/index.ts';
 import { serveJobs } from '../threads/index.ts';
 import { type Material, readAll, writeDescription } from './material.ts';
 import { resample, resampler } from './resample.ts';
@@ -35,12 +35,17 @@ async function* made({
   sampleRate: wanted,
   stretch: anchors,
   tuning,
-}: Decoding): AsyncGenerator<{ channels: Float32Array[]; sampleRate: number; loop?: SampleLoop | undefined }> {
+}: Decoding): AsyncGenerator<
+  { channels: Float32Array[] } & Pick<Material, 'sampleRate' | 'isEnd'> & { loop?: SampleLoop | undefined }
+> {
   if (anchors || tuning) {
     const { channelData, sampleRate } = await decodeWhole(path);
     const tuned = tuning ? retune(channelData, sampleRate, tuning) : channelData;
-    const channels = resample(tuned, sampleRate, wanted ?? sampleRate);
-    yield { channels: anchors ? stretch(channels, anchors) : channels, sampleRate: wanted ?? sampleRate };
+    const rate = wanted ?? sampleRate;
+    const channels = resample(tuned, sampleRate, rate);
+    const bent = anchors && stretch(channels, anchors, findOnsets(monoOf(channels), rate));
+    const isEnd = anchors && anchors.at(-1)![1] >= channels[0].length - 1;
+    yield { channels: bent ?? channels, sampleRate: rate, ...(isEnd && { isEnd }) };
     return;
   }
   let convert: ReturnType<typeof resampler> | undefined;
@@ -73,13 +78,14 @@ async function decodeInto(job: Decoding): Promise<Material> {
     const material: Material = { file: '', channels: 1, frames: 0, sampleRate: 0 };
     {
       await using output = await open(part, 'w');
-      for await (const { channels, sampleRate, loop } of made(job)) {
+      for await (const { channels, sampleRate, loop, isEnd } of made(job)) {
         if (!channels[0]?.length) continue;
         if (material.frames === 0) material.channels = channels.length === 1 ? 1 : 2;
         await output.writeFile(interleaved(channels, material.channels));
         material.frames += channels[0].length;
         material.sampleRate = sampleRate;
         if (loop) material.loop = loop;
+        if (isEnd) material.isEnd = isEnd;
       }
     }
     if (material.frames === 0) throw new Error('no sound');
@@ -94,9 +100,8 @@ async function decodeInto(job: Decoding): Promise<Material> {
 }
 
 function onsetsIn(material: Material): { onsets: Onset[] } {
-  const [left, right] = readAll(material);
-  const mono = material.channels === 1 ? left : left.map((value, index) => (value + right[index]) / 2);
-  return { onsets: findOnsets(mono, material.sampleRate) };
+  const channels = readAll(material).slice(0, material.channels);
+  return { onsets: findOnsets(monoOf(channels), material.sampleRate) };
 }
 
 async function make(job: MaterialJob): Promise<Made<MaterialJob>> {

@@ -16,6 +16,8 @@ import type { Pass, RecordedFile, Session } from './session.ts';
 
 /** A pass that was stopped right after it began is kept as a take, but doesn't sound. */
 const SHORTEST_SECONDS = 0.5;
+/** A file ends where recording was stopped, often in the middle of a sound. Its clip ends so much sooner: cut, it fades. */
+const SPARE_SECONDS = 0.001;
 
 interface Piece {
   take: Take;
@@ -40,7 +42,7 @@ function pieceOf(
   const zero = ((pass.zeroMs + latencyMs - startMs) * sampleRate) / 1000;
   const [first, last] = inRange(pass, range);
   const from = Math.max(first, -zero);
-  const to = Math.min(last, frames - zero);
+  const to = Math.min(last, frames - zero - SPARE_SECONDS * sampleRate);
   const startTick = Math.max(0, Math.ceil(tickOfSample(time, from) - 1e-6));
   const start = sampleOfTick(time, startTick);
   const offsetSamples = Math.max(0, Math.round(start + zero));

@@ -66,6 +66,12 @@ function worstBreak(samples: number[]): number {
   return worst;
 }
 
+/** The same tone, as it was rendered beforehand. */
+function frozen(song: Tables): Tables {
+  const strips = { tone: { frozen: true, frozenPath: 'tone.wav' } };
+  return { ...song, project: { _: { ...song.project._, mixer: { strips } } } };
+}
+
 const withStrip = (song: Tables, change: Partial<StripRow>): Tables => ({
   ...song,
   strips: { ...song.strips, tone: { ...song.strips.tone, ...change } },
@@ -78,6 +84,18 @@ describe('nothing clicks', () => {
   const cases: [string, (on: Stage, song: Tables) => void, Partial<StripRow>?][] = [
     ['a jump', ({ performer }) => performer.seek(100_003)],
     ['stopping', ({ performer }) => performer.stop()],
+    [
+      'a frozen track that stops, goes on and turns round',
+      ({ performer, change, play }, song) => {
+        change(frozen(song));
+        play(0.1);
+        performer.stop();
+        play(0.1);
+        performer.play();
+        performer.seek(38_000);
+        performer.loop = [10_000, 40_037];
+      },
+    ],
     [
       'a loop',
       ({ performer }) => {

@@ -1,5 +1,5 @@
 import { resample, stretch } from '../../material/index.ts';
-import { encodeWav } from '../../signal/index.ts';
+import { encodeWav, findOnsets, monoOf } from '../../signal/index.ts';
 import type { Sound } from './read.ts';
 
 /** At another speed and another pitch, each by itself. */
@@ -9,10 +9,11 @@ export function bent({ channels, sampleRate }: Sound, rate: number, semitones = 
   const moved = semitones === 0 ? channels : resample(channels, sampleRate * ratio, sampleRate);
   const length = Math.max(1, Math.round(channels[0].length / rate));
   if (length === moved[0].length) return moved;
-  return stretch(moved, [
+  const anchors: [number, number][] = [
     [0, 0],
     [length, moved[0].length],
-  ]);
+  ];
+  return stretch(moved, anchors, findOnsets(monoOf(moved), sampleRate));
 }
 
 export function wavOf(channels: Float32Array[], sampleRate: number, bitDepth: 16 | 24 | '32f' = 24): Uint8Array {

@@ -1,6 +1,8 @@
 import { basename } from 'node:path';
 import { decodeWhole } from '../../material/index.ts';
 
+export { monoOf } from '../../signal/index.ts';
+
 /** A stretch of a file, in seconds; the whole file without one. */
 export interface Place {
   path: string;
@@ -25,9 +27,4 @@ export async function readSound({ path, from = 0, to }: Place): Promise<Sound> {
   const last = to === undefined ? length : Math.min(length, Math.max(first + 1, Math.round(to * sampleRate)));
   const channels = sound.channelData.map((samples) => samples.subarray(first, last));
   return { channels, sampleRate, seconds: (last - first) / sampleRate };
-}
-
-/** Both channels as one. */
-export function monoOf([left, right]: Float32Array[]): Float32Array {
-  return right ? left.map((value, index) => (value + right[index]) / 2) : left;
 }

@@ -1,11 +1,43 @@
-import { type AudioClipRow, type Retuning, sampleOfTick, type TimeMap } from '@lumivane/core/music';
-import type { MaterialRequest } from '../../material/index.ts';
-import { gainOf } from '../../signal/index.ts';
+import {
+  type AudioClipRow,
+  type Retuning,
+  sameValue,
+  sampleOfTick,
+  type TimeMap,
+  tickOfSample,
+} from '@lumivane/core/music';
+import type { Material } from '../../material/index.ts';
+import { EDGE_SECONDS, gainOf } from '../../signal/index.ts';
 import type { FindMaterial } from './planner.ts';
 import type { ClipPlan } from './types.ts';
 
-/** How long an edge takes to fade, so that no cut is heard. */
-export const EDGE_SECONDS = 0.003;
+/** Clips lie on whole ticks: so far from another's end may lie what goes on without a break. */
+const NEAR_TICKS = 0.75;
+
+const endTickOf = ({ startTick, lengthSamples, source, loopMode }: AudioClipRow, time: TimeMap, ppq: number) => {
+  const seconds = lengthSamples / source.sampleRate;
+  if (loopMode?.followTempo) return startTick + (seconds * loopMode.sourceBpm * ppq) / 60;
+  return tickOfSample(time, sampleOfTick(time, startTick) + seconds * time.sampleRate);
+};
+
+/** Takes clips of a track for one where the next goes on with the same recording: there nothing is cut. */
+export function joinClips(clips: readonly AudioClipRow[], time: TimeMap, ppq: number): AudioClipRow[] {
+  const joined: { whole: AudioClipRow; endTick: number }[] = [];
+  for (const clip of clips.toSorted((a, b) => a.startTick - b.startTick)) {
+    const { id: _, startTick, offsetSamples, lengthSamples, ...sound } = clip;
+    const before = joined.findLast(({ whole, endTick }) => {
+      if (Math.abs(endTick - startTick) > NEAR_TICKS) return false;
+      if (whole.offsetSamples + whole.lengthSamples !== offsetSamples) return false;
+      const { id, startTick: at, offsetSamples: offset, lengthSamples: length, ...other } = whole;
+      return sameValue(other, sound);
+    });
+    const whole = before ? { ...before.whole, lengthSamples: before.whole.lengthSamples + lengthSamples } : clip;
+    const one = { whole, endTick: endTickOf(whole, time, ppq) };
+    if (before) joined[joined.indexOf(before)] = one;
+    else joined.push(one);
+  }
+  return joined.map(({ whole }) => whole);
+}
 
 interface Piece {
   path: string;
@@ -43,36 +75,36 @@ function piecesOf(clip: AudioClipRow, start: number, time: TimeMap): Piece[] {
   return pieces.length > 0 ? pieces : [whole];
 }
 
-/** A loop bent to the song's tempo, also where that changes within it. */
-function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number): { request: MaterialRequest; length: number } {
+/**
+ * A loop bent to the song's tempo, also where that changes within it. What the recording has right before it is bent with
+ * it, `lead` frames long.
+ */
+function bentLoop(clip: AudioClipRow, time: TimeMap, ppq: number, lead: number) {
   const { sourceBpm } = clip.loopMode!;
-  const seconds = clip.lengthSamples / clip.source.sampleRate;
-  const endTick = clip.startTick + (seconds * sourceBpm * ppq) / 60;
   const start = sampleOfTick(time, clip.startTick);
   const offset = (clip.offsetSamples * time.sampleRate) / clip.source.sampleRate;
+  const endTick = endTickOf(clip, time, ppq);
   const inside = [...time.ticks].filter((tick) => tick > clip.startTick && tick < endTick);
-  const stretch = [clip.startTick, ...inside, endTick].map((tick): [number, number] => {
+  const points = [clip.startTick, ...inside, endTick].map((tick): [number, number] => {
     const source = offset + (((tick - clip.startTick) / ppq) * 60 * time.sampleRate) / sourceBpm;
     return [sampleOfTick(time, tick) - start, source];
   });
+  const speed = (points[1][1] - points[0][1]) / (points[1][0] - points[0][0]);
+  const early = offset - lead * speed;
+  const before = early >= 0 ? lead : 0;
+  const stretch = points.map(([result, source]): [number, number] => [result + before, source]);
+  if (before > 0) stretch.unshift([0, early]);
   // Where the tempo stays, two points say as much as one for each bar.
   const needed = stretch.filter(([result, source], index) => {
-    const before = stretch[index - 1];
-    const after = stretch[index + 1];
-    if (!before || !after) return true;
-    const even = before[1] + ((after[1] - before[1]) * (result - before[0])) / (after[0] - before[0]);
+    const last = stretch[index - 1];
+    const next = stretch[index + 1];
+    if (!last || !next) return true;
+    const even = last[1] + ((next[1] - last[1]) * (result - last[0])) / (next[0] - last[0]);
     return Math.abs(even - source) > 0.001;
   });
   const rounded = needed.map(([result, source]): [number, number] => [Math.round(result), Math.round(source)]);
-  return {
-    request: {
-      path: clip.source.path,
-      stretch: rounded,
-      clip: clip.id,
-      ...(clip.tuning && { tuning: clip.tuning }),
-    },
-    length: rounded.at(-1)![0],
-  };
+  const end = start + rounded.at(-1)![0] - before;
+  return { stretch: rounded, piece: { path: clip.source.path, start, end, offset: before } };
 }
 
 /** Undefined while its sound is still being decoded. */
@@ -82,26 +114,39 @@ export function planAudioClip(
   ppq: number,
   find: FindMaterial,
 ): ClipPlan[] | undefined {
-  const start = sampleOfTick(time, clip.startTick);
-  const fade = Math.round(EDGE_SECONDS * time.sampleRate);
   const gain = gainOf(clip.gainDb ?? 0);
+  const tuned = clip.tuning && { tuning: clip.tuning, clip: clip.id };
   if (clip.loopMode?.followTempo && clip.loopMode.sourceBpm > 0) {
-    const { request, length } = bentLoop(clip, time, ppq);
-    const material = find(request);
+    const { stretch, piece } = bentLoop(clip, time, ppq, edgeOf(time));
+    const material = find({ path: piece.path, stretch, clip: clip.id, ...tuned });
     if (!material) return undefined;
-    if (material === 'missing') return [];
-    return [{ material, start: Math.round(start), length, offset: 0, gain, fadeIn: fade, fadeOut: fade }];
+    return material === 'missing' ? [] : [planPiece(piece, material, gain, material.isEnd === true)];
   }
-  const pieces = piecesOf(clip, start, time);
-  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && { tuning, clip: clip.id }) }));
+  const pieces = piecesOf(clip, sampleOfTick(time, clip.startTick), time);
+  const found = pieces.map(({ path, tuning }) => find({ path, ...(tuning && tuned) }));
   if (found.includes(undefined)) return undefined;
-  return pieces.flatMap((piece, index): ClipPlan[] => {
+  return pieces.flatMap((piece, index) => {
     const material = found[index];
-    if (!material || material === 'missing') return [];
-    const from = Math.round(piece.start);
-    // Neighbours fade into each other.
-    const overlap = index < pieces.length - 1 ? fade : 0;
-    const length = Math.round(piece.end) - from + overlap;
-    return [{ material, start: from, length, offset: Math.round(piece.offset), gain, fadeIn: fade, fadeOut: fade }];
+    if (typeof material !== 'object') return [];
+    return planPiece(piece, material, gain, piece.offset + piece.end - piece.start >= material.frames - 1);
   });
+}
+
+const edgeOf = ({ sampleRate }: Pick<TimeMap, 'sampleRate'>) => Math.round(EDGE_SECONDS * sampleRate);
+
+/** It fades where it is cut out of its recording: in right before its start, so that the start itself is heard whole. */
+function planPiece(piece: Piece, material: Material, gain: number, isEnd: boolean): ClipPlan {
+  const start = Math.round(piece.start);
+  const offset = Math.round(piece.offset);
+  const fade = edgeOf(material);
+  const fadeIn = Math.max(0, Math.min(fade, start, offset));
+  return {
+    material,
+    start: start - fadeIn,
+    offset: offset - fadeIn,
+    length: Math.round(piece.end) - start + fadeIn,
+    gain,
+    fadeIn,
+    fadeOut: isEnd ? 0 : fade,
+  };
 }

@@ -23,7 +23,7 @@ import {
 } from '@lumivane/core/music';
 import type { Found, MaterialRequest } from '../../material/index.ts';
 import { Samplers } from '../../samplers/index.ts';
-import { planAudioClip } from './audio-clips.ts';
+import { joinClips, planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
 import type {
   BeatPlan,
@@ -214,7 +214,7 @@ export class Planner {
   ): Omit<Kept<TrackPlan>, 'rows'> {
     const sings = track.kind === 'vocal';
     const lost: LostClip[] = [];
-    const clips = audio.map((clip) =>
+    const clips = joinClips(audio, this.time, this.bars.ppq).map((clip) =>
       planAudioClip(clip, this.time, this.bars.ppq, (request) => {
         const found = this.findMaterial(request);
         const start = sampleOfTick(this.time, clip.startTick);

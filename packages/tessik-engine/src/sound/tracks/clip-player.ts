@@ -1,6 +1,10 @@
 import { MaterialReader } from '../../material/index.ts';
+import { EDGE_SECONDS } from '../../signal/index.ts';
 import { BLOCK } from '../effects/index.ts';
 import type { ClipPlan } from '../plan/index.ts';
+
+/** Next to a sound that begins, what is so much softer right before it isn't heard to break off. */
+const QUIET_BEFORE = 0.1;
 
 /** One clip while it sounds. */
 class Voice {
@@ -19,11 +23,23 @@ class Voice {
     this.clip = clip;
     this.reader = new MaterialReader(clip.material);
     this.frame = frame;
-    this.level = frame > 0 ? 0 : 1;
-    this.step = 1 / Math.max(clip.fadeIn, 1);
+    this.step = 1 / (EDGE_SECONDS * clip.material.sampleRate);
+    this.level = (frame === 0 && clip.fadeIn > 0) || this.beginsAt(clip.offset + frame) ? 1 : 0;
+  }
+
+  /** Whether a sound begins at a frame of the recording: it must be heard whole, and hides what breaks off before it. */
+  private beginsAt(frame: number): boolean {
+    if (frame <= 0) return true;
+    const loudest = (from: number) => {
+      this.reader.read(from, this.left, this.right, 0, BLOCK);
+      return this.left.reduce((most, one, i) => Math.max(most, Math.abs(one), Math.abs(this.right[i])), 0);
+    };
+    return loudest(frame - BLOCK) < QUIET_BEFORE * loudest(frame);
   }
 
   leave(): void {
+    // What would begin only now is not to be heard at all.
+    if (!this.leaves && this.beginsAt(this.clip.offset + this.frame)) this.level = 0;
     this.leaves = true;
   }
 
