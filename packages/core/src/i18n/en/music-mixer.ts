@@ -46,8 +46,6 @@ export default {
   数值: 'value',
   卷积混响: 'Convolution reverb',
   箱体模拟: 'Cabinet',
-  脉冲响应: 'Response',
-  '换一个…': 'Change…',
   '这个文件不见了，效果现在不起作用。换一个文件，或者把它放回原处。':
     'This file is missing, so the effect does nothing. Choose another file, or put it back in its place.',
   发送位置: 'Send position',
