@@ -29,8 +29,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function point(type: string, x = 0, { id = 1, y = 0, buttons = 1, isPrimary = id === 1 } = {}): void {
-  const options = { bubbles: true, cancelable: true, pointerId: id, clientX: x, clientY: y, buttons, isPrimary };
+function point(type: string, x = 0, { id = 1, y = 0, buttons = 1 } = {}): void {
+  const options = { bubbles: true, pointerId: id, clientX: x, clientY: y, buttons, isPrimary: id === 1 };
   element.dispatchEvent(new PointerEvent(type, options));
 }
 const press = () => new PointerEvent('pointerdown', { pointerId: 1, clientX: 0, clientY: 0 });
