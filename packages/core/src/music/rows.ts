@@ -70,7 +70,7 @@ export const METER_KINDS = [
 ] as const;
 
 export type MeterKind = (typeof METER_KINDS)[number];
-export type AutomationMode = 'off' | 'read' | 'touch' | 'latch' | 'write';
+export type AutomationMode = 'off' | 'read';
 
 export interface Folder {
   id: string;

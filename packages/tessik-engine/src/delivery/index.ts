@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { MASTER } from '@lumivane/core/music';
 import { freePlace, type MakePart } from '../engine/index.ts';
-import { songPlan } from '../sound/index.ts';
+import { locatorOf, songPlan } from '../sound/index.ts';
 import { encode } from './encoder.ts';
 import { freezeTool } from './freeze.ts';
 import { masterTool } from './master.ts';
@@ -52,7 +52,7 @@ export const makeDelivery: MakePart = (context) => ({
     'export.midi': async ({ project, path }) => {
       const song = context.songs.get(project);
       const file = await freePlace(song, path, /\.midi$/i.test(path) ? '.midi' : '.mid');
-      await context.ports.save(file, midiFile(song.tables));
+      await context.ports.save(file, midiFile(song.tables, locatorOf(context, song)));
       return { path: file };
     },
     'export.credits': async ({ project, path, lang = context.lang() }) => {

@@ -1,16 +1,16 @@
 import {
   barStartTick,
-  beatTicks,
-  bpmAt,
   buildBarMap,
   PROJECT_ROW,
+  secondsAt,
   type Tables,
   type TrackRow,
   tempoSegments,
   valueAtTick,
 } from '@lumivane/core/music';
 import { type MidiEvent, writeMidi } from 'midi-file';
-import { choosePreset, controllerOf, DRUMS, programOf, readPresets } from '../sound/index.ts';
+import { isKit } from '../samplers/index.ts';
+import { choosePreset, controllerOf, DRUMS, type Locate, programOf, readPresets } from '../sound/index.ts';
 
 interface Placed {
   tick: number;
@@ -39,8 +39,30 @@ function inOrder(events: Placed[]): MidiEvent[] {
 /** The text events of MIDI files are bytes; UTF-8 is what programs of today read. */
 const bytesOf = (text: string) => Buffer.from(text, 'utf8').toString('latin1');
 
+interface Place {
+  port: number;
+  channel: number;
+}
+
+const DRUM_CHANNEL = 9;
+const MELODIC = Array.from({ length: 16 }, (_, channel) => channel).filter((channel) => channel !== DRUM_CHANNEL);
+
+/** A channel for each track, since each has a program of its own: past the fifteenth on another port. */
+function channels(): (program: number, isDrums: boolean) => Place {
+  const kits: number[] = [];
+  let melodic = 0;
+  return (program, isDrums) => {
+    if (!isDrums) {
+      const index = melodic++;
+      return { port: Math.floor(index / MELODIC.length), channel: MELODIC[index % MELODIC.length] };
+    }
+    if (!kits.includes(program)) kits.push(program);
+    return { port: kits.indexOf(program), channel: DRUM_CHANNEL };
+  };
+}
+
 /** The song as a MIDI file (format 1): tempo and meters, then each track with its notes, lyrics and controllers. */
-export function midiFile(tables: Tables): Uint8Array {
+export function midiFile(tables: Tables, locate: Locate): Uint8Array {
   const { metadata, timelineMap, trackOrder } = tables.project[PROJECT_ROW];
   const bars = buildBarMap(timelineMap, metadata.ppq);
   const end = barStartTick(bars, bars.totalBars + 1);
@@ -58,33 +80,40 @@ export function midiFile(tables: Tables): Uint8Array {
       }),
     );
   }
+  const { ppq } = metadata;
   for (const { tick, length, from, to } of segments) {
-    const step = beatTicks(bars, 1) / 4;
+    const step = from === to ? 1 : ppq / 4;
     const until = from === to ? tick + 1 : Math.min(tick + length, end);
     for (let at = tick; at < until; at += step) {
-      const microsecondsPerBeat = Math.round(60_000_000 / bpmAt(segments, at));
+      // Each step takes as long as the ramp does on it.
+      const next = Math.min(at + step, until);
+      const seconds = secondsAt(segments, next, ppq) - secondsAt(segments, at, ppq);
+      const microsecondsPerBeat = Math.round((seconds * 1_000_000 * ppq) / (next - at));
       conductor.push(placed(Math.round(at), 1, { meta: true, type: 'setTempo', microsecondsPerBeat }));
     }
   }
 
   const presets = readPresets();
-  const melodic = [0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 12, 13, 14, 15];
-  let used = 0;
+  const channelFor = channels();
   const tracks = trackOrder
     .map((id) => tables.tracks[id])
     .filter((track) => track && track.kind !== 'audio')
     .map((track) => {
       const preset = choosePreset(presets, programOf(track.instrument));
-      const drums = track.kind === 'instrument' && preset?.bank === DRUMS;
-      const channel = drums ? 9 : melodic[used++ % melodic.length];
-      return inOrder(trackEvents(tables, track, channel, preset?.program ?? 0));
+      const { kind, instrument } = track;
+      const sampled = kind === 'instrument' && instrument ? isKit(instrument, locate) : undefined;
+      // General MIDI knows no such kit: its standard one has the same drums on the same keys.
+      const program = sampled ? 0 : (preset?.program ?? 0);
+      const isDrums = sampled ?? (kind === 'instrument' && preset?.bank === DRUMS);
+      return inOrder(trackEvents(tables, track, channelFor(program, isDrums), program));
     });
   const header = { format: 1 as const, numTracks: tracks.length + 1, ticksPerBeat: metadata.ppq };
   return Uint8Array.from(writeMidi({ header, tracks: [inOrder(conductor), ...tracks] }));
 
-  function trackEvents(all: Tables, track: TrackRow, channel: number, programNumber: number): Placed[] {
+  function trackEvents(all: Tables, track: TrackRow, { port, channel }: Place, programNumber: number): Placed[] {
     const events = [
       placed(0, 0, { meta: true, type: 'trackName', text: bytesOf(track.name) }),
+      ...(port > 0 ? [placed(0, 0, { meta: true, type: 'portPrefix', port })] : []),
       placed(0, 1, { type: 'programChange', channel, programNumber }),
     ];
     for (const note of Object.values(all.notes)) {
@@ -111,7 +140,7 @@ export function midiFile(tables: Tables): Uint8Array {
         .toSorted((a, b) => a.tick - b.tick);
       let last = Number.NaN;
       // Thirty-two values for each beat are as smooth as synthesisers are.
-      for (let tick = 0; tick < end; tick += metadata.ppq / 32) {
+      for (let tick = 0; tick < end; tick += ppq / 32) {
         const value = Math.round(valueAtTick(points, tick) ?? controller.default);
         if (value === last || (Number.isNaN(last) && value === controller.default)) continue;
         last = value;

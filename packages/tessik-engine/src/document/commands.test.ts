@@ -327,9 +327,9 @@ const cases: Case[] = [
     true,
   ],
   [
-    { cmd: 'mixer', op: { op: 'setAutomationMode', stripId: 'lead', mode: 'touch' } },
+    { cmd: 'mixer', op: { op: 'setAutomationMode', stripId: 'lead', mode: 'off' } },
     (t) => mixer(t)?.strips?.lead.automation,
-    'touch',
+    'off',
   ],
   [{ cmd: 'mixer', op: { op: 'setAutomationFollowsClips', on: true } }, (t) => mixer(t)?.automationFollowsClips, true],
   [
@@ -388,6 +388,7 @@ describe('a command', () => {
 
 const wav = { sampleRate: 48_000, lengthSamples: 10 };
 const refused: [string, Command[]][] = [
+  ['bad_request', [{ cmd: 'mixer', op: { op: 'setAutomationMode', stripId: 'lead', mode: 'write' as never } }]],
   ['cmd.note_gone', [{ cmd: 'deleteNotes', noteIds: ['n1', 'gone'] }]],
   ['cmd.not_found', [{ cmd: 'setStrip', stripId: 'gone', mute: true }]],
   ['cmd.not_found', [{ cmd: 'addPoints', target: { kind: 'send', stripId: 'lead', bus: 'drums' }, points: [] }]],

@@ -1,5 +1,5 @@
 export { looksLikeKit } from './kit.ts';
-export { keyNames } from './names.ts';
+export { isKit, keyNames } from './names.ts';
 export { presetOf } from './preset.ts';
 export { Samplers, sourcesOf } from './samplers.ts';
 export type { Sampled, Zone } from './zones.ts';

@@ -9,3 +9,11 @@ export function keyNames(
   const named = (sourcesOf(instrument, locate) ?? []).filter(({ name, lowKey, highKey }) => name && lowKey === highKey);
   return Object.fromEntries(named.map(({ lowKey, name }) => [lowKey, name!]));
 }
+
+/** Whether each key has a drum or another sound of its own; undefined for an instrument that plays a sound font. */
+export function isKit(instrument: InstrumentSetting, locate: (asset: AssetReference) => string): boolean | undefined {
+  const sources = sourcesOf(instrument, locate);
+  return (
+    sources && sources.length > 1 && sources.every(({ lowKey, highKey, oneShot }) => lowKey === highKey && oneShot)
+  );
+}

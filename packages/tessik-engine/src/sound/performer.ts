@@ -34,6 +34,11 @@ export class Performer {
     this.metronome = new Metronome(sampleRate);
   }
 
+  /** Whether the playhead will come to the loop's end. */
+  get turns(): boolean {
+    return this.loop !== undefined && this.position < this.loop[1];
+  }
+
   get song(): SongPlan | undefined {
     return this.plan;
   }
@@ -124,7 +129,7 @@ export class Performer {
     clicks[0].fill(0);
     clicks[1].fill(0);
     for (let done = 0; done < BLOCK; ) {
-      const wraps = this.playing && this.loop !== undefined && this.position < this.loop[1];
+      const wraps = this.playing && this.turns;
       const left = wraps ? this.loop![1] - this.position : (this.countIn?.frames ?? BLOCK);
       const count = Math.min(BLOCK - done, left);
       const position = this.playing ? this.position : undefined;

@@ -47,3 +47,18 @@ test('recordings and instruments that were away are heard as soon as they are ba
   expect(await loudest('flute')).toBeGreaterThan(0.1);
   await music.stop();
 });
+
+test('from its end a song begins anew, with the loop if there is one', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const music = await startMusicEngine();
+  for (const [region, from] of [[[2, 2], 3840] as const, [null, 0] as const]) {
+    await music.call('transport.setLoopBars', { region });
+    await music.call('transport.seekBar', { bar: 3 });
+    const begun = music.until((event) => event.ev === 'position' && event.playing);
+    await music.call('transport.play');
+    expect(await begun).toMatchObject({ tick: from });
+    await music.call('transport.stop');
+  }
+  await music.stop();
+});

@@ -444,9 +444,11 @@ export class Playback {
     await this.start();
     if (this.at.playing || attempt !== this.attempt) return;
     if (this.planner.lookAgain()) this.send();
-    // From the end it begins anew.
     const { end } = this.plan();
-    if (Math.round(sampleOfTick(this.time, this.at.tick)) >= end && !this.loopTicks && !endless) this.seek(0);
+    const [first, last] = this.loopTicks ?? [0, 0];
+    // From the end it begins anew, with the loop if there is one.
+    const isOver = Math.round(sampleOfTick(this.time, this.at.tick)) >= end && this.at.tick >= last;
+    if (isOver && !endless) this.seekTick(first);
     this.settle();
     this.endless(endless);
     this.move({ playing: true });

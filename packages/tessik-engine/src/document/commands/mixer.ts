@@ -171,7 +171,7 @@ const operations: Operations = {
   },
 
   setAutomationMode: {
-    fields: { stripId: id, mode: oneOf('off', 'read', 'touch', 'latch', 'write') },
+    fields: { stripId: id, mode: oneOf('off', 'read') },
     run(edit, { stripId, mode }) {
       setExtras(edit, stripId, { automation: mode });
     },

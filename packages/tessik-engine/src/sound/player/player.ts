@@ -90,7 +90,7 @@ export class Player {
       case 'endless':
         this.endless = message.on;
         // Whoever recorded beyond the song's end has nothing more to hear.
-        if (!message.on && performer.playing && !performer.loop && this.plan && performer.position >= this.plan.end)
+        if (!message.on && performer.playing && !performer.turns && this.plan && performer.position >= this.plan.end)
           performer.stop();
         break;
       case 'reference':
@@ -258,9 +258,8 @@ export class Player {
   /** At the song's end the playhead stops, and what sounds dies away. */
   private endAtEnd(): void {
     const { performer, plan } = this;
-    if (!plan || !performer.playing || performer.loop || this.endless) return;
-    const before = plan.end - performer.position;
-    if (before <= 0 && before > -BLOCK) performer.stop();
+    if (!plan || !performer.playing || performer.turns || this.endless) return;
+    if (performer.position >= plan.end) performer.stop();
   }
 
   private note(frame: number): void {
