@@ -36,7 +36,8 @@ export function toHiragana(text: string): string {
 
 function syllableOf(kana: string, romaji: string): Syllable {
   if (romaji === 'n') return { onset: [], vowels: [], main: 0, coda: ['n'], kana, romaji };
-  const onset = ONSETS.get(romaji.slice(0, -1)) ?? [];
+  // Written wo, but sung o.
+  const onset = kana === 'を' ? [] : (ONSETS.get(romaji.slice(0, -1)) ?? []);
   return { onset, vowels: [romaji.slice(-1) as Vowel], main: 0, coda: [], kana, romaji };
 }
 

@@ -1,7 +1,8 @@
 import type { SungPhrase } from '../phrase.ts';
 import type { Consonant, Reading, Vowel } from '../syllable.ts';
+import { type Formants, VOWELS } from '../vowels.ts';
 import { layOut, type Sounding, type Word } from './layout.ts';
-import { CONSONANTS, type Formants, type Gesture, INHALED, VOWELS, widthsOf } from './sounds.ts';
+import { CONSONANTS, type Gesture, INHALED, widthsOf } from './sounds.ts';
 
 /** How the mouth stands at a moment; on the way to the next one all moves in straight lines. */
 export interface Frame {

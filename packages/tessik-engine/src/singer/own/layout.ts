@@ -1,5 +1,6 @@
 import type { SungNote, SungPhrase } from '../phrase.ts';
-import type { Consonant, Reading, Syllable, Vowel } from '../syllable.ts';
+import { REST, spansOf } from '../spans.ts';
+import type { Consonant, Reading, Vowel } from '../syllable.ts';
 import { CONSONANTS } from './sounds.ts';
 
 /** One sound of the mouth, in seconds from the phrase's first note. */
@@ -23,8 +24,6 @@ export interface Word {
   joined: boolean;
 }
 
-/** Shorter rests than this are sung over. */
-export const REST = 0.08;
 /** Consonants lie before their note, in the end of the one before: at most so much of that. */
 const BORROWED = 0.45;
 /** Where a song has no time before its first note, the vowel may come so late. */
@@ -39,37 +38,6 @@ const lengthOf = (consonants: readonly Consonant[]): number => {
   const ms = consonants.flatMap((one) => CONSONANTS[one]).reduce((sum, gesture) => sum + gesture.ms, 0);
   return (ms / 1000) * (consonants.length > 1 ? CLUSTERED : 1);
 };
-
-const LA: Syllable = { onset: ['l'], vowels: ['a'], main: 0, coda: [] };
-
-interface Plan {
-  notes: number[];
-  syllable: Syllable;
-  on: number;
-  off: number;
-  /** Of the silence before it. */
-  rest: number;
-}
-
-/** Which notes are sung together. What is nobody's to sing ends the word before. */
-function plansOf({ notes, room }: SungPhrase, readings: readonly Reading[]): Plan[] {
-  const plans: Plan[] = [];
-  let silentFrom = -room;
-  notes.forEach(({ on, off }, index) => {
-    const reading = readings[index] ?? { kind: 'sung', syllable: LA };
-    const before = plans.at(-1);
-    const rest = Math.max(0, on - silentFrom);
-    silentFrom = Math.max(silentFrom, off);
-    if (reading.kind === 'breath' || reading.kind === 'rest') return;
-    const end = Math.max(on, off);
-    if (reading.kind === 'sung') plans.push({ notes: [index], syllable: reading.syllable, on, off: end, rest });
-    else if (before && on - before.off < REST) {
-      before.notes.push(index);
-      before.off = end;
-    } else plans.push({ notes: [index], syllable: { ...(before?.syllable ?? LA), onset: [] }, on, off: end, rest });
-  });
-  return plans;
-}
 
 /** Lays sounds one after the other, each with its share. */
 function inTurn(sounds: readonly Sounding['sound'][], lengths: readonly number[], start: number, end: number) {
@@ -96,16 +64,16 @@ function shifted(sounds: Omit<Sounding, 'note'>[], offsets: readonly number[] | 
 
 /** When which sound is sung. */
 export function layOut(phrase: SungPhrase, readings: readonly Reading[]): Word[] {
-  const plans = plansOf(phrase, readings);
-  const onsets = plans.map(({ syllable, on, rest }, index) => {
-    const before = plans[index - 1];
+  const spans = spansOf(phrase, readings);
+  const onsets = spans.map(({ syllable, on, rest }, index) => {
+    const before = spans[index - 1];
     const wanted = lengthOf(syllable.vowels.length > 0 ? syllable.onset : []);
     const joined = before !== undefined && on - before.off < REST;
     const free = rest + (joined ? BORROWED * (before.off - before.on) : 0);
     const late = joined ? 0 : Math.min(Math.max(0, wanted - free), LATEST);
     return { joined, vowel: on + late, start: on + late - Math.min(wanted, free + late) };
   });
-  return plans.map(({ notes, syllable, on, off }, index): Word => {
+  return spans.map(({ notes, syllable, on, off }, index): Word => {
     const { joined, vowel, start } = onsets[index];
     const next = onsets[index + 1];
     const end = Math.max(vowel, next?.joined ? next.start : off);

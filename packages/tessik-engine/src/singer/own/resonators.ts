@@ -1,5 +1,6 @@
+import type { Formants } from '../vowels.ts';
 import type { Frame } from './frames.ts';
-import { type Formants, widthsOf } from './sounds.ts';
+import { widthsOf } from './sounds.ts';
 
 /** Those above the vowels' own: the same for all, with their widths. */
 const HIGHER = [

@@ -1,6 +1,5 @@
-import type { Consonant, Vowel } from '../syllable.ts';
-
-export type Formants = readonly [number, number, number];
+import type { Consonant } from '../syllable.ts';
+import type { Formants } from '../vowels.ts';
 
 /** What the mouth does for a while. Levels are 1 for the voice of a vowel. */
 export interface Gesture {
@@ -14,24 +13,6 @@ export interface Gesture {
   /** Air at the teeth or the lips, past the mouth: level, middle and width in Hz. */
   hiss?: readonly [level: number, hz: number, width: number];
 }
-
-export const VOWELS: Record<Vowel, Formants> = {
-  a: [820, 1280, 2750],
-  o: [500, 900, 2700],
-  e: [500, 2050, 2800],
-  i: [300, 2450, 3150],
-  u: [340, 950, 2600],
-  ü: [300, 2000, 2450],
-  E: [620, 1850, 2700],
-  ə: [530, 1350, 2700],
-  ɨ: [380, 1550, 2750],
-  er: [500, 1420, 1950],
-  ʌ: [620, 1350, 2700],
-  æ: [760, 1800, 2700],
-  ɔ: [640, 1000, 2700],
-  ʊ: [420, 1100, 2600],
-  ɪ: [400, 2150, 2900],
-};
 
 /** How wide the resonances of an open mouth are: the higher, the wider. */
 export const widthsOf = ([, f2, f3]: Formants): Formants => [70, Math.max(95, 0.09 * f2), Math.max(140, 0.14 * f3)];
