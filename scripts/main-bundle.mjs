@@ -14,6 +14,7 @@ const entries = {
   'music-engine': `${engine}/index.ts`,
   'music-player': `${engine}/sound/player/worker.ts`,
   'music-material': `${engine}/material/worker.ts`,
+  'music-singer': `${engine}/singer/worker.ts`,
   'music-renderer': `${engine}/sound/render/worker.ts`,
 };
 

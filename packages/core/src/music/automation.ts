@@ -2,12 +2,15 @@ import type { ControlPointRow } from './rows.ts';
 
 export type CurvePoint = Pick<ControlPointRow, 'tick' | 'value' | 'interp'>;
 
-/** Slope of a smooth curve at a point: that of the line between its neighbours, flat at the ends and at turning points. */
+/**
+ * Slope of a smooth curve at a point: that of the line between its neighbours, flat at the ends, at turning points and
+ * beside a gap.
+ */
 function tangent(points: readonly CurvePoint[], index: number): number {
   const before = points[index - 1];
   const here = points[index];
   const after = points[index + 1];
-  if (!before || !after || before.interp === 'gap') return 0;
+  if (!before || !after || before.interp === 'gap' || here.interp === 'gap') return 0;
   const turns = (here.value - before.value) * (after.value - here.value) <= 0;
   return turns ? 0 : (after.value - before.value) / (after.tick - before.tick);
 }

@@ -14,3 +14,9 @@ export interface SingingIssue {
  * one entry for each note.
  */
 export type Sing = (phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number) => Float32Array;
+
+export interface Voice {
+  /** The semitone at which it is at ease: words are spoken a little below. */
+  centre: number;
+  sing: Sing;
+}

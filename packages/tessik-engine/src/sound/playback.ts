@@ -29,6 +29,8 @@ import { materialsOf, plannerOf } from './song-plan.ts';
 const CLOSE_MS = 1500;
 /** An agent may edit a song many times a second, and each plan holds up its next call. */
 const REPLAN_MS = 250;
+/** New material is planned no more often than this. */
+const MATERIAL_MS = 40;
 /** Clients let the playhead run on by themselves: of so many reports of a steady one they hear one. */
 const REPORTS_TOLD = 3;
 /** Of one that stands they hear so often, as a window may have begun to listen only now. */
@@ -64,6 +66,9 @@ export class Playback {
   /** What has changed since the last plan; undefined when it may be anything. */
   private touched: ReadonlySet<string> | undefined;
   private waitsForMaterial = false;
+  /** How far each voice is that still sings, and the last version of which all was sung. */
+  private singing: PrepareState['tracks'] = [];
+  private sungVersion: number | undefined;
   private command = 0;
   /** Counts play and stop: who stops while the device still opens wants nothing to play then. */
   private attempt = 0;
@@ -123,7 +128,21 @@ export class Playback {
     const { song, waits } = this.planner.plan(tables, version, { rowsOf, touched: this.touched });
     this.touched = new Set();
     this.waitsForMaterial = waits.length > 0;
-    return song;
+    const singing = song.tracks.flatMap(({ id, singing }) =>
+      singing && singing.done < singing.total ? { track: id, ...singing } : [],
+    );
+    if (singing.length + this.singing.length > 0) {
+      this.singing = singing;
+      this.tellPrepared({});
+    }
+    // Until all is sung, some of what sounds is an older version.
+    if (singing.length === 0) this.sungVersion = version;
+    return { ...song, version: this.sungVersion ?? version };
+  }
+
+  private tellPrepared(change: Partial<PrepareState>): void {
+    this.prepared = { ...this.prepared, ...change, seq: this.prepared.seq + 1 };
+    this.context.ports.emit({ ev: 'prepare', project: this.song.id, ...this.prepare });
   }
 
   /** Several edits at once are played as one, and those of a song that stands wait for each other. */
@@ -151,9 +170,11 @@ export class Playback {
     this.sent = plan;
     void this.monitor();
     if (!this.waitsForMaterial) return;
+    // Many small pieces may come one after the other.
+    const due = performance.now() + MATERIAL_MS;
     void materialsOf(this.context)
       .next()
-      .then(() => this.replan());
+      .then(() => setTimeout(() => this.replan(), Math.max(0, due - performance.now())).unref());
   }
 
   /** Opens the inputs of the tracks on which they are to be heard. */
@@ -352,9 +373,8 @@ export class Playback {
         break;
       }
       case 'prepare':
-        this.prepared = { ...message.state, seq: this.prepared.seq + 1 };
         this.preparedVersion = message.version;
-        ports.emit({ ev: 'prepare', project, ...this.prepared });
+        this.tellPrepared(message.state);
         this.wake();
         break;
       case 'unmonitored':
@@ -550,7 +570,7 @@ export class Playback {
   }
 
   get prepare(): PrepareState {
-    return this.prepared;
+    return { ...this.prepared, tracks: [...this.prepared.tracks, ...this.singing] };
   }
 
   transport(): TransportState {
@@ -564,7 +584,7 @@ export class Playback {
       version: version || this.song.version,
       sampleRate: this.song.tables.project[PROJECT_ROW].metadata.sampleRate,
       latency: this.state?.latency ?? 0,
-      prepare: this.prepared,
+      prepare: this.prepare,
       stats: { late: this.late, ...(this.lastError !== undefined && { lastError: this.lastError }) },
     };
   }

@@ -4,9 +4,6 @@ import type { Sing } from '../voice.ts';
 import { type Frame, framesOfPhrase } from './frames.ts';
 import { BandPass, balanceOf, Mouth } from './resonators.ts';
 
-/** The semitone at which this voice is at ease. */
-export const OWN_CENTRE = 60;
-
 /** Of the sinc that stands for one pulse. */
 const PULSE_WIDTH = 16;
 /** A growl: every second pulse is weaker and late. */

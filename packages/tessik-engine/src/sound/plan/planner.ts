@@ -21,7 +21,7 @@ import {
   type TimeMap,
   type TrackRow,
 } from '@lumivane/core/music';
-import type { Found, MaterialRequest } from '../../material/index.ts';
+import type { Found, MadeSound, MaterialRequest } from '../../material/index.ts';
 import { Samplers } from '../../samplers/index.ts';
 import { joinClips, planAudioClip } from './audio-clips.ts';
 import { type RowsOf, rowsIn } from './owners.ts';
@@ -36,8 +36,10 @@ import type {
   StripPlan,
   TrackPlan,
 } from './types.ts';
+import { isSung, Singers, type SungPlan } from './vocal.ts';
 
 export type FindMaterial = (request: MaterialRequest) => Found;
+export type FindSound = (request: MaterialRequest | MadeSound) => Found;
 
 interface Kept<Plan> {
   rows: unknown[];
@@ -92,9 +94,10 @@ function beatPlan(bars: BarMap, time: TimeMap): BeatPlan {
 
 /** Makes from a song's tables what is played, and again only what a change touches. */
 export class Planner {
-  private readonly findMaterial: FindMaterial;
+  private readonly findMaterial: FindSound;
   private readonly locate: Locate;
   private readonly samplers: Samplers;
+  private readonly singers: Singers;
   private readonly tracks = new Map<string, Kept<TrackPlan>>();
   private readonly strips = new Map<string, Kept<StripPlan>>();
   private timeline = '';
@@ -102,10 +105,11 @@ export class Planner {
   private time!: TimeMap;
   private beats!: BeatPlan;
 
-  constructor(findMaterial: FindMaterial = () => 'missing', locate: Locate = ({ path }) => path) {
+  constructor(findMaterial: FindSound = () => 'missing', locate: Locate = ({ path }) => path) {
     this.findMaterial = findMaterial;
     this.locate = locate;
     this.samplers = new Samplers(findMaterial, locate);
+    this.singers = new Singers(findMaterial, locate);
   }
 
   /**
@@ -136,8 +140,14 @@ export class Planner {
         if (frozen) return { rows: [this.time, frozen], make: () => this.planFrozen(id, frozen) };
         const notes = rowsOf('clips', id).flatMap((clip) => rowsOf('notes', clip.id));
         const audio = rowsOf('audioClips', id);
-        const rows = [this.time, track, ...laneRows(id), ...notes, ...audio];
-        return { rows, make: () => this.planTrack(track, notes, audio, lanesOf(id)) };
+        const language = track.kind === 'vocal' ? project.metadata.primaryLanguage : undefined;
+        const rows = [this.time, track, language, ...laneRows(id), ...notes, ...audio];
+        const make = () => {
+          const lanes = lanesOf(id);
+          const score = { track, notes, lanes, language, bars: this.bars, time: this.time };
+          return this.planTrack(track, notes, audio, lanes, track.kind === 'vocal' && this.singers.plan(score, rows));
+        };
+        return { rows, make };
       },
     );
     const strips = keep(this.strips, Object.keys(tables.strips), touched, (id) => {
@@ -173,7 +183,10 @@ export class Planner {
         plan.clips.some(({ material }) => !existsSync(material.file)),
     );
     for (const [id] of silent) this.tracks.delete(id);
-    if (silent.length > 0) this.samplers.lookAgain();
+    if (silent.length > 0) {
+      this.samplers.lookAgain();
+      this.singers.lookAgain();
+    }
     const dry = [...this.strips].filter(([, { plan }]) =>
       plan.inserts.some(({ missing, response }) => missing || (response && !existsSync(response.file))),
     );
@@ -211,8 +224,8 @@ export class Planner {
     notes: NoteRow[],
     audio: AudioClipRow[],
     lanes: Lane[],
+    sung: SungPlan | false,
   ): Omit<Kept<TrackPlan>, 'rows'> {
-    const sings = track.kind === 'vocal';
     const lost: LostClip[] = [];
     const clips = joinClips(audio, this.time, this.bars.ppq).map((clip) =>
       planAudioClip(clip, this.time, this.bars.ppq, (request) => {
@@ -233,13 +246,14 @@ export class Planner {
       id: track.id,
       // Silent until its samples are there.
       ...(plays && program && { program }),
-      notes: notePlan(sings ? [] : notes, this.bars, this.time),
+      notes: notePlan(sung ? [] : notes, this.bars, this.time),
       controllers: lanes.filter(({ target }) => target.kind === 'controller'),
-      clips: clips.flatMap((made) => made ?? []).sort((a, b) => a.start - b.start),
       ...(lost.length > 0 && { lost }),
       ...(missing && { missing }),
+      ...sung,
+      clips: [...clips.flatMap((made) => made ?? []), ...(sung ? sung.clips : [])].sort((a, b) => a.start - b.start),
     };
-    return { plan, waits: clips.includes(undefined) || !sampled };
+    return { plan, waits: clips.includes(undefined) || !sampled || !isSung(plan) };
   }
 
   private planStrip(

@@ -52,6 +52,8 @@ export interface TrackPlan {
   controllers: Lane[];
   clips: ClipPlan[];
   lost?: LostClip[];
+  /** Of a voice: how many phrases sound as they are written, and how many there are. */
+  singing?: { done: number; total: number };
   /** Files of its instrument that are gone or hold no sound: notes are silent, or another instrument plays them. */
   missing?: string[];
 }

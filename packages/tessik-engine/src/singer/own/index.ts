@@ -1,0 +1,5 @@
+import type { Voice } from '../voice.ts';
+import { singOwn } from './sing.ts';
+
+/** The voice that needs no recording. It is at ease around the middle C. */
+export const OWN_VOICE: Voice = { centre: 60, sing: singOwn };

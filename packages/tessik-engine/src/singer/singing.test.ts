@@ -1,0 +1,52 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Command } from '@lumivane/core/music';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { pitchAt, startMusicEngine } from '../../../../tests/harness/music-engine.ts';
+
+const words = (barNumber: number, texts: string, pitch: number) => ({
+  barNumber,
+  notes: [...texts].map((text, beat) => ({
+    id: `${barNumber}-${beat}`,
+    onsetTickInBar: beat * 960,
+    durationTicks: beat === 3 ? 600 : 960,
+    midiPitch: pitch + beat,
+    lyric: { text, lang: 'zh' },
+  })),
+});
+const voice: Command[] = [
+  { cmd: 'setStrip', stripId: 'flute', mute: true },
+  { cmd: 'addTrack', track: { id: 'voice', name: 'Voice', kind: 'vocal' } },
+  {
+    cmd: 'writeBarClip',
+    trackId: 'voice',
+    startBar: 1,
+    endBar: 2,
+    bars: [words(1, '月亮代表', 60), words(2, '我的心啊', 64)],
+  },
+];
+
+async function start() {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  const music = await startMusicEngine();
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await music.stop();
+  });
+  await music.edit(...voice);
+  return music;
+}
+
+test('a vocal track is heard in an export, at its pitches and with its words', async () => {
+  const { call, folder } = await start();
+  const { path } = await call<{ path: string }>('export.mix', {
+    path: join(folder, 'Song.wav'),
+    options: { bitDepth: '32f' },
+  });
+  const wav = await readFile(path);
+  const samples = new Float32Array(wav.buffer.slice(wav.indexOf('data') + 8));
+  for (let beat = 0; beat < 8; beat++) {
+    const heard = pitchAt(samples, beat * 0.4 + 0.12);
+    expect(Math.abs(heard - 60 - beat), `note ${beat}`).toBeLessThan(0.1);
+  }
+}, 30_000);

@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs';
+import {
+  type BarMap,
+  barStartTick,
+  type NoteRow,
+  sampleOfTick,
+  type TimeMap,
+  type TrackRow,
+} from '@lumivane/core/music';
+import type { MadeSound } from '../../material/index.ts';
+import { LEAD, type PlacedPhrase, phrasesOf, soundOfPhrase } from '../../singer/index.ts';
+import { EDGE_SECONDS } from './audio-clips.ts';
+import type { FindSound, Locate } from './planner.ts';
+import type { ClipPlan, Lane, TrackPlan } from './types.ts';
+
+/** Where a phrase is sung: by ticks, as the tempo may change under it. */
+type Place = Pick<PlacedPhrase, 'voice' | 'startTick' | 'endTick' | 'ahead'>;
+type Sung = Place & Pick<ClipPlan, 'material'>;
+
+export interface Score {
+  track: TrackRow;
+  notes: readonly NoteRow[];
+  lanes: readonly Lane[];
+  bars: BarMap;
+  time: TimeMap;
+  language: string | undefined;
+}
+
+export type SungPlan = Pick<TrackPlan, 'program' | 'clips' | 'singing' | 'missing'>;
+
+interface Voice {
+  rows: readonly unknown[];
+  phrases: (Place & { sound: MadeSound })[];
+  missing?: string[];
+}
+
+/** Keys played by hand: words need time, a choir answers at once. */
+const CHOIR = { program: 52 };
+
+const shareTime = (a: Place, b: Place) => a.voice === b.voice && a.startTick < b.endTick && a.endTick > b.startTick;
+
+export const isSung = ({ singing }: Pick<TrackPlan, 'singing'>): boolean => !singing || singing.done === singing.total;
+
+/** The voices of a song. A phrase that is not ready yet sounds as it did before. */
+export class Singers {
+  private readonly find: FindSound;
+  private readonly locate: Locate;
+  private readonly voices = new Map<string, Voice>();
+  private readonly heard = new Map<string, Sung[]>();
+
+  constructor(find: FindSound, locate: Locate) {
+    this.find = find;
+    this.locate = locate;
+  }
+
+  /** With the same rows the score is still the same. */
+  plan(score: Score, rows: readonly unknown[]): SungPlan {
+    const { track, time } = score;
+    let voice = this.voices.get(track.id);
+    if (!voice || voice.rows.length !== rows.length || voice.rows.some((row, index) => row !== rows[index])) {
+      voice = { rows, ...this.read(score) };
+      this.voices.set(track.id, voice);
+    }
+    const { phrases, missing } = voice;
+    const ready: Sung[] = [];
+    const waiting: Place[] = [];
+    for (const phrase of phrases) {
+      const material = this.find(phrase.sound);
+      if (!material) waiting.push(phrase);
+      else if (material !== 'missing') ready.push({ ...phrase, material });
+    }
+    const former = (this.heard.get(track.id) ?? []).filter(
+      (one) => waiting.some((place) => shareTime(one, place)) && !ready.some((place) => shareTime(one, place)),
+    );
+    const heard = [...ready, ...former];
+    this.heard.set(track.id, heard);
+    return {
+      program: CHOIR,
+      clips: heard.map((one) => clipOf(one, time)),
+      ...(phrases.length > 0 && { singing: { done: phrases.length - waiting.length, total: phrases.length } }),
+      ...(missing && { missing }),
+    };
+  }
+
+  /** A recorded voice that was gone may be there again. */
+  lookAgain(): void {
+    for (const [id, { missing }] of this.voices) if (missing) this.voices.delete(id);
+  }
+
+  private read({ track, notes, lanes, bars, time, language }: Score): Omit<Voice, 'rows'> {
+    const { voicebank, speaker } = track.vocal ?? {};
+    const bank = voicebank?.path && this.locate({ ...voicebank, path: voicebank.path });
+    const isGone = bank && !existsSync(bank);
+    const phrases = phrasesOf({
+      notes: notes.map((note) => {
+        const startTick = barStartTick(bars, note.bar) + note.onsetTickInBar;
+        return { note, startTick, endTick: startTick + note.durationTicks };
+      }),
+      lanes: new Map(
+        lanes.flatMap(({ target, points }) => (target.kind === 'expression' ? [[target.param, points]] : [])),
+      ),
+      secondsOf: (tick) => sampleOfTick(time, tick) / time.sampleRate,
+      singer: { ...(bank && !isGone && { bank }), ...(speaker && { speaker }), ...(language && { language }) },
+    });
+    return {
+      phrases: phrases.map(({ id, phrase, ...place }) => ({
+        ...place,
+        sound: soundOfPhrase(phrase, `${track.id}/${id}`, time.sampleRate),
+      })),
+      ...(isGone && { missing: [bank] }),
+    };
+  }
+}
+
+function clipOf({ startTick, ahead, material }: Sung, time: TimeMap): ClipPlan {
+  const begin = Math.round(sampleOfTick(time, startTick) - (ahead + LEAD) * time.sampleRate);
+  const start = Math.max(0, begin);
+  const offset = start - begin;
+  const fade = Math.round(EDGE_SECONDS * time.sampleRate);
+  return { material, start, offset, length: material.frames - offset, gain: 1, fadeIn: fade, fadeOut: fade };
+}
