@@ -8,8 +8,8 @@ import {
   type TrackRow,
 } from '@lumivane/core/music';
 import type { MadeSound } from '../../material/index.ts';
+import { EDGE_SECONDS } from '../../signal/index.ts';
 import { LEAD, type PlacedPhrase, phrasesOf, soundOfPhrase } from '../../singer/index.ts';
-import { EDGE_SECONDS } from './audio-clips.ts';
 import type { FindSound, Locate } from './planner.ts';
 import type { ClipPlan, Lane, TrackPlan } from './types.ts';
 
@@ -116,6 +116,7 @@ function clipOf({ startTick, ahead, material }: Sung, time: TimeMap): ClipPlan {
   const begin = Math.round(sampleOfTick(time, startTick) - (ahead + LEAD) * time.sampleRate);
   const start = Math.max(0, begin);
   const offset = start - begin;
-  const fade = Math.round(EDGE_SECONDS * time.sampleRate);
-  return { material, start, offset, length: material.frames - offset, gain: 1, fadeIn: fade, fadeOut: fade };
+  // Only what the song's start cuts off is not silent there.
+  const fadeIn = offset > 0 ? Math.round(EDGE_SECONDS * time.sampleRate) : 0;
+  return { material, start, offset, length: material.frames - offset, gain: 1, fadeIn, fadeOut: 0 };
 }
