@@ -74,6 +74,7 @@ it('draws a volume curve, and each press of a held arrow key moves a point on', 
   await expect.poll(async () => (await points())[0].value, soon).toBeCloseTo(first.value + 10, 5);
   await page.keyboard.down('Shift');
   for (let press = 0; press < 3; press++) await page.keyboard.down('ArrowRight');
+  await page.keyboard.up('ArrowRight');
   await page.keyboard.up('Shift');
   await expect.poll(async () => (await points())[0].tick, soon).toBeGreaterThan(0);
   await expect(page.getByText('AI 刚改了这里').count()).resolves.toBe(0);

@@ -3,4 +3,4 @@ import { ArrangeView } from './view/ArrangeView.tsx';
 import { handleEditKeys, handleListKeys } from './view/keys.ts';
 
 lanesView.add({ id: 'arrangement', component: ArrangeView });
-keyOwners.add({ id: 'clips', order: 70, take: (event) => handleEditKeys(event, false) || handleListKeys(event) });
+keyOwners.add({ id: 'clips', area: 'tracks', take: (event) => handleEditKeys(event, false) || handleListKeys(event) });

@@ -1,6 +1,6 @@
 import { isMac, matchShortcut } from '../../kit/shortcuts/index.ts';
 import { currentProject } from '../session/index.ts';
-import { useAutomationLanes } from '../state/index.ts';
+import { useArrangeView, useAutomationLanes } from '../state/index.ts';
 import { activeEditor, draggedLane, type LanePointDrag } from './editor/lane-point-drag.ts';
 import { copyPoints, cutPoints, pastePoints } from './lanes/clipboard.ts';
 import type { LaneSpec } from './model/index.ts';
@@ -78,15 +78,8 @@ export function automationKeys(event: KeyboardEvent, command = isMac() ? event.m
   return command && !altKey && !shiftKey && (WITH_COMMAND[key.toLowerCase()]?.(lane, playhead) ?? false);
 }
 
-const OURS = ['.mu-au-band', '.mu-cc-cv', '.mu-au-head', '.mu-au-menu', '.mu-au-corner', '.mu-ruler', '.mu-roll-ruler'];
-const KEEPS_LANE = [...OURS, '.mu-transport'].join();
-
 /** A press elsewhere takes the keyboard from the lane. */
-export function clearActiveLaneOnOutsideClick(): () => void {
-  const onDown = ({ target }: PointerEvent) => {
-    if (!useAutomationLanes.getState().active) return;
-    if (target instanceof Element && !target.closest(KEEPS_LANE)) useAutomationLanes.setState({ active: null });
-  };
-  window.addEventListener('pointerdown', onDown, true);
-  return () => window.removeEventListener('pointerdown', onDown, true);
-}
+export const clearActiveLaneOnOutsideClick = (): (() => void) =>
+  useArrangeView.subscribe(({ focus }, before) => {
+    if (focus !== before.focus && focus !== 'automation') useAutomationLanes.setState({ active: null });
+  });

@@ -35,5 +35,5 @@ busMenu.add({
   items: (project, id) => [{ id: 'lanes', label: tx('自动化车道'), run: () => toggleLanes(project, id) }],
 });
 gestures.add({ id: 'automation', running: () => draggedLane() !== undefined, cancel: () => draggedLane()?.cancel() });
-keyOwners.add({ id: 'automation', order: 30, take: (event) => automationKeys(event) });
+keyOwners.add({ id: 'automation', area: 'automation', take: (event) => automationKeys(event) });
 clearActiveLaneOnOutsideClick();

@@ -110,7 +110,7 @@ export function MotifsPage({ project }: { project: ProjectClient }) {
   const selected = motifs.find(({ id }) => id === sel);
   const chain = selected?.transforms ?? [];
   return (
-    <section className="mu-mo" aria-label={tx('动机')} data-keys="apart">
+    <section className="mu-mo" aria-label={tx('动机')}>
       <button type="button" className="btn s sm" disabled={!edit} onClick={() => openMusicDialog({ kind: 'motif' })}>
         {tx('注册为动机…')}
       </button>

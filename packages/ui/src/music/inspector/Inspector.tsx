@@ -41,7 +41,7 @@ export function Inspector({ project }: { project: ProjectClient }) {
   useMixerView((view) => view.cap);
   if (!track && !anyStrip) return <p className="mu-hint">{tx('选中一条轨，这里就有它的设置。')}</p>;
   return (
-    <div className="mu-insp" data-keys="apart">
+    <div className="mu-insp">
       {anyClip && (
         <Fold id="clip" title={mt('片段', 'Clip')}>
           <ClipFields project={project} />

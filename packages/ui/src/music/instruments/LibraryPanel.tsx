@@ -192,7 +192,7 @@ export function LibraryPanel() {
     // biome-ignore lint/a11y/noStaticElementInteractions: the button below does what a drop does
     <div
       className={isOver ? 'mu-lib over' : 'mu-lib'}
-      data-keys="apart"
+      data-keys="library"
       aria-busy={!ready}
       onDragOver={(event) => {
         if (!carriesFiles(event)) return;

@@ -53,10 +53,8 @@ function takeInList(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Keys while the library has the focus. */
+/** Keys while the library has the keyboard. */
 export function libraryKeyDown(event: KeyboardEvent): boolean {
-  const panel = event.target instanceof Element ? event.target.closest('.mu-lib') : null;
-  if (!panel) return false;
   const { auditioning, detail, view } = get();
   if (event.key === 'Escape') {
     if (auditioning) stopAudition();

@@ -12,7 +12,7 @@ function openLicenses(): void {
 }
 
 sidePanels.add({ id: 'library', component: LibraryPanel });
-keyOwners.add({ id: 'library', order: 20, take: libraryKeyDown });
+keyOwners.add({ id: 'library', area: 'library', take: libraryKeyDown });
 overlays.add({ id: 'library', component: LibraryDialogs });
 projectMenu.add({
   id: 'licenses',

@@ -3,42 +3,35 @@ import { hasOpenLayer, isComposing } from '../../kit/controls/index.ts';
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
 import { cancelGesture, keyOwners } from '../places/index.ts';
 import { togglePlay } from '../session/index.ts';
+import { useArrangeView } from '../state/index.ts';
+import { followHeldKey } from './held-key.ts';
+import { followKeyboard, usesPointer } from './keyboard.ts';
+
+export { keyReleased } from './held-key.ts';
 
 const NO_TEXT = ['range', 'checkbox', 'radio', 'color', 'file', 'button'].map((type) => `[type=${type}]`).join();
 const TEXT = `input:not(${NO_TEXT}), textarea, select, [contenteditable=true]`;
 const PRESSED = 'button, a[href], summary, [role=menuitem], [role=option], [role=tab]';
-
-/** Whether a key belongs to whatever has the focus, and to no editor. */
-export const belongsToFocus = ({ target }: KeyboardEvent): boolean =>
-  target instanceof Element && target.closest(TEXT) !== null;
-
-/** Views beside the editors, such as the mixer: what is deleted or moved there is not what an editor has selected. */
-const APART = '[data-keys=apart]';
-/** Typing notes, and the library, which takes only its own. */
-const EVERYWHERE = 20;
-
-/** A button or list that was clicked keeps the focus; Space is meant for it only when it was reached by keys. */
-let usesPointer = false;
-const onPointerDown = () => {
-  usesPointer = true;
-};
+/** These are moved by the keys that lead elsewhere in an editor. */
+const MOVED = 'input, [role=slider], [role=spinbutton], [role=separator], [role=radio], [role=tab]';
+const MOVING = /^(Arrow|Page|Home$|End$)/;
 
 const inMusic = () => useAppStore.getState().mode === 'music';
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (event.key === 'Tab' || event.key.startsWith('Arrow')) usesPointer = false;
   if (!inMusic() || event.defaultPrevented || isComposing(event) || hasOpenLayer()) return;
   const isOn = (selector: string) => event.target instanceof Element && event.target.closest(selector) !== null;
+  // A button or list that was clicked keeps the focus; Space is meant for it only when it was reached by keys.
   const playsAfterClick = usesPointer && event.code === 'Space';
-  if (belongsToFocus(event) && !(playsAfterClick && isOn('select'))) return;
+  if (isOn(TEXT) && !(playsAfterClick && isOn('select'))) return;
   if (isOn(PRESSED) && !playsAfterClick && (event.code === 'Space' || event.code === 'Enter')) return;
+  if (isOn(MOVED) && MOVING.test(event.key)) return;
   if (event.key === 'Escape' && cancelGesture()) {
     event.preventDefault();
     return;
   }
-  const apart = isOn(APART);
-  const owners = keyOwners.all().filter(({ order = 0 }) => !apart || order <= EVERYWHERE);
-  if (owners.some(({ take }) => take(event))) {
+  const { focus } = useArrangeView.getState();
+  if (keyOwners.all().some(({ area, take }) => (area === undefined || area === focus) && take(event))) {
     event.preventDefault();
     return;
   }
@@ -52,14 +45,21 @@ const onKeyUp = (event: KeyboardEvent) => {
   for (const { takeUp } of keyOwners.all()) takeUp?.(event);
 };
 
+/** "Select all" outside a text field would mark what the whole page says; it begins at the page, a pointer's selection does not. */
+const onSelectStart = (event: Event) => {
+  if (inMusic() && event.target === document.body) event.preventDefault();
+};
+
 /** One listener for all editors, so that a key never does two things. Gives the function that removes it. */
 export function installMusicKeys(): () => void {
-  window.addEventListener('keydown', onKeyDown);
-  window.addEventListener('keyup', onKeyUp);
-  window.addEventListener('pointerdown', onPointerDown, true);
+  const ends = [followHeldKey(), followKeyboard()];
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener('keydown', onKeyDown, { signal });
+  window.addEventListener('keyup', onKeyUp, { signal });
+  document.addEventListener('selectstart', onSelectStart, { signal });
   return () => {
-    window.removeEventListener('keydown', onKeyDown);
-    window.removeEventListener('keyup', onKeyUp);
-    window.removeEventListener('pointerdown', onPointerDown, true);
+    listening.abort();
+    for (const end of ends) end();
   };
 }

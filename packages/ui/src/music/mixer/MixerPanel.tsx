@@ -54,7 +54,7 @@ export function MixerPanel({ project }: { project: ProjectClient }) {
   );
   const master = strips.find(({ id }) => id === MASTER);
   return (
-    <div className="mu-mx" data-keys="apart">
+    <div className="mu-mx">
       <MixerToolbar project={project} strips={strips} />
       <div ref={view} className="mu-mx-view" data-level={level}>
         <section className="mu-mx-strips" aria-label={tx('混音台')}>

@@ -31,7 +31,7 @@ import {
   togglePlay,
   useMusicSession,
 } from '../session/index.ts';
-import { type Panel, showPanel, useArrangeView, usePanels } from '../state/index.ts';
+import { EDITOR_AREAS, type Panel, showPanel, useArrangeView, usePanels } from '../state/index.ts';
 
 const clock = (seconds: number) => {
   const minutes = Math.floor(seconds / 60);
@@ -189,7 +189,7 @@ export function TransportBar({ project }: { project: ProjectClient }) {
   };
   const playLabel = `${playing ? tx('停止') : tx('播放')} (${formatShortcut(bindingOf('music.play'))})`;
   return (
-    <div className="mu-transport" role="toolbar" aria-label={tx('播放控制')}>
+    <div className="mu-transport" role="toolbar" aria-label={tx('播放控制')} data-keeps={EDITOR_AREAS}>
       <IconButton
         label={tx('工程菜单')}
         onClick={(event) => {

@@ -2,7 +2,7 @@ import type { Insert, StripRow, TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { ComponentType } from 'react';
 import type { MenuItem } from '../../kit/controls/index.ts';
-import type { DialogRecord, EditorTab } from '../state/index.ts';
+import type { DialogRecord, EditorTab, KeyArea } from '../state/index.ts';
 
 interface Placed {
   id: string;
@@ -162,12 +162,9 @@ export function cancelGesture(): boolean {
   return running !== undefined;
 }
 
-/**
- * Who may take a key, asked in order: `typing` 10, `library` 20, `automation` 30, `pitch` 40, `blobs` 50, `roll` 60,
- * `clips` 70. Answers whether it took the key.
- */
+/** Who may take a key while its area has the keyboard, or at any time without one. Answers whether it took the key. */
 export const keyOwners = register<
-  Placed & { take: (event: KeyboardEvent) => boolean; takeUp?: (event: KeyboardEvent) => void }
+  Placed & { area?: KeyArea; take: (event: KeyboardEvent) => boolean; takeUp?: (event: KeyboardEvent) => void }
 >();
 
 /** Cards of the song's plan, below those of its stages. */

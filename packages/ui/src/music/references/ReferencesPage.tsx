@@ -97,7 +97,6 @@ export function ReferencesPage({ project }: { project: ProjectClient }) {
     <section
       className={over ? 'mu-refs over' : 'mu-refs'}
       aria-label={tx('参考曲')}
-      data-keys="apart"
       onDragOver={(event) => {
         if (!carriesFiles(event)) return;
         event.preventDefault();

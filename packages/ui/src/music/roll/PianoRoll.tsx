@@ -8,7 +8,15 @@ import { PanelResizer } from '../panels/index.ts';
 import { rollLanes, rollParts } from '../places/index.ts';
 import { dragLoopOnRuler, EDITOR_RULER } from '../ruler/index.ts';
 import { musicClient, musicContextLines } from '../session/index.ts';
-import { rollTimeline, showRoll, useArrangeView, usePianoRoll, useRecording, VELOCITY_LANE } from '../state/index.ts';
+import {
+  giveKeyboard,
+  rollTimeline,
+  showRoll,
+  useArrangeView,
+  usePianoRoll,
+  useRecording,
+  VELOCITY_LANE,
+} from '../state/index.ts';
 import { clipActive, onClipboard } from './clipboard-events.ts';
 import { PianoRollController } from './controller.ts';
 import { setRollController } from './current.ts';
@@ -93,7 +101,7 @@ function RollBody({ project, trackId }: RollProps) {
       for (const end of ends) end();
       made.dispose();
       setController(null);
-      if (useArrangeView.getState().focus === 'roll') useArrangeView.setState({ focus: 'tracks' });
+      if (useArrangeView.getState().focus === 'roll') giveKeyboard('tracks');
     };
   }, [project, trackId]);
 
@@ -139,11 +147,10 @@ function RollBody({ project, trackId }: RollProps) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: its notes are reached by the arrow keys
       tabIndex={0}
       aria-label={tx('音符')}
-      onFocus={(event) => event.target === event.currentTarget && useArrangeView.setState({ focus: 'roll' })}
     >
       <PaletteProbes />
       <TrackName project={project} trackId={trackId} />
-      <div className="mu-roll-ruler" onPointerDown={onRuler}>
+      <div className="mu-roll-ruler" data-keeps="automation" onPointerDown={onRuler}>
         {canvas('ruler', tx('标尺'))}
       </div>
       <div
@@ -214,7 +221,7 @@ export function PianoRoll({ project }: { project: ProjectClient }) {
     [],
   );
   return (
-    <div className="mu-roll">
+    <div className="mu-roll" data-keys="roll">
       <RollToolbar project={project} trackId={trackId} />
       {trackId === null ? (
         <p className="mu-hint">{tx('选一条乐器轨或人声轨，这里就是它的音符。')}</p>

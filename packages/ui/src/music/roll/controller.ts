@@ -29,6 +29,7 @@ import { EDITOR_RULER, paintRuler } from '../ruler/index.ts';
 import { canEditProject, mayEditProject } from '../session/index.ts';
 import {
   clamp,
+  giveKeyboard,
   type PianoRollState,
   type Roll,
   rollTimeline,
@@ -139,7 +140,7 @@ export class PianoRollController implements Roll {
     this.#line = new PlayheadLine(elements.playhead);
     this.#palette = createPaletteSource(elements.root);
     this.#scene = this.#newScene();
-    this.view = new RollViewport(this.#scene, project, trackId);
+    this.view = new RollViewport(this.#scene, project, trackId, () => this.takeKeyboard());
     this.sound = new RollHearing(project, trackId);
     this.tips = new RollTips(this);
     this.edits = new RollEdits(this, project, this.#scene);
@@ -474,7 +475,13 @@ export class PianoRollController implements Roll {
     return this.sel.indices(cols).map((i) => cols.id[i]);
   }
 
-  selectAll = (): void => this.select(this.cols.id);
+  /** Of the clips that are chosen, if any of them is here. */
+  selectAll(): void {
+    const { cols } = this;
+    const { selClips } = useArrangeView.getState();
+    const chosen = this.#scene.rooms.map(({ clipId }) => selClips.has(clipId));
+    this.select(chosen.includes(true) ? cols.id.filter((_, i) => chosen[cols.clip[i]]) : cols.id);
+  }
 
   selectStep(by: 1 | -1): void {
     const { cols } = this;
@@ -560,14 +567,13 @@ export class PianoRollController implements Roll {
 
   /** A press on the notes, or on a layer over them. */
   takeKeyboard(): void {
-    useArrangeView.setState({ focus: 'roll' });
+    giveKeyboard('roll');
     if (this.lyrics.lyricOpen) void this.lyrics.endLyric(true);
     this.tips.hide();
     this.#el.root.focus({ preventScroll: true });
   }
 
   onDown(event: PointerEvent, area: Area): void {
-    useArrangeView.setState({ focus: 'roll' });
     if (event.button !== 0 || this.#drag) return;
     event.preventDefault();
     this.takeKeyboard();

@@ -1,6 +1,7 @@
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { CommitQueue, type EditRejection, editErrorText, projectTransport } from '../edits/index.ts';
+import { keyReleased } from '../keys/index.ts';
 import { mayEditProject } from '../session/index.ts';
 import { usePianoRoll } from '../state/index.ts';
 import { indicesOf } from './columns.ts';
@@ -21,7 +22,8 @@ export class RollEdits {
   readonly #scene: RollScene;
   readonly #committer: CommitQueue;
   #token = 0;
-  #nudge = { ticks: 0, pitch: 0, flying: false };
+  /** Steps of the arrow keys that the song hasn't yet, and whether some are on their way. */
+  #nudge = { ticks: 0, pitch: 0, flying: false, token: 0 };
 
   constructor(roll: PianoRollController, project: ProjectClient, scene: RollScene) {
     this.#roll = roll;
@@ -110,43 +112,50 @@ export class RollEdits {
   nudgeBy(semitones: number, steps: number): void {
     const [first] = this.#roll.sel.indices(this.#roll.cols);
     if (first === undefined || !mayEditProject() || !this.#roll.canEdit()) return;
-    this.#nudge.pitch += semitones;
-    this.#nudge.ticks += steps * this.#roll.stepTicks(this.#roll.cols.tick[first]);
-    if (!this.#nudge.flying) void this.flushNudge();
+    const nudge = this.#nudge;
+    nudge.pitch += semitones;
+    const { tick, pitch, vel } = this.#roll.cols;
+    nudge.ticks += steps * this.#roll.stepTicks(tick[first] + nudge.ticks);
+    if (nudge.flying) return;
+    const gesture = this.#nudged();
+    nudge.token = ++this.#token;
+    this.held = { gesture, token: nudge.token };
+    this.#roll.syncPreview();
+    if (semitones !== 0) this.#roll.sound.touch(pitch[first] + gesture.dPitch, vel[first]);
+    void keyReleased().then(() => this.flushNudge());
   }
 
-  /** One nudge at a time; what is pressed meanwhile adds up. */
-  async flushNudge(): Promise<void> {
+  /** What the nudges make of the selected notes, no further than these may go. */
+  #nudged(): RollGesture & { kind: 'move' } {
     const nudge = this.#nudge;
     const { cols } = this.#roll;
     const ids = this.#roll.selected();
     const { roomOf } = this.#roll.ctx();
     const wanted = { ticks: Math.round(nudge.ticks), pitch: nudge.pitch };
     const { ticks, pitch } = clampMove(cols, this.#roll.sel.indices(cols), wanted, roomOf);
-    nudge.ticks = 0;
-    nudge.pitch = 0;
-    if (ticks === 0 && pitch === 0) return;
-    nudge.flying = true;
-    const gesture: RollGesture = {
-      kind: 'move',
-      ids,
-      grab: ids[0],
-      x0: 0,
-      y0: 0,
-      dTicks: ticks,
-      dPitch: pitch,
-      copy: false,
-      axis: 'none',
-      moved: true,
-    };
-    if (pitch !== 0) {
-      const first = cols.index.get(ids[0]) ?? 0;
-      this.#roll.sound.touch(cols.pitch[first] + pitch, cols.vel[first]);
+    Object.assign(nudge, { ticks, pitch });
+    const at = { x0: 0, y0: 0, dTicks: ticks, dPitch: pitch };
+    return { kind: 'move', ids, grab: ids[0], ...at, copy: false, axis: 'none', moved: true };
+  }
+
+  /** One nudge at a time: what is pressed meanwhile adds up, and so do the steps of a held key. */
+  async flushNudge(): Promise<void> {
+    const nudge = this.#nudge;
+    if (nudge.flying) return;
+    const gesture = this.#nudged();
+    Object.assign(nudge, { ticks: 0, pitch: 0 });
+    const { ids, dTicks: deltaTicks, dPitch: deltaPitch } = gesture;
+    if (deltaTicks === 0 && deltaPitch === 0) {
+      if (this.held?.token !== nudge.token) return;
+      this.held = null;
+      this.#roll.syncPreview();
+      return;
     }
-    const intent = { kind: 'move', ids, deltaTicks: ticks, deltaPitch: pitch, copy: false } as const;
-    await this.commit(intent, gesture).finally(() => {
+    nudge.flying = true;
+    await this.commit({ kind: 'move', ids, deltaTicks, deltaPitch, copy: false }, gesture).finally(() => {
       nudge.flying = false;
     });
-    if (nudge.ticks !== 0 || nudge.pitch !== 0) await this.flushNudge();
+    await keyReleased();
+    await this.flushNudge();
   }
 }

@@ -1,5 +1,5 @@
 import { isMac, matchShortcut } from '../../kit/shortcuts/index.ts';
-import { useArrangeView, usePianoRoll } from '../state/index.ts';
+import { giveKeyboard, usePianoRoll } from '../state/index.ts';
 import type { PianoRollController } from './controller.ts';
 import { rollController } from './current.ts';
 
@@ -27,12 +27,11 @@ const ZOOMS: Record<string, Action> = {
   ArrowUp: (roll) => roll.view.setKeyHeight(usePianoRoll.getState().keyH - 2),
 };
 
-/** The keys of the piano roll, while it has the keyboard. True when the key was one of them. */
+/** The keys of the piano roll. True when the key was one of them. */
 export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.metaKey : event.ctrlKey): boolean {
   const roll = rollController();
-  if (!roll || useArrangeView.getState().focus !== 'roll') return false;
-  const { key, altKey, shiftKey, ctrlKey, metaKey, target } = event;
-  if (key.startsWith('Arrow') && target instanceof Element && target.closest('[role=separator]')) return false;
+  if (!roll) return false;
+  const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
   const run = (action: Action) => {
     event.preventDefault();
     action(roll);
@@ -42,7 +41,7 @@ export function handleRollKey(event: KeyboardEvent, command = isMac() ? event.me
     if (roll.cancelGesture()) return true;
     if (roll.sel.size > 0) return run(() => roll.select([]));
     // The way back for whoever came by the keyboard.
-    useArrangeView.setState({ focus: 'tracks' });
+    giveKeyboard('tracks');
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     return false;
   }

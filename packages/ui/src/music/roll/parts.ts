@@ -10,4 +10,4 @@ gestures.add({
   running: () => rollController()?.dragging === true,
   cancel: () => void rollController()?.cancelGesture(),
 });
-keyOwners.add({ id: 'roll', order: 60, take: (event) => handleRollKey(event) });
+keyOwners.add({ id: 'roll', area: 'roll', order: 20, take: (event) => handleRollKey(event) });

@@ -28,16 +28,18 @@ export class RollViewport {
   readonly #scene: RollScene;
   readonly #project: ProjectClient;
   readonly #trackId: string;
+  readonly #takeKeyboard: () => void;
   /** The height at which the wheel aims, between whole pixels. */
   #keyAim: number | null = null;
   #opened = false;
   #head = { playing: false, follows: true, jumpGen: -1 };
   #saving: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(scene: RollScene, project: ProjectClient, trackId: string) {
+  constructor(scene: RollScene, project: ProjectClient, trackId: string, takeKeyboard: () => void) {
     this.#scene = scene;
     this.#project = project;
     this.#trackId = trackId;
+    this.#takeKeyboard = takeKeyboard;
   }
 
   get #smallestKey(): number {
@@ -76,12 +78,14 @@ export class RollViewport {
     if (asked) {
       this.fitClip(asked.clipId);
       // Whoever opens a clip goes on with its notes.
-      useArrangeView.setState({ focus: 'roll' });
+      this.#takeKeyboard();
     } else if (!seen.has(key) && rooms.length > 0 && !(isFirst && rollViewWasSaved())) {
       const { selClips } = useArrangeView.getState();
       this.fitClip((rooms.find(({ clipId }) => selClips.has(clipId)) ?? rooms[0]).clipId);
     } else if (!this.#opened) {
-      this.revealClips(new Set(rooms.map(({ clipId }) => clipId)));
+      const { view } = this.#scene;
+      const isBlank = !rooms.some(({ first, last }) => xOf(view, last) > 0 && xOf(view, first) < view.width);
+      if (isBlank) this.revealClips(new Set(rooms.map(({ clipId }) => clipId)));
       this.#revealPitches();
     }
     this.#opened ||= rooms.length > 0;
@@ -124,11 +128,16 @@ export class RollViewport {
     if (dx !== 0 || dy !== 0) this.move({ originTick: originTick + dx / pxPerTick, scrollY: scrollY + dy });
   }
 
-  /** Scrolls to the first of these clips when none of them can be seen. */
+  /** Scrolls to the first of these clips, unless one of them shows from its beginning or in half of the view. */
   revealClips(ids: ReadonlySet<string>): void {
     const { view, rooms } = this.#scene;
     const chosen = rooms.filter(({ clipId }) => ids.has(clipId));
-    const isSeen = chosen.some(({ first, last }) => xOf(view, last) > 0 && xOf(view, first) < view.width);
+    const isSeen = chosen.some(({ first, last }) => {
+      const from = xOf(view, first);
+      const to = xOf(view, last);
+      const shown = Math.min(to, view.width) - Math.max(from, 0);
+      return shown >= view.width / 2 || (from >= 0 && shown >= Math.min(to - from, view.width / 4));
+    });
     if (chosen.length > 0 && !isSeen) this.move({ originTick: chosen[0].first - 12 / view.pxPerTick });
   }
 

@@ -170,7 +170,6 @@ export function LoopBrowser({ project }: { project: ProjectClient }) {
     <section
       className={over ? 'mu-loops over' : 'mu-loops'}
       aria-label={tx('循环素材')}
-      data-keys="apart"
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();

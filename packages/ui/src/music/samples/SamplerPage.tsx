@@ -185,7 +185,7 @@ export function SamplerPage({ project }: { project: ProjectClient }) {
     void detectSampler();
   }, [clipId, start, end]);
   return (
-    <section ref={page} className={over ? 'mu-sp over' : 'mu-sp'} aria-label={tx('快速采样器')} data-keys="apart">
+    <section ref={page} className={over ? 'mu-sp over' : 'mu-sp'} aria-label={tx('快速采样器')}>
       {sound && sampler ? (
         <Editor key={sampler.clipId} project={project} geometry={sound.geometry} sampler={sampler} />
       ) : (

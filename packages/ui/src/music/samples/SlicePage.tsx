@@ -63,7 +63,6 @@ export function SlicePage({ project }: { project: ProjectClient }) {
     <section
       className="mu-sp"
       aria-label={tx('切片点')}
-      data-keys="apart"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the cuts are moved by the keyboard
       tabIndex={0}
       onKeyDown={(event) => {

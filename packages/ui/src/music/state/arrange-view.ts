@@ -3,6 +3,11 @@ import { create } from 'zustand';
 import { BELOW_ROWS, clamp, ROW } from './dimensions.ts';
 import { arrangeViews, loadPanelLayout } from './stored.ts';
 
+/** What can have the keyboard. Elements say with `data-keys` which of these they belong to. */
+export type KeyArea = 'tracks' | 'roll' | 'automation' | 'blobs' | 'library';
+/** For `data-keeps`, where a press is meant for the song and not for what shows there. */
+export const EDITOR_AREAS = 'tracks roll automation blobs';
+
 export interface ArrangeView {
   pxPerTick: number;
   originTick: number;
@@ -14,7 +19,12 @@ export interface ArrangeView {
   /** Clips with notes and audio clips alike. */
   selClips: ReadonlySet<string>;
   /** Who has the keyboard. */
-  focus: 'tracks' | 'roll';
+  focus: KeyArea | 'none';
+  /**
+   * What was chosen last, by a press or a key: clips or their track, a mark of the ruler, or only another place for the
+   * playhead. Keys change nothing else.
+   */
+  inHand: 'clips' | 'mark' | 'place' | null;
   loop: [number, number] | null;
   loopOn: boolean;
   metronome: boolean;
@@ -32,10 +42,14 @@ export const useArrangeView = create<ArrangeView>()(() => ({
   selTrack: null,
   selClips: NONE,
   focus: 'tracks',
+  inHand: null,
   loop: null,
   loopOn: false,
   metronome: false,
 }));
+
+/** For an editor that somebody comes to or leaves by other ways than a press on it. */
+export const giveKeyboard = (focus: KeyArea): void => useArrangeView.setState({ focus, inHand: null });
 
 export interface ArrangeTools {
   tool: 'pointer' | 'scissors' | 'glue' | 'eraser';
@@ -78,6 +92,8 @@ export function loadArrangeView(project: string): void {
     scrollY: saved?.scrollY ?? 0,
     selTrack: null,
     selClips: NONE,
+    focus: 'tracks',
+    inHand: null,
     loop: null,
     loopOn: false,
     metronome: false,

@@ -82,8 +82,6 @@ export interface VocalEditor {
   blobClip: string | null;
   /** Notes that are shown moved until the engine has done it. */
   preview: { ids: ReadonlySet<string>; cents: number } | null;
-  /** The editor of recordings has the keyboard. */
-  focus: boolean;
   pxPerTick: number;
   originTick: number;
   keyH: number;
@@ -110,7 +108,6 @@ const start = (): VocalEditor => ({
   blobSel: new Set(),
   blobClip: null,
   preview: null,
-  focus: false,
   pxPerTick: 0.08,
   originTick: 0,
   keyH: KEYS.vocalMin,

@@ -5,7 +5,7 @@ import { followHeldNotes, toggleTypingKey, typingKeyDown, typingKeyUp } from './
 
 keyOwners.add({
   id: 'typing',
-  order: 10,
+  order: -1,
   take: (event) => toggleTypingKey(event) || typingKeyDown(event),
   takeUp: typingKeyUp,
 });

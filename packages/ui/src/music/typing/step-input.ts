@@ -2,14 +2,14 @@ import { tx } from '@lumivane/core/i18n';
 import { TessikError } from '@lumivane/core/music';
 import { useAppStore } from '../../frame/app/index.ts';
 import { currentProject, reportMusicError } from '../session/index.ts';
-import { clamp, currentRoll, useArrangeView, useRecording } from '../state/index.ts';
+import { clamp, currentRoll, giveKeyboard, useRecording } from '../state/index.ts';
 
 /** Notes written step by step begin at the playhead, or after the selected notes. */
 export function setStepInput(on: boolean): void {
   const playhead = Math.max(0, Math.round(currentProject()?.playhead.read().tick ?? 0));
   useRecording.setState({ step: { on, tick: currentRoll()?.selectionEnd() ?? playhead } });
   if (!on) return;
-  if (useArrangeView.getState().focus !== 'roll') useArrangeView.setState({ focus: 'roll' });
+  giveKeyboard('roll');
   // The keys that follow are notes, not presses of the button that switched this on.
   setTimeout(() => {
     const focused = document.activeElement;

@@ -2,7 +2,7 @@ import { pitchOfTypingKey } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { create } from 'zustand';
 import { useAppStore } from '../../frame/app/index.ts';
-import { matchShortcut, placeOf } from '../../kit/shortcuts/index.ts';
+import { keyName, matchShortcut, placeOf } from '../../kit/shortcuts/index.ts';
 import { currentProject, startMusicAudio, useMusicSession } from '../session/index.ts';
 import { clamp, currentRoll, setRecordSettings, useArrangeView, useRecording } from '../state/index.ts';
 import { sendStep } from './step-input.ts';
@@ -79,7 +79,7 @@ const STEP_KEYS: Record<string, () => unknown> = {
 const direction = (event: KeyboardEvent, up: string, down: string) =>
   Number(matchShortcut(placeOf(event), up)) - Number(matchShortcut(placeOf(event), down));
 
-/** The keys of music typing. True when the key was one of them. */
+/** The keys of music typing. The other letters rest meanwhile: between those that play, a slip must not edit anything. */
 export function typingKeyDown(event: KeyboardEvent): boolean {
   const { code, metaKey, ctrlKey, altKey, repeat } = event;
   if (!isActive() || metaKey || ctrlKey || altKey) return false;
@@ -87,7 +87,8 @@ export function typingKeyDown(event: KeyboardEvent): boolean {
   const octaves = direction(event, 'music.typing.octaveUp', 'music.typing.octaveDown');
   const louder = direction(event, 'music.typing.velUp', 'music.typing.velDown');
   const stepKey = step.on ? STEP_KEYS[code] : undefined;
-  if (octaves === 0 && louder === 0 && !stepKey && pitchOfTypingKey(code) === null) return false;
+  const isOurs = octaves !== 0 || louder !== 0 || stepKey !== undefined || pitchOfTypingKey(code) !== null;
+  if (!isOurs) return /^[A-Z]$/.test(keyName(event));
   event.preventDefault();
   if (repeat) return true;
   if (stepKey) stepKey();

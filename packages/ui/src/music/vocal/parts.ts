@@ -16,7 +16,7 @@ rollParts.add({ id: 'operators', where: 'picker', component: OperatorMenu });
 rollParts.add({ id: 'phonemes', where: 'lane', component: PhonemeLane });
 rollParts.add({ id: 'pitch', where: 'notes', component: PitchOverlay });
 rollTools.add({ id: 'pitch', component: PitchTools });
-keyOwners.add({ id: 'pitch', order: 40, take: (event) => pitchKeys(event) });
+keyOwners.add({ id: 'pitch', area: 'roll', order: 10, take: (event) => pitchKeys(event) });
 gestures.add({
   id: 'pitch',
   running: () => pitchEditor()?.dragging === true,

@@ -167,7 +167,6 @@ function Body({ project, target }: { project: ProjectClient; target: BlobTarget 
         aria-label={tx('录音的音')}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: its notes are reached by the arrow keys
         tabIndex={0}
-        onFocus={() => useVocalEditor.setState({ focus: true })}
       >
         <PaletteProbes />
         <div className="mu-blob-corner" title={target.track.name}>
@@ -205,7 +204,7 @@ export function AudioPitchEditor({ project }: { project: ProjectClient }) {
   else if (target.track.kind === 'vocal' && noSinging)
     why ??= tx('{why}，所以这条人声轨没有声音可改。录下来的人声放在音频轨上，就能在这里修。', { why: noSinging });
   return (
-    <div className="mu-blob">
+    <div className="mu-blob" data-keys="blobs">
       {why !== null || !target ? (
         <p className="mu-hint">{why}</p>
       ) : (

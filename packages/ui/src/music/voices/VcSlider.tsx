@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { keyReleased } from '../keys/index.ts';
 
 interface VcSliderProps {
   /** Names it for style sheets and tests. */
@@ -23,8 +24,13 @@ export function VcSlider({ k, label, min, max, step, value, show, disabled, onCo
   const newest = useRef({ value, onCommit });
   newest.current = { value, onCommit };
   useEffect(() => {
-    // React's own `onChange` comes with every step of a drag.
+    let waits = false;
+    // React's own `onChange` comes with every step of a drag, this one with every step of a held key.
     const commit = async () => {
+      if (waits) return;
+      waits = true;
+      await keyReleased();
+      waits = false;
       const { onCommit: take } = newest.current;
       if ((await take(Number(input.current?.value))) === false) setShown(newest.current.value);
     };

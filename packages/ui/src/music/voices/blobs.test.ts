@@ -107,7 +107,7 @@ it('loses no step of a held key, tells what was left out, and moves nothing afte
   const steps = Array.from({ length: 10 }, () => shiftBlobs(project, ['b1'], 10));
   await Promise.all(steps);
   const sent = () => asked.flatMap(([name, args]) => (name === 'tessik_surgery_vocal' ? [args.blobEdits] : []));
-  expect(sent()).toEqual([[{ id: 'b1', shiftCents: 10 }], [{ id: 'b1', shiftCents: 90 }]]);
+  expect(sent()).toEqual([[{ id: 'b1', shiftCents: 100 }]]);
   expect(toasts).toContain('Some are gone');
   answer = 'The disk is full';
   useVocalEditor.setState({ preview: { ids: new Set(['b2']), cents: 100 } });

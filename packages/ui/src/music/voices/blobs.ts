@@ -1,6 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { AudioClipRow, TrackRow } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
+import { keyReleased } from '../keys/index.ts';
 import { canRunMusicTools, reportMusicError, runProjectTool } from '../session/index.ts';
 import { type BlobView, clamp, type SungBlob, useArrangeView, useVocalEditor } from '../state/index.ts';
 import { readIssues, tellIssues } from './issues.ts';
@@ -192,17 +193,21 @@ export async function applySurgery(
 const waiting = new Map<string, Map<string, number>>();
 let isSending = false;
 
-/** Moves notes up or down. What is asked for while the engine works adds up, so that a held key loses no step. */
+/** Moves notes up or down. What is asked for until the key is let go, or while the engine works, adds up to one step. */
 export async function shiftBlobs(project: Song, ids: Iterable<string>, cents: number): Promise<void> {
   const { blobsKey } = get();
   const shifts = waiting.get(blobsKey) ?? new Map<string, number>();
   for (const id of ids) shifts.set(id, clamp((shifts.get(id) ?? 0) + cents, -2400, 2400));
   if (shifts.size === 0) return;
   waiting.set(blobsKey, shifts);
+  set({
+    preview: { ids: new Set(shifts.keys()), cents: Math.max(...shifts.values()) || Math.min(...shifts.values()) },
+  });
   if (isSending) return;
   isSending = true;
   try {
     for (const [key, next] of waiting) {
+      await keyReleased();
       waiting.delete(key);
       const edits = [...next].filter(([, shiftCents]) => shiftCents !== 0);
       await applySurgery(

@@ -1,21 +1,14 @@
 import { matchShortcut } from '../../kit/shortcuts/index.ts';
-import { usePanels, useVocalEditor } from '../state/index.ts';
+import { useVocalEditor } from '../state/index.ts';
 import type { AudioPitchView } from './view.ts';
 
 let current: AudioPitchView | null = null;
 
-/** The view that has the keys while it is in focus. Gives the function that takes it back. */
+/** The view that the keys are for. Gives the function that takes it back. */
 export function bindBlobKeys(view: AudioPitchView): () => void {
   current = view;
-  const onDown = ({ target }: PointerEvent) => {
-    const focus = target instanceof Element && target.closest('.mu-blob') !== null;
-    if (useVocalEditor.getState().focus !== focus) useVocalEditor.setState({ focus });
-  };
-  document.addEventListener('pointerdown', onDown, true);
   return () => {
-    document.removeEventListener('pointerdown', onDown, true);
     if (current === view) current = null;
-    useVocalEditor.setState({ focus: false });
   };
 }
 
@@ -30,9 +23,8 @@ const SHIFTS = [
 
 /** True when the key was meant for the notes of the recording. */
 export function takeBlobKey(event: KeyboardEvent): boolean {
-  const { focus, blobSel } = useVocalEditor.getState();
-  const { panels, editorTab } = usePanels.getState();
-  if (!current || !focus || !panels.editors || editorTab !== 'audio') return false;
+  if (!current) return false;
+  const { blobSel } = useVocalEditor.getState();
   const { key, metaKey, ctrlKey, altKey } = event;
   const isPlain = !metaKey && !ctrlKey && !altKey;
   if (key === 'Escape') {

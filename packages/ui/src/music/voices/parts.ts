@@ -19,7 +19,7 @@ import { VocalSynthCard } from './VocalSynthCard.tsx';
 import { ConsentPopover, VoiceMark } from './VoiceMark.tsx';
 
 editorTabs.add({ id: 'audio', order: 20, label: () => tx('修音'), component: AudioPitchEditor });
-keyOwners.add({ id: 'blobs', order: 50, take: takeBlobKey });
+keyOwners.add({ id: 'blobs', area: 'blobs', take: takeBlobKey });
 gestures.add({
   id: 'blobs',
   running: () => blobView()?.dragging === true,

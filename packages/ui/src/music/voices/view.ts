@@ -79,7 +79,7 @@ export class AudioPitchView {
       this.#palette.subscribe(this.kick),
       useVocalEditor.subscribe(this.#onStore),
       useArrangeView.subscribe((now, before) => {
-        if (now.loop !== before.loop || now.loopOn !== before.loopOn) this.kick();
+        if (now.loop !== before.loop || now.loopOn !== before.loopOn || now.focus !== before.focus) this.kick();
       }),
       project.mirror.subscribe(this.kick),
       musicFrames.onFrame(() => this.#moveHead()),
@@ -162,8 +162,9 @@ export class AudioPitchView {
 
   #paintRuler(painter: CanvasPainter): void {
     const { view, clock } = this.scene;
-    const { loop, loopOn } = useArrangeView.getState();
-    paintRuler(painter, { view, map: clock.map, pal: this.#palette.get(), loop, loopOn, focus: get().focus });
+    const { loop, loopOn, focus } = useArrangeView.getState();
+    const pal = this.#palette.get();
+    paintRuler(painter, { view, map: clock.map, pal, loop, loopOn, focus: focus === 'blobs' });
   }
 
   #moveHead(): void {
@@ -232,7 +233,7 @@ export class AudioPitchView {
     let selected = blobSel;
     if (blob && event.shiftKey) selected = blobSel.symmetricDifference(new Set([blob.id]));
     else if (blob && !blobSel.has(blob.id)) selected = new Set([blob.id]);
-    set({ focus: true, blobSel: selected });
+    set({ blobSel: selected });
     const grab = blob && centers.get(blob.id);
     if (!blob) this.#drag = { kind: 'box', key, x0: x, y0: y, x1: x, y1: y, add: event.shiftKey };
     else if (grab !== undefined && canEditProject() && selected.has(blob.id)) {

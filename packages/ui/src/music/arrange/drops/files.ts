@@ -115,5 +115,5 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
     startTick = barStartTick(map, tickInBar > 0 ? bar + 1 : bar);
   }
   if (!(await commitEdit(commands, label))) return;
-  useArrangeView.setState({ selTrack: trackId, selClips: new Set(ids), focus: 'tracks' });
+  useArrangeView.setState({ selTrack: trackId, selClips: new Set(ids), focus: 'tracks', inHand: 'clips' });
 }

@@ -85,7 +85,6 @@ export function TrackHeads({ project, filled }: { project: ProjectClient; filled
       aria-label={tx('轨道')}
       aria-activedescendant={shownTrack ? `mu-head-${selTrack}` : undefined}
       tabIndex={0}
-      onFocus={() => useArrangeView.setState({ focus: 'tracks' })}
     >
       {filled && (
         <div className="mu-heads-in" style={{ height: layout.tops[layout.n] }}>

@@ -113,7 +113,7 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
   const open = ({ kind, id }: RulerItem, element: Element) => {
     const { left, bottom } = element.getBoundingClientRect();
     useArrangeTools.setState({ laneSel: { kind, id } });
-    useArrangeView.setState({ focus: 'tracks' });
+    useArrangeView.setState({ focus: 'tracks', inHand: 'mark' });
     setEdited({ kind, id, x: left, y: bottom + 4 });
   };
   const press = (event: PointerEvent, mark: Mark, resolve: DragHandle['resolve']) => {

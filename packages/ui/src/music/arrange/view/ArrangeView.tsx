@@ -9,6 +9,7 @@ import { laneBandOf, lanesLayers, rulerLayers } from '../../places/index.ts';
 import { keepTransport, musicClient, musicContextLines } from '../../session/index.ts';
 import {
   arrangeViewWasSaved,
+  EDITOR_AREAS,
   HEADS,
   lanesOfRow,
   ownerOfRow,
@@ -135,6 +136,7 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
     <div
       ref={root}
       className="mu-arr"
+      data-keys="tracks"
       style={{ gridTemplateColumns: `${headsW}px 1fr` }}
       onDragOver={onFilesOver}
       onDragLeave={() => controller?.setDropTarget(null)}
@@ -145,6 +147,7 @@ export function ArrangeView({ project }: { project: ProjectClient | null }) {
       <div
         ref={marks}
         className="mu-ruler"
+        data-keeps={EDITOR_AREAS}
         onScroll={({ currentTarget }) => {
           // The browser scrolls a mark into sight that gets the focus; the lanes must come along.
           const { scrollLeft } = currentTarget;

@@ -7,20 +7,20 @@ import { useArrangeView } from '../../state/index.ts';
 import { aiLines } from './ai-lines.ts';
 import { handleEditKeys } from './keys.ts';
 
-test('Delete takes clips only while the tracks have the keyboard, and never from a text field', () => {
+test('Delete takes clips only when they were chosen last', () => {
   const mirror = new ProjectMirror();
   const clips = { c: { id: 'c', trackId: 't', startBar: 1, endBar: 1 } };
   const project = { _: { timelineMap: { totalBars: 4 }, metadata: { ppq: 960 }, trackOrder: ['t'] } };
   mirror.load({ version: 1, tables: { clips, project }, canUndo: false, canRedo: false } as never);
   const transact = vi.fn(async () => ({ commit: null, version: 1 }));
   useMusicSession.setState({ project: { mirror, transact } as unknown as ProjectClient });
-  const press = (focus: 'tracks' | 'roll', inText: boolean) => {
-    useArrangeView.setState({ focus, selClips: new Set(['c']) });
-    return handleEditKeys(new KeyboardEvent('keydown', { key: 'Delete', code: 'Delete' }), inText);
+  const press = (inHand: 'clips' | null) => {
+    useArrangeView.setState({ inHand, selClips: new Set(['c']) });
+    return handleEditKeys(new KeyboardEvent('keydown', { key: 'Delete', code: 'Delete' }), false);
   };
-  press('roll', false);
+  press(null);
   expect(transact).not.toHaveBeenCalled();
-  expect(press('tracks', false)).toBe(true);
+  expect(press('clips')).toBe(true);
   expect(transact).toHaveBeenCalledOnce();
   useMusicSession.setState({ project: null });
 });

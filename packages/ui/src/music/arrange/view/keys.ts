@@ -1,4 +1,3 @@
-import { isWholePage } from '../../../kit/controls/index.ts';
 import { matchShortcut } from '../../../kit/shortcuts/index.ts';
 import { isTrackRow, useArrangeTools, useArrangeView, usePianoRoll, useRowLayout } from '../../state/index.ts';
 import { deleteClipIds, mergeSelected, repeatSelection, splitSelectedAt } from '../clips/edits.ts';
@@ -10,23 +9,23 @@ const plainDelete = (event: KeyboardEvent) => event.key === 'Delete' && !event.s
 
 /** The edit keys of clips and ruler marks. True when the key was one of them. */
 export function handleEditKeys(event: KeyboardEvent, inText: boolean): boolean {
-  // With the roll in hand, a key that found no notes to delete must not reach for clips.
-  const ours = useArrangeView.getState().focus === 'tracks';
-  const deletes = ours && (matchShortcut(event, 'music.edit.delete') || (!inText && plainDelete(event)));
+  const deletes = matchShortcut(event, 'music.edit.delete') || (!inText && plainDelete(event));
   const { laneSel } = useArrangeTools.getState();
-  if (laneSel && deletes) {
+  const { selClips, inHand } = useArrangeView.getState();
+  const hasClips = inHand === 'clips';
+  if (laneSel && deletes && inHand === 'mark') {
     event.preventDefault();
     void deleteRulerItem(laneSel);
     return true;
   }
-  const { selClips } = useArrangeView.getState();
-  if (selClips.size === 0) return false;
+  if (selClips.size === 0 || !(hasClips || inHand === 'place')) return false;
   const run = (action: () => unknown) => {
     event.preventDefault();
-    action();
+    if (!event.repeat) action();
     return true;
   };
   if (matchShortcut(event, 'music.edit.split')) return run(() => splitSelectedAt(playheadTick()));
+  if (!hasClips) return false;
   if (matchShortcut(event, 'music.edit.merge')) return run(mergeSelected);
   if (matchShortcut(event, 'music.edit.repeat')) return run(repeatSelection);
   return deletes && run(() => deleteClipIds(selClips));
@@ -38,7 +37,7 @@ function stepTrack(by: 1 | -1): boolean {
   if (!lanes || tracks.length === 0) return false;
   const at = tracks.indexOf(useArrangeView.getState().selTrack ?? '');
   const next = at < 0 ? (by > 0 ? 0 : tracks.length - 1) : Math.min(tracks.length - 1, Math.max(0, at + by));
-  useArrangeView.setState({ selTrack: tracks[next], selClips: new Set(), focus: 'tracks' });
+  useArrangeView.setState({ selTrack: tracks[next], selClips: new Set(), inHand: 'clips' });
   lanes.reveal(tracks[next]);
   return true;
 }
@@ -52,7 +51,7 @@ function stepClip(by: 1 | -1): boolean {
   const at = all.findIndex(({ id }) => selClips.has(id));
   const next = at < 0 ? (by > 0 ? 0 : all.length - 1) : at + by;
   if (!all[next]) return all.length > 0;
-  useArrangeView.setState({ selClips: new Set([all[next].id]), focus: 'tracks' });
+  useArrangeView.setState({ selClips: new Set([all[next].id]), inHand: 'clips' });
   usePianoRoll.setState({ rollTrack: clips.includes(all[next]) ? selTrack : null });
   lanes.reveal(selTrack, all[next]);
   return true;
@@ -72,10 +71,8 @@ const STEPS: Record<string, () => boolean> = {
   },
 };
 
-/** Tracks and clips by the arrow keys, while no editor below has the keyboard. */
+/** Tracks and clips by the arrow keys. */
 export function handleListKeys(event: KeyboardEvent): boolean {
-  const { ctrlKey, metaKey, altKey, shiftKey, target } = event;
-  if (ctrlKey || metaKey || altKey || shiftKey || useArrangeView.getState().focus !== 'tracks') return false;
-  const ours = isWholePage(target) || (target instanceof Element && target.closest('.mu-arr') !== null);
-  return ours && (STEPS[event.key]?.() ?? false);
+  const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
+  return !(ctrlKey || metaKey || altKey || shiftKey) && (STEPS[key]?.() ?? false);
 }

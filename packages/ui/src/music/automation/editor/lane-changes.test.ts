@@ -26,11 +26,11 @@ it('adds up what is typed while an edit is on its way, and gives way to others',
   const all = Array.from({ length: 20 }, press);
   expect(lane.points()[0].value).toBe(20);
   await Promise.all(all);
-  expect([points[0].value, sent]).toEqual([20, 2]);
+  expect([points[0].value, sent]).toEqual([20, 1]);
 
   meanwhile = () => {
     points = [{ ...points[0], value: -50 }];
   };
   await Promise.all([press(), press()]);
-  expect([points[0].value, lane.points()[0].value, sent]).toEqual([-50, -50, 3]);
+  expect([points[0].value, lane.points()[0].value, sent]).toEqual([-50, -50, 2]);
 });

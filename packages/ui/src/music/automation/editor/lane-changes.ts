@@ -1,6 +1,7 @@
 import type { Command, ControlPointRow } from '@lumivane/core/music';
 import { useAppStore } from '../../../frame/app/index.ts';
 import { commitGuardedEdit, EDIT_CONFLICT, editErrorText } from '../../edits/index.ts';
+import { keyReleased } from '../../keys/index.ts';
 import { type LaneEdit, signatureOf } from '../model/index.ts';
 
 type Points = readonly ControlPointRow[];
@@ -27,7 +28,7 @@ const isSame = (a: ReadonlySet<string>, b: ReadonlySet<string>) => a.size === b.
 
 /**
  * The edits of one lane, one after another. Until the song has them all, the lane shows what they will make of it, and
- * moves that wait become one.
+ * moves that wait become one, and so do those of a held key.
  */
 export class LaneChanges {
   #shown: Points | null = null;
@@ -71,7 +72,9 @@ export class LaneChanges {
   async #run(): Promise<void> {
     if (this.#running) return;
     this.#running = true;
-    for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+    while (this.#waiting.length > 0) {
+      if ('to' in this.#waiting[0]) await keyReleased();
+      const [next] = this.#waiting.splice(0, 1);
       const done = 'to' in next ? await this.#sendMove(next) : await this.#sendChange(next);
       // What waits was made on top of this one.
       if (!done) this.#waiting = [];

@@ -44,7 +44,7 @@ export function AutomationCorner() {
   if (!shown) return null;
   const [, Icon, label] = TOOLS.find(([each]) => each === tool) ?? TOOLS[0];
   return (
-    <span className="mu-au-corner">
+    <span className="mu-au-corner" data-keeps="automation">
       <IconButton
         label={`${tx('车道工具')} · ${label()}`}
         className="mu-au-tool"

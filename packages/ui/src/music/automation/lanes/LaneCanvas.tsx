@@ -124,6 +124,7 @@ export function LaneCanvas(props: LaneCanvasProps) {
     // biome-ignore lint/a11y: the lane is edited with the keys of the music editors
     <div
       className={canEditProject() ? className : `${className} ro`}
+      data-keys="automation"
       data-track={owner}
       data-lane={lane}
       data-tool={tool}

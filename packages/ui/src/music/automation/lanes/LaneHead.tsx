@@ -113,7 +113,7 @@ export function LaneHead({ project, trackId, lane }: LaneProps) {
     return { x: left, y: bottom + 2 };
   };
   return (
-    <div className="mu-au-head">
+    <div className="mu-au-head" data-keeps="automation">
       <button
         type="button"
         className="mu-au-name"

@@ -1,5 +1,6 @@
 import type { Command } from '@lumivane/core/music';
 import type { PreviewSession, ProjectClient } from '@lumivane/tessik-client/client';
+import { keyReleased } from '../../keys/index.ts';
 import { gestures } from '../../places/index.ts';
 import { finishBeforeClosing, mayEditProject, reportMusicError } from '../../session/index.ts';
 import { useMixerView } from '../../state/index.ts';
@@ -101,8 +102,14 @@ export function valueHandle(project: ProjectClient, adjustable: Adjustable): Val
     set(value, ungrouped) {
       if (!isOurs() && !begin(project, adjustable, ungrouped)) return;
       move(value);
-      clearTimeout(running?.timer);
-      if (running) running.timer = setTimeout(store, SETTLE_MS);
+      const ours = running;
+      clearTimeout(ours?.timer);
+      // Before a key repeats, it rests for longer.
+      void keyReleased().then(() => {
+        if (!ours || running !== ours) return;
+        clearTimeout(ours.timer);
+        ours.timer = setTimeout(store, SETTLE_MS);
+      });
     },
   };
 }

@@ -1,6 +1,6 @@
 import { isMac, matchShortcut } from '../../../kit/shortcuts/index.ts';
 import { rollController } from '../../roll/current.ts';
-import { useArrangeView, useAutomationLanes, useRecording, useVocalEditor } from '../../state/index.ts';
+import { useRecording, useVocalEditor } from '../../state/index.ts';
 import { togglePhonemes } from '../phonemes/choice.ts';
 import { type PitchCurveEditor, pitchEditor } from './editor.ts';
 
@@ -26,8 +26,7 @@ export function togglePitchLayer(): void {
 
 /** The keys of the layers over a voice's notes, asked before those of the notes. */
 export function pitchKeys(event: KeyboardEvent, command = isMac() ? event.metaKey : event.ctrlKey): boolean {
-  const isOurs = useArrangeView.getState().focus === 'roll' && rollController()?.isVocal;
-  if (!isOurs || useRecording.getState().settings.typing) return false;
+  if (!rollController()?.isVocal || useRecording.getState().settings.typing) return false;
   if (matchShortcut(event, 'music.roll.pitch')) {
     togglePitchLayer();
     return true;
@@ -37,7 +36,7 @@ export function pitchKeys(event: KeyboardEvent, command = isMac() ? event.metaKe
     return true;
   }
   const editor = pitchEditor();
-  if (!editor || useAutomationLanes.getState().active) return false;
+  if (!editor) return false;
   const { pitchSel } = useVocalEditor.getState();
   if (event.key === 'Escape') {
     if (!editor.cancel() && pitchSel.size === 0) return false;
