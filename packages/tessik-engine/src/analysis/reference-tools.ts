@@ -29,7 +29,7 @@ function pathFor({ folder }: Song, path: string): string {
 const referencesOf = ({ tables }: Song): Reference[] => tables.project[PROJECT_ROW].metadata.references ?? [];
 
 /** Differences of tone, not of loudness: each band is told against its own whole. */
-const between = (mix: Profile, ref: Profile, pick: (profile: Profile) => number) => ({
+const between = (mix: Profile, ref: Profile, pick: (profile: Profile) => number | undefined) => ({
   mix: told(pick(mix)),
   ref: told(pick(ref)),
 });

@@ -15,6 +15,7 @@ import { vocalLevelTool } from './vocal-level.ts';
 export { fileNameOf, freeName, inFolder } from '../engine/index.ts';
 export { encodeWav } from '../signal/index.ts';
 export { encode } from './encoder.ts';
+export { goalsIn, keepGoals, VOCAL_TOLERANCE_LU } from './mix-goals.ts';
 export { told, withRendered } from './rendering.ts';
 
 /** Songs leave the engine here: as sound and as notes. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { REFUSALS } from '@lumivane/core/music';
 import { type Call, type Context, refusal, type Song } from '../engine/index.ts';
 import { isWhole, materialsOf } from '../material/index.ts';
-import type { Loudness } from '../signal/index.ts';
+import type { Loudness, Spectrum } from '../signal/index.ts';
 import { lostIn, type Output, render, type SongPlan, songPlan } from '../sound/index.ts';
 
 /** Echoes and long notes may sound on for so long after the last bar. */
@@ -16,6 +16,9 @@ export interface Rendered {
   frames: number;
   files: string[];
   loudness: (Loudness | undefined)[];
+  spectra: (Spectrum | undefined)[];
+  /** Measures the same stretch as another mix would make it. */
+  measure(plan: SongPlan, outputs: Omit<Output, 'file'>[]): Promise<(Loudness | undefined)[]>;
 }
 
 export interface Range {
@@ -59,14 +62,19 @@ export async function withRendered<Result>(
         `有录音不在了，或者读不出来：${lost.join('、')}`,
         `Recordings are missing or can't be read: ${lost.join(', ')}`,
       );
-    const { frames, loudness } = await render(job, call);
+    const { frames, loudness, spectra } = await render(job, call);
     if (!(await isStillThere(plan)))
       throw refusal(
         REFUSALS.fileMissing,
         '导出的时候，缓存里的录音被清掉了，请再导出一次',
         'The cached recordings were cleared during the export: export once more',
       );
-    return await use({ plan, folder, frames, files, loudness });
+    const measure: Rendered['measure'] = async (other, wanted) => {
+      const { signal } = call;
+      const measured = wanted.map((output) => ({ ...output, measure: true }));
+      return (await render({ ...job, plan: other, outputs: measured }, { signal, progress: () => undefined })).loudness;
+    };
+    return await use({ plan, folder, frames, files, loudness, spectra, measure });
   } finally {
     letGo();
     await rm(folder, { recursive: true, force: true });

@@ -11,7 +11,10 @@ const MISS_LU = 0.5;
 
 /** How loud a strip is against the whole mix, in LU; undefined where one of them is silent. */
 function measure(context: Context, song: Song, stripId: string, call: ToolCall): Promise<number | undefined> {
-  const outputs = [MASTER, stripId].map((strip) => ({ strip, tap: 'post' as const, measure: true }));
+  const outputs = [
+    { strip: MASTER, tap: 'input' as const, measure: true },
+    { strip: stripId, tap: 'post' as const, measure: true },
+  ];
   return withRendered(
     context,
     song,

@@ -6,6 +6,14 @@ export { type Loudness, LoudnessMeter } from './loudness.ts';
 export { findOnsets, type Onset } from './onsets.ts';
 export { findPitch, type PitchTrack } from './pitch.ts';
 export { findRoot } from './root.ts';
+export {
+  BARK_BANDS,
+  barkCentreHz,
+  LowCorrelation,
+  type Spectrum,
+  SpectrumMeter,
+  tiltOf,
+} from './spectrum.ts';
 export { findTempo, type Tempo } from './tempo.ts';
 export { findTestTone, testTone } from './test-tone.ts';
 export { encodeWav, wavOf, withMarkers } from './wav.ts';

@@ -51,6 +51,10 @@ export const HANDBOOK: Record<string, readonly Texts[]> = {
       zh: '预延迟 20–40 ms 能让人声留在前面；混响本身切掉 200 Hz 以下，就不会浑。',
       en: 'A pre-delay of 20–40 ms keeps the voice in front; without its lows below 200 Hz a reverb stays clear.',
     },
+    {
+      zh: '全部混响加起来比整体低 15 LU 左右；只低 9 LU 时，前面的声音就糊了。',
+      en: 'All reverb together lies about 15 LU below the whole mix; at 9 LU below, what stands in front gets washed out.',
+    },
   ],
   vocal: [
     {

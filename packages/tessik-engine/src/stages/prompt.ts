@@ -1,7 +1,8 @@
 import { STAGES, type StageBegin, type StageBeginOptions, type Texts, type ToolSpec } from '@lumivane/core/music';
+import { goalsIn } from '../delivery/index.ts';
 import { type Context, oneLine, type Song } from '../engine/index.ts';
 import { briefView } from './brief.ts';
-import { goalsIn, recordOf } from './record.ts';
+import { recordOf } from './record.ts';
 import { type Production, stageOf } from './status.ts';
 import { declarationOf } from './tools.ts';
 

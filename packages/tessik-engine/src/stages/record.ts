@@ -1,4 +1,4 @@
-import { type MixGoals, STAGES, type StageName, type StagePolicy } from '@lumivane/core/music';
+import { STAGES, type StageName, type StagePolicy } from '@lumivane/core/music';
 import type { Song } from '../engine/index.ts';
 
 /** How far a song's production is, as its file keeps it. */
@@ -18,30 +18,6 @@ export const isFields = (value: unknown): value is Record<string, unknown> =>
 export const isStage = (value: unknown): value is StageName => (STAGES as readonly unknown[]).includes(value);
 
 const NAME = 'stages';
-
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
-const lines = (value: unknown) =>
-  Array.isArray(value) ? value.filter((line) => typeof line === 'string').map((line) => line.slice(0, 500)) : undefined;
-
-/** Only what a mix can be measured against, whoever has written it. */
-function goalsOf(given: unknown): MixGoals {
-  if (!isFields(given)) return {};
-  const goals: Record<keyof MixGoals, unknown> = {
-    label: typeof given.label === 'string' ? given.label.slice(0, 200) : undefined,
-    vocalRelLu: finite(given.vocalRelLu),
-    spectralTiltDbPerOct: finite(given.spectralTiltDbPerOct),
-    lraLu: finite(given.lraLu),
-    mixingNotes: lines(given.mixingNotes),
-    masteringNotes: lines(given.masteringNotes),
-  };
-  return Object.fromEntries(Object.entries(goals).filter(([, value]) => value !== undefined));
-}
-
-const GOALS = 'mixGoals';
-
-/** They hold for the song whether it is made in stages or not. */
-export const goalsIn = (song: Song): MixGoals => goalsOf(song.record(GOALS));
-export const keepGoals = (song: Song, given: unknown): void => song.keep(GOALS, goalsOf(given));
 
 /** Undefined for a song whose stages haven't begun, or whose record can't be read. */
 export function recordOf(song: Song): StageRecord | undefined {

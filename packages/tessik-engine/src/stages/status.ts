@@ -6,9 +6,10 @@ import {
   type StageStatus,
   type Texts,
 } from '@lumivane/core/music';
+import { goalsIn } from '../delivery/index.ts';
 import { refusal, type Song } from '../engine/index.ts';
 import { factsOf } from './facts.ts';
-import { goalsIn, keepRecord, newRecord, recordOf, type StageRecord } from './record.ts';
+import { keepRecord, newRecord, recordOf, type StageRecord } from './record.ts';
 import { singability } from './singing.ts';
 import { type Heard, STAGE_TABLE, type Stage } from './table.ts';
 

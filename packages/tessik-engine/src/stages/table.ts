@@ -1,7 +1,8 @@
 import { type SectionRow, STAGE_NAMES, type StageName, type Texts } from '@lumivane/core/music';
+import { goalsIn, VOCAL_TOLERANCE_LU } from '../delivery/index.ts';
 import { oneLine } from '../engine/index.ts';
 import { type Facts, loudestSection, silentSections } from './facts.ts';
-import { goalsIn, type StageRecord } from './record.ts';
+import type { StageRecord } from './record.ts';
 
 /** What was last heard of the mix, at which version of the song. */
 export interface Heard {
@@ -38,7 +39,6 @@ const hasVocals = ({ vocals }: Facts) => vocals.length > 0;
 
 /** Three tracks at once are the least that sounds like a band. */
 const LEAST_TRACKS = 3;
-const VOCAL_TOLERANCE_LU = 2;
 
 const noSinging = (code: string): Check => ({
   code,

@@ -8,11 +8,12 @@ import {
   type ToolSpec,
 } from '@lumivane/core/music';
 import Type from 'typebox';
+import { keepGoals } from '../delivery/index.ts';
 import { type Context, isAgent, oneOf, refusal, type Song, type Tool, toolOf } from '../engine/index.ts';
 import { briefState, briefView, setBrief } from './brief.ts';
 import { HANDBOOK } from './handbook.ts';
 import { stagePrompt } from './prompt.ts';
-import { isStage, keepGoals, recordOf } from './record.ts';
+import { isStage, recordOf } from './record.ts';
 import type { Production } from './status.ts';
 
 const ACTIONS = [

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { decibelsOf, Fourier, LoudnessMeter } from '../../signal/index.ts';
+import { decibelsOf, Fourier, LoudnessMeter, LowCorrelation } from '../../signal/index.ts';
 import type { Sound } from './read.ts';
 
 /** What a mix is like as a whole: how loud, how dense, how wide, and how its tones are spread. */
@@ -12,8 +12,8 @@ export interface Profile {
   crest: number;
   /** Side against mid, in dB. */
   width: number;
-  /** How alike both channels are below 120 Hz, -1 to 1. */
-  lowCorrelation: number;
+  /** How alike both channels are below 120 Hz, -1 to 1; absent without such tones. */
+  lowCorrelation?: number;
   /** The long-term spectrum in thirds of an octave, in dB against the whole. */
   spectrum: { hz: number; db: number }[];
   bands: { name: BandName; db: number }[];
@@ -31,8 +31,8 @@ export type BandName = keyof typeof BANDS;
 
 const SIZE = 8192;
 
-/** The power in each bin, averaged over the whole. */
-function averageSpectrum([left, right]: Float32Array[]): Float64Array {
+/** The power in each bin, summed over the whole. */
+function spectrumOf([left, right]: Float32Array[], lows: LowCorrelation): Float64Array {
   const fourier = new Fourier(SIZE);
   const window = Float32Array.from({ length: SIZE }, (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / SIZE));
   const re = new Float32Array(SIZE);
@@ -45,8 +45,13 @@ function averageSpectrum([left, right]: Float32Array[]): Float64Array {
       im[i] = (right[start + i] ?? 0) * window[i];
     }
     fourier.forward(re, im);
-    for (let bin = 1; bin < SIZE / 2; bin++)
-      power[bin] += re[bin] ** 2 + im[bin] ** 2 + re[SIZE - bin] ** 2 + im[SIZE - bin] ** 2;
+    let all = 0;
+    for (let bin = 1; bin < SIZE / 2; bin++) {
+      const both = re[bin] ** 2 + im[bin] ** 2 + re[SIZE - bin] ** 2 + im[SIZE - bin] ** 2;
+      power[bin] += both;
+      all += both;
+    }
+    lows.add(re, im, all);
   }
   return power;
 }
@@ -60,20 +65,14 @@ export function profileOf({ channels, sampleRate, seconds }: Sound): Profile {
   let all = 1e-12;
   let mid = 1e-12;
   let side = 1e-12;
-  const low = { left: 0, right: 0, product: 0, powerLeft: 1e-12, powerRight: 1e-12 };
-  const share = 1 - Math.exp((-2 * Math.PI * 120) / sampleRate);
   for (let i = 0; i < left.length; i++) {
     all += (left[i] ** 2 + right[i] ** 2) / 2;
     mid += ((left[i] + right[i]) / 2) ** 2;
     side += ((left[i] - right[i]) / 2) ** 2;
-    low.left += (left[i] - low.left) * share;
-    low.right += (right[i] - low.right) * share;
-    low.product += low.left * low.right;
-    low.powerLeft += low.left ** 2;
-    low.powerRight += low.right ** 2;
   }
 
-  const power = averageSpectrum([left, right]);
+  const lows = new LowCorrelation(sampleRate, SIZE);
+  const power = spectrumOf([left, right], lows);
   const total = power.reduce((sum, value) => sum + value, 1e-12);
   const between = (from: number, to: number) => {
     let sum = 1e-12;
@@ -88,7 +87,7 @@ export function profileOf({ channels, sampleRate, seconds }: Sound): Profile {
     truePeak,
     crest: truePeak - decibelsOf(Math.sqrt(all / left.length)),
     width: 10 * Math.log10(side / mid),
-    lowCorrelation: low.product / Math.sqrt(low.powerLeft * low.powerRight),
+    ...(lows.value !== undefined && { lowCorrelation: lows.value }),
     spectrum: thirds.map((hz) => ({ hz: Math.round(hz), db: between(hz / 2 ** (1 / 6), hz * 2 ** (1 / 6)) })),
     bands: Object.entries(BANDS).map(([name, [from, to]]) => ({ name: name as BandName, db: between(from, to) })),
   };

@@ -41,11 +41,13 @@ export async function render(job: RenderJob, { signal, progress, cores }: Watch)
   try {
     const measured = await Promise.all(shares.map(run));
     // Each output came from one of the shares.
-    const loudness = job.outputs.map((output) => {
-      const index = shares.findIndex(({ outputs }) => outputs.includes(output));
-      return measured[index]?.loudness[shares[index].outputs.indexOf(output)];
-    });
-    return { frames: Math.max(...measured.map(({ frames }) => frames)), loudness };
+    const gather = <What extends 'loudness' | 'spectra'>(what: What): Measured[What] =>
+      job.outputs.map((output) => {
+        const index = shares.findIndex(({ outputs }) => outputs.includes(output));
+        return measured[index]?.[what][shares[index].outputs.indexOf(output)];
+      }) as Measured[What];
+    const frames = Math.max(...measured.map((share) => share.frames));
+    return { frames, loudness: gather('loudness'), spectra: gather('spectra') };
   } catch (error) {
     signal.throwIfAborted();
     throw error;

@@ -1,12 +1,15 @@
-import type { Loudness } from '../../signal/index.ts';
+import type { Loudness, Spectrum } from '../../signal/index.ts';
 import type { SongPlan, StripPlan } from '../plan/index.ts';
 
 /** What is wanted of a strip: its sound in a file, as interleaved stereo floats, its loudness, or both. */
 export interface Output {
   strip: string;
-  tap: 'pre' | 'post';
+  /** `input`: what arrives there, before its effects. */
+  tap: 'input' | 'pre' | 'post';
   file?: string;
   measure?: boolean;
+  /** Watches how its power is spread, too. */
+  spectrum?: boolean;
   /** As the master's effects and fader would make it, by itself. */
   throughMaster?: boolean;
 }
@@ -40,6 +43,7 @@ export interface Measured {
   frames: number;
   /** One for each output; absent where none was asked for. */
   loudness: (Loudness | undefined)[];
+  spectra: (Spectrum | undefined)[];
 }
 
 export type FromRenderer = { done: number } | { measured: Measured };

@@ -1,6 +1,6 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
-import { LoudnessMeter } from '../../signal/index.ts';
+import { type Loudness, LoudnessMeter, type Spectrum, SpectrumMeter } from '../../signal/index.ts';
 import { BLOCK } from '../effects/index.ts';
 import { Strip } from '../mixer/index.ts';
 import { Performer } from '../performer.ts';
@@ -50,14 +50,20 @@ class Recorder {
   private readonly master: Strip | undefined;
   private readonly file: OutputFile | undefined;
   private readonly meter: LoudnessMeter | undefined;
+  private readonly spectrum: SpectrumMeter | undefined;
 
-  constructor({ strip, tap, file, measure, throughMaster }: Output, performer: Performer, { plan, master }: Share) {
+  constructor(
+    { strip, tap, file, measure, spectrum, throughMaster }: Output,
+    performer: Performer,
+    { plan, master }: Share,
+  ) {
     const found = performer.mixer.strip(strip);
     if (!found) throw new Error(`no strip ${strip}`);
-    [this.left, this.right] = tap === 'pre' ? found.tap('pre') : [found.left, found.right];
+    [this.left, this.right] = tap === 'post' ? [found.left, found.right] : found.tap(tap);
     this.master = throughMaster && master ? new Strip(master, plan.sampleRate) : undefined;
     this.file = file === undefined ? undefined : new OutputFile(file);
     this.meter = measure ? new LoudnessMeter(plan.sampleRate) : undefined;
+    this.spectrum = spectrum ? new SpectrumMeter(plan.sampleRate) : undefined;
   }
 
   /** True when there is anything to hear. */
@@ -72,12 +78,13 @@ class Recorder {
     }
     this.file?.add(left, right, count);
     this.meter?.add(left, right, count);
+    this.spectrum?.add(left, right, count);
     return isLoud(left, right);
   }
 
-  close(): Measured['loudness'][number] {
+  close(): { loudness: Loudness | undefined; spectrum: Spectrum | undefined } {
     this.file?.close();
-    return this.meter?.result;
+    return { loudness: this.meter?.result, spectrum: this.spectrum?.result };
   }
 }
 
@@ -128,7 +135,8 @@ async function render(share: Share): Promise<Measured> {
   writer?.end();
   for (const { sums } of readers) sums.leave();
   performer.close();
-  return { frames, loudness: recorders.map((recorder) => recorder.close()) };
+  const heard = recorders.map((recorder) => recorder.close());
+  return { frames, loudness: heard.map(({ loudness }) => loudness), spectra: heard.map(({ spectrum }) => spectrum) };
 }
 
 render(workerData as Share).then((measured) => say({ measured }));

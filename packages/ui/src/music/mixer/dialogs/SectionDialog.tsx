@@ -5,66 +5,7 @@ import { useState } from 'react';
 import { DialogNumberField, DialogSelectField, MusicDialog, ToolProgress, useToolRun } from '../../dialogs/index.ts';
 import { useRow, useTable } from '../../mirror/index.ts';
 import { canRunMusicTools, useMissingCapability } from '../../session/index.ts';
-import { useStripList } from '../model/index.ts';
-import { readMixProbe, readMixQuality } from './readers.ts';
-
-interface Probe {
-  loudness?: number;
-  truePeak?: number;
-  range?: number;
-  trackTelemetry?: Record<string, { name?: string; loudness?: number; relativeToMixLu?: number; truePeak?: number }>;
-}
-
-const shown = (value: number | null | undefined, unit: string) =>
-  typeof value === 'number' && Number.isFinite(value) ? `${value.toFixed(1).replace('-', '−')} ${unit}` : '—';
-
-function Findings({ project, reply }: { project: ProjectClient; reply: Probe }) {
-  const strips = useStripList(project);
-  const nameOf = (id: string) => strips.find((strip) => strip.id === id)?.name ?? id;
-  const probe = readMixProbe(reply);
-  const quality = readMixQuality(reply);
-  const clipped = quality?.clipping ?? 0;
-  const facts: [label: string, value: string, bad?: boolean][] = [
-    [tx('响度'), shown(reply.loudness, 'LUFS')],
-    [tx('真峰值'), shown(reply.truePeak, 'dBTP'), (reply.truePeak ?? -1) > 0],
-    [tx('响度范围'), shown(reply.range, 'LU')],
-    ...(probe?.vocalRelLu == null ? [] : [[tx('人声相对整体'), shown(probe.vocalRelLu, 'LU')] as [string, string]]),
-    ...(probe?.reverbByBus ?? []).map(({ bus, lu }): [string, string] => [nameOf(bus), shown(lu, 'LU')]),
-  ];
-  return (
-    <>
-      <dl className="mu-mx-facts">
-        {facts.map(([label, value, bad]) => (
-          <div key={label} className={bad ? 'bad' : undefined}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      {clipped > 0 && <p className="mu-mx-note">{tx('有 {n} 个采样削波：把总线音量调低一点。', { n: clipped })}</p>}
-      <table className="mu-mx-table">
-        <thead>
-          <tr>
-            <th>{tx('轨道')}</th>
-            <th>{tx('响度')}</th>
-            <th>{tx('相对整体')}</th>
-            <th>{tx('真峰值')}</th>
-          </tr>
-        </thead>
-        <tbody>
-          {Object.entries(reply.trackTelemetry ?? {}).map(([id, track]) => (
-            <tr key={id}>
-              <th>{track.name ?? id}</th>
-              <td>{shown(track.loudness, 'LUFS')}</td>
-              <td>{shown(track.relativeToMixLu, 'LU')}</td>
-              <td>{shown(track.truePeak, 'dBTP')}</td>
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    </>
-  );
-}
+import { MixFindings, type Probe } from './MixFindings.tsx';
 
 const WHOLE = '';
 const BARS = 'bars';
@@ -147,7 +88,7 @@ export function SectionDialog({ project, target, onClose }: SectionDialogProps) 
         </>
       )}
       <ToolProgress progress={progress} failure={failure} />
-      {reply && <Findings project={project} reply={reply} />}
+      {reply && <MixFindings project={project} reply={reply} />}
     </MusicDialog>
   );
 }
