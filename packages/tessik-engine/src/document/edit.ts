@@ -36,6 +36,9 @@ const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz';
 const randomId = (letter: string) =>
   letter + Array.from(crypto.getRandomValues(new Uint8Array(9)), (byte) => DIGITS[byte % 36]).join('');
 
+/** The remark on a clip that got more bars, since they are shorter where it was moved. */
+export const CLIP_LONGER = 'ir.clip.longer';
+
 /** What the commands of one transaction work on. */
 export class Edit {
   readonly store: Store;

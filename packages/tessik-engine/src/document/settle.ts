@@ -15,7 +15,8 @@ import {
   type TrackRow,
 } from '@lumivane/core/music';
 import { refusal } from '../engine/index.ts';
-import type { Edit } from './edit.ts';
+import { relaid } from './continuity.ts';
+import { CLIP_LONGER, type Edit } from './edit.ts';
 import { type NewNote, replaceNotes } from './notes.ts';
 import { MAX_BARS } from './schemas.ts';
 import type { RowChange } from './store.ts';
@@ -71,13 +72,21 @@ function refuseOverlappingClips(edit: Edit): void {
     if (trackId === undefined) continue;
     const clips = edit.store.rowsOf('clips', trackId).sort((a, b) => a.startBar - b.startBar);
     const under = clips.find((clip, index) => index > 0 && clip.startBar <= clips[index - 1].endBar);
-    if (under)
+    if (!under) continue;
+    const where = `track:${trackId}/clip:${under.id}`;
+    if (edit.remarks.some(({ code }) => code === CLIP_LONGER))
       throw refusal(
         REFUSALS.clipOverlap,
-        `第 ${under.startBar} 小节已经有片段`,
-        `There is already a clip in bar ${under.startBar}`,
-        `track:${trackId}/clip:${under.id}`,
+        `那里的小节更短，片段要多占几小节，会压到第 ${under.startBar} 小节的片段`,
+        `Bars are shorter there: the clip needs more of them and would reach over the clip in bar ${under.startBar}`,
+        where,
       );
+    throw refusal(
+      REFUSALS.clipOverlap,
+      `第 ${under.startBar} 小节已经有片段`,
+      `There is already a clip in bar ${under.startBar}`,
+      where,
+    );
   }
 }
 
@@ -202,6 +211,22 @@ function refuseFrozen(edit: Edit): void {
     );
 }
 
+/** Parts of a recording that were moved together go on without a break also where the tempo is another. */
+function keepMovedSound(edit: Edit): void {
+  if (timelineBefore(edit) !== edit.store.project.timelineMap) return;
+  const moved = touchedIn(edit, 'audioClips').flatMap(({ id, before }) => {
+    const from = before as AudioClipRow | undefined;
+    const to = edit.store.get('audioClips', id);
+    const isMove = from && to && to.startTick !== from.startTick && to.offsetSamples === from.offsetSamples;
+    return isMove ? [{ from, by: to.startTick - from.startTick }] : [];
+  });
+  for (const [by, group] of Map.groupBy(moved, (one) => one.by)) {
+    const clips = group.map(({ from }) => from);
+    for (const { id, startTick, takes, comp } of relaid(clips, (tick) => tick + by, edit.store.time).following)
+      edit.update('audioClips', id, { startTick, takes, comp });
+  }
+}
+
 const lastBarOf = (edit: Edit, clip: AudioClipRow) => barAt(edit.bars, edit.endOfSound(clip) - 1).bar;
 
 /** The song grows with what reaches past its end. A length that somebody asked for must hold everything. */
@@ -239,5 +264,6 @@ export function settle(edit: Edit): void {
   refuseChords(edit);
   refuseRoutingLoops(edit);
   refuseFrozen(edit);
+  keepMovedSound(edit);
   fitLength(edit);
 }

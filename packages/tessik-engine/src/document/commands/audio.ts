@@ -1,6 +1,7 @@
 import { type AudioClipRow, type AudioCommand, REFUSALS, sourceSecondsAt } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
+import { relaid } from '../continuity.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import {
   deltaTicks,
@@ -56,18 +57,6 @@ function trackForSound(edit: Edit, trackId: string): void {
   throw refusal(REFUSALS.badRequest, '只有音频轨能放声音', 'Only an audio track holds sound', where);
 }
 
-/** A clip at another place, its takes with it. */
-function movedTo(clip: AudioClipRow, startTick: number): AudioClipRow {
-  const by = startTick - clip.startTick;
-  const { takes, comp } = clip;
-  return {
-    ...clip,
-    startTick,
-    ...(takes && { takes: takes.map((one) => ({ ...one, startTick: Math.max(0, one.startTick + by) })) }),
-    ...(comp && { comp: comp.map((one) => ({ ...one, tick: Math.max(0, one.tick + by) })) }),
-  };
-}
-
 const clipsOf = (edit: Edit, clipIds: readonly string[]) =>
   [...new Set(clipIds)].map((one) => edit.need('audioClips', one));
 
@@ -121,7 +110,8 @@ export const audioCommands: Commands<AudioCommand['cmd']> = {
       const moves = to !== clip.startTick && fields.offsetSamples === undefined;
       if (moves && stays && edit.store.project.mixer?.automationFollowsClips !== false)
         carrySpans(edit, [spanOf(edit, clip, to - clip.startTick)], false);
-      edit.put('audioClips', withFields(moves ? movedTo(clip, to) : { ...clip, startTick: to }, fields));
+      const [laid] = moves ? relaid([clip], () => to, edit.store.time).clips : [{ ...clip, startTick: to }];
+      edit.put('audioClips', withFields(laid, fields));
     },
   },
 
@@ -136,17 +126,16 @@ export const audioCommands: Commands<AudioCommand['cmd']> = {
           clips.map((clip) => spanOf(edit, clip, by)),
           true,
         );
-      for (const clip of clips) {
-        if (clip.startTick + by < 0)
-          throw refusal(
-            REFUSALS.outOfRange,
-            '片段不能移到歌的开头之前',
-            'A clip cannot begin before the song',
-            `track:${clip.trackId}/clip:${clip.id}`,
-          );
-        const copy = { ...movedTo(clip, clip.startTick + by), id: edit.freeId('audioClips') };
-        edit.put('audioClips', toTrackId === undefined ? copy : { ...copy, trackId: toTrackId });
-      }
+      const early = clips.find((clip) => clip.startTick + by < 0);
+      if (early)
+        throw refusal(
+          REFUSALS.outOfRange,
+          '片段不能移到歌的开头之前',
+          'A clip cannot begin before the song',
+          `track:${early.trackId}/clip:${early.id}`,
+        );
+      for (const clip of relaid(clips, (at) => at + by, edit.store.time).clips)
+        edit.put('audioClips', { ...clip, id: edit.freeId('audioClips'), trackId: toTrackId ?? clip.trackId });
     },
   },
 

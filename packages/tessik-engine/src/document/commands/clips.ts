@@ -1,7 +1,7 @@
-import { type ClipCommand, type ClipRow, REFUSALS } from '@lumivane/core/music';
+import { barStartTick, barTicks, type ClipCommand, type ClipRow, type NoteRow, REFUSALS } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
-import { type Commands, type Edit, withFields } from '../edit.ts';
+import { CLIP_LONGER, type Commands, type Edit, withFields } from '../edit.ts';
 import { notesOfBars, replaceNotes } from '../notes.ts';
 import { bar, barClip, id, ids, MAX_BARS, optional } from '../schemas.ts';
 import { carryAutomation } from './automation.ts';
@@ -19,6 +19,39 @@ function shifted(clip: ClipRow, by: number, trackId = clip.trackId): ClipRow {
   if (next.startBar >= 1 && next.endBar <= MAX_BARS) return next;
   const where = `track:${clip.trackId}/clip:${clip.id}`;
   throw refusal(REFUSALS.outOfRange, '片段不能移到歌的开头之前', 'A clip cannot begin before the song', where);
+}
+
+/**
+ * A clip and its notes at another bar. In another meter, too, the notes keep their distances; where its bars are too short
+ * for them, the clip gets more.
+ */
+function shiftedWithNotes(
+  edit: Edit,
+  from: ClipRow,
+  by: number,
+  trackId?: string,
+): { clip: ClipRow; notes: NoteRow[] } {
+  const clip = shifted(from, by, trackId);
+  const further = barStartTick(edit.bars, clip.startBar) - barStartTick(edit.bars, from.startBar);
+  const notes = edit.store.rowsOf('notes', from.id).map((note) => {
+    const tick = edit.tickOfNote(note) + further;
+    const bar = note.bar + by;
+    const isAlike =
+      barTicks(edit.bars, bar) === barTicks(edit.bars, note.bar) && edit.tickOfNote({ ...note, bar }) === tick;
+    return { ...note, ...(isAlike ? { bar } : edit.placeAt(tick)) };
+  });
+  const endBar = notes.reduce((last, { bar: own }) => Math.max(last, own), clip.endBar);
+  if (endBar === clip.endBar) return { clip, notes };
+  edit.remarks.push({
+    code: CLIP_LONGER,
+    severity: 'warn',
+    message: {
+      zh: `第 ${clip.startBar} 小节起的拍号更短，片段要占 ${endBar - clip.startBar + 1} 小节`,
+      en: `Bars are shorter from bar ${clip.startBar} on: the clip takes ${endBar - clip.startBar + 1} of them`,
+    },
+    where: `bar:${clip.startBar}`,
+  });
+  return { clip: { ...clip, endBar }, notes };
 }
 
 const clipsOf = (edit: Edit, clipIds: readonly string[]) => [...new Set(clipIds)].map((one) => edit.need('clips', one));
@@ -55,10 +88,10 @@ export const clipCommands: Commands<ClipCommand['cmd']> = {
       if (toTrackId !== undefined) trackForClips(edit, toTrackId);
       const moving = clipsOf(edit, clipIds);
       if (toTrackId === undefined) carryAutomation(edit, moving, by, false);
-      for (const clip of moving) {
-        edit.put('clips', shifted(clip, by, toTrackId));
-        if (by === 0) continue;
-        for (const note of edit.store.rowsOf('notes', clip.id)) edit.put('notes', { ...note, bar: note.bar + by });
+      for (const from of moving) {
+        const { clip, notes } = shiftedWithNotes(edit, from, by, toTrackId);
+        edit.put('clips', clip);
+        if (by !== 0) for (const note of notes) edit.put('notes', note);
       }
     },
   },
@@ -69,11 +102,11 @@ export const clipCommands: Commands<ClipCommand['cmd']> = {
       if (toTrackId !== undefined) trackForClips(edit, toTrackId);
       const copied = clipsOf(edit, clipIds);
       if (toTrackId === undefined) carryAutomation(edit, copied, by, true);
-      for (const clip of copied) {
-        const copy = { ...shifted(clip, by, toTrackId), id: edit.freeId('clips') };
+      for (const from of copied) {
+        const { clip, notes } = shiftedWithNotes(edit, from, by, toTrackId);
+        const copy = { ...clip, id: edit.freeId('clips') };
         edit.put('clips', copy);
-        for (const note of edit.store.rowsOf('notes', clip.id))
-          edit.put('notes', { ...note, id: edit.freeId('notes'), clipId: copy.id, bar: note.bar + by });
+        for (const note of notes) edit.put('notes', { ...note, id: edit.freeId('notes'), clipId: copy.id });
       }
     },
   },

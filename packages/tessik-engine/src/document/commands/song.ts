@@ -7,11 +7,13 @@ import {
   REFUSALS,
   type SectionRow,
   type SongCommand,
+  sameValue,
   type Timeline,
   tickOf,
 } from '@lumivane/core/music';
 import Type from 'typebox';
 import { refusal } from '../../engine/index.ts';
+import { relaid } from '../continuity.ts';
 import { type Commands, type Edit, withFields } from '../edit.ts';
 import {
   bar,
@@ -58,22 +60,36 @@ const references = list(
 const setTimeline = (edit: Edit, fields: Partial<Timeline>) =>
   edit.setProject({ timelineMap: { ...edit.store.project.timelineMap, ...fields } });
 
+/** Recordings lie at the same places after a change of the tempo or the bars; their parts go on with each other as before. */
+function retime(edit: Edit, change: () => void, moved = (tick: number) => tick): void {
+  const before = edit.store.time;
+  const clips = Object.values(edit.store.tables.audioClips);
+  change();
+  const laid = relaid(clips, moved, before, edit.store.time);
+  for (const clip of laid.clips) if (!sameValue(clip, edit.need('audioClips', clip.id))) edit.put('audioClips', clip);
+  if (laid.following.length === 0) return;
+  const [{ id: clipId, trackId }] = laid.following;
+  edit.remarks.push({
+    code: 'ir.sound.moved',
+    severity: 'warn',
+    message: {
+      zh: `${laid.following.length} 段切开的录音跟着前一段移动了，声音还是连着的`,
+      en: `Recordings that were cut stay in one piece: ${laid.following.length} of their parts moved with the one before`,
+    },
+    where: `track:${trackId}/clip:${clipId}`,
+  });
+}
+
 /** Sound and automation are kept by tick: they stay in their bar when bars get another length. */
 function keepBars(edit: Edit, change: () => void): void {
   const before = edit.bars;
-  change();
-  const after = edit.bars;
   const moved = (tick: number) => {
     const { bar: at, tickInBar } = barAt(before, tick);
-    return barStartTick(after, at) + tickInBar;
+    return barStartTick(edit.bars, at) + tickInBar;
   };
-  const { audioClips, controlPoints } = edit.store.tables;
-  for (const clip of Object.values(audioClips)) {
-    const startTick = moved(clip.startTick);
-    if (startTick !== clip.startTick) edit.put('audioClips', { ...clip, startTick });
-  }
-  for (const point of Object.values(controlPoints)) {
-    const end = barStartTick(after, barAt(before, point.tick).bar + 1);
+  retime(edit, change, moved);
+  for (const point of Object.values(edit.store.tables.controlPoints)) {
+    const end = barStartTick(edit.bars, barAt(before, point.tick).bar + 1);
     // A bar that got shorter would else put its last points behind the first ones of the next.
     const tick = Math.min(moved(point.tick), end - 1);
     if (tick !== point.tick) edit.put('controlPoints', { ...point, tick });
@@ -105,7 +121,7 @@ export const songCommands: Commands<SongCommand['cmd']> = {
     run(edit, { points }) {
       const at = new Map(points.map((point) => [tickOf(edit.bars, point.position), point]));
       const sorted = [...at].sort(([a], [b]) => a - b).map(([, point]) => point);
-      setTimeline(edit, { tempoAutomation: sorted });
+      retime(edit, () => setTimeline(edit, { tempoAutomation: sorted }));
     },
   },
 

@@ -1,0 +1,110 @@
+import { type AudioClipRow, secondsAt, type Take, tickAtSeconds } from '@lumivane/core/music';
+import type { Edit } from './edit.ts';
+
+type Time = Edit['store']['time'];
+
+const NEAR_SECONDS = 0.002;
+
+/** The seconds of a clip's sound that pass along the song's ticks. */
+function clockOf({ loopMode }: AudioClipRow, { tempo, ppq }: Time) {
+  if (loopMode?.followTempo) {
+    const perTick = 60 / (loopMode.sourceBpm * ppq);
+    return { at: (tick: number) => tick * perTick, tickAt: (seconds: number) => seconds / perTick };
+  }
+  return {
+    at: (tick: number) => secondsAt(tempo, tick, ppq),
+    tickAt: (seconds: number) => tickAtSeconds(tempo, seconds, ppq),
+  };
+}
+
+const secondsOf = ({ lengthSamples, source }: AudioClipRow) => lengthSamples / source.sampleRate;
+
+interface Recording {
+  path: string;
+  /** When its first sample would be heard, had all of it been laid into the song. */
+  begun: number;
+}
+
+function recordingsOf(clip: AudioClipRow, time: Time): Recording[] {
+  const { at } = clockOf(clip, time);
+  const { source, startTick, offsetSamples, takes = [] } = clip;
+  return [{ ...source, startTick, offsetSamples }, ...takes].map((one) => ({
+    path: one.path,
+    begun: at(one.startTick) - one.offsetSamples / one.sampleRate,
+  }));
+}
+
+/** The clip that each one continues: with the same recording, right where that one ends. */
+function continuedBy(clips: readonly AudioClipRow[], time: Time): Map<AudioClipRow, AudioClipRow> {
+  const byEnd = Map.groupBy(clips, (clip) => {
+    const { at, tickAt } = clockOf(clip, time);
+    return Math.round(tickAt(at(clip.startTick) + secondsOf(clip)));
+  });
+  const found = new Map<AudioClipRow, AudioClipRow>();
+  for (const clip of clips) {
+    // Both ends may have been rounded.
+    const near = [0, -1, 1].flatMap((away) => byEnd.get(clip.startTick + away) ?? []);
+    const own = near.length > 0 ? recordingsOf(clip, time) : [];
+    const before = near.find(
+      (other) =>
+        other.startTick < clip.startTick &&
+        other.loopMode?.followTempo === clip.loopMode?.followTempo &&
+        recordingsOf(other, time).some(({ path, begun }) =>
+          own.some((one) => one.path === path && Math.abs(one.begun - begun) < NEAR_SECONDS),
+        ),
+    );
+    if (before) found.set(clip, before);
+  }
+  return found;
+}
+
+/** A take as it lies at another tick; what would sound before the song is left out of it. */
+function takeAt(take: Take, tick: number, time: Time): Take {
+  const startTick = Math.max(0, tick);
+  const late = Math.round(
+    (secondsAt(time.tempo, startTick, time.ppq) - secondsAt(time.tempo, tick, time.ppq)) * take.sampleRate,
+  );
+  const left = Math.min(late, take.lengthSamples - 1);
+  return { ...take, startTick, offsetSamples: take.offsetSamples + left, lengthSamples: take.lengthSamples - left };
+}
+
+/**
+ * Clips at other ticks, or in another tempo. What went on without a break goes on so, and takes lie and change where they
+ * did in their sound. `following` are those that lie elsewhere therefore.
+ */
+export function relaid(
+  clips: readonly AudioClipRow[],
+  movedTo: (tick: number) => number,
+  before: Time,
+  after = before,
+): { clips: AudioClipRow[]; following: AudioClipRow[] } {
+  const continued = continuedBy(clips, before);
+  /** Where a clip's sound begins, exactly, and the first clip of those that go on with each other. */
+  const places = new Map<AudioClipRow, { at: number; first: AudioClipRow; firstAt: number }>();
+  const following: AudioClipRow[] = [];
+  const laid = clips
+    .toSorted((a, b) => a.startTick - b.startTick)
+    .map((clip): AudioClipRow => {
+      const { at, tickAt } = clockOf(clip, after);
+      const last = continued.get(clip);
+      const lastPlace = last && places.get(last);
+      const moved = movedTo(clip.startTick);
+      const begins = lastPlace ? lastPlace.at + secondsOf(last) : at(moved);
+      const place = { at: begins, first: lastPlace?.first ?? clip, firstAt: lastPlace?.firstAt ?? begins };
+      places.set(clip, place);
+      const startTick = lastPlace ? Math.round(tickAt(begins)) : moved;
+      const old = clockOf(clip, before);
+      const inSound = (tick: number) =>
+        Math.round(tickAt(place.firstAt + old.at(tick) - old.at(place.first.startTick)));
+      const { takes, comp } = clip;
+      const laid = {
+        ...clip,
+        startTick,
+        ...(takes && { takes: takes.map((take) => takeAt(take, inSound(take.startTick), after)) }),
+        ...(comp && { comp: comp.map((turn) => ({ ...turn, tick: Math.max(0, inSound(turn.tick)) })) }),
+      };
+      if (startTick !== moved) following.push(laid);
+      return laid;
+    });
+  return { clips: laid, following };
+}
