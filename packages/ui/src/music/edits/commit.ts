@@ -1,4 +1,4 @@
-import { type Command, REFUSALS, type RowName } from '@lumivane/core/music';
+import { type Command, type Commit, REFUSALS, type RowName } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useAppStore } from '../../frame/app/index.ts';
 import { currentProject, mayEditProject } from '../session/index.ts';
@@ -22,6 +22,12 @@ function settled(project: ProjectClient, version: number): Promise<void> {
 }
 
 const refused = (code: string, message = '') => useAppStore.getState().showToast(editErrorText({ code, message }));
+
+/** What the engine remarks on an edit that it has made, such as what has moved with it. */
+function tellRemarks(commit: Commit | null): void {
+  const remarks = new Set(commit?.issues.map(({ message }) => message));
+  if (remarks.size > 0) useAppStore.getState().showToast([...remarks].join('；'));
+}
 
 /** Edits of the open project, for a `CommitQueue`. */
 export function projectTransport(project: ProjectClient): EditTransport {
@@ -50,6 +56,7 @@ export async function commitGuardedEdit(
     try {
       const options = { actor: 'human', label, ...(snapshot && { expectedVersion: version }) };
       const { commit } = await project.transact(commands, options);
+      tellRemarks(commit);
       if (commit) await project.whenVersion(commit.version).catch(() => {});
       return true;
     } catch (error) {
@@ -75,6 +82,7 @@ export async function commitEdit(commands: Command[], label: string): Promise<Ed
   if (!project || commands.length === 0 || !mayEditProject()) return false;
   try {
     const { commit, version } = await project.transact(commands, { actor: 'human', label });
+    tellRemarks(commit);
     if (commit) await project.whenVersion(commit.version).catch(() => {});
     return { version: commit?.version ?? version, created: commit?.outputs.flatMap((output) => output.created) ?? [] };
   } catch (error) {
