@@ -1,12 +1,13 @@
+import { openVoicebank } from './bank/index.ts';
 import { curvesOf } from './curves.ts';
 import { OWN_VOICE } from './own/index.ts';
 import type { SungPhrase } from './phrase.ts';
 import { readPhrase, separateSyllables } from './readings.ts';
 import type { Voice } from './voice.ts';
 
-/** Who sings a phrase. */
-async function voiceOf(_phrase: Pick<SungPhrase, 'bank' | 'speaker'>): Promise<Voice> {
-  return OWN_VOICE;
+/** Who sings a phrase: the engine's own voice also for one that can't be read. */
+async function voiceOf({ bank }: Pick<SungPhrase, 'bank'>): Promise<Voice> {
+  return (bank && (await openVoicebank(bank))) || OWN_VOICE;
 }
 
 /** A phrase as mono sound that begins `LEAD` before its first note. */

@@ -13,7 +13,12 @@ export interface SingingIssue {
  * What every voice does: mono sound at `sampleRate` that begins `LEAD` before the phrase's first note. `readings` has
  * one entry for each note.
  */
-export type Sing = (phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number) => Float32Array;
+export type Sing = (
+  phrase: SungPhrase,
+  readings: Reading[],
+  curves: Curves,
+  sampleRate: number,
+) => Float32Array | Promise<Float32Array>;
 
 export interface Voice {
   /** The semitone at which it is at ease: words are spoken a little below. */

@@ -1,0 +1,2 @@
+export { type BankFolder, looksLikeBank, readBankFolder, versionOfBank } from './folder.ts';
+export { openVoicebank, type Voicebank } from './voicebank.ts';

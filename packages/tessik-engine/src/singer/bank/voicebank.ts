@@ -1,0 +1,62 @@
+import { OWN_VOICE } from '../own/index.ts';
+import type { Curves, SungPhrase } from '../phrase.ts';
+import type { Reading } from '../syllable.ts';
+import type { Voice } from '../voice.ts';
+import { Aliases } from './aliases.ts';
+import { breathe, breathsOf, layOut, type Sources } from './course.ts';
+import { readBankFolder, versionOfBank } from './folder.ts';
+import { Recordings } from './recordings.ts';
+import { singParts } from './sing.ts';
+
+/** A voice of recorded syllables, ready to sing. */
+export class Voicebank implements Voice {
+  /** The semitone at which it was recorded. */
+  readonly centre: number;
+  private readonly sources: Sources;
+
+  constructor(sources: Sources, hz: number) {
+    this.sources = sources;
+    this.centre = 69 + 12 * Math.log2(hz / 440);
+  }
+
+  async sing(phrase: SungPhrase, readings: Reading[], curves: Curves, sampleRate: number): Promise<Float32Array> {
+    const words = await layOut(phrase, readings, this.sources);
+    const breaths = breathsOf(phrase, readings, words);
+    const recorded = await breathe(breaths, this.sources);
+    const sound = singParts([...words, ...(recorded ?? [])], curves, sampleRate);
+    if (recorded) return sound;
+    // Few voices were recorded breathing: ours does it for them.
+    const notes = { ...phrase, notes: breaths };
+    const air = await OWN_VOICE.sing(
+      notes,
+      breaths.map(() => ({ kind: 'breath' })),
+      curves,
+      sampleRate,
+    );
+    return sound.map((value, index) => value + (air[index] ?? 0));
+  }
+}
+
+/** Those that sang last, each with up to 60 MB of sound. */
+const MOST_OPEN = 3;
+const open = new Map<string, { version: string; voicebank: Promise<Voicebank | undefined> }>();
+
+async function load(path: string): Promise<Voicebank | undefined> {
+  const folder = await readBankFolder(path);
+  if (!folder) return undefined;
+  const sources = { aliases: new Aliases(folder), recordings: new Recordings(folder) };
+  const hz = sources.aliases.isReadable ? await sources.recordings.pitch() : undefined;
+  return hz === undefined ? undefined : new Voicebank(sources, hz);
+}
+
+/** The voice in a folder. Undefined where there is none, or one whose names or sounds nobody can read. */
+export function openVoicebank(path: string): Promise<Voicebank | undefined> {
+  const version = versionOfBank(path) ?? '';
+  const known = open.get(path);
+  const voicebank = known?.version === version ? known.voicebank : load(path);
+  open.delete(path);
+  open.set(path, { version, voicebank });
+  voicebank.catch(() => open.delete(path));
+  for (const first of open.keys()) if (open.size > MOST_OPEN) open.delete(first);
+  return voicebank;
+}
