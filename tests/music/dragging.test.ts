@@ -1,25 +1,30 @@
+import { writeFileSync } from 'node:fs';
 import type { OpenProject, ProjectSnapshot, TransportState } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, it } from 'vitest';
-import { type Application, askEngine, askForPort, startMusic } from '../harness/index.ts';
+import { askEngine, askForPort, soundFile, startMusic } from '../harness/index.ts';
 
 const PPQ = 960;
 
 type Place = { x: number; y: number };
 
-let app: Application;
 let page: Page;
-/** All that a drag may change of the song, its loop and its playhead. */
-let state: () => Promise<object>;
+/** All that a drag may change: the song, its loop, its playhead, and what is recorded of it. */
+let state: () => Promise<{ tables: ProjectSnapshot['tables'] }>;
 
 beforeAll(async () => {
-  app = await startMusic();
+  const app = await startMusic();
   page = app.page;
+  const path = app.sandbox.path('voice.wav');
+  writeFileSync(
+    path,
+    soundFile(60, (second) => 0.3 * Math.sin(second * 2000)),
+  );
   const other = await app.newWindow();
   await askForPort(other);
   await other.waitForFunction(() => window.enginePorts.length > 0);
-  const [{ path }] = await other.evaluate(() => window.kq.music.list());
-  const { project } = await askEngine<OpenProject>(other, 'project.open', { path });
+  const [song] = await other.evaluate(() => window.kq.music.list());
+  const { project } = await askEngine<OpenProject>(other, 'project.open', { path: song.path });
   const notes = [0, 1, 2, 3].map((beat) => ({ onsetTickInBar: beat * PPQ, durationTicks: PPQ / 2, midiPitch: 60 }));
   const clip = (trackId: string) => ({
     cmd: 'writeBarClip',
@@ -28,10 +33,27 @@ beforeAll(async () => {
     endBar: 3,
     bars: [{ barNumber: 2, notes }],
   });
+  const take = (id: string) => ({
+    id,
+    path,
+    sampleRate: 8000,
+    offsetSamples: 0,
+    lengthSamples: 60 * 8000,
+    startTick: 0,
+  });
   const commands = [
     { cmd: 'setTotalBars', totalBars: 200 },
     { cmd: 'addTrack', track: { id: 'keys', name: 'Keys', kind: 'instrument' } },
     { cmd: 'addTrack', track: { id: 'voice', name: 'Voice', kind: 'vocal' } },
+    { cmd: 'addTrack', track: { id: 'sound', name: 'Sound', kind: 'audio' } },
+    {
+      cmd: 'addAudioClip',
+      trackId: 'sound',
+      startTick: 0,
+      path,
+      takes: ['1', '2'].map(take),
+      comp: [{ tick: 0, takeId: '1' }],
+    },
     ...Array.from({ length: 10 }, (_, at) => ({ cmd: 'addTrack', track: { name: `${at}`, kind: 'audio' } })),
     clip('keys'),
     clip('voice'),
@@ -41,8 +63,13 @@ beforeAll(async () => {
   state = async () => {
     const { tables } = await askEngine<ProjectSnapshot>(other, 'project.snapshot', { project });
     const { loopTicks, position } = await askEngine<TransportState>(other, 'transport.state', { project });
-    return { tables, loopTicks, tick: position.tick };
+    const punch = await page.locator('.mu-punch-strip').getAttribute('style');
+    return { tables, loopTicks, tick: position.tick, punch };
   };
+  await page.getByRole('button', { name: '各遍录音' }).click();
+  await page.getByRole('button', { name: '录音设置' }).click();
+  await page.getByLabel('补录').selectOption('只录一段');
+  await page.keyboard.press('Escape');
 });
 
 /** The middle of what a place of the page shows, or a place within it. */
@@ -71,6 +98,9 @@ it.each<[string, () => Promise<Place>, axis?: 'y']>([
   ['a loop', () => at('.mu-rl-loop', 0.4)],
   ['the playhead', () => at('.mu-rl-time', 0.4)],
   ['a section', () => at('[data-kind=section]')],
+  ['the end of a section', () => at('[data-kind=section] .end')],
+  ['what is recorded anew', () => at('.mu-punch-strip')],
+  ['a take', () => at('.mu-take', 0.1)],
   ['a clip', () => at('.mu-lanes', 0.15, 0.06)],
   ['a new clip', () => at('.mu-lanes', 0.5, 0.2)],
   ['a track', () => at(keys, 0.3, 0.3), 'y'],
@@ -96,6 +126,20 @@ it.each<[string, () => Promise<Place>, axis?: 'y']>([
   expect(await way()).toBe(reached);
   await page.mouse.move(lanes.x + 20, lanes.y + 20);
   await page.mouse.wheel(-1e5, -1e5);
+  if (JSON.stringify((await state()).tables) === JSON.stringify(before.tables)) return;
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await state()).tables).toEqual(before.tables);
+});
+
+it('moves one end of a section, and leaves the other', async () => {
+  const from = await at('[data-kind=section] .end');
+  const { width } = (await page.locator('[data-kind=section]').boundingBox())!;
+  await drag(from, { x: from.x + width / 2, y: from.y });
+  await page.mouse.up();
+  const sections = async () => Object.values((await state()).tables.sections);
+  await expect.poll(sections).toEqual([expect.objectContaining({ startBar: 2, endBar: 4 })]);
+  await pause();
+  expect(await sections()).toEqual([expect.objectContaining({ startBar: 2, endBar: 4 })]);
 });
 
 it('puts the playhead where the song can play on, and behind its end only to record', async () => {

@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import { barStartTick, buildBarMap, PROJECT_ROW, snapTick, tickOf } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { type CSSProperties, type MouseEvent, useCallback, useMemo, useState } from 'react';
+import { type CSSProperties, type MouseEvent, type PointerEvent, useCallback, useMemo, useState } from 'react';
 import { useProjectStatus, useRow, useTable } from '../../mirror/index.ts';
 import { dragLoopOnRuler, type LoopPart, setLoopRegion } from '../../ruler/index.ts';
 import { canEditProject } from '../../session/index.ts';
@@ -117,9 +117,14 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
     setEdited({ kind, id, x: left, y: bottom + 4 });
   };
   const press = (event: PointerEvent, mark: Mark, resolve: DragHandle['resolve']) => {
+    // An edge of a mark isn't the mark.
+    event.stopPropagation();
     const item = (event.target as Element).closest('.mu-rl-item');
     const moves = (ticks: number) => (canEdit ? resolve(ticks) : null);
-    dragRulerItem(event, `${mark.kind}:${mark.id}`, { resolve: moves, click: () => item && open(mark, item) });
+    dragRulerItem(event.nativeEvent, `${mark.kind}:${mark.id}`, {
+      resolve: moves,
+      click: () => item && open(mark, item),
+    });
   };
 
   return (
@@ -162,14 +167,14 @@ export function RulerMarks({ project }: { project: ProjectClient }) {
               style={{ ...place(a, b), top: ROWS[kind] }}
               aria-label={`${KIND_LABELS[kind]()} ${text}`}
               title={text}
-              onPointerDown={(event) => press(event.nativeEvent, mark, mark.resolve)}
+              onPointerDown={(event) => press(event, mark, mark.resolve)}
               onClick={(event) => event.detail === 0 && open(mark, event.currentTarget)}
             >
               {kind !== 'section' && text}
               {mark.edges && canEdit && (
                 <>
-                  <i className="start" onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.start)} />
-                  <i className="end" onPointerDown={(event) => press(event.nativeEvent, mark, mark.edges!.end)} />
+                  <i className="start" onPointerDown={(event) => press(event, mark, mark.edges!.start)} />
+                  <i className="end" onPointerDown={(event) => press(event, mark, mark.edges!.end)} />
                 </>
               )}
             </button>

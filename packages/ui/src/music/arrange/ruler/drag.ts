@@ -25,7 +25,6 @@ export const useRulerDrag = create<{ preview: { key: string; a: number; b: numbe
 export function dragRulerItem(event: PointerEvent, key: string, { resolve, click }: DragHandle): void {
   const lanes = currentArrangement();
   if (event.button !== 0 || !lanes) return;
-  event.stopPropagation();
   const pressed = lanes.tickAtPage(event.clientX);
   let proposal: Proposal | null = null;
   const end = () => useRulerDrag.setState({ preview: null });

@@ -2,7 +2,8 @@ import { tx } from '@lumivane/core/i18n';
 import { snapTick } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import type { PointerEvent } from 'react';
-import { setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
+import { followDrag } from '../../canvas/index.ts';
+import { currentArrangement, DRAG_START, setRecordSettings, useArrangeView, useRecording } from '../../state/index.ts';
 import { followTimeline } from '../follow-timeline.ts';
 import { mapsOf } from '../recorder.ts';
 
@@ -14,25 +15,26 @@ export function PunchStrip({ project }: { project: ProjectClient }) {
   const { punch, punchRange: range } = settings;
   if (!supported || punch !== 'range' || !range) return null;
   const drag = (event: PointerEvent<HTMLElement>, part: Part) => {
-    const map = mapsOf(project)?.bars;
-    if (event.button !== 0 || !map) return;
     event.stopPropagation();
-    const element = event.currentTarget;
-    const from = event.clientX;
-    const move = (at: globalThis.PointerEvent) => {
-      const view = useArrangeView.getState();
-      const by = (at.clientX - from) / view.pxPerTick;
-      const snap = (tick: number) => snapTick(Math.max(0, tick), map, view, 'smart');
-      const start = part === 'end' ? range[0] : snap(range[0] + by);
-      const end = part === 'start' ? range[1] : part === 'end' ? snap(range[1] + by) : start + range[1] - range[0];
-      if (end > start) setRecordSettings({ punchRange: [start, end] });
-    };
-    const listening = new AbortController();
-    const { signal } = listening;
-    element.setPointerCapture(event.pointerId);
-    element.addEventListener('pointermove', move, { signal });
-    for (const over of ['pointerup', 'pointercancel'] as const)
-      element.addEventListener(over, () => listening.abort(), { signal });
+    const { nativeEvent, currentTarget } = event;
+    const map = mapsOf(project)?.bars;
+    const lanes = currentArrangement();
+    if (nativeEvent.button !== 0 || !map || !lanes) return;
+    const pressed = lanes.tickAtPage(nativeEvent.clientX);
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      threshold: DRAG_START,
+      axis: 'x',
+      scroll: lanes,
+      move({ clientX }) {
+        const by = lanes.tickAtPage(clientX) - pressed;
+        const snap = (tick: number) => snapTick(Math.max(0, tick), map, useArrangeView.getState(), 'smart');
+        const start = part === 'end' ? range[0] : snap(range[0] + by);
+        const end = part === 'start' ? range[1] : part === 'end' ? snap(range[1] + by) : start + range[1] - range[0];
+        if (end > start) setRecordSettings({ punchRange: [start, end] });
+      },
+      cancel: () => setRecordSettings({ punchRange: range }),
+    });
   };
   return (
     <div

@@ -1,11 +1,12 @@
 import { tx } from '@lumivane/core/i18n';
 import { type AudioClipRow, sampleOfTick, type Take, type TimeMap, tickOfSample } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { type PointerEvent, useState } from 'react';
+import { type PointerEvent, useRef, useState } from 'react';
+import { followDrag } from '../../canvas/index.ts';
 import { commitEdit } from '../../edits/index.ts';
 import { useTable } from '../../mirror/index.ts';
 import { canEditProject } from '../../session/index.ts';
-import { DRAG_START, TAKE_LANE, useArrangeView } from '../../state/index.ts';
+import { clamp, currentArrangement, DRAG_START, TAKE_LANE, useArrangeView } from '../../state/index.ts';
 import { followTimeline } from '../follow-timeline.ts';
 import { mapsOf } from '../recorder.ts';
 import { compOf, compTakeRange, segmentsOf } from './comp.ts';
@@ -30,17 +31,38 @@ function TakePiece({ clip, take, time }: TakeProps) {
   const end = start + (take.lengthSamples * time.sampleRate) / take.sampleRate;
   const endTick = tickOfSample(time, end);
   const segments = segmentsOf(clip, time);
-  const tickAt = (event: PointerEvent) => {
-    const box = event.currentTarget.getBoundingClientRect();
-    const tick = take.startTick + (event.clientX - box.left) / useArrangeView.getState().pxPerTick;
-    return Math.min(Math.max(tick, take.startTick), endTick);
-  };
   const choose = (from: number, to: number) => {
     const clipStart = sampleOfTick(time, clip.startTick);
     const clipEnd = clipStart + (clip.lengthSamples * time.sampleRate) / clip.source.sampleRate;
     const inside = (sample: number) => Math.min(Math.max(sample, clipStart), clipEnd);
     const next = compTakeRange(segments, inside(from), inside(to), take.id);
     void commitEdit([{ cmd: 'updateAudioClip', audioClipId: clip.id, comp: compOf(next, time) }], tx('选用录音'));
+  };
+  // Others may have chosen too while this one is stroked.
+  const latest = useRef(choose);
+  latest.current = choose;
+  const onPointerDown = (event: PointerEvent) => {
+    event.stopPropagation();
+    const { nativeEvent, currentTarget } = event;
+    if (nativeEvent.button !== 0) return;
+    const tickAt = ({ clientX }: globalThis.PointerEvent) => {
+      const { left } = currentTarget.getBoundingClientRect();
+      return clamp(take.startTick + (clientX - left) / useArrangeView.getState().pxPerTick, take.startTick, endTick);
+    };
+    const from = tickAt(nativeEvent);
+    followDrag(nativeEvent, {
+      element: currentTarget,
+      threshold: DRAG_START,
+      axis: 'x',
+      scroll: currentArrangement(),
+      move: (at) => setBrush([from, tickAt(at)]),
+      done(at) {
+        setBrush(null);
+        latest.current(sampleOfTick(time, from), sampleOfTick(time, tickAt(at)));
+      },
+      click: () => latest.current(start, end),
+      cancel: () => setBrush(null),
+    });
   };
   return (
     <button
@@ -49,22 +71,7 @@ function TakePiece({ clip, take, time }: TakeProps) {
       style={place(take.startTick, endTick)}
       aria-label={tx('选用第 {name} 遍', { name: takeName(take) })}
       disabled={!canEditProject()}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (event.button !== 0) return;
-        event.currentTarget.setPointerCapture(event.pointerId);
-        setBrush([tickAt(event), tickAt(event)]);
-      }}
-      onPointerMove={(event) => brush && setBrush([brush[0], tickAt(event)])}
-      onPointerCancel={() => setBrush(null)}
-      onPointerUp={(event) => {
-        if (!brush) return;
-        const [from, to] = [brush[0], tickAt(event)];
-        setBrush(null);
-        const drawn = Math.abs(to - from) * useArrangeView.getState().pxPerTick >= DRAG_START;
-        if (drawn) choose(sampleOfTick(time, from), sampleOfTick(time, to));
-        else choose(start, end);
-      }}
+      onPointerDown={onPointerDown}
       onKeyDown={(event) => {
         if (event.key === 'Enter') choose(start, end);
       }}
