@@ -14,10 +14,24 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   const app = await startMusic();
   const one = app.page;
   await rename(one, '雨');
+  const { x, y, height } = (await one.locator('.mu-rl-loop').boundingBox())!;
+  await one.mouse.move(x + 100, y + height / 2);
+  await one.mouse.down();
+  await one.mouse.move(x + 400, y + height / 2, { steps: 5 });
+  await one.mouse.up();
+  const switches = (page: Page) =>
+    Promise.all(
+      ['循环', '节拍器'].map((name) => page.getByRole('button', { name, exact: true }).getAttribute('aria-pressed')),
+    );
+  await one.getByRole('button', { name: '节拍器' }).click();
 
   const other = await app.newWindow();
   // It goes on with the song that was open last.
   await showMusic(other);
+  await expect.poll(() => switches(other), soon).toEqual(['true', 'true']);
+  expect(await switches(one)).toEqual(['true', 'true']);
+  await other.getByRole('button', { name: '节拍器' }).click();
+  await expect.poll(() => switches(one), soon).toEqual(['true', 'false']);
   await rename(other, '夜雨');
   await expect.poll(() => titleOf(one).inputValue(), soon).toBe('夜雨');
 
@@ -30,7 +44,10 @@ it('shows one song in two windows, which go on with it when the engine dies', as
   process.kill(musicEngineOf(app.process.pid!), 'SIGKILL');
   await one.getByRole('button', { name: '撤销', disabled: true }).waitFor();
   await one.getByRole('button', { name: '撤销' }).click();
-  for (const page of [one, other]) await expect.poll(() => titleOf(page).inputValue(), soon).toBe('夜雨');
+  for (const page of [one, other]) {
+    await expect.poll(() => titleOf(page).inputValue(), soon).toBe('夜雨');
+    expect(await switches(page)).toEqual(['true', 'false']);
+  }
   await one.getByRole('button', { name: /^播放/ }).click();
   await expect.poll(playsAt, soon).not.toBe('1.1');
 });

@@ -40,6 +40,8 @@ export interface PositionEvent {
   sampleRate: number;
   loop: [number, number] | null;
   loopTicks: [number, number] | null;
+  /** Whether it clicks. */
+  metronome?: boolean;
   version: number;
   realtime: boolean;
   lateMaxMs: number;

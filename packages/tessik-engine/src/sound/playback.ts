@@ -410,6 +410,7 @@ export class Playback {
       sampleRate: this.song.tables.project[PROJECT_ROW].metadata.sampleRate,
       loop,
       loopTicks: this.loopTicks,
+      metronome: this.metronome.on,
       version: version || this.song.version,
       realtime: true,
       lateMaxMs: this.lateMaxMs,
@@ -508,6 +509,7 @@ export class Playback {
   setMetronome(on: boolean, gainDb = this.metronome.gainDb): void {
     this.metronome = { on, gainDb };
     this.post({ do: 'metronome', ...this.metronome });
+    this.context.ports.emit(this.event());
   }
 
   setOutputGain(db: number): void {

@@ -28,6 +28,7 @@ import {
   renameProject,
   reportMusicError,
   seekToTick,
+  setTransport,
   togglePlay,
   useMusicSession,
 } from '../session/index.ts';
@@ -179,14 +180,6 @@ export function TransportBar({ project }: { project: ProjectClient }) {
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
   if (!row) return <div className="mu-transport" />;
 
-  const setLoop = (on: boolean) => {
-    useArrangeView.setState({ loopOn: on });
-    project.setLoopTicks(on ? loop : null).catch(reportMusicError);
-  };
-  const setMetronome = (on: boolean) => {
-    useArrangeView.setState({ metronome: on });
-    project.setMetronome(on).catch(reportMusicError);
-  };
   const playLabel = `${playing ? tx('停止') : tx('播放')} (${formatShortcut(bindingOf('music.play'))})`;
   return (
     <div className="mu-transport" role="toolbar" aria-label={tx('播放控制')} data-keeps={EDITOR_AREAS}>
@@ -220,11 +213,15 @@ export function TransportBar({ project }: { project: ProjectClient }) {
         label={loop ? tx('循环') : tx('循环：先在标尺上划出一段')}
         pressed={loopOn}
         disabled={!loop}
-        onClick={() => setLoop(!loopOn)}
+        onClick={() => void setTransport(project, { loopOn: !loopOn })}
       >
         <Repeat size={16} aria-hidden />
       </IconButton>
-      <IconButton label={tx('节拍器')} pressed={metronome} onClick={() => setMetronome(!metronome)}>
+      <IconButton
+        label={tx('节拍器')}
+        pressed={metronome}
+        onClick={() => void setTransport(project, { metronome: !metronome })}
+      >
         <Metronome size={16} aria-hidden />
       </IconButton>
       <Position project={project} row={row} />

@@ -1,6 +1,6 @@
 import { type BarMap, snapTick, type TimelineView } from '@lumivane/core/music';
 import { followDrag, type Scrollable } from '../canvas/index.ts';
-import { currentProject, reportMusicError, seekToTick } from '../session/index.ts';
+import { currentProject, seekToTick, setTransport } from '../session/index.ts';
 import { clamp, DRAG_START, useArrangeView } from '../state/index.ts';
 import { clickedTick } from './clicked-tick.ts';
 
@@ -48,10 +48,8 @@ export function draggedLoop(
 
 /** Gives the song a loop region, here and in the engine. */
 export function setLoopRegion(loop: [number, number] | null, loopOn = loop !== null): void {
-  useArrangeView.setState({ loop, loopOn });
-  currentProject()
-    ?.setLoopTicks(loopOn ? loop : null)
-    .catch(reportMusicError);
+  const project = currentProject();
+  if (project) void setTransport(project, { loop, loopOn });
 }
 
 interface Ruler {

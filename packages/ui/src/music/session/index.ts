@@ -38,6 +38,7 @@ export {
   lockSeeking,
   seekLocked,
   seekToTick,
+  setTransport,
   stripFaderPreview,
   togglePlay,
   type ValuePreview,

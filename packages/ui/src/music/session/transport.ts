@@ -1,7 +1,7 @@
 import { tx } from '@lumivane/core/i18n';
 import type { PrepareState } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
-import { useArrangeView } from '../state/index.ts';
+import { type ArrangeView, useArrangeView } from '../state/index.ts';
 import { isAudioRunning, startMusicAudio } from './audio.ts';
 import { currentProject, isMusicReadOnly, reportMusicError, useMusicSession } from './store.ts';
 
@@ -161,17 +161,57 @@ export function stripFaderPreview(stripId: string): ValuePreview | null {
   };
 }
 
-/** Tells the engine of the loop and metronome that show here: once a song is open there, and after each restart. */
+type LoopAndClicks = Pick<ArrangeView, 'loop' | 'loopOn' | 'metronome'>;
+
+/** While the engine is being told, its reports still speak of what was before. */
+let telling = 0;
+
+/** Sets the loop or the metronome, here and in the engine, from which other windows hear of it. */
+export async function setTransport(project: ProjectClient, change: Partial<LoopAndClicks>): Promise<void> {
+  useArrangeView.setState(change);
+  const { loop, loopOn, metronome } = useArrangeView.getState();
+  telling++;
+  try {
+    if ('loop' in change || 'loopOn' in change) await project.setLoopTicks(loopOn ? loop : null);
+    if ('metronome' in change) await project.setMetronome(metronome);
+  } catch (error) {
+    reportMusicError(error);
+  } finally {
+    telling--;
+  }
+}
+
+/** Shows the engine's loop and metronome, whichever window has set them; one that has started anew gets them from here. */
 export function keepTransport(project: ProjectClient): () => void {
-  let told: number | undefined;
-  const tell = () => {
-    const { status, reconnects } = project;
-    if (status !== 'ready' || told === reconnects) return;
-    told = reconnects;
-    const { loop, loopOn, metronome } = useArrangeView.getState();
-    project.setLoopTicks(loopOn ? loop : null).catch(() => {});
-    project.setMetronome(metronome).catch(() => {});
+  let known: number | undefined;
+  let heard = '';
+  const take = (loopTicks: [number, number] | null, metronome: boolean) => {
+    const state = JSON.stringify([loopTicks, metronome]);
+    if (known !== project.reconnects || state === heard) return;
+    heard = state;
+    if (telling > 0) return;
+    useArrangeView.setState({ metronome, loopOn: loopTicks !== null, ...(loopTicks && { loop: loopTicks }) });
   };
-  tell();
-  return project.onStatus(tell);
+  const begin = async () => {
+    const { status, reconnects } = project;
+    if (status !== 'ready' || known === reconnects) return;
+    const isFirst = known === undefined;
+    known = reconnects;
+    if (!isFirst) {
+      const { loop, loopOn, metronome } = useArrangeView.getState();
+      await setTransport(project, { loop, loopOn, metronome });
+      return;
+    }
+    const state = await project.transportState().catch(() => null);
+    if (state && currentProject() === project) take(state.loopTicks, state.metronome.on);
+  };
+  const follow = () => {
+    const { latest } = project.playhead;
+    if (latest?.metronome !== undefined) take(latest.loopTicks, latest.metronome);
+  };
+  void begin();
+  const ends = [project.onStatus(() => void begin()), project.playhead.subscribe(follow)];
+  return () => {
+    for (const end of ends) end();
+  };
 }
