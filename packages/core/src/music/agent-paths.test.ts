@@ -60,6 +60,13 @@ const cases: Case[] = [
   ],
   ['tessik_export_stems', ['outDir'], { outDir: 'a:b' }, { outDir: `${dir}/a:b` }],
   ['tessik_set_references', ['references[].path'], { references: [{ path: '/etc/hosts' }] }, 'references[].path must'],
+  [
+    'tessik_export_master',
+    ['metadata.cover'],
+    { metadata: { cover: 'a.png', artist: '/x' } },
+    { metadata: { cover: `${dir}/a.png`, artist: '/x' } },
+  ],
+  ['tessik_export_master', ['metadata.cover'], { metadata: { cover: '../a.png' } }, 'metadata.cover must'],
   ['tessik_analyze_loop', ['path'], { path: 'drums:loops/a.wav' }, { path: 'drums:loops/a.wav' }],
   ['tessik_analyze_loop', ['path'], { path: `${libraryRoot}/a.wav` }, { path: `${libraryRoot}/a.wav` }],
   ['tessik_analyze_loop', ['path'], { path: 'loops/a.wav' }, { path: `${dir}/loops/a.wav` }],

@@ -80,6 +80,9 @@ function refuse(lang: keyof Texts = 'zh', zh: string, en: string): never {
   throw new TessikError(REFUSALS.pathRefused, lang === 'zh' ? zh : en);
 }
 
+/** `name`, `name.field`, or `name[].field` for each record of a list. */
+const partsOf = (param: string) => param.split(/(?:\[\])?\./) as [name: string, field?: string];
+
 /**
  * The arguments of a music tool as an agent may give them: paths checked and made absolute, folders set that the host
  * decides, and left out what only the user may say. Throws a text for the model.
@@ -136,18 +139,19 @@ export function prepareArgs(tool: string, given: Record<string, unknown>, rules:
   };
   for (const param of pathParams) {
     if (HANDLED[tool]?.includes(param)) continue;
-    const [name, field] = param.split('[].');
+    const [name, field] = partsOf(param);
     const value = args[name];
     if (value === undefined || value === null) continue;
     if (field === undefined) {
       const values = (Array.isArray(value) ? value : [value]).map(accepted);
       if (values.includes(undefined)) refuseParam(param, loops, lang);
       args[name] = Array.isArray(value) ? values : values[0];
-    } else if (Array.isArray(value)) {
-      args[name] = value.map((item) => {
+    } else {
+      const checked = (item: unknown) => {
         if (!isRecord(item) || item[field] === undefined || item[field] === null) return item;
         return { ...item, [field]: accepted(item[field]) ?? refuseParam(param, false, lang) };
-      });
+      };
+      args[name] = Array.isArray(value) ? value.map(checked) : checked(value);
     }
   }
   return args;
@@ -186,11 +190,11 @@ function checkMount(
 /** The path values of a call, as its tool's description lists them. */
 export function pathValues(args: Record<string, unknown>, pathParams: readonly string[]): unknown[] {
   return pathParams.flatMap((param) => {
-    const [name, field] = param.split('[].');
+    const [name, field] = partsOf(param);
     const value = args[name];
     if (value === undefined || value === null) return [];
     if (field === undefined) return Array.isArray(value) ? value : [value];
-    return listOf(value)
+    return (Array.isArray(value) ? value : [value])
       .filter(isRecord)
       .map((item) => item[field])
       .filter((one) => one !== undefined && one !== null);

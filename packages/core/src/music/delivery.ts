@@ -14,6 +14,7 @@ export interface DeliveryPreset {
   id: string;
   name: Texts;
   outputs: DeliveryOutput[];
+  /** What is louder than the target may have a ceiling of its own. */
   loudness: { targetLufs?: number; maxTruePeakDbtp?: number; maxTruePeakIfLouderDbtp?: number };
   /** Where its figures were published. */
   sources: string[];
@@ -47,8 +48,9 @@ export const DELIVERY_PRESETS: DeliveryPreset[] = [
   },
 ];
 
-/** The tags of a release. */
+/** The tags of a release, and the path of its picture. */
 export interface ReleaseMetadata {
+  cover?: string;
   title?: string;
   artist?: string;
   album?: string;

@@ -81,6 +81,39 @@ test('masters have the loudness and the peaks that are told of them, in every fo
   }
 });
 
+test('a cover lies in every format that holds one, and comes from nowhere that an agent may not look', async (context) => {
+  const ffmpeg = needPeer(context, 'ffmpeg');
+  const cover = join(music.folder, 'cover.png');
+  execFileSync(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=320x240', '-frames:v', '1', cover]);
+  const custom = { id: 'own', outputs: [{ format: 'wav' }, { format: 'flac' }, { format: 'opus' }] };
+  const deliver = (path: string, actor = 'human') =>
+    music.call<Delivered>('project.tool', {
+      name: 'tessik_export_master',
+      args: { preset: 'custom', custom, metadata: { artist: '雨', cover: path } },
+      actor,
+    });
+  const { files } = await deliver('cover.png', 'agent:1');
+  for (const { path, format } of files) {
+    const { stderr } = spawnSync(ffmpeg, ['-hide_banner', '-i', path], { encoding: 'utf8' });
+    expect(stderr).toContain('雨');
+    expect(/Video: png.*320x240.*\(attached pic\)/.test(stderr), format).toBe(format !== 'wav');
+  }
+  await expect(deliver('/etc/hostname', 'agent:1')).rejects.toThrow('project folder');
+  await expect(deliver('/etc/hostname')).rejects.toThrow('PNG or JPEG');
+  await expect(deliver('gone.png')).rejects.toThrow('file.missing');
+});
+
+test('what is louder than its target has the ceiling for that', async () => {
+  const loudness = { maxTruePeakDbtp: -1, maxTruePeakIfLouderDbtp: -2 };
+  const report = async (targetLufs: number, args: object = {}) => {
+    const custom = { id: 'own', outputs: [{ format: 'wav' }], loudness: { ...loudness, targetLufs } };
+    return tool<{ maxTruePeak: number }>('tessik_export_master', { preset: 'custom', custom, dryRun: true, ...args });
+  };
+  expect((await report(-50)).maxTruePeak).toBe(-2);
+  expect((await report(-50, { normalize: 'gain' })).maxTruePeak).toBe(-1);
+  expect((await report(-5)).maxTruePeak).toBe(-1);
+});
+
 test('stems are of one length and come to the mix', async () => {
   const instrument = { engine: 'synth', program: 0 } as const;
   await music.edit(

@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { type DeliveryOutput, REFUSALS, type ReleaseMetadata } from '@lumivane/core/music';
 import { type Context, refusal } from '../engine/index.ts';
+import { writePictureTag } from './cover.ts';
 
 const run = promisify(execFile);
 const windows = process.platform === 'win32';
@@ -23,22 +24,43 @@ export function findFfmpeg({ options }: Pick<Context, 'options'>): string {
   );
 }
 
+interface Conversion {
+  from: string;
+  to: string;
+  output: DeliveryOutput;
+  info: ReleaseMetadata;
+  /** A PNG or JPEG picture. */
+  cover?: string | undefined;
+}
+
+const PICTURE = ['-c:v', 'copy', '-disposition:v', 'attached_pic', '-metadata:s:v', 'comment=Cover (front)'];
+
 /** Makes a FLAC or Opus file of a WAV file. */
 export async function convert(
   ffmpeg: string,
-  from: string,
-  to: string,
-  { format, bitDepth, bitRateKbps = 160 }: DeliveryOutput,
-  info: ReleaseMetadata,
+  { from, to, output, info, cover }: Conversion,
   signal: AbortSignal,
 ): Promise<void> {
-  const tags = Object.entries(info).flatMap(([name, value]) => (value ? ['-metadata', `${name}=${value}`] : []));
+  const { format, bitDepth, bitRateKbps = 160 } = output;
+  const { cover: _, ...texts } = info;
+  const tags = Object.entries(texts).flatMap(([name, value]) => (value ? ['-metadata', `${name}=${value}`] : []));
+  const write = (...args: string[]) =>
+    run(ffmpeg, ['-v', 'error', '-nostdin', '-y', '-i', from, ...args], { signal }).catch((error) => {
+      throw /No space left/.test(error.stderr) ? Object.assign(error, { code: 'ENOSPC' }) : error;
+    });
   const flac = ['-c:a', 'flac', '-sample_fmt', bitDepth === 16 ? 's16' : 's32'];
-  const codec = format === 'flac' ? flac : ['-c:a', 'libopus', '-b:a', `${bitRateKbps}k`];
-  const args = ['-v', 'error', '-nostdin', '-y', '-i', from, '-map_metadata', '-1', ...tags, ...codec, to];
-  await run(ffmpeg, args, { signal }).catch((error) => {
-    throw /No space left/.test(error.stderr) ? Object.assign(error, { code: 'ENOSPC' }) : error;
-  });
+  const withPicture = ['-i', cover ?? '', '-map', '0:a', '-map', '1:v', ...PICTURE];
+  const plain = ['-map_metadata', '-1', ...tags];
+  if (format === 'flac') await write(...(cover ? withPicture : []), ...plain, ...flac, to);
+  else {
+    const opus = ['-c:a', 'libopus', '-b:a', `${bitRateKbps}k`, to];
+    if (!cover) return void (await write(...plain, ...opus));
+    const short = `${to}.flac`;
+    const tag = `${to}.txt`;
+    await write(...withPicture, '-t', '0.1', '-c:a', 'flac', short);
+    await writePictureTag(short, tag);
+    await write('-f', 'ffmetadata', '-i', tag, '-map', '0:a', '-map_metadata', '1', ...tags, ...opus);
+  }
 }
 
 /** The true peak of a finished file in dB: what a lossy format makes of it may be louder than its source. */

@@ -20,6 +20,7 @@ import {
   toolOf,
 } from '../engine/index.ts';
 import type { Loudness } from '../signal/index.ts';
+import { coverAt } from './cover.ts';
 import { creditsOf } from './credits.ts';
 import { encode } from './encoder.ts';
 import { convert, findFfmpeg, truePeakOf } from './ffmpeg.ts';
@@ -27,12 +28,22 @@ import { type Rendered, tellMissingSounds, told, withRendered } from './renderin
 
 const ENDINGS = { wav: '.wav', flac: '.flac', opus: '.opus' } as const;
 
+/** So little above its target, a song counts as being there. */
+const LOUDER_LU = 0.1;
+
+/** How high the peaks of a song of this loudness may be, in dBTP; undefined where the preset doesn't say. */
+function ceilingFor({ loudness }: DeliveryPreset, integrated: number): number | undefined {
+  const { targetLufs, maxTruePeakDbtp, maxTruePeakIfLouderDbtp } = loudness;
+  const isLouder = targetLufs !== undefined && integrated > targetLufs + LOUDER_LU;
+  return (isLouder ? maxTruePeakIfLouderDbtp : undefined) ?? maxTruePeakDbtp;
+}
+
 /** How much louder it becomes: as asked for, but never so much that its peaks pass the ceiling. */
-function gainFor({ loudness }: DeliveryPreset, { integrated, truePeak }: Loudness): { gainDb: number; held: boolean } {
-  const { targetLufs, maxTruePeakDbtp } = loudness;
+function gainFor(preset: DeliveryPreset, { integrated, truePeak }: Loudness): { gainDb: number; held: boolean } {
+  const { targetLufs } = preset.loudness;
   if (targetLufs === undefined || !Number.isFinite(integrated)) return { gainDb: 0, held: false };
   const wanted = targetLufs - integrated;
-  const most = (maxTruePeakDbtp ?? -1) - truePeak;
+  const most = (ceilingFor(preset, targetLufs) ?? -1) - truePeak;
   return { gainDb: Math.min(wanted, most), held: most < wanted };
 }
 
@@ -48,6 +59,7 @@ interface Making {
   rendered: Rendered;
   trim: { headMs: number; tailMs: number } | undefined;
   info: ReleaseMetadata;
+  cover: string | undefined;
   call: Call;
 }
 
@@ -58,7 +70,7 @@ interface Made {
 
 /** One file of the delivery. */
 async function make(
-  { context, rendered, trim, info, call }: Making,
+  { context, rendered, trim, info, cover, call }: Making,
   output: DeliveryOutput,
   gainDb: number,
 ): Promise<Made> {
@@ -83,7 +95,7 @@ async function make(
   const source = join(folder, 'source.wav');
   await writeFile(source, wav);
   const ffmpeg = findFfmpeg(context);
-  await convert(ffmpeg, source, file, output, info, call.signal);
+  await convert(ffmpeg, { from: source, to: file, output, info, cover }, call.signal);
   return { content: await readFile(file), truePeak: lossy ? await truePeakOf(ffmpeg, file, call.signal) : truePeak };
 }
 
@@ -92,10 +104,10 @@ export const masterTool = (context: Context) =>
     name: 'tessik_export_master',
     category: 'heavy',
     description: {
-      zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限。`,
-      en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling.`,
+      zh: `按交付预设导出整首歌，并量响度（LUFS）和真峰值。preset：${DELIVERY_PRESETS.map(({ id, name }) => `${id}（${name.zh}）`).join('、')}；或者 custom，自己给 outputs 和 loudness。metadata.cover 是封面图片的路径，只有 FLAC 和 Opus 放得下。normalize 为 gain 时只整体调音量到目标响度，真峰值不超上限。`,
+      en: `Writes the whole song as a delivery preset says, and measures its loudness (LUFS) and true peak. preset: ${DELIVERY_PRESETS.map(({ id, name }) => `${id} (${name.en})`).join(', ')}; or custom, with outputs and loudness of your own. metadata.cover is the path of a picture, which only FLAC and Opus can hold. normalize gain changes the volume as a whole to reach the target, without peaks above the ceiling.`,
     },
-    pathParams: ['outDir'],
+    pathParams: ['outDir', 'metadata.cover'],
     fields: {
       preset: Type.String(),
       custom: Type.Optional(Type.Object({}, { additionalProperties: true })),
@@ -128,6 +140,7 @@ export const masterTool = (context: Context) =>
       if (!args.dryRun && outputs.some(({ format }) => format !== 'wav')) findFfmpeg(context);
       const { title } = song.tables.project._.metadata;
       const info = { title, ...args.metadata };
+      const cover = args.metadata?.cover ? await coverAt(song, args.metadata.cover) : undefined;
       const folder = resolve(song.folder, args.outDir ?? 'exports');
       const choose = () => ({
         outputs: [{ strip: MASTER, tap: 'post' as const, measure: true }],
@@ -136,14 +149,14 @@ export const masterTool = (context: Context) =>
       return withRendered(context, song, call, choose, async (rendered) => {
         const [measured] = rendered.loudness as [Loudness];
         const { gainDb, held } = args.normalize === 'gain' ? gainFor(preset, measured) : { gainDb: 0, held: false };
-        const making = { context, rendered, trim: args.trim?.enabled ? args.trim : undefined, info, call };
-        const ceiling = preset.loudness.maxTruePeakDbtp ?? 0;
+        const making = { context, rendered, trim: args.trim?.enabled ? args.trim : undefined, info, cover, call };
+        const ceiling = ceilingFor(preset, measured.integrated + gainDb);
         const name = fileNameOf((args.naming ?? '{title}').replace('{title}', title), 'Song');
         const files = [];
         for (const output of args.dryRun ? [] : outputs) {
           let made = await make(making, output, gainDb);
           let louder = gainDb;
-          const over = (made.truePeak ?? ceiling) - ceiling;
+          const over = (made.truePeak ?? Number.NEGATIVE_INFINITY) - (ceiling ?? 0);
           if (output.format === 'opus' && args.lossyPeak === 'reencode' && over > 0) {
             louder -= over + 0.1;
             made = await make(making, output, louder);
@@ -167,6 +180,7 @@ export const masterTool = (context: Context) =>
           range: told(measured.range),
           gainDb: told(gainDb),
           ...(held && { heldBy: 'truePeak' }),
+          ...(ceiling !== undefined && { maxTruePeak: ceiling }),
           clips: measured.truePeak + gainDb > 0,
           credits: creditsOf(song.tables),
         };

@@ -1,7 +1,7 @@
 import type { DeliveryOutput, ReleaseMetadata } from '@lumivane/core/music';
 
 /** Where a WAV file keeps the tags of a release. */
-const INFO: Record<keyof ReleaseMetadata, string> = {
+const INFO: Record<Exclude<keyof ReleaseMetadata, 'cover'>, string> = {
   title: 'INAM',
   artist: 'IART',
   album: 'IPRD',

@@ -63,7 +63,7 @@ function Checks({ report }: { report: DeliveryReport }) {
   const { settings } = useDeliverView();
   const preset = DELIVERY_PRESETS.find(({ id }) => id === settings.preset);
   const target = settings.targetLufs ?? preset?.loudness.targetLufs;
-  const ceiling = settings.truePeak ?? preset?.loudness.maxTruePeakDbtp;
+  const ceiling = report.maxTruePeak ?? settings.truePeak ?? preset?.loudness.maxTruePeakDbtp;
   const loudest = Math.max(...(report.files ?? []).map(({ truePeak }) => truePeak ?? -Infinity));
   const [loudness] = (report.files ?? []).flatMap((file) => file.loudness ?? []);
   const warnings = [

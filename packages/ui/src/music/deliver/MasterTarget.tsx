@@ -3,7 +3,7 @@ import type { DeliveryPreset, ReleaseMetadata } from '@lumivane/core/music';
 import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useMemo } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
-import { DialogNumberField, DialogSelectField } from '../dialogs/index.ts';
+import { DialogNumberField, DialogSelectField, FilesField } from '../dialogs/index.ts';
 import { canRunMusicTools, useMissingCapability } from '../session/index.ts';
 import { setDelivery, setReleaseMetadata, useDeliverView } from '../state/index.ts';
 import { CustomNumberField } from './CustomNumberField.tsx';
@@ -199,7 +199,9 @@ const TAGS = (): [key: keyof ReleaseMetadata, label: string][] => [
   ['comment', tx('备注')],
 ];
 
-function Metadata({ title }: { title: string }) {
+const holdsPicture = ({ outputs }: DeliveryPreset) => outputs.some(({ format }) => format !== 'wav');
+
+function Metadata({ title, preset }: { title: string; preset: DeliveryPreset }) {
   const metadata = useDeliverView((view) => view.metadata);
   return (
     <details className="mu-dl-more">
@@ -222,6 +224,17 @@ function Metadata({ title }: { title: string }) {
           </label>
         );
       })}
+      <FilesField
+        label={tx('封面')}
+        kind="image"
+        pick={tx('选图片…')}
+        single
+        paths={metadata.cover ? [metadata.cover] : []}
+        onChange={([cover = '']) => setReleaseMetadata({ cover })}
+      />
+      {metadata.cover && !holdsPicture(preset) && (
+        <p className="mu-dl-note">{tx('WAV 放不下封面：只有 FLAC 和 Opus 会带上它。')}</p>
+      )}
     </details>
   );
 }
@@ -241,7 +254,7 @@ export function MasterTarget({ project }: { project: ProjectClient }) {
       />
       <Formats preset={preset} />
       <Options preset={preset} />
-      <Metadata title={project.mirror.getRow('project', '_')?.metadata.title ?? ''} />
+      <Metadata title={project.mirror.getRow('project', '_')?.metadata.title ?? ''} preset={preset} />
       <MasterReport project={project} />
     </>
   );

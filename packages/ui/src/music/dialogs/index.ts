@@ -1,6 +1,7 @@
 import './dialogs.css';
 
 export { ExportPathLine } from './ExportPathLine.tsx';
+export { FilesField, fileName } from './FilesField.tsx';
 export { DialogNumberField, DialogSelectField } from './fields.tsx';
 export { MusicDialog, type MusicDialogProps } from './MusicDialog.tsx';
 export { MusicDialogRouter } from './MusicDialogRouter.tsx';

@@ -4,11 +4,18 @@ import type { ProjectClient } from '@lumivane/tessik-client/client';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { sectionLabel } from '../arrange/ruler/labels.ts';
-import { DialogNumberField, ExportPathLine, MusicDialog, ToolProgress, useToolRun } from '../dialogs/index.ts';
+import {
+  DialogNumberField,
+  ExportPathLine,
+  FilesField,
+  fileName,
+  MusicDialog,
+  ToolProgress,
+  useToolRun,
+} from '../dialogs/index.ts';
 import { canEditProject, useMissingCapability } from '../session/index.ts';
 import { useArrangeView, useAudioTools } from '../state/index.ts';
 import { analyzeAudioRequest, guessStemRole, readAnalysisMusic, readAnalysisOutputs } from './analysis.ts';
-import { FilesField, fileName } from './FilesField.tsx';
 
 const percent = (share: number) => `${Math.round(share * 100)}%`;
 

@@ -6,13 +6,13 @@ import {
   DialogNumberField,
   DialogSelectField,
   ExportPathLine,
+  FilesField,
   MusicDialog,
   ToolProgress,
   useToolRun,
 } from '../dialogs/index.ts';
 import { useArrangeView } from '../state/index.ts';
 import { type AudioToolForm, audioToolRequest } from './audio-tool.ts';
-import { FilesField } from './FilesField.tsx';
 
 const TOOLS = (): [AudioTool, string][] => [
   ['time_stretch', tx('变速')],

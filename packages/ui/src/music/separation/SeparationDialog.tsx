@@ -4,8 +4,7 @@ import { Plus, X } from 'lucide-react';
 import { useEffect } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { IconButton, Segments } from '../../kit/controls/index.ts';
-import { DialogNumberField, DialogSelectField, MusicDialog } from '../dialogs/index.ts';
-import { FilesField } from '../ideas/FilesField.tsx';
+import { DialogNumberField, DialogSelectField, FilesField, MusicDialog } from '../dialogs/index.ts';
 import { canRunMusicTools } from '../session/index.ts';
 import {
   type ModelRole,

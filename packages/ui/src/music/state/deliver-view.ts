@@ -31,6 +31,8 @@ export interface DeliveryReport {
   truePeak?: number;
   range?: number;
   gainDb?: number;
+  /** How high its peaks may be, in dBTP. */
+  maxTruePeak?: number;
   /** What kept it from becoming as loud as asked for. */
   heldBy?: string;
   clips?: boolean;

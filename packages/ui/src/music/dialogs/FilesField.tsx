@@ -7,7 +7,7 @@ import { reportMusicError } from '../session/index.ts';
 interface FilesFieldProps {
   label: string;
   /** What the system's dialog offers. */
-  kind: 'audio' | 'subtitle' | 'wav';
+  kind: 'audio' | 'image' | 'subtitle' | 'wav';
   pick: string;
   paths: readonly string[];
   single?: boolean;
@@ -27,7 +27,7 @@ export function FilesField({ label, kind, pick, paths, single, onChange }: Files
     if (picked?.length) onChange(single ? picked.slice(0, 1) : [...new Set([...paths, ...picked])]);
   };
   return (
-    <div className="mu-id-files">
+    <div className="mu-dl-files">
       <div className="mu-dl-field">
         <span>{label}</span>
         <button type="button" className="btn s" disabled={!deliver} onClick={() => void choose()}>
